@@ -12,6 +12,10 @@ export function toDouble(row: usize, index: i32): usize {
   return row + <usize>index * 8;
 }
 
+export function clearDoubles(row: usize, count: i32): void {
+  memory.fill(row, 0, toDouble(0, count));
+}
+
 /** The sum of the products of two rows. */
 export function dotDoubles(a: usize, b: usize, count: i32): f64 {
   let sums = f64x2.splat(0);

@@ -102,6 +102,11 @@ export function allocateFloats(count: i32): usize {
   return allocate((<u32>count) << 2);
 }
 
+/** `count` 64-bit floats, all 0. */
+export function allocateDoubles(count: i32): usize {
+  return allocate((<u32>count) << 3);
+}
+
 /** An object of a class that the compiler numbers `id`. */
 export function allocateObject(size: u32, id: u32): usize {
   const ptr = allocateSmall(size + objectHeader) + objectHeader;

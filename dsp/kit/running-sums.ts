@@ -1,5 +1,6 @@
+import { doubleAt, setDouble, toDouble } from './doubles';
 import { floatAt, pointerTo, setFloat } from './floats';
-import { allocate } from './memory';
+import { allocateDoubles } from './memory';
 
 /** The mean around any value of a row, at the same cost however many values it takes in. */
 export class RunningSums {
@@ -8,7 +9,7 @@ export class RunningSums {
   private count: i32 = 0;
 
   constructor(longest: i32) {
-    this.sums = allocate((longest + 1) << 3);
+    this.sums = allocateDoubles(longest + 1);
   }
 
   take(values: usize, count: i32): void {
@@ -16,7 +17,7 @@ export class RunningSums {
     let sum: f64 = 0;
     for (let i = 0; i < count; i++) {
       sum += floatAt(values, i);
-      store<f64>(this.sums + ((<usize>(i + 1)) << 3), sum);
+      setDouble(this.sums, i + 1, sum);
     }
   }
 
@@ -24,7 +25,7 @@ export class RunningSums {
   mean(index: i32, reach: i32): f32 {
     const first = max(0, index - reach);
     const end = min(this.count, index + reach + 1);
-    const sum = load<f64>(this.sums + ((<usize>end) << 3)) - load<f64>(this.sums + ((<usize>first) << 3));
+    const sum = doubleAt(this.sums, end) - doubleAt(this.sums, first);
     return <f32>(sum / (end - first));
   }
 
@@ -34,8 +35,8 @@ export class RunningSums {
     let i = 0;
     for (; i < min(reach, this.count); i++) setFloat(out, i, this.mean(i, reach));
     const share = f64x2.splat(1 / <f64>(2 * reach + 1));
-    const width = (<usize>(2 * reach + 1)) << 3;
-    let first = this.sums + ((<usize>(i - reach)) << 3);
+    const width = toDouble(0, 2 * reach + 1);
+    let first = toDouble(this.sums, i - reach);
     for (; i + 4 <= last; i += 4, first += 32) {
       const low = f64x2.sub(v128.load(first + width), v128.load(first));
       const high = f64x2.sub(v128.load(first + width, 16), v128.load(first, 16));

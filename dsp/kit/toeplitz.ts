@@ -1,5 +1,5 @@
 import { addDoubles, dotDoubles, doubleAt, setDouble, toDouble } from './doubles';
-import { allocate } from './memory';
+import { allocateDoubles } from './memory';
 
 /**
  * Solves equations whose factors depend only on how far row and column lie apart, by Levinson's recursion. Costs the
@@ -11,8 +11,8 @@ export class ToeplitzSolver {
   private behind: usize;
 
   constructor(private longest: i32) {
-    this.ahead = allocate(longest << 3);
-    this.behind = allocate(longest << 3);
+    this.ahead = allocateDoubles(longest);
+    this.behind = allocateDoubles(longest);
   }
 
   /**

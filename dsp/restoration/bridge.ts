@@ -1,6 +1,7 @@
+import { dotDoubles, doubleAt, setDouble, toDouble } from '../kit/doubles';
 import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
 import { Hiss } from '../kit/hiss';
-import { allocate } from '../kit/memory';
+import { allocateDoubles, allocateFloats } from '../kit/memory';
 import { Predictor } from './predictor';
 
 /** Samples on each side that tell how the sound goes on. */
@@ -18,17 +19,17 @@ const mostRaise: f64 = 8;
  */
 export class Bridge {
   private predictor: Predictor = new Predictor(context, mostTaps);
-  private context: usize = allocate(context << 2);
+  private context: usize = allocateFloats(context);
   /** The factors for the samples before the one in question, the oldest first, as 64-bit floats. */
-  private factors: usize = allocate((mostTaps + 1) << 3);
+  private factors: usize = allocateDoubles(mostTaps + 1);
   /** What goes on from one side, and the noise on top of it, as 64-bit floats. */
   private tones: usize;
   private noise: usize;
   private hiss: Hiss = new Hiss();
 
   constructor(private longest: i32) {
-    this.tones = allocate((longest + mostTaps + 2) << 3);
-    this.noise = allocate((longest + mostTaps + 2) << 3);
+    this.tones = allocateDoubles(longest + mostTaps + 2);
+    this.noise = allocateDoubles(longest + mostTaps + 2);
   }
 
   /** Writes `count` samples in place of those from `start` on. Answers false where there are none on either side. */
@@ -70,36 +71,19 @@ export class Bridge {
     predictor.take(this.context, known);
     predictor.learn(most);
     const taps = predictor.taps;
-    const row = (<usize>taps) << 3;
     for (let i = 0; i < taps; i++) {
-      const place = (<usize>i) << 3;
-      store<f64>(this.factors + place, load<f64>(predictor.factors + row - place));
-      store<f64>(this.tones + place, <f64>floatAt(this.context, known - taps + i));
-      store<f64>(this.noise + place, 0);
+      setDouble(this.factors, i, doubleAt(predictor.factors, taps - i));
+      setDouble(this.tones, i, <f64>floatAt(this.context, known - taps + i));
+      setDouble(this.noise, i, 0);
     }
     const strength = Math.sqrt(predictor.errorPower);
     let largest: f64 = 0;
     for (let i = 0; i < count; i++) {
-      const tones = this.tones + ((<usize>i) << 3);
-      const noise = this.noise + ((<usize>i) << 3);
-      let tone = f64x2.splat(0);
-      let hiss = f64x2.splat(0);
-      let place: usize = 0;
-      for (; place + 16 <= row; place += 16) {
-        const factors = v128.load(this.factors + place);
-        tone = f64x2.add(tone, f64x2.mul(factors, v128.load(tones + place)));
-        hiss = f64x2.add(hiss, f64x2.mul(factors, v128.load(noise + place)));
-      }
-      let toneSum = f64x2.extract_lane(tone, 0) + f64x2.extract_lane(tone, 1);
-      let hissSum = f64x2.extract_lane(hiss, 0) + f64x2.extract_lane(hiss, 1);
-      if (place < row) {
-        toneSum += load<f64>(this.factors + place) * load<f64>(tones + place);
-        hissSum += load<f64>(this.factors + place) * load<f64>(noise + place);
-      }
-      const next = strength * this.hiss.next() - hissSum;
-      store<f64>(tones + row, -toneSum);
-      store<f64>(noise + row, next);
-      largest = Math.max(largest, Math.abs(next - toneSum));
+      const tone = -dotDoubles(this.factors, toDouble(this.tones, i), taps);
+      const noise = strength * this.hiss.next() - dotDoubles(this.factors, toDouble(this.noise, i), taps);
+      setDouble(this.tones, taps + i, tone);
+      setDouble(this.noise, taps + i, noise);
+      largest = Math.max(largest, Math.abs(noise + tone));
     }
     return largest;
   }
@@ -112,27 +96,26 @@ export class Bridge {
       level += <f64>floatAt(this.context, i) * floatAt(this.context, i);
     level /= heard;
     let power = level;
-    const row = (<usize>this.predictor.taps) << 3;
-    for (let i = 0; i < count; i++) {
-      const place = row + ((<usize>i) << 3);
-      const tone = load<f64>(this.tones + place);
-      const noise = load<f64>(this.noise + place);
+    const taps = this.predictor.taps;
+    for (let i = taps; i < taps + count; i++) {
+      const tone = doubleAt(this.tones, i);
+      const noise = doubleAt(this.noise, i);
       power += ((tone + noise) * (tone + noise) - power) / (levelSpan / 2);
       const gain = Math.min(mostRaise, Math.sqrt(Math.max(1, level / power)));
-      store<f64>(this.tones + place, gain * tone);
-      store<f64>(this.noise + place, gain * noise);
+      setDouble(this.tones, i, gain * tone);
+      setDouble(this.noise, i, gain * noise);
     }
   }
 
   /** Adds what goes on, fading out towards the other side unless that is open. */
   private add(target: usize, step: isize, count: i32, isOpen: bool): void {
-    const row = (<usize>this.predictor.taps) << 3;
+    const taps = this.predictor.taps;
     for (let i = 0; i < count; i++) {
-      const place = row + ((<usize>i) << 3);
+      const tone = doubleAt(this.tones, taps + i);
+      const noise = doubleAt(this.noise, taps + i);
       const share = isOpen ? 1 : Math.cos((0.5 * Math.PI * (i + 1)) / (count + 1));
       // Tones of both sides are the same and add up by level, noise adds up by power.
-      const sample = share * share * load<f64>(this.tones + place) + share * load<f64>(this.noise + place);
-      store<f32>(target, load<f32>(target) + <f32>sample);
+      store<f32>(target, load<f32>(target) + <f32>(share * share * tone + share * noise));
       target += step;
     }
   }

@@ -1,5 +1,6 @@
+import { clearDoubles, doubleAt, setDouble, toDouble } from '../kit/doubles';
 import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
-import { allocate, allocateFloats } from '../kit/memory';
+import { allocateDoubles, allocateFloats } from '../kit/memory';
 import { softestClick } from './clean-predictor';
 import { GapFiller } from './gap-filler';
 import { Predictor } from './predictor';
@@ -68,8 +69,8 @@ export class ClickSearch {
   private shared: Predictor = new Predictor(0, clickTaps);
   private bridge: GapFiller = new GapFiller(longestClick + 2 * clickTaps, longestClick, clickTaps);
   /** What would have followed without a click, and what a single error leads to, 64-bit floats. */
-  private expected: usize = allocate((clickTaps + 2 * longestClick + 16) << 3);
-  private answer: usize = allocate((clickTaps + 2 * longestClick + 16) << 3);
+  private expected: usize = allocateDoubles(clickTaps + 2 * longestClick + 16);
+  private answer: usize = allocateDoubles(clickTaps + 2 * longestClick + 16);
   /** How far what is expected may be off by now: a multiple of the power that single errors have. */
   private spread: f64 = 0;
 
@@ -91,13 +92,13 @@ export class ClickSearch {
     this.errors = allocateFloats(longest + 1);
     this.steps = allocateFloats(longest + 1);
     this.levels = allocateFloats(longest / levelCell + 1);
-    this.factors = allocate((longest / block + 1) * (clickTaps + 1) * 8);
+    this.factors = allocateDoubles((longest / block + 1) * (clickTaps + 1));
   }
 
   /** Listens to the samples from `start` to `end`, which begin a cell. */
   protected measure(predictor: Predictor, known: i32, start: i32, end: i32): void {
     const factors = this.factorsAt(start);
-    memory.fill(factors, 0, (clickTaps + 1) * 8);
+    clearDoubles(factors, clickTaps + 1);
     memory.copy(factors, predictor.factors, (predictor.taps + 1) * 8);
     const errors = pointerTo(this.errors, start);
     predictor.writeErrors(this.samples, known, start, end, errors, pointerTo(this.steps, start));
@@ -196,25 +197,24 @@ export class ClickSearch {
   private expectFrom(start: i32): void {
     this.spread = 0;
     for (let i = 0; i < clickTaps; i++) {
-      const place = (<usize>i) << 3;
-      store<f64>(this.expected + place, <f64>floatAt(this.samples, start - clickTaps + i));
-      store<f64>(this.answer + place, 0);
+      setDouble(this.expected, i, <f64>floatAt(this.samples, start - clickTaps + i));
+      setDouble(this.answer, i, 0);
     }
   }
 
   /** How far the next sample is from that, `index` behind `start`. */
   private missNext(start: i32, index: i32): f64 {
     const factors = this.factorsAt(start);
-    const place = (<usize>(clickTaps + index)) << 3;
+    const place = clickTaps + index;
     let expected: f64 = 0;
     let answer: f64 = index == 0 ? 1 : 0;
-    for (let offset: usize = 8; offset <= 8 * clickTaps; offset += 8) {
-      const factor = load<f64>(factors + offset);
-      expected -= factor * load<f64>(this.expected + place - offset);
-      answer -= factor * load<f64>(this.answer + place - offset);
+    for (let tap = 1; tap <= clickTaps; tap++) {
+      const factor = doubleAt(factors, tap);
+      expected -= factor * doubleAt(this.expected, place - tap);
+      answer -= factor * doubleAt(this.answer, place - tap);
     }
-    store<f64>(this.expected + place, expected);
-    store<f64>(this.answer + place, answer);
+    setDouble(this.expected, place, expected);
+    setDouble(this.answer, place, answer);
     this.spread += answer * answer;
     return Math.abs(<f64>floatAt(this.samples, start + index) - expected);
   }
@@ -307,7 +307,7 @@ export class ClickSearch {
     for (let i = 0; i < count; i++) {
       let error: f64 = 0;
       for (let tap = 0; tap <= this.past.taps; tap++) {
-        error += load<f64>(factors + ((<usize>tap) << 3)) * floatAt(this.samples, start + i - tap);
+        error += doubleAt(factors, tap) * floatAt(this.samples, start + i - tap);
       }
       setFloat(this.beside, i, <f32>Math.abs(error));
     }
@@ -342,7 +342,7 @@ export class ClickSearch {
   }
 
   protected factorsAt(place: i32): usize {
-    return this.factors + <usize>((place / this.block) * (clickTaps + 1) * 8);
+    return toDouble(this.factors, (place / this.block) * (clickTaps + 1));
   }
 
   private largest(start: i32, end: i32): f32 {

@@ -1,6 +1,6 @@
-import { dotDoubles } from '../kit/doubles';
-import { pointerTo } from '../kit/floats';
-import { allocate, reserve } from '../kit/memory';
+import { clearDoubles, dotDoubles, doubleAt, setDouble, toDouble } from '../kit/doubles';
+import { floatAt, setFloat } from '../kit/floats';
+import { allocate, allocateDoubles, reserve } from '../kit/memory';
 import { Predictor } from './predictor';
 
 /**
@@ -26,9 +26,9 @@ export class GapFiller {
     private mostTaps: i32,
   ) {
     this.places = allocate(mostLost << 2);
-    this.weights = allocate((2 * mostTaps + 1) << 3) + ((<usize>mostTaps) << 3);
-    this.known = allocate((longest + 2 * mostTaps + 2) << 3) + ((<usize>mostTaps) << 3);
-    this.solution = allocate((mostLost + 2) << 3);
+    this.weights = toDouble(allocateDoubles(2 * mostTaps + 1), mostTaps);
+    this.known = toDouble(allocateDoubles(longest + 2 * mostTaps + 2), mostTaps);
+    this.solution = allocateDoubles(mostLost + 2);
     this.rows = reserve(mostLost * (mostTaps + 1) * 8);
   }
 
@@ -47,7 +47,7 @@ export class GapFiller {
   }
 
   value(index: i32): f64 {
-    return load<f64>(this.solution + ((<usize>index) << 3));
+    return doubleAt(this.solution, index);
   }
 
   /** Finds the lost ones of `count` samples. Answers false where the predictor leaves no single answer. */
@@ -55,9 +55,9 @@ export class GapFiller {
     const taps = predictor.taps;
     for (let distance = 0; distance <= taps; distance++) {
       const factors = predictor.factors;
-      const sum = dotDoubles(factors, factors + ((<usize>distance) << 3), taps + 1 - distance);
-      store<f64>(this.weights + ((<usize>distance) << 3), sum);
-      store<f64>(this.weights - ((<usize>distance) << 3), sum);
+      const sum = dotDoubles(factors, toDouble(factors, distance), taps + 1 - distance);
+      setDouble(this.weights, distance, sum);
+      setDouble(this.weights, -distance, sum);
     }
     this.load(samples, count, taps);
     return this.decompose(taps) && this.substitute(taps);
@@ -65,12 +65,10 @@ export class GapFiller {
 
   /** The power of the errors that the predictor makes in the `count` samples with the solution among them. */
   errorsLeft(count: i32, predictor: Predictor): f64 {
-    for (let i = 0; i < this.lost; i++) {
-      store<f64>(this.known + ((<usize>this.place(i)) << 3), this.value(i));
-    }
+    for (let i = 0; i < this.lost; i++) setDouble(this.known, this.place(i), this.value(i));
     let power: f64 = 0;
     for (let i = 0; i + predictor.taps < count; i++) {
-      const error = dotDoubles(predictor.factors, this.known + ((<usize>i) << 3), predictor.taps + 1);
+      const error = dotDoubles(predictor.factors, toDouble(this.known, i), predictor.taps + 1);
       power += error * error;
     }
     return power;
@@ -83,21 +81,19 @@ export class GapFiller {
 
   /** Writes the solution in place of the lost samples. */
   write(samples: usize): void {
-    for (let i = 0; i < this.lost; i++) store<f32>(pointerTo(samples, this.place(i)), <f32>this.value(i));
+    for (let i = 0; i < this.lost; i++) setFloat(samples, this.place(i), <f32>this.value(i));
   }
 
   private load(samples: usize, count: i32, taps: i32): void {
-    memory.fill(this.known - ((<usize>taps) << 3), 0, (<usize>taps) << 3);
-    memory.fill(this.known + ((<usize>count) << 3), 0, (<usize>taps) << 3);
-    for (let i = 0; i < count; i++) {
-      store<f64>(this.known + ((<usize>i) << 3), <f64>load<f32>(pointerTo(samples, i)));
-    }
-    for (let i = 0; i < this.lost; i++) store<f64>(this.known + ((<usize>this.place(i)) << 3), 0);
+    clearDoubles(toDouble(this.known, -taps), taps);
+    clearDoubles(toDouble(this.known, count), taps);
+    for (let i = 0; i < count; i++) setDouble(this.known, i, <f64>floatAt(samples, i));
+    for (let i = 0; i < this.lost; i++) setDouble(this.known, this.place(i), 0);
   }
 
   /** Where row `index` would have its column 0. */
   private row(index: i32): usize {
-    return this.rows + ((<usize>(index * this.mostTaps + this.mostTaps)) << 3);
+    return toDouble(this.rows, index * this.mostTaps + this.mostTaps);
   }
 
   private decompose(taps: i32): bool {
@@ -107,11 +103,11 @@ export class GapFiller {
       let column = first;
       for (; column + 4 <= i; column += 4) this.solveFour(i, first, column);
       for (; column < i; column++) this.solveColumn(i, first, column);
-      const offset = (<usize>first) << 3;
       const row = this.row(i);
-      const rest = load<f64>(this.weights) * (1 + 1e-11) - dotDoubles(row + offset, row + offset, i - first);
+      const known = toDouble(row, first);
+      const rest = doubleAt(this.weights, 0) * (1 + 1e-11) - dotDoubles(known, known, i - first);
       if (!(rest > 0)) return false;
-      store<f64>(row + ((<usize>i) << 3), Math.sqrt(rest));
+      setDouble(row, i, Math.sqrt(rest));
     }
     return true;
   }
@@ -120,10 +116,8 @@ export class GapFiller {
   private solveColumn(index: i32, first: i32, column: i32): void {
     const row = this.row(index);
     const other = this.row(column);
-    const offset = (<usize>first) << 3;
-    const sum = this.weight(index, column) - dotDoubles(row + offset, other + offset, column - first);
-    const own = (<usize>column) << 3;
-    store<f64>(row + own, sum / load<f64>(other + own));
+    const known = dotDoubles(toDouble(row, first), toDouble(other, first), column - first);
+    setDouble(row, column, (this.weight(index, column) - known) / doubleAt(other, column));
   }
 
   /** The same for four columns at once, which takes a third of the time. `column` lies a multiple of 4 from `first`. */
@@ -137,31 +131,29 @@ export class GapFiller {
     let sumB = f64x2.splat(0);
     let sumC = f64x2.splat(0);
     let sumD = f64x2.splat(0);
-    const own = (<usize>column) << 3;
-    for (let at = (<usize>first) << 3; at < own; at += 16) {
+    for (let at = toDouble(0, first), end = toDouble(0, column); at < end; at += 16) {
       const known = v128.load(row + at);
       sumA = f64x2.add(sumA, f64x2.mul(known, v128.load(a + at)));
       sumB = f64x2.add(sumB, f64x2.mul(known, v128.load(b + at)));
       sumC = f64x2.add(sumC, f64x2.mul(known, v128.load(c + at)));
       sumD = f64x2.add(sumD, f64x2.mul(known, v128.load(d + at)));
     }
-    const valueA = (this.weight(index, column) - total(sumA)) / load<f64>(a + own);
-    const restB = this.weight(index, column + 1) - total(sumB) - valueA * load<f64>(b + own);
-    const valueB = restB / load<f64>(b + own, 8);
-    const restC = this.weight(index, column + 2) - total(sumC) - valueA * load<f64>(c + own);
-    const valueC = (restC - valueB * load<f64>(c + own, 8)) / load<f64>(c + own, 16);
-    const restD = this.weight(index, column + 3) - total(sumD) - valueA * load<f64>(d + own);
-    const valueD =
-      (restD - valueB * load<f64>(d + own, 8) - valueC * load<f64>(d + own, 16)) / load<f64>(d + own, 24);
-    store<f64>(row + own, valueA);
-    store<f64>(row + own, valueB, 8);
-    store<f64>(row + own, valueC, 16);
-    store<f64>(row + own, valueD, 24);
+    const valueA = (this.weight(index, column) - total(sumA)) / doubleAt(a, column);
+    const restB = this.weight(index, column + 1) - total(sumB) - valueA * doubleAt(b, column);
+    const valueB = restB / doubleAt(b, column + 1);
+    const restC = this.weight(index, column + 2) - total(sumC) - valueA * doubleAt(c, column);
+    const valueC = (restC - valueB * doubleAt(c, column + 1)) / doubleAt(c, column + 2);
+    const restD = this.weight(index, column + 3) - total(sumD) - valueA * doubleAt(d, column);
+    const lastD = restD - valueB * doubleAt(d, column + 1) - valueC * doubleAt(d, column + 2);
+    setDouble(row, column, valueA);
+    setDouble(row, column + 1, valueB);
+    setDouble(row, column + 2, valueC);
+    setDouble(row, column + 3, lastD / doubleAt(d, column + 3));
   }
 
   /** What the equations have for two lost samples. */
   private weight(index: i32, other: i32): f64 {
-    return load<f64>(this.weights + ((<usize>(this.place(index) - this.place(other))) << 3));
+    return doubleAt(this.weights, this.place(index) - this.place(other));
   }
 
   /** The first column of a row that isn't 0. */
@@ -174,22 +166,19 @@ export class GapFiller {
 
   private substitute(taps: i32): bool {
     for (let i = 0; i < this.lost; i++) {
-      const at = this.known + ((<usize>this.place(i)) << 3);
-      const reach = (<usize>taps) << 3;
-      let sum = -dotDoubles(this.weights - reach, at - reach, 2 * taps + 1);
+      const row = this.row(i);
+      const around = toDouble(this.known, this.place(i) - taps);
       const first = this.firstColumn(i, taps);
-      const offset = (<usize>first) << 3;
-      sum -= dotDoubles(this.row(i) + offset, this.solution + offset, i - first);
-      store<f64>(this.solution + ((<usize>i) << 3), sum / load<f64>(this.row(i) + ((<usize>i) << 3)));
+      let sum = -dotDoubles(toDouble(this.weights, -taps), around, 2 * taps + 1);
+      sum -= dotDoubles(toDouble(row, first), toDouble(this.solution, first), i - first);
+      setDouble(this.solution, i, sum / doubleAt(row, i));
     }
     for (let i = this.lost - 1; i >= 0; i--) {
       const row = this.row(i);
-      const value = this.value(i) / load<f64>(row + ((<usize>i) << 3));
-      store<f64>(this.solution + ((<usize>i) << 3), value);
+      const value = this.value(i) / doubleAt(row, i);
+      setDouble(this.solution, i, value);
       for (let column = this.firstColumn(i, taps); column < i; column++) {
-        const offset = (<usize>column) << 3;
-        const rest = load<f64>(this.solution + offset) - value * load<f64>(row + offset);
-        store<f64>(this.solution + offset, rest);
+        setDouble(this.solution, column, this.value(column) - value * doubleAt(row, column));
       }
     }
     return this.lost == 0 || isFinite(this.value(0));

@@ -1,7 +1,7 @@
-import { addDoubles, dotDoubles, doubleAt, setDouble, toDouble } from '../kit/doubles';
+import { addDoubles, clearDoubles, dotDoubles, doubleAt, setDouble, toDouble } from '../kit/doubles';
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { Hiss } from '../kit/hiss';
-import { allocate, closeInstance, freeInstance, openInstance } from '../kit/memory';
+import { allocateDoubles, closeInstance, freeInstance, openInstance } from '../kit/memory';
 import { ToeplitzSolver } from '../kit/toeplitz';
 import { Bridge } from './bridge';
 import { CleanPredictor } from './clean-predictor';
@@ -68,10 +68,10 @@ class GapHealer {
   ) {
     this.clean = new CleanPredictor(2 * context + count, taps);
     this.solver = new ToeplitzSolver(count);
-    this.factors = allocate((2 * taps + 1) << 3);
-    this.around = allocate((count + 2 * taps) << 3);
-    this.expected = allocate(count << 3);
-    this.noise = allocate(count << 3);
+    this.factors = allocateDoubles(2 * taps + 1);
+    this.around = allocateDoubles(count + 2 * taps);
+    this.expected = allocateDoubles(count);
+    this.noise = allocateDoubles(count);
   }
 
   fill(samples: usize, length: i32, start: i32): bool {
@@ -114,7 +114,7 @@ class GapHealer {
       setDouble(around, i, <f64>floatAt(samples, start - taps + i));
       setDouble(around, taps + count + i, <f64>floatAt(samples, end + i));
     }
-    memory.fill(toDouble(around, taps), 0, (<usize>count) << 3);
+    clearDoubles(toDouble(around, taps), count);
     for (let i = 0; i < count; i++) {
       setDouble(this.expected, i, -dotDoubles(this.factors, toDouble(around, i), 2 * taps + 1));
     }

@@ -1,6 +1,6 @@
-import { dotDoubles } from '../kit/doubles';
-import { pointerTo } from '../kit/floats';
-import { allocate } from '../kit/memory';
+import { dotDoubles, doubleAt, setDouble, toDouble } from '../kit/doubles';
+import { floatAt, pointerTo } from '../kit/floats';
+import { allocateDoubles } from '../kit/memory';
 
 /** Stretches that one predictor is learned from at most, such as those before and behind a gap. */
 const mostStretches = 16;
@@ -50,10 +50,10 @@ export class Predictor {
   private powers: f64 = 0;
 
   constructor(longest: i32, mostTaps: i32) {
-    this.factors = allocate((mostTaps + 2) << 3);
-    this.previous = allocate((mostTaps + 2) << 3);
-    this.forward = allocate((longest + 2) << 3);
-    this.backward = allocate((longest + 2) << 3);
+    this.factors = allocateDoubles(mostTaps + 2);
+    this.previous = allocateDoubles(mostTaps + 2);
+    this.forward = allocateDoubles(longest + 2);
+    this.backward = allocateDoubles(longest + 2);
   }
 
   /** Forgets the samples that it has taken. */
@@ -71,11 +71,10 @@ export class Predictor {
     if (count <= 0) return;
     this.starts[this.stretches] = this.count;
     this.lengths[this.stretches++] = count;
-    const place = (<usize>this.count) << 3;
-    for (let i: usize = 0, end = (<usize>count) << 3; i < end; i += 8) {
-      const sample = <f64>load<f32>(samples + (i >> 1));
-      store<f64>(this.forward + place + i, sample);
-      store<f64>(this.backward + place + i, sample);
+    for (let i = 0; i < count; i++) {
+      const sample = <f64>floatAt(samples, i);
+      setDouble(this.forward, this.count + i, sample);
+      setDouble(this.backward, this.count + i, sample);
     }
     this.count += count;
   }
@@ -144,7 +143,7 @@ export class Predictor {
   /** The errors of a sample and the next, with `step` bytes to the samples that predict them. */
   private errorsOf(at: usize, step: isize): v128 {
     let errors = f64x2.splat(0);
-    for (let factor = this.factors, end = factor + ((<usize>this.taps) << 3); factor <= end; factor += 8) {
+    for (let factor = this.factors, end = toDouble(factor, this.taps); factor <= end; factor += 8) {
       const pair = f64x2.promote_low_f32x4(v128.load64_zero(at));
       errors = f64x2.add(errors, f64x2.mul(v128.load64_splat(factor), pair));
       at += step;
@@ -159,9 +158,9 @@ export class Predictor {
     let products = f64x2.splat(0);
     let powers = f64x2.splat(0);
     for (let i = 0; i < this.stretches; i++) {
-      let ahead = this.forward + ((<usize>(this.starts[i] + this.taps + 1)) << 3);
-      let behind = this.backward + ((<usize>this.starts[i]) << 3);
-      const end = this.forward + ((<usize>(this.starts[i] + this.lengths[i])) << 3);
+      let ahead = toDouble(this.forward, this.starts[i] + this.taps + 1);
+      let behind = toDouble(this.backward, this.starts[i]);
+      const end = toDouble(this.forward, this.starts[i] + this.lengths[i]);
       for (; ahead + 16 <= end; ahead += 16, behind += 16) {
         const error = v128.load(ahead);
         const other = v128.load(behind);
@@ -181,12 +180,11 @@ export class Predictor {
 
   private addTap(reflection: f64): void {
     const taps = ++this.taps;
-    memory.copy(this.previous, this.factors, (<usize>taps) << 3);
-    store<f64>(this.previous + ((<usize>taps) << 3), 0);
+    memory.copy(this.previous, this.factors, toDouble(0, taps));
+    setDouble(this.previous, taps, 0);
     for (let i = 1; i <= taps; i++) {
-      const mirrored = load<f64>(this.previous + ((<usize>(taps - i)) << 3));
-      const place = (<usize>i) << 3;
-      store<f64>(this.factors + place, load<f64>(this.previous + place) + reflection * mirrored);
+      const mirrored = doubleAt(this.previous, taps - i);
+      setDouble(this.factors, i, doubleAt(this.previous, i) + reflection * mirrored);
     }
   }
 
@@ -194,9 +192,9 @@ export class Predictor {
   private reflect(reflection: f64): void {
     const factor = f64x2.splat(reflection);
     for (let i = 0; i < this.stretches; i++) {
-      let ahead = this.forward + ((<usize>(this.starts[i] + this.taps)) << 3);
-      let behind = this.backward + ((<usize>this.starts[i]) << 3);
-      const end = this.forward + ((<usize>(this.starts[i] + this.lengths[i])) << 3);
+      let ahead = toDouble(this.forward, this.starts[i] + this.taps);
+      let behind = toDouble(this.backward, this.starts[i]);
+      const end = toDouble(this.forward, this.starts[i] + this.lengths[i]);
       for (; ahead + 16 <= end; ahead += 16, behind += 16) {
         const error = v128.load(ahead);
         const other = v128.load(behind);
@@ -225,10 +223,10 @@ export class Predictor {
     for (let i = 0; i < this.stretches; i++) {
       const count = this.lengths[i] - this.taps;
       if (count <= 0) continue;
-      const first = this.forward + ((<usize>(this.starts[i] + this.taps)) << 3);
-      const end = first + ((<usize>count) << 3);
+      const first = toDouble(this.forward, this.starts[i] + this.taps);
+      const end = toDouble(first, count);
       let ahead = first;
-      let behind = this.backward + ((<usize>this.starts[i]) << 3);
+      let behind = toDouble(this.backward, this.starts[i]);
       let last = f64x2.splat(0);
       for (; ahead + 16 <= end; ahead += 16, behind += 16) {
         const error = v128.load(ahead);

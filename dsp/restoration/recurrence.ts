@@ -1,3 +1,4 @@
+import { doubleAt } from '../kit/doubles';
 import { floatAt, pointerTo, sumOfLanes } from '../kit/floats';
 
 /** How far away a sound may go the same way, and how near. */
@@ -90,7 +91,7 @@ function changeBeside(samples: usize, start: i32, end: i32, distance: i32, sign:
 function errorAt(samples: usize, place: i32, factors: usize, taps: i32): f32 {
   let error: f64 = 0;
   for (let tap = 0; tap <= taps; tap++) {
-    error += load<f64>(factors + ((<usize>tap) << 3)) * floatAt(samples, place - tap);
+    error += doubleAt(factors, tap) * floatAt(samples, place - tap);
   }
   return <f32>error;
 }
