@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { askSaveChanges, confirmDialog, promptText, showDialog } from './dialog';
 import { buildElement } from './element';
 
@@ -33,6 +33,8 @@ test('every way of dismissing answers null without a submit and gives the focus 
 test('Enter saves a changed document but never confirms a deletion', async () => {
   const saving = askSaveChanges('<img src=x onerror=alert(1)>.wav');
   expect(document.querySelector('.dialog')!.textContent).toContain('"<img src=x onerror=alert(1)>.wav"');
+  const dialog = page.getByRole('dialog', { name: 'Save changes?' });
+  await expect.element(dialog).toHaveAccessibleDescription(/^Save changes to "/);
   await userEvent.keyboard('{Enter}');
   expect(await saving).toBe('save');
 

@@ -185,6 +185,7 @@ function buildDialogBox(
   close: (value?: unknown) => void,
 ): HTMLElement {
   const titleId = `dlg-title-${++dialogCount}`;
+  const content = typeof body === 'function' ? body(close) : body;
   return buildElement(
     'div',
     {
@@ -193,6 +194,7 @@ function buildDialogBox(
       tabindex: -1,
       'aria-modal': 'true',
       'aria-labelledby': titleId,
+      'aria-describedby': nameParagraphs(content, titleId),
     },
     buildElement(
       'header.dialog-header',
@@ -203,7 +205,7 @@ function buildDialogBox(
         createIcon('x'),
       ),
     ),
-    buildElement('div.dialog-body', typeof body === 'function' ? body(close) : body),
+    buildElement('div.dialog-body', content),
     buttons.length > 0 &&
       buildElement(
         'footer.dialog-footer',
@@ -212,6 +214,13 @@ function buildDialogBox(
         buttons.map((button) => buildDialogButton(button, close)),
       ),
   );
+}
+
+/** The ids of what is to be read out when the dialog opens, for the title alone may not say what is asked. */
+function nameParagraphs(content: HTMLElement, prefix: string): string | null {
+  const paragraphs = content.matches('p') ? [content] : [...content.querySelectorAll(':scope > p')];
+  for (const [index, paragraph] of paragraphs.entries()) paragraph.id ||= `${prefix}-text-${index}`;
+  return paragraphs.map(({ id }) => id).join(' ') || null;
 }
 
 function buildDialogButton(button: DialogButton, close: (value: unknown) => void): HTMLElement {

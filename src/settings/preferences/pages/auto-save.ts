@@ -7,6 +7,7 @@ export const autoSave: PageContent = {
       items: [
         checkRow('autosave', 'Keep recovery copies of unsaved audio files in this browser', {
           help: 'If the tab closes unexpectedly, Quavelle offers to restore them the next time it starts.',
+          keywords: 'autosave',
         }),
         selectRow(
           'autosaveInterval',
@@ -19,7 +20,7 @@ export const autoSave: PageContent = {
             [300, '5 minutes'],
             [600, '10 minutes'],
           ],
-          { enabledIf: whenOn('autosave') },
+          { enabledIf: whenOn('autosave'), keywords: 'autosave' },
         ),
         {
           type: 'custom',
