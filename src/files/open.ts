@@ -85,10 +85,10 @@ export async function openAudioFile(
   data: Blob,
   name: string,
   source: DocumentSource = { type: 'local' },
-  { onFlaw, ...controls }: DecodeControls & { onFlaw?(text: string): void } = {},
+  { onFlaw, ...controls }: DecodeControls & { onFlaw?(text: string, flaw: FileFlaw): void } = {},
 ): Promise<AudioDocument> {
   const audio = await decodeFile(data, name, controls);
-  if (audio.flaw) onFlaw?.(flawTexts[audio.flaw]);
+  if (audio.flaw) onFlaw?.(flawTexts[audio.flaw], audio.flaw);
   return createDocument(audio, data, name, source);
 }
 
@@ -166,6 +166,7 @@ const mostNotices = 3;
 class Troubles {
   readonly failed: [name: string, text: string][] = [];
   readonly flawed: [name: string, text: string][] = [];
+  readonly withMoreTracks: [name: string, text: string][] = [];
 
   tell(app: App): void {
     const tell = (files: [name: string, text: string][], what: string, error: boolean) => {
@@ -178,6 +179,7 @@ class Troubles {
     };
     tell(this.failed, 'could not be opened', true);
     tell(this.flawed, 'are damaged or incomplete. What could not be read is silent', false);
+    tell(this.withMoreTracks, 'have several sound tracks, of which one was opened', false);
   }
 }
 
@@ -199,6 +201,7 @@ function describeFailure(error: Error, name: string): string {
 const flawTexts: Readonly<Record<FileFlaw, string>> = {
   damaged: 'is damaged. What could not be read is silent.',
   incomplete: 'is incomplete: its end is missing.',
+  'more tracks': 'has several sound tracks. One of them was opened.',
 };
 
 /** In milliseconds, before a dialog shows how far it is. Songs open sooner, and would only make it flash. */
@@ -217,7 +220,10 @@ async function openAsAudio(
     { delay: openingDelay, detail: 'Reading the file...' },
   );
   if (!audio) throw cancellation();
-  if (audio.flaw) troubles.flawed.push([name, `"${name}" ${flawTexts[audio.flaw]}`]);
+  if (audio.flaw) {
+    const files = audio.flaw === 'more tracks' ? troubles.withMoreTracks : troubles.flawed;
+    files.push([name, `"${name}" ${flawTexts[audio.flaw]}`]);
+  }
   const document = await createDocument(audio, data, name, source);
   for (const hook of postOpenHooks) await hook(app, document, data, name, source);
   return document;

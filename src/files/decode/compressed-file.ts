@@ -28,7 +28,7 @@ import { isWebKitOnLinux } from './webkit-on-linux';
 type GivePiece = (piece: TimedPiece) => Promise<unknown>;
 
 /**
- * Cuts the first sound track of a compressed file into pieces that threads decode side by side. Where none could, gives
+ * Cuts a sound track of a compressed file into pieces that threads decode side by side. Where none could, gives
  * what the browser's own decoder must know.
  */
 export async function readCompressedFile(
@@ -47,8 +47,7 @@ export async function readCompressedFile(
     return { format, meta, bitDepth: flac.bitDepth, float: false, ...sound };
   }
   const reading = new Reading();
-  const track = await openTrack(whole, reading);
-  const config = await track?.getDecoderConfig().catch(() => null);
+  const { track, config, others } = await chooseTrack(whole, reading);
   const { lossless, ...kind } = describeSamples(config);
   if (track && config && (await holdsNoSound(whole, track))) {
     const { sampleRate, numberOfChannels: channels } = config;
@@ -63,7 +62,21 @@ export async function readCompressedFile(
   }
   const sound = await readTrackPieces(whole, track, config, reading, give);
   // While the last pieces are decoded.
-  return { format, meta: await readFileTags(whole), ...kind, ...sound };
+  return { format, meta: await readFileTags(whole), ...kind, ...sound, others };
+}
+
+/** The first sound track of a file, unless only another one can be decoded, and how many there are besides. */
+async function chooseTrack(file: Blob, reading: Reading) {
+  const first = await openTrack(file, reading);
+  const all = (await first?.input.getAudioTracks().catch(() => null)) ?? [];
+  const choices = await Promise.all(
+    [first, ...all.filter((track) => track !== first)].map(async (track) => {
+      const config = await track?.getDecoderConfig().catch(() => null);
+      return { track, config, others: Math.max(0, all.length - 1) };
+    }),
+  );
+  for (const choice of choices) if (choice.config && (await canDecode(choice.config))) return choice;
+  return choices[0];
 }
 
 /** Codecs for which the threads have decoders of their own. */

@@ -22,6 +22,8 @@ export interface SoundFacts extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta
   readonly length: StatedLength;
   /** Whether more follows that could not be read. */
   readonly isCutOff: boolean;
+  /** How many sound tracks the file has beside this one. */
+  readonly others?: number;
   /** Set where a whole file says that it holds no sound: what it would have held. */
   readonly empty?: { readonly sampleRate: number; readonly channels: number };
 }

@@ -42,11 +42,12 @@ export async function decodeCompressedFile(
     { signal: controls.signal, onPart: (piece) => pieces.add(piece) },
   );
   if ('undecoded' in opened) return opened;
-  const { start, length, isCutOff, empty, ...facts } = opened;
+  const { start, length, isCutOff, empty, others, ...facts } = opened;
   const sound = empty
     ? { ...empty, channels: Array.from({ length: empty.channels }, () => SampleChannel.empty()) }
     : await pieces.finish({ start, length, isCutOff });
-  return { ...facts, markers: [], ...sound };
+  const flaw = ('flaw' in sound && sound.flaw) || (others ? 'more tracks' : undefined);
+  return { ...facts, markers: [], ...sound, flaw };
 }
 
 /** The pieces of one file, which threads decode side by side. */

@@ -5,8 +5,8 @@ import type { Marker } from '../../core/documents/markers';
 /** A marker as files hold it: its id comes with the document that takes it. */
 export type MarkerData = Omit<Marker, 'id'>;
 
-/** What is wrong with a file that opens all the same: some of it is silent, or its end is not there. */
-export type FileFlaw = 'damaged' | 'incomplete';
+/** Why a file is not all there when it opens: some of it is silent, its end is missing, or it has other sound tracks. */
+export type FileFlaw = 'damaged' | 'incomplete' | 'more tracks';
 
 /** What a file holds, at its own rate. */
 export interface DecodedAudio {

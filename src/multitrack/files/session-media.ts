@@ -5,6 +5,7 @@ import type { DocumentSource } from '../../core/documents/document';
 import { startPacing } from '../../core/pacing';
 import { workSideBySide } from '../../core/side-by-side';
 import { stripAudioExtension } from '../../files/export/export-names';
+import type { FileFlaw } from '../../files/formats/decoded-audio';
 import { openAudioFile } from '../../files/open';
 import { joinPath, storedVersion } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
@@ -171,7 +172,10 @@ export class SessionMedia {
   async #read(entry: SourceEntry, source: DocumentSource, onProgress: Report): Promise<AudioDocument> {
     const data = await this.#places.findMedia(entry);
     if (!data) throw new Error('The file is not there.');
-    const onFlaw = (text: string) => this.#app.notify(`"${entry.name}" ${text}`);
+    const onFlaw = (text: string, flaw: FileFlaw) => {
+      // That was said when the film came into the session.
+      if (flaw !== 'more tracks') this.#app.notify(`"${entry.name}" ${text}`);
+    };
     return openAudioFile(data, entry.name, source, { onFlaw, onProgress, signal: this.#signal });
   }
 }
