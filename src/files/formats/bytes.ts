@@ -18,49 +18,6 @@ export async function readBytes(
   return new Uint8Array(await file.slice(Math.max(0, start), end).arrayBuffer());
 }
 
-/**
- * A part of a file, `windowBytes` after `windowBytes`, each in the place of the one before. Many times faster than asking for
- * one after the other: browsers set up a channel for each part that is asked for, and memory that was never used comes slowly.
- */
-export async function* readWindows(
-  file: Blob,
-  start: number,
-  end: number,
-  windowBytes: number,
-): AsyncGenerator<Uint8Array<ArrayBuffer>> {
-  const part = file.slice(start, end);
-  const reader = openByteReader(part);
-  if (!reader) {
-    for (let at = start; at < end; at += windowBytes)
-      yield readBytes(file, at, Math.min(end, at + windowBytes));
-    return;
-  }
-  try {
-    let room = new ArrayBuffer(Math.min(windowBytes, part.size));
-    for (let left = part.size; left > 0; left -= room.byteLength) {
-      const count = Math.min(room.byteLength, left);
-      for (let at = 0; at < count; ) {
-        const { value } = await reader.read(new Uint8Array(room, at, count - at));
-        if (!value?.length) throw new Error('The file ended early.');
-        room = value.buffer;
-        at += value.length;
-      }
-      yield new Uint8Array(room, 0, count);
-    }
-  } finally {
-    await reader.cancel().catch(() => {});
-  }
-}
-
-/** Null in browsers that only read into memory of their own. */
-function openByteReader(part: Blob): ReadableStreamBYOBReader | null {
-  try {
-    return part.stream().getReader({ mode: 'byob' });
-  } catch {
-    return null;
-  }
-}
-
 export function joinBytes(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
   const joined = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
   let at = 0;
