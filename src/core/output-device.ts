@@ -4,3 +4,11 @@ import type { Prefs } from './prefs';
 export async function sendToOutputDevice(player: HTMLAudioElement, prefs: Prefs): Promise<void> {
   await player.setSinkId?.(prefs.get('outputDevice')).catch(() => undefined);
 }
+
+/**
+ * Call it within the tap that asks for a sound which is yet to be read or made: iPhones let no other player begin later
+ * on.
+ */
+export function reservePlayer(player: HTMLAudioElement): void {
+  player.load();
+}

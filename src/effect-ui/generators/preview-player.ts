@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
-import { sendToOutputDevice } from '../../core/output-device';
+import { reservePlayer, sendToOutputDevice } from '../../core/output-device';
 import { debounce } from '../../core/ui/debounce';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -59,8 +59,12 @@ export class PreviewPlayer {
   }
 
   toggle(): void {
-    if (this.playing) this.stop();
-    else void this.play();
+    if (this.playing) {
+      this.stop();
+      return;
+    }
+    reservePlayer(this.#audio);
+    void this.play();
   }
 
   async play(from = 0): Promise<void> {

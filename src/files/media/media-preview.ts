@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
-import { sendToOutputDevice } from '../../core/output-device';
+import { reservePlayer, sendToOutputDevice } from '../../core/output-device';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -80,6 +80,7 @@ export class MediaPreview {
     this.stop();
     this.#item = item;
     this.#name.textContent = item.name;
+    reservePlayer(this.#audio);
     try {
       await sendToOutputDevice(this.#audio, this.#app.prefs);
       const source = isLocalItem(item)
