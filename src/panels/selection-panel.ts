@@ -134,9 +134,8 @@ export function createSelectionPanel(app: App): PanelInstance {
   return { el, show, hide };
 }
 
-const smallestText = 10;
-/** Browsers on phones zoom into fields with smaller text. */
-const touchText = 16;
+/** In pixels, for a mouse and for fingers. */
+const textSizes = { mouse: { smallest: 10, largest: 12 }, touch: { smallest: 12, largest: 16 } };
 
 /** The size below which the browser shows no text. People can set one. */
 function leastTextSize(el: HTMLElement): number {
@@ -153,8 +152,9 @@ function fitTable(
   ems: number,
   { touch, least }: { touch: boolean; least: number },
 ) {
-  const smallest = Math.max(touch ? touchText : smallestText, least);
-  const largest = Math.max(touch ? touchText : 12, least);
+  const sizes = touch ? textSizes.touch : textSizes.mouse;
+  const smallest = Math.max(sizes.smallest, least);
+  const largest = Math.max(sizes.largest, least);
   const timeWidth = Math.ceil(ems * smallest) + 6;
   const fits = (room: number) => room >= ems * smallest;
   const narrow = width < 230;

@@ -37,8 +37,7 @@ export function holdForMenu(): void {
   listen('pointermove', ({ clientX, clientY }) => {
     if (press && Math.hypot(clientX - press.clientX, clientY - press.clientY) > restPixels) forget();
   });
-  listen('pointerup', forget);
-  listen('pointercancel', forget);
+  for (const end of ['pointerup', 'pointercancel', 'dragstart'] as const) listen(end, forget);
   listen('contextmenu', (event) => {
     forget();
     // Whoever holds a knob still is about to turn it.
