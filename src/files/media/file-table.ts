@@ -110,6 +110,10 @@ export function createFileTable(
     app.openMenu(items, { x: event.clientX, y: event.clientY });
   });
   table.el.addEventListener('keydown', (event) => {
+    const reached = table.itemAt(event.target);
+    // Tab leads to a row that nobody has selected yet.
+    if (reached && !list.selected && (event.key === 'Enter' || event.key === ' '))
+      select(reached, { play: false });
     const { items, selected, selectedFile: file } = list;
     const last = items.length - 1;
     const index = selected ? items.indexOf(selected) : -1;

@@ -33,7 +33,8 @@ export class MediaPreview {
     disabled: true,
     'aria-label': 'Preview position',
   });
-  readonly #time = buildElement('output', '0:00.000');
+  /** Runs with the sound, so that nobody reads it out. */
+  readonly #time = buildElement('output', { 'aria-live': 'off' }, '0:00.000');
   readonly #name = buildElement('span.preview-name');
 
   constructor(app: App, folders: MediaFolders, selected: () => MediaItem | null) {
@@ -148,6 +149,7 @@ export class MediaPreview {
     }
     this.#slider.disabled = !known;
     this.#slider.valueAsNumber = known ? (currentTime / duration) * positions : 0;
-    this.#time.textContent = formatSeconds(this.#item ? currentTime : 0);
+    const time = formatSeconds(this.#item ? currentTime : 0);
+    this.#time.textContent = this.#slider.ariaValueText = time;
   }
 }

@@ -112,6 +112,20 @@ test('who comes back to a folder, or ends a search, finds selected what they lef
   expect(list.selectedFile!.name).toBe('b.wav');
 });
 
+test('Space plays, and Enter opens, the row that Tab leads to before anything is selected', async () => {
+  const pane = createMediaBrowserPane(app);
+  pane.el.style.height = '400px';
+  document.body.append(pane.el);
+  await pane.navigate('/me');
+  const rows = page.getByRole('grid', { name: 'Files' }).getByRole('row');
+  (rows.nth(1).element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(rows.nth(1)).toHaveTextContent('b.wav');
+  (rows.nth(1).element() as HTMLElement).focus();
+  await userEvent.keyboard(' ');
+  await expect.poll(() => pane.el.querySelector('.preview-name')!.textContent).toBe('b.wav');
+});
+
 test('after a pause, Play starts the file that was chosen meanwhile', async () => {
   const pane = createMediaBrowserPane(app);
   pane.el.style.height = '400px';

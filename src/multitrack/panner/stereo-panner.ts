@@ -43,7 +43,8 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
     drawing,
   );
   const field = createPanField({ label: 'Pan', set });
-  const [left, right] = [buildElement('output'), buildElement('output')];
+  // They follow the automation, so that nobody reads them out.
+  const [left, right] = [1, 2].map(() => buildElement('output', { 'aria-live': 'off' }));
   const el = buildElement(
     'div.stereo-panner',
     pad,

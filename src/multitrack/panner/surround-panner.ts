@@ -122,7 +122,7 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
     el.classList.toggle('mono', !stereo);
     levels.replaceChildren(
       ...speakerLevels(settings, stereo ? 2 : 1).map(({ name, db }) =>
-        buildElement('span', name, buildElement('output', formatDb(db))),
+        buildElement('span', name, buildElement('output', { 'aria-live': 'off' }, formatDb(db))),
       ),
     );
   }
