@@ -23,7 +23,7 @@ export async function askForTarget(
 ): Promise<Target | null> {
   let previous: ExportChoice | null = null;
   for (;;) {
-    const choice = await showExportDialog(app, document, { mode, frames: end - start, previous });
+    const choice = await showExportDialog(app, document, { mode, start, frames: end - start, previous });
     if (!choice) return null;
     const { location, fileName, options } = choice;
     if (location.type === 'download') return { ...choice, folder: null };

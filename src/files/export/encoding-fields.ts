@@ -1,4 +1,5 @@
 import type { AudioDocument } from '../../audio/audio-document';
+import { formatDb, gainToDb } from '../../core/decibels';
 import { buildButton } from '../../core/ui/button';
 import { formatFileSize } from '../../core/ui/byte-size';
 import { buildElement } from '../../core/ui/element';
@@ -21,6 +22,8 @@ export interface EncodingContext {
   readonly document: AudioDocument;
   /** How long the exported part is. */
   readonly frames: number;
+  /** Its highest sample. */
+  readonly peak: number;
   readonly last: ExportPrefs;
   readonly writable: ReadonlySet<ExportFormatId>;
   onFormatChange(format: ExportFormatId): void;
@@ -28,7 +31,7 @@ export interface EncodingContext {
 
 /** The controls that say how a file is encoded. What a format cannot hold is explained in `notes`. */
 export function buildEncodingFields(start: FittedOptions, context: EncodingContext) {
-  const { document, frames, last, writable, onFormatChange } = context;
+  const { document, frames, peak, last, writable, onFormatChange } = context;
   let { options } = start;
   const format = buildFormatSelect(writable, options.format);
   const sampleType = buildElement('output');
@@ -36,10 +39,13 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
   const meta = buildCheckBox('Include markers and other metadata', options.meta);
   const size = buildElement('output');
   const notes = buildElement('p.note', { role: 'status' });
+  const reached = formatDb(gainToDb(peak));
+  const overs = buildElement('p.note', `Peaks reach ${reached}: what is above 0 dB will be cut off.`);
 
   const show = (fitted: FittedOptions) => {
     options = fitted.options;
     if (fitted.notes.length > 0) notes.textContent = fitted.notes.join(' ');
+    overs.hidden = options.bitDepth === 32 || !reached.startsWith('+');
     sampleType.textContent = sampleTypeSummary(options);
     size.textContent = formatFileSize(estimateExportSize(options, frames, document.sampleRate));
   };
@@ -73,6 +79,7 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
     meta: meta.el,
     size: buildElement('p', 'Estimated file size: ', size),
     notes,
+    overs,
     get options(): ExportOptions {
       return options;
     },

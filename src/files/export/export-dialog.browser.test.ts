@@ -56,6 +56,19 @@ test('changing the format fits name, sample type and settings to it and says wha
   });
 });
 
+test('a mix that is too loud for the format is told, and for float files it is not', async () => {
+  const channels = [SampleChannel.silence(100), SampleChannel.fromSamples(new Float32Array(100).fill(-1.26))];
+  const mix = new AudioDocument({ name: 'Mix.wav', sampleRate: 48000, channels, info: { bitDepth: 32 } });
+  const answer = showExportDialog(app, mix, { mode: 'export', frames: 100 });
+  const note = page.getByText('Peaks reach +2.0 dB: what is above 0 dB will be cut off.');
+  await expect.element(field('Format:')).toHaveValue('wav');
+  await expect.element(note).not.toBeVisible();
+  await field('Format:').selectOptions('FLAC (*.flac)');
+  await expect.element(note).toBeVisible();
+  await press('Cancel');
+  await answer;
+});
+
 test('the sample type has a page of its own, where Enter and Escape belong to it', async () => {
   const answer = ask(44100, 2, 32);
   await press('Change...');

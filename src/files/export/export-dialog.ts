@@ -1,4 +1,5 @@
 import type { AudioDocument } from '../../audio/audio-document';
+import { highestPeak } from '../../audio/peaks';
 import type { App } from '../../core/app';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -22,7 +23,8 @@ export interface ExportChoice {
 
 export interface ExportDialogOptions {
   mode: ExportMode;
-  /** How long the exported part is. */
+  /** Where the exported part begins, and how long it is. Default for the first: 0. */
+  start?: number;
   frames: number;
   /** What was chosen just before, and could not be done. */
   previous?: ExportChoice | null;
@@ -40,7 +42,7 @@ const wording: Record<ExportMode, readonly [title: string, action: string]> = {
 export async function showExportDialog(
   app: App,
   document: AudioDocument,
-  { mode, frames, previous }: ExportDialogOptions,
+  { mode, start: from = 0, frames, previous }: ExportDialogOptions,
 ): Promise<ExportChoice | null> {
   const { prefs } = app;
   const last = readExportPrefs(prefs);
@@ -70,6 +72,7 @@ export async function showExportDialog(
   const encoding = buildEncodingFields(first, {
     document,
     frames,
+    peak: highestPeak(document.state.channels, from, from + frames),
     last,
     writable,
     onFormatChange(format) {
@@ -87,7 +90,7 @@ export async function showExportDialog(
       encoding.meta,
       document.exportNote !== '' && buildElement('p.note', document.exportNote),
       encoding.size,
-      buildElement('div.export-messages', encoding.notes, error),
+      buildElement('div.export-messages', encoding.notes, encoding.overs, error),
     ),
     buttons: [
       { label: 'Cancel', value: null },
