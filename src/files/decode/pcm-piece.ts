@@ -1,5 +1,5 @@
 import { blockFrames } from '../../audio/samples';
-import { readBytes } from '../formats/bytes';
+import { readWindows } from '../formats/bytes';
 import { bytesPerSample, decodePcm, type PcmLayout } from '../formats/pcm-reader';
 import type { TimedPiece } from './file-messages';
 import type { DecodedPiece } from './piece-messages';
@@ -13,8 +13,8 @@ export interface PcmPiece {
   readonly layout: PcmLayout;
 }
 
-/** Browsers read files several times slower in small pieces. */
-const pieceBytes = 2 ** 22;
+/** Each takes the browser a while to begin with, however little it is. */
+const pieceBytes = 2 ** 24;
 
 /** Pieces of whole blocks. */
 export function* cutPcm(file: Blob, layout: PcmLayout): Generator<TimedPiece & { piece: PcmPiece }> {
@@ -37,11 +37,10 @@ export function* cutPcm(file: Blob, layout: PcmLayout): Generator<TimedPiece & {
 export async function decodePcmPiece({ file, layout }: PcmPiece): Promise<DecodedPiece> {
   const frameBytes = bytesPerSample(layout.encoding) * layout.channels;
   const end = layout.offset + layout.frames * frameBytes;
-  const bytes = await readBytes(file, layout.offset, end);
   const sound = new SoundBlocks();
-  for (let start = 0; start < layout.frames; start += blockFrames) {
-    const frames = Math.min(blockFrames, layout.frames - start);
-    sound.addBlocks(decodePcm(bytes, { ...layout, offset: start * frameBytes, frames }));
+  for await (const bytes of readWindows(file, layout.offset, end, blockFrames * frameBytes)) {
+    const frames = bytes.length / frameBytes;
+    sound.addBlocks(decodePcm(bytes, { ...layout, offset: 0, frames }));
   }
   return { sampleRate: 0, stretches: sound.finish(), damaged: false };
 }

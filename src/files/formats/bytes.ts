@@ -18,6 +18,61 @@ export async function readBytes(
   return new Uint8Array(await file.slice(Math.max(0, start), end).arrayBuffer());
 }
 
+/** Asked for at once where a browser reads into memory of its own: it takes a while to begin with each part. */
+const partBytes = 2 ** 22;
+
+/** Chromium drops a read whose reader nothing else refers to, and whoever awaits that waits for good. */
+const busyReaders = new Set<ReadableStreamBYOBReader>();
+
+/**
+ * A part of a file, `windowBytes` after `windowBytes`, each in the place of the one before where the browser can do that. It
+ * is many times faster than asking for one after the other, and takes no more memory than a window.
+ */
+export async function* readWindows(
+  file: Blob,
+  start: number,
+  end: number,
+  windowBytes: number,
+): AsyncGenerator<Uint8Array<ArrayBuffer>> {
+  const part = file.slice(start, end);
+  const reader = openByteReader(part);
+  if (!reader) {
+    const step = windowBytes * Math.ceil(partBytes / windowBytes);
+    for (let at = 0; at < part.size; at += step) {
+      const bytes = await readBytes(part, at, at + step);
+      for (let from = 0; from < bytes.length; from += windowBytes)
+        yield bytes.subarray(from, from + windowBytes);
+    }
+    return;
+  }
+  busyReaders.add(reader);
+  try {
+    let room = new ArrayBuffer(Math.min(windowBytes, part.size));
+    for (let left = part.size; left > 0; left -= room.byteLength) {
+      const count = Math.min(room.byteLength, left);
+      for (let at = 0; at < count; ) {
+        const { value } = await reader.read(new Uint8Array(room, at, count - at));
+        if (!value?.length) throw new Error('The file ended early.');
+        room = value.buffer;
+        at += value.length;
+      }
+      yield new Uint8Array(room, 0, count);
+    }
+  } finally {
+    busyReaders.delete(reader);
+    await reader.cancel().catch(() => {});
+  }
+}
+
+/** Null in browsers that only read into memory of their own. */
+function openByteReader(part: Blob): ReadableStreamBYOBReader | null {
+  try {
+    return part.stream().getReader({ mode: 'byob' });
+  } catch {
+    return null;
+  }
+}
+
 export function joinBytes(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
   const joined = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
   let at = 0;

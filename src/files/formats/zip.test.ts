@@ -42,7 +42,7 @@ test('an archive can hold more than 4 GB', async () => {
   const size = 2 ** 32 + 5;
   const next = 'next'.repeat(20_000);
   // Blobs take in the text of what they do not know.
-  const large = { size, stream: () => new Blob().stream(), toString: () => '' } as unknown as Blob;
+  const large = { size, slice: () => new Blob(), toString: () => '' } as unknown as Blob;
   const entries = [
     { name: 'large', data: large },
     { name: 'next', data: new Blob([next]) },

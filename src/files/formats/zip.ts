@@ -1,5 +1,5 @@
 import { startPacing } from '../../core/pacing';
-import { ByteWriter, getUint64, readBytes, viewOf } from './bytes';
+import { ByteWriter, getUint64, readBytes, readWindows, viewOf } from './bytes';
 import { utf8Bytes, utf8Text } from './text';
 
 export interface ZipEntry {
@@ -209,36 +209,15 @@ const remainders = Uint32Array.from({ length: 256 }, (_, byte) => {
   return value;
 });
 
+const windowBytes = 2 ** 20;
+
 async function crc32(file: Blob, onRead: (bytes: number) => void): Promise<number> {
   const pace = startPacing();
   let sum = -1;
-  for await (const bytes of readThrough(file)) {
+  for await (const bytes of readWindows(file, 0, file.size, windowBytes)) {
     for (const byte of bytes) sum = (sum >>> 8) ^ remainders[(sum ^ byte) & 255];
     onRead(bytes.length);
     await pace();
   }
   return ~sum >>> 0;
-}
-
-const roomBytes = 2 ** 20;
-
-/**
- * All bytes of a file, a little at a time and in the same memory each time, where the browser can do that. As a stream, a
- * file on the disk comes several times faster than in slices.
- */
-async function* readThrough(file: Blob): AsyncGenerator<Uint8Array> {
-  const stream = file.stream();
-  let reader: ReadableStreamBYOBReader;
-  try {
-    reader = stream.getReader({ mode: 'byob' });
-  } catch {
-    const plain = stream.getReader();
-    for (let part = await plain.read(); !part.done; part = await plain.read()) yield part.value;
-    return;
-  }
-  let room = new Uint8Array(roomBytes);
-  for (let part = await reader.read(room); !part.done; part = await reader.read(room)) {
-    yield part.value;
-    room = new Uint8Array(part.value.buffer);
-  }
 }
