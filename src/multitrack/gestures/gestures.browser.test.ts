@@ -69,7 +69,7 @@ test('the line of an envelope takes a point, which one click keeps and one undo 
 });
 
 test('a finger moves a clip by its middle, where the volume runs, and gives that a point by a tap', async () => {
-  const { lanes, clip, steps, view } = await open();
+  const { app, lanes, clip, steps, view } = await open();
   const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;
   const tap = async (x: number) => {
     await touch(lanes, 'touchStart', [x, middle]);
@@ -83,7 +83,9 @@ test('a finger moves a clip by its middle, where the volume runs, and gives that
   expect([clip().start, clip().volumeEnv]).toEqual([12_000, []]);
   await tap(220);
   expect(clip().volumeEnv[1]).toEqual({ t: 10_000, v: 0 });
-  expect(steps()).toEqual(['Move Clip', 'Add Keyframe']);
+  app.setTool('razor');
+  await tap(270);
+  expect(steps()).toEqual(['Move Clip', 'Add Keyframe', 'Split']);
 });
 
 test('a box over the lanes selects clips, and a click on an empty place puts the playhead there', async () => {

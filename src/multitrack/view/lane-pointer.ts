@@ -40,7 +40,7 @@ export function followPointer(view: MultitrackView): void {
       const drag = holdView(view, begin(view, event, hit));
       const opens = isAgain && (hit.part === 'body' || hit.part === 'header');
       if (opens) return unlessDragged(drag, () => view.app.commands.run('clip.editSource', { id: clip }));
-      const addsPoint = line && beforePress.selectedClips.has(line.rect.clip.id);
+      const addsPoint = line && view.app.tool !== 'razor' && beforePress.selectedClips.has(line.rect.clip.id);
       return addsPoint ? unlessDragged(drag, () => new MoveClipKey(view, event, line).end(event)) : drag;
     },
     hover(event) {
