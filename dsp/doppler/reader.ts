@@ -1,6 +1,5 @@
-import { floatAt, setFloat } from '../kit/floats';
-import { Lowpass } from '../kit/lowpass';
-import { allocateFloats } from '../kit/memory';
+import { floatAt } from '../kit/floats';
+import { halfRateTable } from '../kit/lowpass';
 
 /** Points of the kernel's table from one sample to the next. */
 const finer: i32 = 512;
@@ -16,10 +15,7 @@ export class Reader {
     private reach: i32,
     attenuation: f64,
   ) {
-    const half = (attenuation - 7.95) / (57.44 * reach);
-    const filter = new Lowpass(0.5 - half, 0.5 + half, attenuation);
-    this.table = allocateFloats(reach * finer + 2);
-    for (let i = 0; i < reach * finer; i++) setFloat(this.table, i, <f32>filter.at(<f64>i / finer));
+    this.table = halfRateTable(reach, attenuation, finer);
   }
 
   /** The sample at `place`. Above a speed of 1, it takes out what would come back as wrong tones. */

@@ -1,6 +1,6 @@
 import { pointerTo, setFloat } from './floats';
 import { History } from './history';
-import { Lowpass } from './lowpass';
+import { halfRateLowpass } from './lowpass';
 import { allocateFloats } from './memory';
 
 /** Doubles a channel's sample rate. The new samples lie half way between the old ones. */
@@ -95,8 +95,7 @@ function weigh(before: usize, after: usize, weights: usize, reach: i32): v128 {
 
 function halfBandWeights(reach: i32, attenuation: f64): usize {
   const weights = allocateFloats(reach);
-  const half = (attenuation - 7.95) / (28.72 * 2 * reach);
-  const filter = new Lowpass(0.5 - half, 0.5 + half, attenuation);
+  const filter = halfRateLowpass(reach, attenuation);
   let total: f64 = 0;
   for (let i = 0; i < reach; i++) total += 2 * filter.at(i + 0.5);
   for (let i = 0; i < reach; i++) setFloat(weights, i, <f32>(filter.at(i + 0.5) / total));

@@ -1,3 +1,6 @@
+import { setFloat } from './floats';
+import { allocateFloats } from './memory';
+
 /**
  * The impulse response of a linear-phase low-pass, for any point in time between the samples too. Frequencies
  * are in cycles per sample. It passes what lies below `pass` and weakens what lies above `stop` by
@@ -24,6 +27,20 @@ export class Lowpass {
     const ideal = angle == 0 ? 1 : Math.sin(angle) / angle;
     return (this.width * ideal * bessel(this.shape * Math.sqrt(1 - part * part))) / this.peak;
   }
+}
+
+/** One that ends at half the sample rate, as steeply as `reach` samples on either side allow. */
+export function halfRateLowpass(reach: i32, attenuation: f64): Lowpass {
+  const half = (attenuation - 7.95) / (57.44 * reach);
+  return new Lowpass(0.5 - half, 0.5 + half, attenuation);
+}
+
+/** The same as a row of floats from its middle on, `places` for each sample, and zeros behind them. */
+export function halfRateTable(reach: i32, attenuation: f64, places: i32): usize {
+  const lowpass = halfRateLowpass(reach, attenuation);
+  const table = allocateFloats(reach * places + 2);
+  for (let i = 0; i < reach * places; i++) setFloat(table, i, <f32>lowpass.at(<f64>i / places));
+  return table;
 }
 
 /** The modified Bessel function of order 0, which shapes the Kaiser window. */

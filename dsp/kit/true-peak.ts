@@ -1,5 +1,5 @@
 import { pointerTo } from './floats';
-import { Lowpass } from './lowpass';
+import { halfRateLowpass } from './lowpass';
 import { allocateFloats } from './memory';
 
 /** With so many samples on either side, peaks are found within 0.2 dB even where all frequencies are full. */
@@ -39,8 +39,7 @@ export class TruePeak {
   setReach(reach: i32): void {
     if (reach == this.reach) return;
     this.reach = reach;
-    const half = (this.attenuation - 7.95) / (14.36 * 4 * reach);
-    const filter = new Lowpass(0.5 - half, 0.5 + half, this.attenuation);
+    const filter = halfRateLowpass(reach, this.attenuation);
     let overshoot: f64 = 1;
     for (let step = 1; step <= steps / 2; step++) {
       const time = <f64>step / steps;

@@ -5,9 +5,48 @@ import { healGap } from './gap-healer';
 import { GapRepair, longestGap } from './gap-repair';
 
 /**
- * Writes the clicks of a channel as triples: the first sample, the length, and how far the click stands out, from 2
- * up. The length takes in what `oversample` adds on each side, as a share of the click, and one sample more. Answers
- * how many there are, of which at most `most` are written.
+ * Goes through the clicks of a channel, each with what `oversample` adds on both sides, as a share of the click, and one
+ * sample more.
+ */
+class ClickRuns {
+  readonly finder: ClickFinder;
+  start: i32 = 0;
+  end: i32 = 0;
+
+  constructor(
+    private length: i32,
+    private detection: f32,
+    private discrimination: f32,
+    private longest: i32,
+    private oversample: f32,
+  ) {
+    this.finder = new ClickFinder(length);
+  }
+
+  listen(samples: usize): void {
+    this.finder.listen(samples, this.length);
+    this.end = 0;
+  }
+
+  next(): bool {
+    const finder = this.finder;
+    while (finder.next(this.detection, this.discrimination, this.longest)) {
+      // Callers work it out again from the run.
+      const margins = <i32>nearest(this.oversample * <f32>finder.count * 2) + 2;
+      const last = min(this.length, finder.start + finder.count + margins - margins / 2);
+      // What lies within the margins of the click before belongs to that one.
+      if (last <= this.end) continue;
+      this.start = max(this.end, finder.start - margins / 2);
+      this.end = last;
+      return true;
+    }
+    return false;
+  }
+}
+
+/**
+ * Writes the clicks of a channel as triples: the first sample, the length with its margins, and how far the click stands
+ * out, from 2 up. Answers how many there are, of which at most `most` are written.
  */
 export function rs_click_detect(
   samples: usize,
@@ -21,36 +60,17 @@ export function rs_click_detect(
 ): i32 {
   if (length <= 0) return 0;
   openInstance();
-  const finder = new ClickFinder(length);
-  finder.listen(samples, length);
+  const clicks = new ClickRuns(length, detection, discrimination, longest, oversample);
+  clicks.listen(samples);
   let found = 0;
-  let end = 0;
-  while (finder.next(detection, discrimination, longest)) {
-    const margins = marginsOf(finder.count, oversample);
-    const last = min(length, finder.start + finder.count + margins - margins / 2);
-    // What lies within the margins of the click before belongs to that one.
-    if (last <= end) continue;
-    const start = max(end, finder.start - margins / 2);
-    end = last;
-    if (found < most) {
-      setFloat(out, 3 * found, <f32>start);
-      setFloat(out, 3 * found + 1, <f32>(end - start));
-      setFloat(out, 3 * found + 2, finder.ratio);
-    }
-    found++;
+  for (; clicks.next(); found++) {
+    if (found >= most) continue;
+    setFloat(out, 3 * found, <f32>clicks.start);
+    setFloat(out, 3 * found + 1, <f32>(clicks.end - clicks.start));
+    setFloat(out, 3 * found + 2, clicks.finder.ratio);
   }
-  freeInstance(closeInstance(finder));
+  freeInstance(closeInstance(clicks));
   return found;
-}
-
-/** How much longer a run is than its click, which callers work out again from the run. */
-function marginsOf(count: i32, oversample: f32): i32 {
-  return <i32>nearest(oversample * <f32>count * 2) + 2;
-}
-
-/** How much of a run of `count` samples is margin on each side. */
-function marginWithin(count: i32, click: i32): i32 {
-  return max(0, (count - click) / 2);
 }
 
 /** Finds clicks and rebuilds them, again and again until a pass finds none. Answers how many there were. */
@@ -65,25 +85,20 @@ export function rs_declick(
 ): i32 {
   if (length <= 0) return 0;
   openInstance();
-  const finder = new ClickFinder(length);
+  const clicks = new ClickRuns(length, detection, discrimination, longest, oversample);
   const repair = new GapRepair();
-  const instance = closeInstance(finder);
+  const instance = closeInstance(clicks);
   let repaired = 0;
   for (let pass = 0; pass < passes; pass++) {
     const before = repaired;
-    finder.listen(samples, length);
-    let end = 0;
-    while (finder.next(detection, discrimination, longest)) {
-      const margins = marginsOf(finder.count, oversample);
-      const last = min(length, finder.start + finder.count + margins - margins / 2);
-      if (last <= end) continue;
-      const start = max(end, finder.start - margins / 2);
-      end = last;
-      const count = end - start;
+    clicks.listen(samples);
+    while (clicks.next()) {
+      const count = clicks.end - clicks.start;
+      const margin = max(0, (count - clicks.finder.count) / 2);
       const isFilled =
         count <= longestGap
-          ? repair.mend(samples, length, start, count, marginWithin(count, finder.count))
-          : healGap(samples, length, start, count);
+          ? repair.mend(samples, length, clicks.start, count, margin)
+          : healGap(samples, length, clicks.start, count);
       if (isFilled) repaired++;
     }
     if (repaired == before) break;

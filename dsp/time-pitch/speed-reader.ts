@@ -1,5 +1,5 @@
 import { pointerTo, setFloat } from '../kit/floats';
-import { Lowpass } from '../kit/lowpass';
+import { halfRateTable } from '../kit/lowpass';
 import { allocateFloats, release } from '../kit/memory';
 import { Tape } from './tape';
 
@@ -29,10 +29,7 @@ export class SpeedReader {
   /** Looks at `reach` samples on either side: the more, the cleaner, and the closer to half the sample rate. */
   constructor(readonly reach: i32) {
     const attenuation: f64 = reach < 8 ? 50 : reach < 16 ? 70 : 100;
-    const half = (attenuation - 7.95) / (57.44 * reach);
-    const lowpass = new Lowpass(0.5 - half, 0.5 + half, attenuation);
-    this.filter = allocateFloats(reach * places + 2);
-    for (let i = 0; i < reach * places; i++) setFloat(this.filter, i, <f32>lowpass.at(<f64>i / places));
+    this.filter = halfRateTable(reach, attenuation, places);
   }
 
   /** How far around a place it looks at a speed. */
