@@ -1,5 +1,4 @@
 import { audioCommand, holdsStill } from '../../audio/audio-command';
-import { activeAudioDocument } from '../../audio/audio-document';
 import type { Command } from '../../core/command';
 import { activeRackSlots, createRack, type EffectsRack, rackIsActive } from '../../effects/rack/rack';
 import { applyEffectsRack } from './apply-rack';
@@ -15,10 +14,7 @@ export const rackCommands: Command[] = [
   audioCommand({
     id: 'fx.rackPower',
     label: 'Turn Effects Rack On or Off',
-    checked(app) {
-      const document = activeAudioDocument(app);
-      return document && getRack(document).power;
-    },
+    checked: (document) => getRack(document).power,
     run(document, app) {
       const rack = getRack(document);
       setRack(app, document, { ...rack, power: !rack.power });

@@ -1,45 +1,31 @@
 import type { App } from '../../core/app';
-import type { Command, CommandArguments } from '../../core/command';
+import type { CommandArguments } from '../../core/command';
 import { countOf } from '../../core/count-of';
+import {
+  commandsOn,
+  type DocumentHandler,
+  type DocumentHandlers,
+  onDocument,
+} from '../../core/document-command';
 import { activeSession } from '../../core/session';
 import type { SessionDocument } from '../../session/document';
 import { clipsInSight, findClip, findTrack } from '../../session/queries';
 import type { Clip, Track } from '../../session/records';
 import type { MultitrackView } from '../view/multitrack-view';
 
-type Handler = (session: SessionDocument, app: App, args?: CommandArguments) => unknown;
-
-interface SessionHandlers {
-  enabled?: Handler;
-  checked?: Handler;
-  run: Handler;
-}
-
-type SessionCommand = Omit<Command, keyof SessionHandlers> & SessionHandlers;
-
 /** A command on the session in front. Off while there is none. */
-export function sessionCommand({ enabled, checked, run, ...command }: SessionCommand): Command {
-  return { ...command, ...onSession({ enabled, checked, run }) };
-}
+export const sessionCommand = commandsOn(activeSession);
 
 /** What a command that every kind of document has does in a session. */
-export function onSession({ enabled = () => true, checked, run }: SessionHandlers) {
-  const withSession = (handler: Handler) => (app: App, args?: CommandArguments) => {
-    const session = activeSession(app);
-    return session && handler(session, app, args);
-  };
-  return {
-    enabled: withSession(enabled),
-    run: withSession(run),
-    ...(checked && { checked: withSession(checked) }),
-  };
+export function onSession(handlers: DocumentHandlers<SessionDocument>) {
+  return onDocument(activeSession, handlers);
 }
 
 /**
  * For what takes selected clips away. A group goes as a whole, with its clips on hidden tracks too: this tells of those,
  * or nobody would know.
  */
-export function tellsOfUnseen(run: Handler): Handler {
+export function tellsOfUnseen(run: DocumentHandler<SessionDocument>): DocumentHandler<SessionDocument> {
   return async (session, app, args) => {
     const { tracks } = session.state;
     const { clipSelection: clips } = session;

@@ -19,7 +19,7 @@ export const channelCommands: Command[] = [
     id: 'channel.all',
     label: 'Enable All Channels',
     enabled: ({ channelCount }) => channelCount > 1,
-    checked: ({ active }) => !active?.selection.channels?.includes(false),
+    checked: ({ selection }) => !selection.channels.includes(false),
     run(document) {
       const { start, end, channels } = document.selection;
       document.setSelection(start, end, { channels: channels.map(() => true) });
@@ -30,7 +30,7 @@ export const channelCommands: Command[] = [
       id: `channel.${id}`,
       label: `Toggle ${name} Channel`,
       enabled: ({ channelCount }) => channelCount > Math.max(1, channel),
-      checked: ({ active }) => active?.selection.channels?.[channel],
+      checked: ({ selection }) => selection.channels[channel],
       run(document) {
         document.setChannelEnabled(channel, !document.selection.channels[channel]);
         const enabled = document.selection.channels[channel];
