@@ -3,7 +3,7 @@ import { roundTo } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
-import { drawPlotLine } from '../../core/ui/plot/plot';
+import { drawPlotLine, drawUnityLine } from '../../core/ui/plot/plot';
 import type { TransferPoint } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { enableWhen, follow, fxGroup, paramControls, valueReadout } from '../form/bound-controls';
@@ -123,13 +123,7 @@ function createAxes(
         toValue(Math.max(distortionFloorDb, drawnCurveAt(points, axis.valueAt(i / (count - 1))))),
       );
     },
-    underlay(drawing, width, _, yOf) {
-      const unity = [
-        [0, yOf(min)],
-        [width, yOf(max)],
-      ] as const;
-      drawPlotLine(drawing, unity, { color: readCssVar('--grid-strong'), width: 1, dash: [3, 3] });
-    },
+    underlay: (drawing, width, _, yOf) => drawUnityLine(drawing, width, yOf(min), yOf(max)),
     overlay(drawing, width, _, yOf) {
       const { values: current } = context;
       const curve = distortionCurveFor(current, side);

@@ -1,7 +1,7 @@
 import { roundTo } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
-import { drawPlotLine } from '../../core/ui/plot/plot';
+import { drawUnityLine } from '../../core/ui/plot/plot';
 import type { EffectValues, EnvelopePoint, ParamId, TransferPoint } from '../../effects/params';
 import { type EffectEditorFactory, holdValues } from '../editor';
 import { createEnvelopeEditor } from './envelope-editor';
@@ -45,13 +45,7 @@ export function transferCurveEditor<Values = EffectValues>(id: ParamId<Values>):
         return `Input ${(low + t * span).toFixed(1)} dB, output ${v.toFixed(1)} dB`;
       },
       render: heardCurve(context),
-      underlay(drawing, width, _height, yOf) {
-        const unity = [
-          [0, yOf(low)],
-          [width, yOf(high)],
-        ] as const;
-        drawPlotLine(drawing, unity, { color: readCssVar('--grid-strong'), width: 1, dash: [3, 3] });
-      },
+      underlay: (drawing, width, _height, yOf) => drawUnityLine(drawing, width, yOf(low), yOf(high)),
       overlay(drawing, width, _height, yOf) {
         if (!heard) return;
         const out = Math.min(high, Math.max(low, heard.level + heard.gain));

@@ -1,5 +1,10 @@
-import { readCssVar } from '../../core/ui/colors';
-import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
+import {
+  createPlot,
+  drawPlotGrid,
+  drawPlotLabel,
+  drawPlotLine,
+  drawUnityLine,
+} from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import type { EffectDefinition } from '../../effects/definition';
 import { formatParam } from '../../effects/param-text';
@@ -30,11 +35,7 @@ export function transferViewEditor<Values extends EffectValues>(
       const xOf = (level: number) => ((level - floor) / -floor) * width;
       const yOf = (level: number) => height - ((level - floor) / -floor) * height;
       drawPlotGrid(drawing, width, height, tens.map(xOf), tens.map(yOf));
-      const diagonal = [
-        [0, height],
-        [width, 0],
-      ] as const;
-      drawPlotLine(drawing, diagonal, { color: readCssVar('--grid-strong'), width: 1, dash: [3, 3] });
+      drawUnityLine(drawing, width, height, 0);
       for (const level of [-40, -20]) {
         drawPlotLabel(drawing, `${level}`, xOf(level) + 3, height - 14);
         drawPlotLabel(drawing, `${level}`, 3, yOf(level) + 2);

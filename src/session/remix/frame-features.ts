@@ -1,4 +1,4 @@
-import { makeMelBands, measureLogBands } from '../spectra/mel-bands';
+import { makeCepstrum, makeMelBands, measureLogBands } from '../spectra/mel-bands';
 import { visitPowerSpectra } from '../spectra/power-spectra';
 
 /** What music sounds like, frame by frame. */
@@ -41,9 +41,7 @@ export function frameFeatures(
   const frames = Math.max(1, Math.ceil(samples.length / hop));
   const melBands = makeMelBands(size, rate, { bands, low: lowest, high: Math.min(highest, rate / 2) });
   const classes = chromaBinMap(size, rate);
-  const cosines = Float64Array.from({ length: cepstrumSize * bands }, (_, i) =>
-    Math.cos((Math.PI * (Math.floor(i / bands) + 1) * ((i % bands) + 0.5)) / bands),
-  );
+  const writeCepstrum = makeCepstrum(bands, cepstrumSize);
   const flux = new Float32Array(frames);
   const thump = new Float32Array(frames);
   const thumpBins = Math.max(1, Math.round((thumpTop * size) / rate));
@@ -68,25 +66,12 @@ export function frameFeatures(
     low = Math.sqrt(low);
     thump[frame] = Math.max(0, low - lowBefore);
     lowBefore = low;
-    writeCepstrum(energies, cosines, ceps, frame * cepstrumSize);
+    writeCepstrum(energies, ceps, frame * cepstrumSize);
     addChroma(power, classes, chroma, frame * pitchClasses);
     [before, energies] = [energies, before];
   };
   visitPowerSpectra([samples], { size, hop, frames }, visit, onProgress);
   return { hop, size, frames, flux, thump, level, ceps, chroma };
-}
-
-function writeCepstrum(
-  energies: Float64Array,
-  cosines: Float64Array,
-  target: Float32Array,
-  at: number,
-): void {
-  for (let k = 0; k < cepstrumSize; k++) {
-    let sum = 0;
-    for (let band = 0; band < bands; band++) sum += cosines[k * bands + band] * energies[band];
-    target[at + k] = sum;
-  }
 }
 
 function addChroma(power: Float64Array, classes: Int8Array, target: Float32Array, at: number): void {

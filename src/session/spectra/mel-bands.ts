@@ -45,6 +45,23 @@ export function measureLogBands(
   }
 }
 
+/**
+ * Writes the shape of a spectrum in `count` numbers, from the logarithms of its bands' energies: its cepstrum, without
+ * the one that tells the loudness.
+ */
+export function makeCepstrum(bands: number, count: number) {
+  const cosines = Float64Array.from({ length: count * bands }, (_, i) =>
+    Math.cos((Math.PI * (Math.floor(i / bands) + 1) * ((i % bands) + 0.5)) / bands),
+  );
+  return (energies: Float64Array, target: Float32Array | Float64Array, at = 0): void => {
+    for (let k = 0; k < count; k++) {
+      let sum = 0;
+      for (let band = 0; band < bands; band++) sum += cosines[k * bands + band] * energies[band];
+      target[at + k] = sum;
+    }
+  };
+}
+
 function toMel(hertz: number): number {
   return 2595 * Math.log10(1 + hertz / 700);
 }

@@ -1,4 +1,4 @@
-import { makeMelBands, measureLogBands } from '../spectra/mel-bands';
+import { makeCepstrum, makeMelBands, measureLogBands } from '../spectra/mel-bands';
 import { visitPowerSpectra } from '../spectra/power-spectra';
 
 /** What speech sounds like at one moment, in numbers that can be compared. */
@@ -25,17 +25,13 @@ export function speechFeatures(
   const size = 2 ** Math.round(Math.log2(rate * frameSeconds));
   const frames = Math.max(1, Math.ceil(channels[0].length / hopFrames));
   const melBands = makeMelBands(size, rate, { bands, low: lowest, high: Math.min(highest, rate / 2) });
-  const cosines = Float64Array.from({ length: coefficients * bands }, (_, i) =>
-    Math.cos((Math.PI * (Math.floor(i / bands) + 1) * ((i % bands) + 0.5)) / bands),
-  );
+  const writeCepstrum = makeCepstrum(bands, coefficients);
   const energies = new Float64Array(bands);
   const features: FeatureFrame[] = [];
   const visit = (power: Float64Array) => {
     measureLogBands(power, melBands, faintest, energies);
     const feature = new Float64Array(coefficients);
-    for (let k = 0; k < coefficients; k++) {
-      for (let band = 0; band < bands; band++) feature[k] += cosines[k * bands + band] * energies[band];
-    }
+    writeCepstrum(energies, feature);
     features.push(feature);
   };
   visitPowerSpectra(channels, { size, hop: hopFrames, frames }, visit, onProgress);

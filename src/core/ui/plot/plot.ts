@@ -167,3 +167,17 @@ export function drawPlotLine(
   context.stroke();
   context.setLineDash([]);
 }
+
+/** The diagonal on which levels stay as they are, from the height of the lowest to that of the highest. */
+export function drawUnityLine(
+  context: CanvasRenderingContext2D,
+  width: number,
+  lowest: number,
+  highest: number,
+): void {
+  const line: PlotPoint[] = [
+    [0, lowest],
+    [width, highest],
+  ];
+  drawPlotLine(context, line, { color: readCssVar('--grid-strong'), width: 1, dash: [3, 3] });
+}
