@@ -108,6 +108,18 @@ describe('Selection/View', () => {
     expect([file.selection, file.cursor]).toMatchObject([selection, cursor]);
   });
 
+  test('start and end of a later selection are typed one after the other', async () => {
+    file.setSelection(0, 48_000);
+    for (const [name, text] of [
+      ['Selection start', '2'],
+      ['Selection end', '3'],
+    ]) {
+      await userEvent.fill(field(name), text);
+      await userEvent.keyboard('{Enter}');
+    }
+    expect([file.selection, file.cursor]).toMatchObject([{ start: 96_000, end: 144_000 }, 96_000]);
+  });
+
   test('a view keeps its width when it moves, and 16 frames at least', async () => {
     file.setView(0, 48_000);
     await userEvent.fill(field('View start'), '2{Enter}'.slice(0, 1));

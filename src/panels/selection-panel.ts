@@ -193,8 +193,8 @@ function partOf({ start, end }: FrameRange, part: Part): number {
 function changeSelection(document: AppDocument, part: Part, frames: number): void {
   const { start, end } = selectedRange(document);
   const from = part === 'start' ? frames : start;
-  // Without a selection there is no end to keep yet: the next one that is typed selects from here.
-  const kept = document.hasSelection ? end : from;
+  // Without a selection, and from behind its end, there is no end to keep: the next one that is typed selects from here.
+  const kept = document.hasSelection ? Math.max(from, end) : from;
   const to = { start: kept, end: frames, duration: start + frames }[part];
   document.setSelection(from, to);
   document.setCursor(Math.min(from, to));
