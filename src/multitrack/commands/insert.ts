@@ -27,6 +27,7 @@ export const insertCommands: Command[] = [
         const place = session === app.active ? pointedPlace(app, args) : undefined;
         app.activate(session);
         await insertDocs(app, session, documents, place);
+        showInserted(app, session);
       } else {
         await pickAndInsert(app, app.files!.audioFileAccept, true);
       }
@@ -92,6 +93,12 @@ async function insertActive(app: App, session: SessionDocument): Promise<void> {
   const range = document.hasSelection ? ([start, end] as const) : undefined;
   app.activate(session);
   await insertDocs(app, session, [document], { range });
+  showInserted(app, session);
+}
+
+/** What finds no room on the track that was meant lies on another one, which may be out of sight. */
+function showInserted(app: App, { selectedTrack }: SessionDocument): void {
+  if (selectedTrack) sessionView(app)?.revealTrack(selectedTrack);
 }
 
 async function pickAndInsert(app: App, accept: string, multiple: boolean): Promise<void> {
@@ -100,7 +107,9 @@ async function pickAndInsert(app: App, accept: string, multiple: boolean): Promi
   const chosen: readonly OpenItem[] = files.isCloudSignedIn()
     ? await files.pickCloudFiles({ accept, multiple })
     : await files.pickLocalFiles({ accept, multiple });
-  if (chosen.length > 0) await insertFiles(app, session, chosen);
+  if (chosen.length === 0) return;
+  await insertFiles(app, session, chosen);
+  showInserted(app, session);
 }
 
 /** Where in the session in front something was dropped, if it was. */

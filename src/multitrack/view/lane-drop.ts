@@ -52,6 +52,8 @@ export function acceptDrops(
     event.preventDefault();
     const hint = dropPlace(view, event, trackAt);
     const inserting = document ? insertDocs(app, doc, [document], hint) : insertFiles(app, doc, files, hint);
-    inserting.catch((error: Error) => app.notify(error.message, { error: true }));
+    inserting
+      .then(() => doc.selectedTrack && view.revealTrack(doc.selectedTrack))
+      .catch((error: Error) => app.notify(error.message, { error: true }));
   });
 }

@@ -91,6 +91,17 @@ test('what is dropped from the Media Browser becomes a clip where it was dropped
   expect([trackId, start]).toEqual([session.state.tracks[1].id, view.snap(view.frameAt(50))]);
 });
 
+test('what is inserted comes into sight', async () => {
+  const { app, session, view } = await showSession();
+  session.selectTrack(session.state.tracks.at(-1)!.id);
+  expect(view.scrollY).toBe(0);
+  const channels = [createChannel(4800, () => 0.1)];
+  const docs = [new AudioDocument({ name: 'Voice.wav', sampleRate: 48_000, channels })];
+  await app.commands.run('mt.insertFiles', { docs });
+  const { top, total } = view.rowOf(session.selectedTrack!)!;
+  expect(top + total).toBe(view.scrollY + view.height);
+});
+
 test('a new bus can be chosen at once in the headers that are there', async () => {
   const { session } = await showSession();
   session.apply('Add Bus Track', addTrack(session.state, { type: 'bus', name: 'Room' }).state);
