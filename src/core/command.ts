@@ -28,6 +28,8 @@ export interface Command {
   once?: boolean;
   /** A successful run becomes the App's `lastCommand`, which Repeat Last Command runs again. */
   repeatable?: boolean;
+  /** Gets `held` while its key is held, to make one step of all that this does. */
+  joinsHeldKey?: boolean;
   /** One of the commands made per effect; favorites record these in their own way. */
   effectCommand?: boolean;
 }

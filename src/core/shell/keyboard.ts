@@ -52,7 +52,7 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   event.preventDefault();
   if (event.repeat && (event.key === ' ' || oncePerPress.test(id))) return;
   if (isTextField(target)) endTyping(target);
-  runAloud(app, id, event.repeat ? { held: true } : undefined);
+  runAloud(app, id, event.repeat);
 }
 
 /** Has Space play in a dialog too, wherever nothing else has a use for it. */
