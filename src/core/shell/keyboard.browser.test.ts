@@ -14,6 +14,7 @@ Object.assign(app, { commands });
 const keys = [
   'Q',
   'Space',
+  'Shift+Space',
   'Enter',
   'ArrowDown',
   'Delete',
@@ -53,6 +54,8 @@ test.each([
   ['a text field', field, '{Alt>}k{/Alt}', 'Alt+K'],
   ['a text field', field, '{F1}', 'F1'],
   ['a button', button, ' ', null],
+  ['a button', button, '{Shift>} {/Shift}', 'Shift+Space'],
+  ['a text field', field, '{Shift>} {/Shift}', null],
   ['a button for Enter alone', '<button data-enter-only id="target">Echo</button>', ' ', 'Space'],
   ['a button', button, '{Enter}', null],
   ['a button', button, 'q', 'Q'],

@@ -45,7 +45,7 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   }
   const plain = !event.ctrlKey && !event.metaKey && !event.altKey;
   if (plain && event.key === 'Enter' && target?.closest(ownSpaceAndEnter)) return;
-  if (plain && event.key === ' ' && usesSpace(target)) return;
+  if (plain && event.key === ' ' && !event.shiftKey && usesSpace(target)) return;
   if (plain && navigationKeys.has(event.key)) {
     if (target?.closest(ownNavigation) || !app.commands.isEnabled(id)) return;
   }
