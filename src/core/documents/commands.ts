@@ -101,10 +101,11 @@ function tell(app: App, news: string): void {
   announce(news);
 }
 
-/** Takes back what undo or redo has said: after the next edit it would seem to be about that one. */
+/** What undo, redo and effects have said would seem to be about the next edit, and goes with it. */
 export function clearStepNews(app: App): void {
   app.on('doc-change', (_, { kind }) => {
-    if (kind === 'edit' && /^(Undo|Redo) /.test(app.statusMessage)) app.setStatus('');
+    const isStepNews = /^(Undo|Redo|Now interpreted) | applied$/.test(app.statusMessage);
+    if (kind === 'edit' && isStepNews) app.setStatus('');
   });
 }
 
