@@ -1,6 +1,9 @@
 import { ByteWriter, getUint64, readBytes, viewOf } from './bytes';
 import { fourCc } from './text';
 
+/** How WAV files begin: the second kind may be longer than 4 GiB, and the third as well, as cinema mixes come. */
+export const riffForms: readonly string[] = ['RIFF', 'RF64', 'BW64'];
+
 /** A named stretch of a WAV or AIFF file. */
 export interface Chunk {
   readonly id: string;

@@ -1,5 +1,5 @@
 import { getUint64, viewOf } from './bytes';
-import { readChunks } from './chunks';
+import { readChunks, riffForms } from './chunks';
 import { readExtended80 } from './extended80';
 import { readFlacInfo } from './flac-info';
 import { id3TagSize } from './id3';
@@ -31,7 +31,7 @@ export async function probeAudioFile(fileBytes: number, read: ReadBytes): Promis
   const head = await read(0, Math.min(fileBytes, windowBytes));
   const start = fourCc(head, 0);
   const form = fourCc(head, 8);
-  if ((start === 'RIFF' || start === 'RF64') && form === 'WAVE') return probeWav(head, fileBytes);
+  if (riffForms.includes(start) && form === 'WAVE') return probeWav(head, fileBytes);
   if (start === 'FORM' && (form === 'AIFF' || form === 'AIFC')) return probeAiff(head);
   if (start === 'OggS') return probeOgg(head, fileBytes, read);
   if (fourCc(head, 4) === 'ftyp') return probeMp4(head, fileBytes, read);

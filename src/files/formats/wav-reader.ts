@@ -1,7 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import { readBext, readCart, readUmid } from './broadcast-chunks';
 import { joinBytes, viewOf } from './bytes';
-import { type Chunk, isCutOff, isWhole, readChunks } from './chunks';
+import { type Chunk, isCutOff, isWhole, readChunks, riffForms } from './chunks';
 import { readCueMarkers } from './cue-chunks';
 import type { DecodedAudio } from './decoded-audio';
 import type { ForeignPart } from './foreign-parts';
@@ -15,8 +15,7 @@ import { readXmp } from './xmp';
 const extensible = 0xfffe;
 
 export function isWavFile(bytes: Uint8Array): boolean {
-  const form = fourCc(bytes, 0);
-  return bytes.length >= 12 && (form === 'RIFF' || form === 'RF64') && fourCc(bytes, 8) === 'WAVE';
+  return bytes.length >= 12 && riffForms.includes(fourCc(bytes, 0)) && fourCc(bytes, 8) === 'WAVE';
 }
 
 /** A WAV, Broadcast Wave or RF64 file with its samples. Decodes all at once; `decodeAudioFile` lets the page breathe. */

@@ -110,6 +110,8 @@ test('a file too long for RIFF becomes RF64', () => {
   expect([...readChunks(riff, true)].at(-1)).toMatchObject({ id: 'data', announced: frames });
   expect([...readChunks(rf64, true)].at(-1)).toMatchObject({ id: 'data', announced: frames + 1 });
   expect(readWavHeader(rf64).pcm.frames).toBe(0);
+  rf64.set(utf8Bytes('BW64'));
+  expect(readWavHeader(rf64).sampleRate).toBe(44100);
 });
 
 test('INFO texts win over all others, then the first chunk that has the field', () => {
