@@ -45,6 +45,7 @@ export function createMixerPanel(app: App): PanelInstance {
   let shown = false;
   /** The selected track, once its strip was brought into sight. */
   let revealed: string | null = null;
+  let pressed = false;
 
   function toggleSection(id: string): void {
     const collapsed = prefs.get('mixerCollapsed');
@@ -84,7 +85,7 @@ export function createMixerPanel(app: App): PanelInstance {
     const all = strips.sync(session, tracks);
     place(all);
     // What is being pressed stays under the pointer.
-    if (selectedTrack !== revealed && !el.matches(':active')) {
+    if (selectedTrack !== revealed && !pressed) {
       const selected = all.find(({ track }) => track.id === selectedTrack);
       selected?.el.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     }
@@ -105,6 +106,15 @@ export function createMixerPanel(app: App): PanelInstance {
     if (plays) strips.updateValues();
     if (strips.drawMeters() || plays) redraw();
   }
+
+  const press = () => {
+    pressed = true;
+  };
+  const release = () => {
+    pressed = false;
+  };
+  el.addEventListener('pointerdown', press, true);
+  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, release, true);
 
   engine.on('meters', (levels) => {
     if (!shown || !session || app.active !== session) return;

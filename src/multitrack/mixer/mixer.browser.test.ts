@@ -93,6 +93,23 @@ test('the mixer has a strip for each track in sight, which follows names, routes
   el.remove();
 });
 
+test('the mixer goes to a track that is selected elsewhere, and stays where a finger is', async () => {
+  const { app, session } = await showSession({});
+  const { el, show } = createMixerPanel(app);
+  Object.assign(el.style, { position: 'fixed', inset: '0 auto auto 0', width: '400px', height: '700px' });
+  document.body.append(el);
+  show!();
+  const row = el.querySelector('.tracks')!;
+  const [, , third] = row.children;
+  const { tracks } = session.state;
+  await touch(third, 'touchStart', [12, 320]);
+  expect([session.selectedTrack, row.scrollLeft]).toEqual([tracks[2].id, 0]);
+  await touch(third, 'touchEnd');
+  session.selectTrack(tracks.at(-1)!.id);
+  expect(row.scrollLeft).toBe(row.scrollWidth - row.clientWidth);
+  el.remove();
+});
+
 test('an empty effect slot offers the effects at once', async () => {
   const { app, session } = await showSession({});
   const { el, show } = createMixerPanel(app);
