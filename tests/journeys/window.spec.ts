@@ -110,6 +110,10 @@ test.describe('on a phone', () => {
     await page.setViewportSize({ width: 390, height: 440 });
     await expect(page.getByRole('button', { name: 'New Audio File' })).toBeHidden();
     await expect(search).toBeInViewport();
+    // The tap closes the keyboard, and reaches what lay there.
+    const folder = page.getByRole('treeitem', { name: 'Imports' });
+    await folder.tap();
+    await expect(folder).toHaveAttribute('aria-selected', 'true');
     await page.setViewportSize({ width: 390, height: 844 });
     await expect(page.getByRole('button', { name: 'New Audio File' })).toBeVisible();
   });

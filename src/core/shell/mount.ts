@@ -15,6 +15,8 @@ import './mount.css';
 import { createStatusBar } from './status-bar';
 import { createToolbar } from './toolbar';
 
+const afterTapMs = 300;
+
 /** Builds the window in the container and makes it live. Called once; the window lasts as long as the page. */
 export function mountShell(app: App, container: HTMLElement): void {
   const rows = [createAppBar(app), createToolbar(app), createStatusBar(app)];
@@ -57,6 +59,9 @@ export function mountShell(app: App, container: HTMLElement): void {
     const { activeElement: field, documentElement: root } = document;
     const types = innerWidth === width && innerHeight < height && isTextField(field);
     root.toggleAttribute('data-typing', types);
+    for (const group of document.querySelectorAll('.panel-group')) {
+      group.toggleAttribute('data-typed-in', types && group.contains(field));
+    }
     if (types) field.scrollIntoView({ block: 'nearest' });
     return types;
   };
@@ -80,8 +85,9 @@ export function mountShell(app: App, container: HTMLElement): void {
   };
   fitLayout();
   addEventListener('resize', fitLayout);
-  addEventListener('focusin', makeRoomToType);
-  addEventListener('focusout', () => document.documentElement.removeAttribute('data-typing'));
+  // A tap beside a field takes the focus away at once, and is still meant for what lies there.
+  for (const change of ['focusin', 'focusout'])
+    addEventListener(change, () => setTimeout(makeRoomToType, afterTapMs));
 
   addEventListener('keydown', (event) => handleGlobalKeyDown(app, event));
   keepFocusFromButtons(container);
