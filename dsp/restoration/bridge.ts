@@ -1,4 +1,4 @@
-import { dotDoubles, doubleAt, setDouble, toDouble } from '../kit/doubles';
+import { doubleAt, setDouble, toDouble } from '../kit/doubles';
 import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
 import { Hiss } from '../kit/hiss';
 import { allocateDoubles, allocateFloats } from '../kit/memory';
@@ -79,13 +79,34 @@ export class Bridge {
     const strength = Math.sqrt(predictor.errorPower);
     let largest: f64 = 0;
     for (let i = 0; i < count; i++) {
-      const tone = -dotDoubles(this.factors, toDouble(this.tones, i), taps);
-      const noise = strength * this.hiss.next() - dotDoubles(this.factors, toDouble(this.noise, i), taps);
-      setDouble(this.tones, taps + i, tone);
-      setDouble(this.noise, taps + i, noise);
-      largest = Math.max(largest, Math.abs(noise + tone));
+      const noise = strength * this.hiss.next();
+      largest = Math.max(largest, Math.abs(this.predict(i, taps, noise)));
     }
     return largest;
+  }
+
+  /** Writes what follows `taps` samples, tones and noise at once, which takes two thirds of the time. Answers their sum. */
+  private predict(first: i32, taps: i32, fresh: f64): f64 {
+    const tones = toDouble(this.tones, first);
+    const noise = toDouble(this.noise, first);
+    const row = toDouble(0, taps);
+    let toneSums = f64x2.splat(0);
+    let noiseSums = f64x2.splat(0);
+    let at: usize = 0;
+    for (; at + 16 <= row; at += 16) {
+      const factors = v128.load(this.factors + at);
+      toneSums = f64x2.add(toneSums, f64x2.mul(factors, v128.load(tones + at)));
+      noiseSums = f64x2.add(noiseSums, f64x2.mul(factors, v128.load(noise + at)));
+    }
+    let toneSum = f64x2.extract_lane(toneSums, 0) + f64x2.extract_lane(toneSums, 1);
+    let noiseSum = f64x2.extract_lane(noiseSums, 0) + f64x2.extract_lane(noiseSums, 1);
+    if (at < row) {
+      toneSum += load<f64>(this.factors + at) * load<f64>(tones + at);
+      noiseSum += load<f64>(this.factors + at) * load<f64>(noise + at);
+    }
+    setDouble(tones, taps, -toneSum);
+    setDouble(noise, taps, fresh - noiseSum);
+    return fresh - noiseSum - toneSum;
   }
 
   /** Voices and struck notes change too fast to ring on by themselves: what fades is raised to where the sound was. */
