@@ -122,8 +122,9 @@ export function createMetadataPanel(app: App): PanelInstance {
     tabs.hidden = !document;
     empty.hidden = document !== null;
     for (const { field, input, show } of editors) {
-      // Whoever is typing goes on, unless the file is another.
-      if (input !== globalThis.document.activeElement || document !== drawn) show(meta[field] ?? '');
+      // Whoever is typing goes on, and finds what was refused to shorten or mend it, unless the file is another.
+      const isOpen = input === globalThis.document.activeElement || input.matches('[aria-invalid=true]');
+      if (!isOpen || document !== drawn) show(meta[field] ?? '');
     }
     drawn = document;
     for (const [index, { fields }] of metadataTabs.entries()) {
