@@ -84,6 +84,18 @@ test('a session that its tab has left unsaved comes back with its sound, and is 
   expect(await backups.check()).toEqual([]);
 });
 
+test('a session that came back and was saved is not offered again, though it has no new backup yet', async () => {
+  const left = await open('left');
+  left.change(90);
+  await left.backups.run();
+  const { backups } = await open('next');
+  const [manifest] = await backups.check();
+  const restored = await backups.restore(manifest, { afterCrash: true });
+  expect(await backups.check()).toHaveLength(1);
+  restored.markSaved(restored.state);
+  await expect.poll(() => backups.check()).toEqual([]);
+});
+
 test('after a crash, unsaved files are offered first and sessions next', async () => {
   const { app, backups, change } = await open('crashed');
   change(90);

@@ -37,6 +37,8 @@ export class SessionBackup {
   readonly #backedUp = new WeakMap<SessionDocument, BackedUp>();
   /** Backups that came to no end yet. The next one of the session takes their place. */
   readonly #unfinished = new WeakMap<SessionDocument, BackupManifest>();
+  /** What sessions came back from after a crash. */
+  readonly #origins = new WeakMap<SessionDocument, BackupManifest>();
 
   /** Of the last backup. */
   #order: number | undefined;
@@ -183,6 +185,10 @@ export class SessionBackup {
     });
     session.savedState = null;
     this.#takeOver(session, manifest, returning);
+    if (afterCrash) {
+      this.#origins.set(session, manifest);
+      session.on('close', () => this.#settle(session));
+    }
     return app.addDocument(session);
   }
 
@@ -257,7 +263,8 @@ export class SessionBackup {
 
   /** The user has decided about what is in the backup. */
   #settle(session: SessionDocument): void {
-    const manifests = [this.#backedUp.get(session)?.manifest, this.#unfinished.get(session)];
+    const backedUp = this.#backedUp.get(session)?.manifest;
+    const manifests = [backedUp, this.#unfinished.get(session), this.#origins.get(session)];
     void this.markOffered(manifests.filter((manifest) => manifest !== undefined));
   }
 
