@@ -20,6 +20,11 @@ test('a file is opened, cut, marked, saved and closed without a mouse or a look 
   const waveform = page.getByRole('application', { name: 'Waveform of Talk.wav' });
   await expect(waveform).toBeFocused();
 
+  await page.keyboard.press('F6');
+  await expect(page.getByRole('menuitem', { name: 'File' })).toBeFocused();
+  await page.keyboard.press('F6');
+  await expect(waveform).toBeFocused();
+
   await page.keyboard.press('Control+j');
   await expect(page.getByLabel('Time:')).toBeFocused();
   await page.keyboard.type('2');

@@ -11,6 +11,7 @@ import { acceptDroppedFiles } from './drop-files';
 import { holdForMenu } from './hold-for-menu';
 import { handleGlobalKeyDown, keepFocusFromButtons } from './keyboard';
 import { recoverLostFocus } from './lost-focus';
+import { leadToMenus } from './menu-key';
 import './mount.css';
 import { createStatusBar } from './status-bar';
 import { createToolbar } from './toolbar';
@@ -90,6 +91,7 @@ export function mountShell(app: App, container: HTMLElement): void {
     addEventListener(change, () => setTimeout(makeRoomToType, afterTapMs));
 
   addEventListener('keydown', (event) => handleGlobalKeyDown(app, event));
+  leadToMenus(app, appBar);
   keepFocusFromButtons(container);
   holdForMenu();
   restoreSliders();

@@ -1,0 +1,15 @@
+import type { App } from '../app';
+import { shortcutFromEvent } from '../shortcuts';
+
+/** Has F6 lead to the menus, which are many presses of Tab away from an editor, and from there back to it. */
+export function leadToMenus(app: App, appBar: HTMLElement): void {
+  addEventListener('keydown', (event) => {
+    if (event.defaultPrevented || shortcutFromEvent(event) !== 'f6') return;
+    if (document.querySelector('.dialog-backdrop')) return;
+    event.preventDefault();
+    const menus = [...appBar.querySelectorAll<HTMLElement>('[aria-haspopup=menu]:not([tabindex="-1"])')];
+    const isThere = appBar.contains(document.activeElement);
+    const target = isThere ? app.focusTarget() : menus.find((menu) => menu.checkVisibility());
+    target?.focus({ preventScroll: true });
+  });
+}
