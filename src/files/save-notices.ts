@@ -19,7 +19,7 @@ export async function explainImportedFile(app: App, path: string, name: string):
   toldAboutImports.add(app);
   const download = await confirmDialog({
     title: 'Saved in This Browser',
-    message: `The changed "${name}" is kept in this browser. The file that you opened from your device is as it was. Do you want to download the changed one, too?`,
+    message: `"${name}" is saved in this browser. The file that you opened from your device is as it was. Do you want to download the saved one, too?`,
     confirm: 'Download',
     cancel: 'Not Now',
   });
