@@ -1,4 +1,5 @@
 import type { AudioDocument } from '../audio/audio-document';
+import { type AudioState, stateLength } from '../audio/state';
 import type { App } from '../core/app';
 import { saveInTurn } from '../core/documents/save-in-turn';
 import { fileExtension } from '../core/file-names';
@@ -74,7 +75,8 @@ async function save(app: App, document: AudioDocument, { saveAs, copy }: SaveOpt
   const { state, name, source } = document;
   const path = source.path!;
   const title = `Saving ${name}`;
-  const data = (await retagOwnFile(document, options)) ?? (await encode(title, document, options));
+  const retagged = await retagOwnFile(document, options).catch(() => null);
+  const data = retagged ?? (await encode(title, document, state, options));
   if (!data || !(await confirmNewest(document))) return false;
   const stored = await deliver(title, path, name, data);
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
@@ -100,7 +102,7 @@ export async function saveDocumentAs(
   const { fileName, options, folder } = target;
   const { state } = document;
   const title = `${mode === 'export' || mode === 'download' ? 'Exporting' : 'Saving'} ${fileName}`;
-  const data = await encode(title, document, options, range);
+  const data = await encode(title, document, state, options, range);
   if (!data) {
     app.setStatus('Cancelled');
     return false;
@@ -155,10 +157,10 @@ export function placeText(folder: string): string {
 async function encode(
   title: string,
   document: AudioDocument,
+  state: AudioState,
   options: ExportOptions,
-  range: FrameRange = { start: 0, end: document.length },
+  range: FrameRange = { start: 0, end: stateLength(state) },
 ): Promise<Blob | null> {
-  const { state } = document;
   const sound = { ...state, length: range.end - range.start };
   const foreign = await foreignPartsOf(document, sound, options.sampleRate);
   return runFileTask(

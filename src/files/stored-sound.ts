@@ -25,9 +25,10 @@ export async function retagOwnFile(
     return null;
   const { replaceTags } = await import('./formats/replace-tags');
   const replace = replaceTags[format];
+  if (!replace) return null;
   const version = await storedVersion(source.path);
   // Somebody else may have put another file in its place.
-  if (!replace || !version || version !== source.modified) return null;
+  if (!version || version !== source.modified) return null;
   const foreign = meta ? await foreignPartsOf(document, { ...state, length }, state.sampleRate) : [];
   return replace(await readCloudFile(source.path), meta ? state.meta : {}, foreign);
 }

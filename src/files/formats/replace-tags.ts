@@ -48,6 +48,7 @@ async function retagOpus(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | 
       continue;
     }
     if (tagsAt === 0) return null;
+    if (oldPages === 0 && latin1Text(body.subarray(0, 8)) !== 'OpusTags') return null;
     if (oldPages++ === 0) vendor = utf8Text(body.subarray(12, 12 + viewOf(body).getUint32(8, true)));
     if (lacing.at(-1) === 255) continue;
     const pages = buildOpusTagPages(serial, buildVorbisComment(meta, vendor, foreign));
