@@ -16,7 +16,7 @@ import { fitClipsToSource, piecesWithin } from '../../session/edits/trim';
 import { trackInSight } from '../../session/edits/visibility';
 import { insertOptions } from '../../session/insert-options';
 import { clipSourceIds, type Pool, type PoolSource } from '../../session/pool';
-import { audioTracks, audioTracksInSight } from '../../session/queries';
+import { audioTracks, audioTracksInSight, findTrack } from '../../session/queries';
 import {
   type Clip,
   createClip,
@@ -102,11 +102,12 @@ export async function pasteIntoSession(
 ): Promise<void> {
   // Audio at another rate takes a while, in which cursor and selection move on.
   const { cursor: at, selectedTrack } = session;
-  const goesBack =
+  const ownTrack =
     clipboard.type === 'clips' &&
     clipboard.sessionId === session.id &&
-    clipboard.selectedTrack === selectedTrack;
-  const trackId = (goesBack && clipboard.topTrack) || selectedTrack;
+    clipboard.selectedTrack === selectedTrack &&
+    findTrack(session.state, clipboard.topTrack);
+  const trackId = ownTrack ? ownTrack.id : selectedTrack;
   const clips =
     clipboard.type === 'clips'
       ? bringClips(app, session, clipboard)
