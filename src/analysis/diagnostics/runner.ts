@@ -44,7 +44,6 @@ export function runOnPage(dsp: DspModule): DiagnosticsRunner {
 
 interface Member {
   readonly thread: Thread<DiagnosticsProtocol>;
-
   /** Whether it has the DSP module. */
   ready: boolean;
 }

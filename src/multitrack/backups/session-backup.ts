@@ -39,7 +39,6 @@ export class SessionBackup {
   readonly #unfinished = new WeakMap<SessionDocument, BackupManifest>();
   /** What sessions came back from after a crash. */
   readonly #origins = new WeakMap<SessionDocument, BackupManifest>();
-
   /** Of the last backup. */
   #order: number | undefined;
   #pass: Promise<void> | null = null;
