@@ -1,14 +1,22 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { AudioState } from '../audio/state';
+import { runInThread } from '../engine/threads/thread';
+import type { RetagProtocol } from './export/export-messages';
 import type { ExportOptions } from './export/export-options';
 import { foreignPartsOf } from './opened-file';
 import { readCloudFile, storedVersion } from './sdk';
 
-/** What documents were like when their own files were read or written. */
-const storedStates = new WeakMap<AudioDocument, AudioState>();
+interface StoredSound {
+  /** Keeps no samples in memory that the history has given up. */
+  readonly channels: WeakRef<AudioState['channels']>;
+  readonly sampleRate: number;
+}
 
-export function rememberStoredSound(document: AudioDocument, state: AudioState): void {
-  storedStates.set(document, state);
+/** What documents sounded like when their own files were read or written. */
+const storedSounds = new WeakMap<AudioDocument, StoredSound>();
+
+export function rememberStoredSound(document: AudioDocument, { channels, sampleRate }: AudioState): void {
+  storedSounds.set(document, { channels: new WeakRef(channels), sampleRate });
 }
 
 /**
@@ -20,15 +28,19 @@ export async function retagOwnFile(
   { format, meta }: ExportOptions,
 ): Promise<Blob | null> {
   const { state, source, length } = document;
-  const stored = storedStates.get(document);
-  if (!source.path || stored?.channels !== state.channels || stored.sampleRate !== state.sampleRate)
-    return null;
-  const { replaceTags } = await import('./formats/replace-tags');
-  const replace = replaceTags[format];
-  if (!replace) return null;
+  const stored = storedSounds.get(document);
+  const isSame = stored?.channels.deref() === state.channels && stored.sampleRate === state.sampleRate;
+  if (!isSame || !source.path) return null;
+  if (format !== 'mp3' && format !== 'opus' && format !== 'm4a') return null;
   const version = await storedVersion(source.path);
   // Somebody else may have put another file in its place.
   if (!version || version !== source.modified) return null;
-  const foreign = meta ? await foreignPartsOf(document, { ...state, length }, state.sampleRate) : [];
-  return replace(await readCloudFile(source.path), meta ? state.meta : {}, foreign);
+  const request = {
+    file: await readCloudFile(source.path),
+    format,
+    meta: meta ? state.meta : {},
+    foreign: meta ? await foreignPartsOf(document, { ...state, length }, state.sampleRate) : [],
+  };
+  const { startRetagWorker } = await import('./export/export-threads');
+  return runInThread<RetagProtocol>(startRetagWorker, request);
 }

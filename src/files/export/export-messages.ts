@@ -2,6 +2,7 @@ import type { MetadataRecord } from '../../audio/state';
 import type { ResamplerSettings } from '../../engine/resampler-settings';
 import type { MarkerData } from '../formats/decoded-audio';
 import type { ForeignPart } from '../formats/foreign-parts';
+import type { LossyFormatId } from '../formats/replace-tags';
 import type { PackedPiece, SoundPiece } from '../formats/sound-piece';
 import type { ExportOptions } from './export-options';
 
@@ -41,4 +42,15 @@ export interface ExportProtocol {
 export interface PackProtocol {
   request: { module: WebAssembly.Module | null; piece: SoundPiece };
   result: PackedPiece;
+}
+
+/** How a file of a format that loses sound gets other texts. Null where it has to be encoded anew. */
+export interface RetagProtocol {
+  request: {
+    file: Blob;
+    format: LossyFormatId;
+    meta: MetadataRecord;
+    foreign: readonly ForeignPart[];
+  };
+  result: Blob | null;
 }

@@ -39,7 +39,7 @@ test.runIf(hasTools('ffmpeg')).each([
   { format: 'mp3', more: ['-write_id3v1', '1', '-f', 'mp3'], textsOf: '0' },
   { format: 'opus', more: ['-c:a', 'libopus', '-f', 'ogg'], textsOf: '0:s:0' },
   { format: 'm4a', more: ['-f', 'ipod'], textsOf: '0' },
-])('$format: other programs read the new texts, and the same sound to the bit', async (row) => {
+] as const)('$format: other programs read the new texts, and the same sound to the bit', async (row) => {
   const { format, more, textsOf } = row;
   const synth = ['-f', 'lavfi', '-i', 'sine=frequency=440:duration=3', '-metadata', 'title=Old'];
   const old = runTool('ffmpeg', [...synth, ...more, 'OUT']);

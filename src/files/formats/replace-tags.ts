@@ -12,11 +12,15 @@ import { buildVorbisComment } from './vorbis-comment';
 
 type Texts = readonly [meta: MetadataRecord, foreign: readonly ForeignPart[]];
 
+export type LossyFormatId = 'mp3' | 'opus' | 'm4a';
+
 /**
  * For formats that lose some of the sound whenever it is packed: the same file with other texts, its sound as it was. Null
  * for a file that is laid out in a way that is not known here.
  */
-export const replaceTags: Readonly<Record<string, (file: Blob, ...texts: Texts) => Promise<Blob | null>>> = {
+export const replaceTags: Readonly<
+  Record<LossyFormatId, (file: Blob, ...texts: Texts) => Promise<Blob | null>>
+> = {
   mp3: retagMp3,
   opus: retagOpus,
   m4a: retagM4a,
