@@ -54,7 +54,9 @@ export function saveSession(
     try {
       return await store(app, session, options);
     } catch (error) {
-      if (isCancellation(error) || !(await asksForDownload(session.name, error as Error))) throw error;
+      if (isCancellation(error)) throw error;
+      app.setStatus(`Could not save ${session.name}`);
+      if (!(await asksForDownload(session.name, error as Error))) throw error;
       return download(app, session, options);
     }
   });
