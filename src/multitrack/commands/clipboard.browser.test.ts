@@ -84,6 +84,21 @@ test('pasted clips keep their distances, and tracks that are missing come with t
   expect(session.state.clips.map(({ z }) => z)).toEqual([0, 4, 4, 8]);
 });
 
+test('clips that are pasted again go to the same tracks again, whichever was made first', async () => {
+  const { app, session } = await showSession({ id: 'low' }, { id: 'high' });
+  session.changeClips('Move', ['low'], { trackId: session.state.tracks[2].id });
+  session.selectClips(['high', 'low']);
+  await app.commands.run('edit.copy');
+  for (const seconds of [10, 20]) {
+    session.setCursor(seconds * second);
+    await app.commands.run('edit.paste');
+    expect(places(session).slice(-2)).toEqual([
+      [0, seconds, seconds + 1],
+      [2, seconds, seconds + 1],
+    ]);
+  }
+});
+
 test('a clip keeps its take in a session that has another one under the same id', async () => {
   const { app, session } = await showSession();
   const source = addTone(session, 0.25);

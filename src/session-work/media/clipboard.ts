@@ -39,9 +39,9 @@ export interface SessionClipboard {
   /** The session that they come from. */
   readonly sessionId: string;
   readonly sampleRate: number;
-  /** The topmost track that was copied from, and the one that was selected then. */
+  /** The topmost track that was copied from, and the one of them that was selected then. */
   readonly topTrack: string | undefined;
-  readonly selectedTrack: string | null;
+  readonly selectedTrack: string | undefined;
   readonly clips: readonly CopiedClip[];
   readonly pool: Pool;
 }
@@ -56,24 +56,26 @@ export function copySessionClips(
   selected: readonly Clip[],
   range?: readonly [start: number, end: number],
 ): SessionClipboard {
-  const { id: sessionId, state, sampleRate, pool, selectedTrack } = session;
+  const { id: sessionId, state, sampleRate, pool } = session;
   const listed = new Set(selected);
   const clips = state.clips.filter((clip) => listed.has(clip));
   const lengthOf = (sourceId: string) => session.sourceLength(sourceId);
-  const copied = range ? piecesWithin(state, clips, range, lengthOf) : clips;
+  const pieces = range ? piecesWithin(state, clips, range, lengthOf) : clips;
   const origin = range?.[0] ?? Math.min(...clips.map(({ start }) => start));
   const copiedFrom = new Set(clips.map(({ trackId }) => trackId));
   const tracks = audioTracks(state).filter(({ id, hidden }) => !hidden || copiedFrom.has(id));
   const rows = new Map(tracks.map(({ id }, row) => [id, row]));
   const rowOf = ({ trackId }: Clip) => rows.get(trackId) ?? 0;
   const top = Math.min(...clips.map(rowOf));
+  // With the first one that is pasted its track is selected, and the next paste begins there.
+  const copied = pieces.toSorted((a, b) => rowOf(a) - rowOf(b));
   const sources = new Set(copied.flatMap(clipSourceIds));
   return {
     type: 'clips',
     sessionId,
     sampleRate,
     topTrack: tracks[top]?.id,
-    selectedTrack,
+    selectedTrack: [...copiedFrom].find((id) => id === session.selectedTrack),
     clips: copied.map((clip) => ({
       ...clip,
       start: clip.start - origin,
