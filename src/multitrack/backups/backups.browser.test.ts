@@ -94,6 +94,9 @@ test('a session that came back and was saved is not offered again, though it has
   expect(await backups.check()).toHaveLength(1);
   restored.markSaved(restored.state);
   await expect.poll(() => backups.check()).toEqual([]);
+  await store.remove(manifest.key);
+  await backups.markOffered([manifest]);
+  expect(await backups.list()).toEqual([]);
 });
 
 test('after a crash, unsaved files are offered first and sessions next', async () => {

@@ -153,6 +153,8 @@ export class SessionBackup {
 
   async markOffered(manifests: readonly BackupManifest[]): Promise<void> {
     for (const manifest of manifests) {
+      // One that has expired since has lost its sounds, and stays away.
+      if (!(await this.store.has(manifest.key))) continue;
       await this.store.writeManifest({ ...manifest, offered: true }).catch(() => {});
     }
   }

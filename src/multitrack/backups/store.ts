@@ -66,6 +66,15 @@ export class BackupStore {
     return manifests;
   }
 
+  async has(key: string): Promise<boolean> {
+    try {
+      await (await openFolder()).getFileHandle(`${key}.json`);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
   async remove(key: string): Promise<void> {
     await (await openFolder()).removeEntry(`${key}.json`).catch(() => {});
   }
