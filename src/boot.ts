@@ -55,7 +55,8 @@ export function boot(): void {
   for (const register of bootRegistrations) register(app);
   mountShell(app, document.getElementById('app')!);
   for (const load of lateRegistrations) void load().then((register) => register(app));
-  app.setStatus(`Launched in ${(performance.now() / 1000).toFixed(2)} seconds`);
+  // No news: it is neither read out nor laid over a phone's window.
+  app.statusMessage = `Launched in ${(performance.now() / 1000).toFixed(2)} seconds`;
   app.on('status', (text, passing) => text && !passing && announce(text));
   void offerUnsaved(app);
   ombrixSdk()?.ui?.onLaunchedWithItems?.((items) => app.files!.openItems(items));
