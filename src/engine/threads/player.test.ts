@@ -145,6 +145,25 @@ describe('Player', () => {
     expect([block(), block(), block()][2][100]).toBeCloseTo(3560, 0);
   });
 
+  test('plays a graph that it tried out unheard like any other', () => {
+    const delay = { key: 'delay', kind: 60, params: [1, 50, 50, 1, 50, 50], enabled: true };
+    const delayed: MixGraph = { tracks: [{ ...graph.tracks[0], fx: [delay] }] };
+    const [eager, patient] = [makePlayer(), makePlayer()];
+    for (const { player, setGraph } of [eager, patient]) {
+      player.receive({ type: 'init', module: builtModule });
+      setGraph(delayed);
+    }
+    // The code is rehearsed in 1000 blocks before it.
+    for (let i = 0; i < 1010; i++) expect(patient.block()).toEqual(silence(128));
+    for (const { player } of [eager, patient])
+      player.receive({ type: 'play', from: 500, to: null, loop: null });
+    for (let i = 0; i < 30; i++) expect(patient.block()).toEqual(eager.block());
+    expect(patient.reported('meters')).toEqual(
+      eager.reported('meters').map((report) => ({ ...report, time: expect.any(Number) })),
+    );
+    expect([patient.reported('error'), patient.reported('underrun')]).toEqual([[], []]);
+  });
+
   test('glides to where a fader was moved', () => {
     const { player, setGraph, block } = makePlayer();
     const moved = (gain: number): MixGraph => ({ tracks: [{ ...graph.tracks[0], gain }] });

@@ -1,6 +1,7 @@
 import type { DspExports } from '../dsp-exports';
 import { EffectHost } from '../mix/effect-host';
 import { cosineCurve, fadeCurve } from '../mix/fade';
+import { automationFrames } from '../mix/fader';
 import { GraphReceiver } from '../mix/graph-changes';
 import { Mixer } from '../mix/mixer';
 import type { PackedGraph } from '../mix/packed-graph';
@@ -47,6 +48,8 @@ export class Player {
   readonly #bridge: JumpBridge;
   #effects: EffectHost | null = null;
   #rehearsal: Rehearsal | null = null;
+  /** Whether a piece of the graph has been mixed since it came. */
+  #tried = false;
   #graph: PackedGraph = { tracks: [], master: {} };
   #mixer = this.#makeMixer();
   /** By how many frames the mix was last told to be behind. */
@@ -75,6 +78,7 @@ export class Player {
       case 'graph':
         this.#graph = this.#graphs.follow(command.change);
         this.#ringing = null;
+        this.#tried = false;
         this.#mixer.set(this.#graph, this.#isHeard ? Math.round(this.#host.rate * glideSeconds) : 0);
         this.#tellLatency();
         break;
@@ -121,11 +125,11 @@ export class Player {
   /** Fills a block of one or two channels. One that fails is silent, and the next is tried again. */
   render(outputs: readonly Float32Array[]): void {
     for (const output of outputs) output.fill(0);
-    if (!this.#isHeard) {
-      this.#prepare();
-      return;
-    }
     try {
+      if (!this.#isHeard) {
+        this.#prepare();
+        return;
+      }
       if (!this.#playing) {
         this.#release(outputs);
         return;
@@ -167,7 +171,14 @@ export class Player {
   /** Uses the time while nothing plays. */
   #prepare(): void {
     this.#effects?.warmUp();
-    if (this.#rehearsal && !this.#rehearsal.goOn()) this.#rehearsal = null;
+    if (this.#rehearsal) {
+      if (!this.#rehearsal.goOn()) this.#rehearsal = null;
+    } else if (!this.#tried) {
+      // The first piece of a graph takes ten times as long as the others.
+      this.#tried = true;
+      this.#mixer.render(this.#now.frame, automationFrames, []);
+      this.#mixer.restart();
+    }
   }
 
   #play(outputs: readonly Float32Array[]): void {
@@ -243,6 +254,7 @@ export class Player {
   #begin(module: WebAssembly.Module | null): void {
     this.#effects = module && this.#startEffects(module);
     this.#rehearsal = new Rehearsal(this.#effects);
+    this.#tried = false;
     this.#mixer = this.#makeMixer();
     this.#mixer.set(this.#graph);
     this.#follow(this.#path);
