@@ -3,7 +3,6 @@ import type { Drag } from '../core/ui/drag';
 import { type FingerPair, fingerPair, pinchView } from './pinch';
 import type { TimelineView } from './timeline-view';
 
-const longPressMs = 550;
 const clickMs = 400;
 const clickPixels = 6;
 /** How much of the view passes at each move of a pointer that is outside the surface. */
@@ -46,11 +45,8 @@ export class SurfacePointer {
   readonly #down = new Map<number, PointerEvent>();
   #drag: SurfaceDrag | undefined;
   #pinch: { fingers: FingerPair; view: DocumentView; y: number } | null = null;
-  #longPress: ReturnType<typeof setTimeout> | undefined;
   #clicks = { count: 0, time: Number.NEGATIVE_INFINITY, x: 0 };
   #touched = false;
-  /** Whether the finger that is down has opened the menu. */
-  #held = false;
 
   constructor(view: PointerSurface, actions: SurfaceActions) {
     this.#view = view;
@@ -66,11 +62,6 @@ export class SurfacePointer {
     surface.addEventListener('pointerleave', () => actions.leave());
     surface.addEventListener('contextmenu', (event) => this.#askForMenu(event));
     surface.addEventListener('keydown', (event) => this.#escape(event), { capture: true });
-    surface.addEventListener('touchend', (event) => {
-      // Lifted, the finger would click on what now lies under it in the menu.
-      if (this.#held) event.preventDefault();
-      this.#held = false;
-    });
   }
 
   /** How many presses this one makes in a row, with hardly any time or way between them. */
@@ -83,7 +74,6 @@ export class SurfacePointer {
 
   #press(event: PointerEvent): void {
     this.#touched = event.pointerType === 'touch';
-    this.#held = false;
     if (event.button !== 0) return;
     // The other finger of a pinch has landed beside the lanes.
     if (this.#touched && !event.isPrimary && this.#down.size === 0) return;
@@ -92,7 +82,6 @@ export class SurfacePointer {
     if (this.#down.size === 1) {
       this.#drag = this.#actions.press(event);
       if (this.#touched) {
-        this.#longPress = setTimeout(() => this.#holdForMenu(event), longPressMs);
         window.addEventListener('pointerdown', this.#pressElsewhere, { capture: true });
       }
     } else if (this.#down.size === 2) {
@@ -141,7 +130,6 @@ export class SurfacePointer {
       this.#drop(event);
       return;
     }
-    clearTimeout(this.#longPress);
     const finished = this.#drag;
     this.#drag = undefined;
     finished?.end?.(event);
@@ -149,7 +137,6 @@ export class SurfacePointer {
 
   /** Ends what is going on and takes back what it did. */
   #drop(event: PointerEvent): void {
-    clearTimeout(this.#longPress);
     const dropped = this.#drag;
     this.#drag = undefined;
     dropped?.cancel?.(event);
@@ -174,24 +161,15 @@ export class SurfacePointer {
     return (a + b) / 2;
   }
 
-  /** A finger that stays where it is asks for the menu. Some phones say so themselves, some do not. */
-  #holdForMenu(press: PointerEvent): void {
-    if (this.#drag?.started !== false) return;
-    this.#drop(press);
-    this.#held = true;
-    this.#actions.openMenu(press);
-  }
-
   #askForMenu(event: PointerEvent): void {
     event.preventDefault();
-    if (event.pointerType === 'touch' || (this.#touched && this.#down.size > 0)) {
-      this.#holdForMenu(event);
-      return;
-    }
+    const byFinger = event.pointerType === 'touch' || (this.#touched && this.#down.size > 0);
+    // A finger that has begun to drag only pauses.
+    if (byFinger && this.#drag?.started !== false) return;
     this.#drop(event);
-    const rightClickExtends = this.#view.app.prefs.get('rightClick') === 'extend';
-    // The menu key of the keyboard asks for the menu in any case.
-    if (rightClickExtends && event.button === 2 && !event.shiftKey) {
+    // A finger and the menu key of the keyboard ask for the menu in any case.
+    const byButton = !byFinger && event.button === 2 && !event.shiftKey;
+    if (byButton && this.#view.app.prefs.get('rightClick') === 'extend') {
       this.#view.extendSelectionTo(this.#view.frameAt(this.#view.pointIn(event).x));
     } else {
       this.#actions.openMenu(event);

@@ -4,8 +4,8 @@ const holdMs = 600;
 const restPixels = 10;
 
 /**
- * Has a finger that rests ask for the menu of what lies there, as the second button of a mouse does. The browsers of iPhones
- * and iPads never do that by themselves.
+ * Has a finger that rests ask for the menu of what lies there, as the second button of a mouse does. Some browsers do so
+ * by themselves, those of iPhones and iPads never.
  */
 export function holdForMenu(): void {
   let press: PointerEvent | null = null;
@@ -31,7 +31,7 @@ export function holdForMenu(): void {
       const target = event.target as Element;
       if (isTurned(target) || target.closest('[role=menu]')) return;
       const place = { clientX, clientY, pointerType, bubbles: true, cancelable: true };
-      held = !target.dispatchEvent(new PointerEvent('contextmenu', place));
+      target.dispatchEvent(new PointerEvent('contextmenu', place));
     }, holdMs);
   });
   listen('pointermove', ({ clientX, clientY }) => {
@@ -39,11 +39,18 @@ export function holdForMenu(): void {
   });
   for (const end of ['pointerup', 'pointercancel', 'dragstart'] as const) listen(end, forget);
   listen('contextmenu', (event) => {
+    const byFinger = press !== null || (event as PointerEvent).pointerType === 'touch';
     forget();
-    // Whoever holds a knob still is about to turn it.
-    if ((event as PointerEvent).pointerType !== 'touch' || !isTurned(event.target as Element)) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
+    if (!byFinger) return;
+    if (isTurned(event.target as Element)) {
+      // Whoever holds a knob still is about to turn it.
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    } else {
+      setTimeout(() => {
+        held = event.defaultPrevented;
+      });
+    }
   });
   listen('touchend', (event) => {
     if (held && event.cancelable) event.preventDefault();

@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { App } from '../../core/app';
+import { holdForMenu } from '../../core/shell/hold-for-menu';
 import { createChannel } from '../commands/test-app';
 import { createEditorOnPage, drag, frames, press, showAudio, touch } from './test-view';
 
@@ -10,15 +11,6 @@ let app: App;
 beforeEach(async () => {
   app = await createEditorOnPage();
 });
-
-afterEach(() => {
-  vi.useRealTimers();
-});
-
-/** However slow the machine is: a finger that is to move is not taken for one that rests. */
-function keepFingersFromResting(): void {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-}
 
 test('a drag selects, and a selection can be taken by its edges', async () => {
   const { doc, view } = await showAudio(app, [channel]);
@@ -94,7 +86,6 @@ test('selecting draws marks, not the waveform, unless other channels take part',
 test('a second finger takes back the selection of the first and zooms around both', async () => {
   const { doc, view } = await showAudio(app, [channel]);
   doc.setSelection(1000, 2000);
-  keepFingersFromResting();
   await touch(view.surface, 'touchStart', [300, 100]);
   await touch(view.surface, 'touchMove', [400, 100]);
   expect(doc.selection).toMatchObject({ start: 30_000, end: 40_000 });
@@ -110,7 +101,6 @@ test('a second finger takes back the selection of the first and zooms around bot
 test('a finger takes an edge from farther away, and moves it only when it moves itself', async () => {
   const { doc, view } = await showAudio(app, [channel]);
   doc.setSelection(20_000, 40_000);
-  keepFingersFromResting();
   await touch(view.surface, 'touchStart', [413, 100]);
   expect(doc.selection).toMatchObject({ start: 20_000, end: 40_000 });
   await touch(view.surface, 'touchMove', [500, 100]);
@@ -119,6 +109,7 @@ test('a finger takes an edge from farther away, and moves it only when it moves 
 });
 
 test('a finger that rests opens one menu; one that moves on selects', async () => {
+  holdForMenu();
   const { doc, view } = await showAudio(app, [channel]);
   doc.setSelection(1000, 2000);
   // Near the edge the menu lies under the finger, which must not choose from it when it is lifted.
