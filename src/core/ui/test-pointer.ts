@@ -8,6 +8,7 @@ type Point = [x: number, y: number];
 interface MouseOptions {
   button?: 'left' | 'right';
   shift?: boolean;
+  ctrl?: boolean;
   /** When it happens, in seconds since 1970, so that double clicks do not depend on the machine's speed. */
   time?: number;
 }
@@ -24,7 +25,7 @@ export async function drag(element: Element, ...path: Path): Promise<void> {
 export async function press(element: Element, ...path: Path): Promise<() => Promise<void>> {
   const points = path.filter((part) => Array.isArray(part)) as Point[];
   const options = path.slice(points.length)[0] as MouseOptions | undefined;
-  const { button = 'left', shift = false, time } = options ?? {};
+  const { button = 'left', shift = false, ctrl = false, time } = options ?? {};
   const places = points.map((point) => placeOnScreen(element, point));
   const send = (type: string, place: { x: number; y: number }, buttons: number) =>
     devTools.send('Input.dispatchMouseEvent', {
@@ -33,7 +34,7 @@ export async function press(element: Element, ...path: Path): Promise<() => Prom
       button,
       buttons,
       clickCount: 1,
-      modifiers: shift ? 8 : 0,
+      modifiers: (ctrl ? 2 : 0) + (shift ? 8 : 0),
       timestamp: time,
     });
   const down = button === 'left' ? 1 : 2;

@@ -135,12 +135,18 @@ test('selected time and the playhead follow the pointer by small steps, and catc
   expect(session.cursor).toBe(50_600);
 });
 
-test('a clip that is moved catches on another one, and goes past it with Ctrl', async () => {
+test('a clip that is moved catches on another one, and goes finely past it with Ctrl', async () => {
   const { session, lanes } = await open({ snapping: true });
   const other = createClip({ ...session.state.clips[0], id: 'b', start: 50_000 });
   session.apply('Insert', { ...session.state, clips: [...session.state.clips, other] });
   await drag(lanes, [200, 90], [250, 90], [396, 90]);
-  expect(session.state.clips.map(({ start }) => start)).toEqual([30_000, 50_000]);
+  const starts = () => session.state.clips.map(({ start }) => start);
+  expect(starts()).toEqual([30_000, 50_000]);
+  await drag(lanes, [400, 90], [410, 90], [420, 90], { ctrl: true });
+  expect([starts(), [...session.selectedClips]]).toEqual([[30_500, 50_000], ['a']]);
+  // Without a move, it takes the clip out of the selection.
+  await drag(lanes, [400, 90], { ctrl: true });
+  expect(session.selectedClips.size).toBe(0);
 });
 
 test('a clip that is put on another track keeps its time, whatever it could catch on there', async () => {

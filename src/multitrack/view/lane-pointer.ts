@@ -38,10 +38,17 @@ export function followPointer(view: MultitrackView): void {
       const isAgain = pointer.countClicks(event) === 2 && isPlain && clip !== null && clip === lastClip;
       lastClip = isPlain ? clip : null;
       const drag = holdView(view, begin(view, event, hit));
-      const opens = isAgain && (hit.part === 'body' || hit.part === 'header');
-      if (opens) return unlessDragged(drag, () => view.app.commands.run('clip.editSource', { id: clip }));
-      const addsPoint = line && view.app.tool !== 'razor' && beforePress.selectedClips.has(line.rect.clip.id);
-      return addsPoint ? unlessDragged(drag, () => new MoveClipKey(view, event, line).end(event)) : drag;
+      if (isAgain && takesWhole(hit))
+        return unlessDragged(drag, () => view.app.commands.run('clip.editSource', { id: clip }));
+      const wasSelected = clip !== null && beforePress.selectedClips.has(clip) && view.app.tool !== 'razor';
+      if (line && wasSelected)
+        return unlessDragged(drag, () => new MoveClipKey(view, event, line).end(event));
+      if (!wasSelected || !hasModifier(event) || !takesWhole(hit)) return drag;
+      // What is selected can be dragged with a key held, too. Only a click lets go of it.
+      return unlessDragged(drag, () => {
+        drag?.end?.(event);
+        doc.selectClips([clip], 'toggle');
+      });
     },
     hover(event) {
       const { x, y } = view.pointIn(event);
@@ -155,12 +162,17 @@ function isRemixEnd({ rect: { clip } }: ClipHit): boolean {
   return isRemixed(clip) && clip.offset === 0 && !clip.locked;
 }
 
-function selectPressed({ doc, app }: MultitrackView, event: PointerEvent, { part, rect }: ClipHit): void {
-  const { id } = rect.clip;
-  const takesAll = part === 'body' || part === 'header';
-  if (takesAll && app.prefs.get('clipsToFront')) doc.raiseClips([id]);
-  if (hasModifier(event) && takesAll && app.tool !== 'razor') doc.selectClips([id], 'toggle');
-  else if (!doc.selectedClips.has(id)) doc.selectClips([id]);
+function selectPressed({ doc, app }: MultitrackView, event: PointerEvent, hit: ClipHit): void {
+  const { id } = hit.rect.clip;
+  if (takesWhole(hit) && app.prefs.get('clipsToFront')) doc.raiseClips([id]);
+  if (doc.selectedClips.has(id)) return;
+  const adds = hasModifier(event) && takesWhole(hit) && app.tool !== 'razor';
+  doc.selectClips([id], adds ? 'add' : 'set');
+}
+
+/** The press takes hold of the clip itself, and of none of its handles. */
+function takesWhole({ part }: Hit): boolean {
+  return part === 'body' || part === 'header';
 }
 
 const cursors: Partial<Record<Hit['part'], string>> = {
