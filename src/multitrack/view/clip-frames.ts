@@ -63,7 +63,7 @@ export function bandTexts(view: MultitrackView, clip: Clip, { hasGain, textStart
   const label = clip.name + clipNotes(view, clip);
   const badges = clipBadges(view, clip);
   const gain = formatVolumeDb(clip.gain);
-  const needed = badges.reduce((sum, text) => sum + words.width(text) + 14, words.width(label));
+  const needed = badges.reduce((sum, { text }) => sum + words.width(text) + 14, words.width(label));
   // A gain that changes nothing makes room for the name.
   const hasRoom = changesLevel(clip) || textStart + needed + words.width(gain) + gainGap <= textEnd;
   return { label, badges, gain: hasGain && hasRoom ? gain : '' };
@@ -210,14 +210,18 @@ function drawBand(view: MultitrackView, rect: ClipRect): void {
     const drawn = words.shorten(label, limit - textStart);
     words.draw(drawn, textStart, middle);
     let at = textStart + words.width(drawn) + 6;
-    for (const badge of badges) {
-      const wide = words.width(badge) + 10;
+    for (const { text, isRemix } of badges) {
+      const wide = words.width(text) + 10;
       if (at + wide <= limit) {
-        context.globalAlpha = 0.22;
-        context.fillStyle = readCssVar('--text-strong');
+        context.globalAlpha = isRemix ? 0.16 : 0.22;
+        context.fillStyle = readCssVar(isRemix ? '--accent' : '--text-strong');
         context.fillRect(at, boxTop + 2, wide, bandHeight - 4);
+        context.globalAlpha = 0.9;
+        context.strokeStyle = readCssVar('--accent');
+        if (isRemix)
+          context.strokeRect(Math.round(at) + 0.5, boxTop + 2.5, Math.round(wide) - 1, bandHeight - 5);
         context.globalAlpha = 1;
-        words.draw(badge, at + 5, middle);
+        words.draw(text, at + 5, middle);
       }
       at += wide + 4;
     }

@@ -25,9 +25,18 @@ function stretchNote({ stretch, stretchPreview }: PreviewedClip, pending: boolea
   return `${pending ? 'stretching… ' : ''}${ratioText(ratio)}${pitch}`;
 }
 
-/** Small labels behind the name: what the clip's sound was made from. */
-export function clipBadges(view: MultitrackView, { remix, sourceId, soundAssistant }: Clip): string[] {
+/** A small label behind the name, which tells what the clip's sound was made from. */
+export interface ClipBadge {
+  readonly text: string;
+  /** In the colour of the seams. */
+  readonly isRemix: boolean;
+}
+
+export function clipBadges(view: MultitrackView, { remix, sourceId, soundAssistant }: Clip): ClipBadge[] {
   const type = audioTypes.find(({ id }) => id === soundAssistant?.type);
   const remixing = view.doc.pool.get(sourceId)?.pending ? 'remixing…' : 'remix';
-  return [...(remix ? [remixing] : []), ...(type ? [type.label] : [])];
+  return [
+    ...(remix ? [{ text: remixing, isRemix: true }] : []),
+    ...(type ? [{ text: type.label, isRemix: false }] : []),
+  ];
 }
