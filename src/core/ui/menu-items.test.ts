@@ -40,6 +40,12 @@ test.each<[string, MenuEntry[], string, string]>([
   ['disabled items leave context menus alone', ['cut', '-', 'paste'], 'Cut - (Paste)', 'Cut'],
   ['a submenu of unknown commands vanishes', [{ label: 'More', submenu: ['gone', '-'] }], '', ''],
   ['a provider without items says so', [{ label: 'Recent', items: () => [] }], 'Recent > (None);', ''],
+  [
+    'what a provider gives is tidied as well',
+    [{ label: 'Into', items: () => [{ type: 'sep' }, { type: 'cmd', label: 'New' }] }],
+    'Into > New;',
+    'Into > New;',
+  ],
   ['entries expand in place', ['cut', { expand: () => ['-', 'loop'] }], 'Cut - [ ]Loop', 'Cut - [ ]Loop'],
   [
     'a label of the menu wins',

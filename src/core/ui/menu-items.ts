@@ -94,7 +94,7 @@ function buildEntry(app: App, entry: MenuEntry): MenuItem[] {
     return items.length > 0 ? [{ type: 'sub', label: entry.label, items }] : [];
   }
   if ('items' in entry) {
-    const items = entry.items(app);
+    const items = tidySeparators(entry.items(app));
     const none: MenuItem = { type: 'cmd', label: 'None', enabled: false };
     return [{ type: 'sub', label: entry.label, items: items.length > 0 ? items : [none] }];
   }
