@@ -107,6 +107,7 @@ test.runIf(hasTools('flac'))('FLAC holds the same samples as WAV, and its tags',
 test.runIf(hasTools('ffmpeg')).each([
   { rate: 44100, channels: 2, bitrate: 192 },
   { rate: 48000, channels: 1, bitrate: 32 },
+  { rate: 44100, channels: 1, bitrate: 56 },
   { rate: 22050, channels: 1, bitrate: 160 },
   { rate: 8000, channels: 2, bitrate: 64 },
   { rate: 48000, channels: 2, bitrate: 224 },

@@ -56,6 +56,7 @@ export class Mp3Writer implements AudioWriter {
     const response = await fetch(encoderUrl);
     if (!response.ok) throw new Error(`The MP3 encoder could not be loaded (${response.status}).`);
     this.#encoder = await createEncoder('audio/mpeg', await response.arrayBuffer());
+    allowEveryBitrate(this.#encoder);
     const { sampleRate } = this.#options;
     this.#encoder.configure({
       channels: this.#channels,
@@ -89,4 +90,16 @@ export class Mp3Writer implements AudioWriter {
       { type: 'audio/mpeg' },
     );
   }
+}
+
+/** The package forgot 56 kbit/s in its own list of bit rates. The encoder in it knows all that the format has. */
+function allowEveryBitrate(encoder: Mp3Encoder): void {
+  const inner = encoder as unknown as { parseParams(settings: Mp3Settings): Int32Array };
+  const { parseParams } = inner;
+  inner.parseParams = (settings) => {
+    const { bitrate } = settings as { bitrate: number };
+    const params = parseParams({ ...settings, bitrate: 64 } as Mp3Settings);
+    params[0] = bitrate;
+    return params;
+  };
 }
