@@ -26,7 +26,7 @@ export interface AppEvents {
   'doc-change': [document: AppDocument, change: DocumentChange];
   /** A setting changed, after the App's own reactions. */
   prefs: [key: string];
-  /** "playing", "stopped", "paused" or "recording". */
+  /** "playing", "stopped", "paused", "recording", or "metering" when only the input was switched. */
   transport: [state: string];
   status: [text: string, passing: boolean];
   notice: [message: string, options: NoticeOptions];

@@ -45,7 +45,6 @@ export const transportCommands: Command[] = [
     run(app) {
       app.prefs.set('loop', !app.loop);
       app.transport.followLoopSetting();
-      app.emit('transport', app.engine.state);
     },
   },
   switchCommand('transport.skipSelection', 'Skip Selection', 'skipSelection'),

@@ -13,6 +13,7 @@ export interface PlayOptions {
   from?: number;
   /** Where to end. */
   to?: number;
+  /** Default: as Loop Playback says, also when that is switched on the way. */
   loop?: boolean;
   /** Whether Skip Selection counts. Default: unless playback has an end of its own. */
   skips?: boolean;
@@ -37,6 +38,8 @@ export class Transport {
   #length = 0;
   /** Whether the playback that runs leaves out the selection, with the setting on. */
   #skips = false;
+  /** Whether it ends where it was told to, as a pre-roll does, and never loops. */
+  #endIsFixed = false;
   readonly #app: App;
 
   constructor(app: App) {
@@ -115,10 +118,12 @@ export class Transport {
   /** Has what plays loop, or not, as the setting says by now. */
   followLoopSetting(): void {
     const { engine } = this.#app;
-    if (engine.playing && !this.recorded) engine.setLoop(this.loop ? this.loopRange() : null);
+    if (engine.playing && !this.recorded && !this.#endIsFixed) {
+      engine.setLoop(this.loop ? this.loopRange() : null);
+    }
   }
 
-  async play({ from, to, loop = this.loop, skips = to === undefined }: PlayOptions = {}): Promise<void> {
+  async play({ from, to, loop, skips = to === undefined }: PlayOptions = {}): Promise<void> {
     const { active, engine } = this.#app;
     if (!active) return;
     if (this.isRecordedInto || this.#playsBehind) {
@@ -127,11 +132,12 @@ export class Transport {
     }
     this.endScrub();
     this.#skips = skips;
+    this.#endIsFixed = to !== undefined && loop === false;
     const skip = this.#skipRange();
     this.#length = lengthToPlay(active);
     const first = firstFrame(active, from, to);
     this.#endOf = this.#chooseEnd(active, first, to);
-    const range = loop ? this.loopRange(active) : null;
+    const range = (loop ?? this.loop) ? this.loopRange(active) : null;
     let last = this.#endOf === 'selection' ? active.selection.end : (to ?? this.#length);
     if (range && !active.hasSelection) last = Math.max(to ?? 0, range.end);
     this.pendingReturn = null;

@@ -161,7 +161,7 @@ export function createFilesPanel(app: App): PanelInstance {
   app.on('reveal-files', reveal);
   app.on('prefs', (key) => {
     if (timeFormatPrefKeys.has(key)) table.forgetLooks();
-    if (timeFormatPrefKeys.has(key) || key.startsWith('files')) redraw();
+    if (timeFormatPrefKeys.has(key) || key.startsWith('files') || key === 'loop') redraw();
   });
   app.on('doc-change', (_, { kind }) => {
     if (['edit', 'history', 'saved', 'rename'].includes(kind)) redraw();

@@ -63,6 +63,15 @@ test('stopping, or playing something else, ends the playlist', async () => {
   expect([app.playlistPlayer!.running, app.engine.playing]).toEqual([false, false]);
 });
 
+test('Loop Playback, switched while it plays, changes nothing about it', async () => {
+  await userEvent.click(playButton);
+  await expect.poll(() => app.engine.position).toBeGreaterThan(9_600);
+  await app.commands.run('transport.loop');
+  expect([app.playlistPlayer!.running, app.engine.playing, app.engine.loop]).toEqual([true, true, null]);
+  await expect.element(playButton).toBeVisible();
+  expect(played.map(([from]) => from)).toEqual([9_600, 48_000]);
+});
+
 test('a number of loops is brought into bounds, and a deleted marker plays nothing', async () => {
   await userEvent.fill(loops('Verse'), '150');
   await userEvent.tab();

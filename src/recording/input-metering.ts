@@ -15,7 +15,7 @@ export async function toggleInputMetering(app: App): Promise<void> {
     app.meterInput?.(true);
     app.dock?.openPanel('levels', { focus: false });
   }
-  app.emit('transport', app.engine.state);
+  app.emit('transport', 'metering');
 }
 
 /** Opens the chosen device to meter it. Tells the user when it cannot be had. */

@@ -45,6 +45,15 @@ test('records over the selection once playback has reached it, with the input op
   expect(sampleAt(0.75 * rate)).not.toBe(ramp(0.75 * rate));
 });
 
+test('reaches the punch though Loop Playback is switched on, on the way', async () => {
+  file.setSelection(rate, 2 * rate);
+  const rolling = app.commands.run('transport.punchRoll');
+  await isRolling();
+  await app.commands.run('transport.loop');
+  await rolling;
+  expect(app.recording).toBe(true);
+});
+
 test('rolls at least two seconds into a punch, which has no end without a selection', async () => {
   file.setCursor(3 * rate);
   const rolling = app.commands.run('transport.punchRoll');

@@ -236,7 +236,7 @@ export class Recorder {
       this.#cancelStart();
     } else {
       releaseInput(this.#app);
-      this.#app.emit('transport', this.#app.engine.state);
+      this.#app.emit('transport', 'metering');
     }
   }
 
