@@ -53,6 +53,14 @@ test('a number typed on a logarithmic scale is the number set, and a double-clic
   expect(context.values.freq).toBe(440);
 });
 
+test('Shift with an arrow key moves a slider ten steps', async () => {
+  const context = createTestContext(effect([decibelParam('level', 'Level', -20, 20, 0)]));
+  showForm(context);
+  (page.getByRole('slider', { name: 'Level' }).element() as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowRight}{Shift>}{ArrowUp}{ArrowUp}{ArrowLeft}{/Shift}');
+  expect(context.values.level).toBe(1.1);
+});
+
 test('a curve is drawn as it is heard: what keys add to it lies on it', async () => {
   const { values } = fadeEnvelope.presets.find(({ name }) => name === 'Smooth Fade In')!;
   const context = createTestContext(fadeEnvelope as EffectDefinition, { values });

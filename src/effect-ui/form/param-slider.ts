@@ -42,6 +42,7 @@ export function createParamSlider(
     pressed = Number(getValues()[id]);
   });
   slider.addEventListener('pointercancel', () => set(id, pressed));
+  takeLongSteps(slider);
   // The wheel turns the slider that was worked with last, and scrolls past all others. A dialog gives one the focus.
   let inUse = false;
   for (const use of ['pointerdown', 'input'] as const) {
@@ -91,6 +92,17 @@ export function createParamSlider(
   };
   control.show(getValues());
   return control;
+}
+
+/** Has Shift with an arrow key go ten steps, as it does on numbers. The browser takes one. */
+function takeLongSteps(slider: HTMLInputElement): void {
+  slider.addEventListener('keydown', (event) => {
+    const steps = { ArrowUp: 10, ArrowRight: 10, ArrowDown: -10, ArrowLeft: -10 }[event.key];
+    if (!event.shiftKey || !steps) return;
+    event.preventDefault();
+    slider.stepUp(steps);
+    slider.dispatchEvent(new Event('input'));
+  });
 }
 
 /** The marks along a slider. Upright ones have no labels. */
