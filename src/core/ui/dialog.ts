@@ -80,7 +80,10 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   });
   // Closing on the press itself would let the release click whatever lies beneath.
   backdrop.addEventListener('click', (event) => {
-    if (pressedBackdrop && event.target === backdrop) close();
+    if (!pressedBackdrop || event.target !== backdrop) return;
+    const companion = companionAt(event);
+    if (companion) companion.click();
+    else close();
   });
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -235,6 +238,12 @@ function buildDialogButton(button: DialogButton, close: (value: unknown) => void
     },
     label,
   );
+}
+
+/** A button beside the dialog that belongs to it, such as that of an effect's preview: who presses it wants to go on. */
+function companionAt({ clientX, clientY }: MouseEvent): HTMLElement | undefined {
+  const beneath = document.elementsFromPoint(clientX, clientY) as HTMLElement[];
+  return beneath.find(({ dataset }) => dataset.besideDialog !== undefined);
 }
 
 /** A submit that fails keeps the dialog open, so that what the user entered is not lost. */

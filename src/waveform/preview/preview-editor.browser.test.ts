@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
+import { showDialog } from '../../core/ui/dialog';
+import { buildElement } from '../../core/ui/element';
 import { getEffect } from '../../effects/registry';
 import { createChannel } from '../commands/test-app';
 import { createEditorOnPage, showAudio } from '../view/test-view';
@@ -33,4 +35,24 @@ test('the preview opens by itself for an effect that changes the length, and fol
 
   app.emit('effect-values', null);
   await expect.element(strip).not.toBeInTheDocument();
+});
+
+test('the preview is closed beside the dialog of its effect, which stays open', async () => {
+  const app = await createEditorOnPage();
+  const { doc } = await showAudio(app, [createChannel(48000, () => 0)]);
+  app.prefs.set('previewAutoMode', 'any');
+  const strip = page.getByRole('region', { name: 'Preview Editor' });
+  const attempt = (id: string) => app.emit('effect-values', { def: getEffect(id)!, values: {}, doc });
+  attempt('amplify');
+  const dialog = showDialog({
+    title: 'Effect',
+    body: buildElement('p'),
+    buttons: [{ label: 'Apply', value: 1 }],
+  });
+  await strip.getByRole('button', { name: 'Hide the Preview Editor' }).click({ force: true });
+  await expect.element(strip).not.toBeInTheDocument();
+  await page.getByRole('button', { name: 'Apply' }).click();
+  expect(await dialog).toBe(1);
+  attempt('reverb');
+  await expect.element(strip).toBeVisible();
 });

@@ -52,6 +52,8 @@ export class PreviewEditor {
   #rendering: AbortController | null = null;
   /** The effect was seen to make audio longer or shorter. */
   #changesLength = false;
+  /** The user has closed the strip: it comes back with the next effect. */
+  #isDismissed = false;
 
   constructor(app: App) {
     this.#app = app;
@@ -67,7 +69,8 @@ export class PreviewEditor {
         buildIconButton('x', 'Hide the Preview Editor', {
           size: 13,
           title: 'Hide Preview Editor',
-          onclick: () => app.prefs.set('previewEditor', false),
+          dataset: { besideDialog: '' },
+          onclick: () => this.#dismiss(),
         }),
       ),
       this.#surface,
@@ -92,7 +95,7 @@ export class PreviewEditor {
       this.#result = null;
     }
     const other = before?.def !== this.#trial?.def || before?.doc !== this.#trial?.doc;
-    if (other) this.#changesLength = false;
+    if (other) this.#changesLength = this.#isDismissed = false;
     this.#sync();
     if (this.#trial) this.#renderIn(other ? 0 : valuesRestMs);
   }
@@ -102,7 +105,14 @@ export class PreviewEditor {
     else if (kind === 'selection' || kind === 'edit' || kind === 'history') this.#renderIn(valuesRestMs);
   }
 
+  #dismiss(): void {
+    this.#app.prefs.set('previewEditor', false);
+    this.#isDismissed = true;
+    this.#sync();
+  }
+
   get #wanted(): boolean {
+    if (this.#isDismissed) return false;
     const { prefs } = this.#app;
     const byItself = this.#changesLength || prefs.get('previewAutoMode') === 'any';
     return this.#trial !== null && (prefs.get('previewEditor') || (prefs.get('previewAuto') && byItself));
