@@ -23,6 +23,10 @@ test('what is too long stays to be shortened while other fields are filled in', 
   await nextFrame();
   expect(file.state.meta).toEqual({ bextOriginator: 'Archive' });
   await expect.element(description).toHaveValue(long);
+  await userEvent.fill(page.getByLabelText('Origination Date:'), '2024-13-01');
+  await userEvent.click(page.getByRole('button', { name: 'Stamp Date and Time' }));
+  await expect.element(page.getByLabelText('Origination Date:')).toHaveValue(file.state.meta.bextDate);
+  await expect.element(description).toHaveValue(long);
   app.addDocument(AudioDocument.blank({ name: 'Other', seconds: 1 }));
   await expect.element(description).toHaveValue('');
 });

@@ -1,4 +1,5 @@
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
+import type { MetadataRecord } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
 import { localClock, localDay } from '../../core/local-time';
@@ -116,6 +117,7 @@ export function createMetadataPanel(app: App): PanelInstance {
   }
 
   let drawn: AudioDocument | null = null;
+  let drawnMeta: MetadataRecord = {};
   const { redraw, ...visibility } = redrawWhileShown(() => {
     const document = activeAudioDocument(app);
     const meta = document?.state.meta ?? {};
@@ -123,10 +125,12 @@ export function createMetadataPanel(app: App): PanelInstance {
     empty.hidden = document !== null;
     for (const { field, input, show } of editors) {
       // Whoever is typing goes on, and finds what was refused to shorten or mend it, unless the file is another.
-      const isOpen = input === globalThis.document.activeElement || input.matches('[aria-invalid=true]');
+      const isRefused = input.matches('[aria-invalid=true]') && meta[field] === drawnMeta[field];
+      const isOpen = input === globalThis.document.activeElement || isRefused;
       if (!isOpen || document !== drawn) show(meta[field] ?? '');
     }
     drawn = document;
+    drawnMeta = meta;
     for (const [index, { fields }] of metadataTabs.entries()) {
       const filled = fields.some((entry) => meta[typeof entry === 'string' ? entry : entry[0]]);
       tabButtons[index].classList.toggle('filled', filled);
