@@ -59,7 +59,7 @@ export function createFileTable(
     const facts = isFolder ? undefined : probeOf(item);
     const fileIcon = isSessionFileName(name) ? 'mode-multitrack' : 'file-plus';
     const icon = isFolder ? 'folder' : isAudioFileName(name) ? 'file-audio' : fileIcon;
-    const format = facts ? probeSummary(facts) : fileExtension(name).toUpperCase();
+    const format = (facts && probeSummary(facts)) || fileExtension(name).toUpperCase();
     return buildElement(
       'tr',
       {
