@@ -70,6 +70,10 @@ test('the table is worked by mouse and keyboard, and names stay text', async () 
     rows()
       .filter((row) => row.ariaSelected === 'true')
       .map((row) => row.cells[3].textContent);
+  await userEvent.click(rows()[0]);
+  await userEvent.click(rows()[2], { modifiers: ['Control'] });
+  await userEvent.click(rows()[3], { modifiers: ['Control', 'Shift'] });
+  expect(selected()).toEqual(['a', '<b>c</b>', 'd']);
   await userEvent.click(rows()[1]);
   await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}');
   expect(selected()).toEqual(['b', '<b>c</b>']);

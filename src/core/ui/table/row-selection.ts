@@ -3,7 +3,7 @@ import type { LongTable } from './long-table';
 interface Choosing {
   /** Selects all rows from the one that was chosen before. */
   readonly extend?: boolean;
-  /** Selects one row more or, when it is selected, one less. */
+  /** Selects one row more or, when it is selected, one less. With `extend`, what was selected stays so. */
   readonly toggle?: boolean;
 }
 
@@ -76,7 +76,8 @@ export class RowSelection<Item extends Listed> {
   choose(item: Item, { extend = false, toggle = false }: Choosing = {}): void {
     const anchor = extend && this.#ids.size > 0 && this.#items.find(({ id }) => id === this.#anchor);
     if (anchor) {
-      this.#ids = new Set(idsBetween(this.#items, anchor.id, item.id));
+      const kept = toggle ? this.#ids : [];
+      this.#ids = new Set([...kept, ...idsBetween(this.#items, anchor.id, item.id)]);
     } else {
       this.#ids = toggle ? toggleId(this.#ids, item.id) : new Set([item.id]);
       this.#anchor = item.id;
