@@ -1,6 +1,7 @@
 import type { App } from '../core/app';
 import { UserError } from '../core/command';
 import { countOf } from '../core/count-of';
+import { migrateLayouts } from '../core/dock/workspaces';
 import { showDialog } from '../core/ui/dialog';
 import { buildElement } from '../core/ui/element';
 import { exportSettingsFile, parseSettingsFile, settingsFileName } from './settings-file';
@@ -12,6 +13,8 @@ export async function importSettings(app: App): Promise<boolean> {
   const { values, skipped } = parseSettingsFile(parseJson(await file.text(), file.name));
   if (!(await confirmImport(file.name, Object.keys(values).length, skipped.length))) return false;
   app.prefs.replaceAll(values);
+  // Else the next start would take a file without layouts for an old one, and drop those made since.
+  migrateLayouts(app.prefs);
   app.commands.reloadShortcuts();
   if (app.dock && app.layoutMode === 'desktop') app.setWorkspace(app.prefs.get('workspace'));
   app.notify('Settings imported.');

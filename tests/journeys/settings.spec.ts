@@ -37,7 +37,9 @@ test('settings go to a file and come back, and a broken file never keeps the pro
   await chooseFile(page, 'importSettings', 'broken.json', JSON.stringify({ ...settings, prefs: broken }));
   await page.getByRole('dialog').getByRole('button', { name: 'Import' }).click();
   await expect(page.locator('html')).toHaveAttribute('data-theme', 'dark');
+  await runCommand(page, 'window.events');
   await page.reload();
+  await expect(page.getByRole('tab', { name: 'Events' })).toBeVisible();
   await expect(page.getByRole('tab', { name: 'Editor' })).toBeVisible();
   await expect(page.getByRole('tab', { name: 'Levels' })).toBeVisible();
 });
