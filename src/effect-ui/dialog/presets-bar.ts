@@ -64,13 +64,17 @@ export function createPresetsBar(effect: EditedEffect, preview: LivePreview): HT
 }
 
 function describe(def: EffectDefinition): HTMLElement {
+  // Sessions have no file to take a noise print from.
+  const places = def.needsNoisePrint
+    ? 'in the Effects Rack of audio files'
+    : 'in the Effects Rack and on tracks';
   return buildElement(
     'div.about-effect',
     def.about && buildElement('p', def.about),
     buildElement(
       'p.faint',
       isRealtime(def)
-        ? 'Plays live while you preview it. It also works in the Effects Rack and on tracks.'
+        ? `Plays live while you preview it. It also works ${places}.`
         : 'Processes the selection when you apply it. It cannot be previewed live.',
     ),
     buildElement(

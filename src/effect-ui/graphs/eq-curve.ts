@@ -78,6 +78,6 @@ function bandHandle(
     enabled: !on || Boolean(values[on]),
     ids: { freq: fixed ? undefined : place, gain: gainId, q },
     valueText,
-    title: `Band ${index + 1}: ${valueText} Arrows move, Alt+Up/Down or the wheel change Q.`,
+    title: `Band ${index + 1}: ${valueText}. ${q ? 'Arrows move, Alt+Up/Down or the wheel change Q.' : 'Arrows move.'}`,
   };
 }
