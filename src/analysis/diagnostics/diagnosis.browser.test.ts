@@ -38,3 +38,18 @@ test('what was found in a file waits for it while another is in front', async ()
   await app.closeDocument(file);
   expect(diagnosis.results).toBe(null);
 });
+
+test('results are repaired where they are, whatever frequencies are selected', async () => {
+  const app = createEditorApp();
+  const file = openAudio(app, [createChannel(rate, (i) => Math.max(-0.8, Math.min(0.8, Math.sin(i / 76))))]);
+  const job = new InlineJob('Progress', () => {});
+  const diagnosis = new Diagnosis(app, job, () => {});
+  diagnosis.choose('declipper');
+  await diagnosis.scan(false);
+  // As where the selection lies beside all that edits change.
+  file.filters.push(({ before }) => before);
+  const { problems } = diagnosis.results!;
+  expect(await diagnosis.act(problems)).toBe(true);
+  expect(job.caption).toMatch(/: done\./);
+  expect(file.dirty).toBe(true);
+});

@@ -134,7 +134,7 @@ export class Diagnosis {
       this.#tell(document, tellRepaired(done, left));
       return false;
     }
-    if (!(await this.#apply(results, changed, whatIs(done)))) return false;
+    if (!this.#apply(results, changed, whatIs(done))) return false;
     const change = (changed.levelChange ?? 0) - (results.levelChange ?? 0);
     const levelChange = change ? ` The scanned range was changed by ${formatDb(change)}.` : '';
     const outcome = left > 0 ? tellRepaired(done, left) : `${whatIs(done)}: done.${levelChange}`;
@@ -143,12 +143,12 @@ export class Diagnosis {
   }
 
   /** Adds a range marker for each of some results. Answers whether that has changed the file. */
-  async mark(chosen: readonly DiagnosticProblem[]): Promise<boolean> {
+  mark(chosen: readonly DiagnosticProblem[]): boolean {
     const results = this.#upToDate();
     if (!results) return false;
     const { noun } = results.diagnostic;
     const marked = markFound(results, chosen, noun[0].toUpperCase() + noun.slice(1));
-    if (!(await this.#apply(results, marked, `Mark ${countOf(chosen.length, noun)}`))) return false;
+    if (!this.#apply(results, marked, `Mark ${countOf(chosen.length, noun)}`)) return false;
     this.#job.say(`${countOf(chosen.length, 'marker')} added.`);
     return true;
   }
@@ -190,7 +190,7 @@ export class Diagnosis {
   }
 
   /** Records what was made of the results, and keeps them in step with it. */
-  async #apply(before: FoundProblems, after: FoundProblems, what: string): Promise<boolean> {
+  #apply(before: FoundProblems, after: FoundProblems, what: string): boolean {
     const { document } = before;
     if (document.state !== before.state) {
       this.#job.say('The file changed while working. Nothing was changed.');
@@ -199,7 +199,11 @@ export class Diagnosis {
     this.#applying = true;
     try {
       const label = `${diagnosticEffect(before.diagnostic).name}: ${what}`;
-      if (!(await document.apply(label, after.state, placementAfter(document, after)))) return false;
+      // A selection by frequency confines edits by hand, but not this one.
+      if (!document.record(label, after.state, placementAfter(document, after))) {
+        this.#job.say('Nothing was changed.');
+        return false;
+      }
     } finally {
       this.#applying = false;
     }

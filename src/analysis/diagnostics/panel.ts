@@ -174,8 +174,8 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     if (await diagnosis.act(actable(chosen))) clearSelection();
   }
 
-  async function mark(): Promise<void> {
-    if (await diagnosis.mark(markable())) clearSelection();
+  function mark(): void {
+    if (diagnosis.mark(markable())) clearSelection();
   }
 
   function clearSelection(): void {

@@ -283,7 +283,9 @@ export class ClickRemoval {
       return null;
     }
     if (made.state === state) return made;
-    return (await document.apply(`${this.title}: ${made.what}`, made.state)) ? made : null;
+    if (await document.apply(`${this.title}: ${made.what}`, made.state)) return made;
+    job.say('Nothing was changed.');
+    return null;
   }
 
   #enabledChannels(): number[] {
