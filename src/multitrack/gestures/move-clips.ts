@@ -41,7 +41,8 @@ export class MoveClips extends EditGesture {
       : view.snapDelta(edges, { exclude: this.#ids, off: isFine(event) });
     view.snapLine = at;
     this.#copies = event.altKey;
-    this.#offset = Math.round(by + delta);
+    const earliest = Math.min(...moving.map(({ start }) => start));
+    this.#offset = Math.max(-earliest, Math.round(by + delta));
     view.app.setStatus(`Move ${this.#offset < 0 ? '-' : '+'}${this.#distance()}`, { passing: true });
     const options = { copy: this.#copies };
     // Copies are made anew at each move: nobody sees their ids before they are recorded.
