@@ -1,4 +1,5 @@
 import { readCssVar } from '../../core/ui/colors';
+import type { FrameSpan } from '../../effects/silence';
 import { fadeCurve } from '../../engine/mix/fade';
 import { wholeFade } from '../../session/edits/fades';
 import { clipEnd } from '../../session/queries';
@@ -16,6 +17,8 @@ const handleSize = 7;
 const leastHandleWidth = 18;
 const leastGainWidth = 90;
 const gainGap = 6;
+/** For a few letters beside a handle. */
+const leastNameWidth = 60;
 const fadeSteps = 32;
 
 /** Where the handles and texts of a clip's name band stand. Presses find them by the same. */
@@ -27,12 +30,11 @@ export interface BandPlaces {
   readonly textStart: number;
   /** The right end of the gain. */
   readonly textEnd: number;
+  /** How far the name and its labels may go without a gain behind them. */
+  readonly labelEnd: number;
 }
 
-export function bandPlaces(
-  view: MultitrackView,
-  { clip, left, right, nameStart, nameEnd }: ClipRect,
-): BandPlaces {
+export function bandPlaces(view: MultitrackView, { clip, left, right, free }: ClipRect): BandPlaces {
   const { fadeInset, fpp, width, app } = view;
   const inset = 10 + fadeInset;
   const wide = right - left;
@@ -51,10 +53,23 @@ export function bandPlaces(
     if (fadeOut - 8 >= middle) textEnd = fadeOut - 8;
     else textStart = Math.max(textStart, fadeOut + 8);
   }
-  if (nameStart > left) textStart = Math.max(textStart, nameStart + 6);
-  textEnd = Math.min(textEnd, nameEnd - 6);
+  const [roomStart, roomEnd] = nameRoom(view, free);
+  if (roomStart > Math.max(0, left)) textStart = Math.max(textStart, roomStart + 6);
+  if (roomEnd < Math.min(width, right)) textEnd = Math.min(textEnd, roomEnd - 6);
   const hasGain = app.prefs.get('clipGainControls') && wide > leastGainWidth;
-  return { fadeIn, fadeOut, hasHandles, hasGain, textStart, textEnd };
+  const labelEnd = hasHandles ? textEnd : roomEnd - 8;
+  return { fadeIn, fadeOut, hasHandles, hasGain, textStart, textEnd, labelEnd };
+}
+
+/** Where in sight a clip's name stands: in the first part that other clips leave room in, else in the widest one. */
+function nameRoom(view: MultitrackView, free: readonly FrameSpan[]): readonly [left: number, right: number] {
+  let widest: readonly [number, number] = [0, 0];
+  for (const [start, end] of free) {
+    const part = [Math.max(0, view.xOf(start)), Math.min(view.width, view.xOf(end))] as const;
+    if (part[1] - part[0] > widest[1] - widest[0]) widest = part;
+    if (widest[1] - widest[0] >= leastNameWidth) break;
+  }
+  return widest;
 }
 
 /** What stands in a clip's name band. The gain is empty where there is none. */
@@ -199,14 +214,13 @@ function drawSeams(view: MultitrackView, { clip, left, waveTop, waveHeight }: Cl
 function drawBand(view: MultitrackView, rect: ClipRect): void {
   const { clip, left, right, boxTop, bandHeight } = rect;
   const places = bandPlaces(view, rect);
-  const { textStart, hasHandles } = places;
+  const { textStart, hasHandles, labelEnd } = places;
   const { canvas, words } = view;
   const { context } = canvas;
-  const end = hasHandles ? places.textEnd : Math.min(view.width, right, rect.nameEnd) - 8;
-  if (end - textStart > 8) {
+  if (labelEnd - textStart > 8) {
     const middle = boxTop + bandHeight / 2 + 0.5;
     const { label, badges, gain } = bandTexts(view, clip, places);
-    const limit = gain ? places.textEnd - words.width(gain) - gainGap : end;
+    const limit = gain ? places.textEnd - words.width(gain) - gainGap : labelEnd;
     const drawn = words.shorten(label, limit - textStart);
     words.draw(drawn, textStart, middle);
     let at = textStart + words.width(drawn) + 6;
@@ -234,7 +248,7 @@ function drawBand(view: MultitrackView, rect: ClipRect): void {
   if (!hasHandles || right < 0 || left > view.width) return;
   context.fillStyle = readCssVar('--text-strong');
   // What another clip covers cannot be reached.
-  const isFree = (x: number) => x >= rect.nameStart && x <= rect.nameEnd;
+  const isFree = (x: number) => rect.free.some(([start, end]) => x >= view.xOf(start) && x <= view.xOf(end));
   if (isFree(places.fadeIn)) {
     context.fillRect(Math.round(places.fadeIn - 3), boxTop + 4, handleSize, handleSize);
   }

@@ -1,6 +1,8 @@
+import { onceFor } from '../../core/once-for';
+import type { FrameSpan } from '../../effects/silence';
 import { Kept } from '../../session/graph/kept';
-import { type ClipParts, clipRenderParts } from '../../session/graph/parts';
-import { clipEnd, clipStackOrder, clipsOnTrack, trackClips } from '../../session/queries';
+import { type ClipParts, clipRenderParts, uncoveredParts } from '../../session/graph/parts';
+import { clipEnd, clipStackOrder, clipsOnTrack } from '../../session/queries';
 import { type Clip, type SessionState, type Track, trackColors } from '../../session/records';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
@@ -17,9 +19,8 @@ export interface ClipRect {
   readonly shown: ClipParts;
   readonly left: number;
   readonly right: number;
-  /** Where its name has room: all along it, but for where other clips lie over it. */
-  readonly nameStart: number;
-  readonly nameEnd: number;
+  /** Where no other clip lies over it, in frames. Names and handles have room there. */
+  readonly free: readonly FrameSpan[];
   readonly boxTop: number;
   readonly boxHeight: number;
   /** Of the band with its name; 0 in a low row. */
@@ -39,18 +40,18 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
     const boxHeight = row.height - 2;
     const band = row.height >= leastBandRow ? bandHeight : 0;
     const parts = shownParts(viewState, row.track.id);
-    const lies = (clip: Clip, above: Clip) => order.get(clip.id)! - order.get(above.id)!;
-    return nameSpans(viewState, row.track.id)
-      .filter(({ clip }) => clip.start <= end && clipEnd(clip) >= start)
-      .sort((a, b) => lies(a.clip, b.clip))
-      .map(({ clip, nameStart, nameEnd }) => ({
+    const clips = clipsOnTrack(viewState, row.track.id);
+    const free = freeParts(clips);
+    return clips
+      .filter((clip) => clip.start <= end && clipEnd(clip) >= start)
+      .sort((a, b) => order.get(a.id)! - order.get(b.id)!)
+      .map((clip) => ({
         clip,
         row,
         shown: parts.get(clip.id)!,
         left: view.xOf(clip.start),
         right: view.xOf(clipEnd(clip)),
-        nameStart: view.xOf(nameStart),
-        nameEnd: view.xOf(nameEnd),
+        free: free.get(clip.id)!,
         boxTop,
         boxHeight,
         bandHeight: band,
@@ -59,6 +60,8 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
       }));
   });
 }
+
+const freeParts = onceFor((clips: readonly Clip[]) => uncoveredParts(clips, clipStackOrder({ clips })));
 
 const knownParts = new Kept<readonly Clip[], ReadonlyMap<string, ClipParts>>();
 
@@ -77,38 +80,6 @@ function shownParts(state: SessionState, trackId: string): ReadonlyMap<string, C
       ]),
     );
   });
-}
-
-/** Where the name of a clip has room, in frames. */
-interface NameSpan {
-  readonly clip: Clip;
-  nameStart: number;
-  nameEnd: number;
-}
-
-const knownSpans = new WeakMap<readonly Clip[], readonly NameSpan[]>();
-
-/** Where the names of a track's clips have room, by the starts of the clips. Made once for each list of them. */
-function nameSpans(state: SessionState, trackId: string): readonly NameSpan[] {
-  const clips = trackClips(state, trackId);
-  const known = knownSpans.get(clips);
-  if (known) return known;
-  const order = clipStackOrder(state);
-  const spans = clips.map((clip): NameSpan => ({ clip, nameStart: clip.start, nameEnd: clipEnd(clip) }));
-  /** Those that reach as far as the one that is looked at. */
-  let open: NameSpan[] = [];
-  for (const span of spans) {
-    const { clip } = span;
-    open = open.filter((other) => clipEnd(other.clip) > clip.start);
-    for (const other of open) {
-      if (order.get(other.clip.id)! < order.get(clip.id)!)
-        other.nameEnd = Math.min(other.nameEnd, clip.start);
-      else span.nameStart = Math.max(span.nameStart, clipEnd(other.clip));
-    }
-    open.push(span);
-  }
-  knownSpans.set(clips, spans);
-  return spans;
 }
 
 export function clipColor(clip: Clip, track: Track): string {

@@ -8,6 +8,7 @@ import { addTrack } from '../../session/edits/tracks';
 import { createChannel } from '../../waveform/commands/test-app';
 import { frames } from '../../waveform/view/test-view';
 import { showSession } from '../test-session';
+import { bandPlaces } from './clip-frames';
 import { clipRects } from './clip-rects';
 
 test('a session plays, and a clip that is dragged goes where the pointer is, until it is undone', async () => {
@@ -44,6 +45,18 @@ test('a muted take is drawn where no other clip lies over it', async () => {
     heard: [[20, 60]],
     below: [[80, 100]],
   });
+});
+
+test('a clip has its name where others leave room for it, first at its beginning', async () => {
+  const second = 48_000;
+  const { view } = await showSession(
+    { id: 'bed', length: 20 * second },
+    { id: 'intro', length: 5 * second, z: 1 },
+    { id: 'jingle', start: 12 * second, length: second, z: 1 },
+  );
+  const [bed] = clipRects(view);
+  const { textStart, textEnd } = bandPlaces(view, bed);
+  expect([textStart, textEnd]).toEqual([view.xOf(5 * second) + 6, view.xOf(12 * second) - 6]);
 });
 
 test('bars and beats are those of the session in front, in its lanes and in every panel', async () => {

@@ -56,14 +56,32 @@ function makeParts(
     const { curve } = coming.crossfade === 'symmetric' ? coming.fadeIn : clip.fadeOut;
     return cutFade({ length: overlap.end - overlap.start, curve }, overlap.end - clipEnd(clip), clip.length);
   };
-  const order = clipStackOrder({ clips: all });
+  const parts = uncoveredParts(clips, clipStackOrder({ clips: all }), (clip, other) =>
+    doCrossfade(state, clip, other),
+  );
+  return new Map(
+    clips.map((clip) => [
+      clip.id,
+      { parts: parts.get(clip.id)!, fadeIn: fadeIn(clip), fadeOut: fadeOut(clip) },
+    ]),
+  );
+}
+
+/**
+ * What higher clips leave of each clip of a track, by its id. Of two that are to stay as they are together, `spares` is true:
+ * neither hides the other then.
+ */
+export function uncoveredParts(
+  clips: readonly Clip[],
+  order: ReadonlyMap<string, number>,
+  spares: (clip: Clip, other: Clip) => boolean = () => false,
+): Map<string, readonly FrameSpan[]> {
   const covered = coveredClips(clips, order);
   const byStart = clips.toSorted((a, b) => a.start - b.start || a.length - b.length);
   const ranks = byStart.map(({ id }) => order.get(id)!);
   let last = 0;
   /** Up to where the clips reach that start no later than each one. */
   const reach = byStart.map((clip) => (last = Math.max(last, clipEnd(clip))));
-  /** What higher clips leave of one. Where two crossfade, neither hides the other. */
   const partsOf = (clip: Clip, index: number) => {
     const cuts: FrameSpan[] = [];
     const end = clipEnd(clip);
@@ -73,20 +91,11 @@ function makeParts(
       const other = byStart[at];
       const otherEnd = clipEnd(other);
       if (ranks[at] <= ranks[index] || otherEnd <= clip.start) continue;
-      if (!doCrossfade(state, clip, other)) cuts.push([other.start, otherEnd]);
+      if (!spares(clip, other)) cuts.push([other.start, otherEnd]);
     }
     return subtractIntervals(clip.start, end, cuts);
   };
-  return new Map(
-    byStart.map((clip, index) => [
-      clip.id,
-      {
-        parts: covered.has(clip) ? [] : partsOf(clip, index),
-        fadeIn: fadeIn(clip),
-        fadeOut: fadeOut(clip),
-      },
-    ]),
-  );
+  return new Map(byStart.map((clip, index) => [clip.id, covered.has(clip) ? [] : partsOf(clip, index)]));
 }
 
 /** What the cuts leave of a span. */
