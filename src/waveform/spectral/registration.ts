@@ -9,7 +9,7 @@ import { showsSpectrum, spectralCommands } from './commands';
 import type { SpectralProcessor } from './confine';
 import { attachSpectralDisplay } from './display';
 import { confineEdits, recordSpectralEdit } from './edits';
-import { dropStaleSpectralSelection, getSpectralSelection, setSpectralSelection } from './selection';
+import { followTimeSelection, getSpectralSelection, setSpectralSelection } from './selection';
 import { type SpectralSelection, spectralSelectionBounds } from './shapes';
 import { isSpectralTool } from './tools';
 
@@ -40,8 +40,7 @@ export function registerSpectral(app: App): void {
       if (view.app !== app) return;
       const { doc } = view;
       doc.on('change', ({ kind }) => {
-        if (kind === 'selection' || kind === 'edit' || kind === 'history')
-          dropStaleSpectralSelection(app, doc);
+        if (kind === 'selection' || kind === 'edit' || kind === 'history') followTimeSelection(app, doc);
       });
       confineEdits(app, doc);
     },

@@ -59,9 +59,15 @@ export function setSpectralSelection(
   app.emit('spectral-selection', document);
 }
 
-/** Ends a spectral selection once another time is selected. */
-export function dropStaleSpectralSelection(app: App, document: AudioDocument): void {
+/** Ends a spectral selection once another time is selected, and keeps it to the channels that are on. */
+export function followTimeSelection(app: App, document: AudioDocument): void {
   const state = getSpectralState(document);
-  const { start, end } = document.selection;
-  if (state.selection && state.timeKey !== `${start}:${end}`) setSpectralSelection(app, document, null);
+  const { selection } = state;
+  if (!selection) return;
+  const { start, end, channels } = document.selection;
+  if (state.timeKey !== `${start}:${end}`) setSpectralSelection(app, document, null);
+  else if (channels.some((on, channel) => on !== (selection.channels[channel] ?? true))) {
+    state.selection = { ...selection, channels: [...channels] };
+    app.emit('spectral-selection', document);
+  }
 }

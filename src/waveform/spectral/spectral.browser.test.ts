@@ -65,6 +65,18 @@ test('Delete takes out the selected frequencies, nothing else, and comes back wi
   expect(getSpectralSelection(app, doc)).toBeNull();
 });
 
+test('a channel that is switched off after frequencies were selected stays as it is', async () => {
+  const app = await createApp();
+  const source = tones(rate, 1500);
+  const { doc } = await showAudio(app, [source, source]);
+  setSpectralSelection(app, doc, { ...band(0, rate, 1000, 2000), channels: [true, true] });
+  await app.commands.run('channel.right');
+  await app.commands.run('edit.delete');
+  expect(doc.state.channels.map((channel) => channel === source)).toEqual([false, true]);
+  await app.commands.run('channel.all');
+  expect(getSpectralSelection(app, doc)?.channels).toEqual([true, true]);
+});
+
 test('every edit keeps to the selection, also a long one, or does not happen', async () => {
   const app = await createApp();
   const { doc } = await showAudio(app, [tones(20 * rate, 1500, 5000)]);
