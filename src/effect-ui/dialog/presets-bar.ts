@@ -27,7 +27,8 @@ export function createPresetsBar(effect: EditedEffect, preview: LivePreview): HT
           label: 'Favorite name:',
           value: def.name,
           returnFocus: favorite as HTMLElement,
-          onSave(name) {
+          onSave(typed) {
+            const name = typed.trim() ? typed : def.name;
             favorites.addEffect(name, def.id, effect.values);
             announce(`Favorite ${name} saved`);
           },
