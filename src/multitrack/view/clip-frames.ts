@@ -20,6 +20,7 @@ const gainGap = 6;
 /** For a few letters beside a handle. */
 const leastNameWidth = 60;
 const fadeSteps = 32;
+const pointReach = 4;
 
 /** Where the handles and texts of a clip's name band stand. Presses find them by the same. */
 export interface BandPlaces {
@@ -41,9 +42,12 @@ export function bandPlaces(view: MultitrackView, { clip, left, right, free }: Cl
   const hasHandles = app.prefs.get('clipFadeHandles') && wide > leastHandleWidth;
   const fadeIn = left + Math.max(fadeInset, clip.fadeIn.length / fpp);
   const fadeOut = right - Math.max(fadeInset, clip.fadeOut.length / fpp);
-  const middle = left + wide / 2;
+  const [roomStart, roomEnd] = nameRoom(view, free);
+  const middle = (roomStart + roomEnd) / 2;
   let textStart = Math.max(0, left) + inset;
   let textEnd = Math.min(width, right) - inset;
+  if (roomStart > Math.max(0, left)) textStart = Math.max(textStart, roomStart + 6);
+  if (roomEnd < Math.min(width, right)) textEnd = Math.min(textEnd, roomEnd - 6);
   // Texts keep clear of the handles, where these are in sight: between them, or beside one that is past the middle.
   if (hasHandles && fadeIn + 7 > textStart - 4 && fadeIn < width) {
     if (fadeIn + 8 <= middle) textStart = Math.max(textStart, fadeIn + 8);
@@ -53,9 +57,6 @@ export function bandPlaces(view: MultitrackView, { clip, left, right, free }: Cl
     if (fadeOut - 8 >= middle) textEnd = fadeOut - 8;
     else textStart = Math.max(textStart, fadeOut + 8);
   }
-  const [roomStart, roomEnd] = nameRoom(view, free);
-  if (roomStart > Math.max(0, left)) textStart = Math.max(textStart, roomStart + 6);
-  if (roomEnd < Math.min(width, right)) textEnd = Math.min(textEnd, roomEnd - 6);
   const hasGain = app.prefs.get('clipGainControls') && wide > leastGainWidth;
   const labelEnd = hasHandles ? textEnd : roomEnd - 8;
   return { fadeIn, fadeOut, hasHandles, hasGain, textStart, textEnd, labelEnd };
@@ -96,17 +97,38 @@ export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[])
     return right - left >= 3 && !isHidden;
   });
   drawPlainEnvelopes(view, seen);
+  const { context } = view.canvas;
   for (const rect of seen) {
     const { clip, shown, left, right, waveHeight, bandHeight } = rect;
+    context.save();
+    keepToShown(view, rect);
     if (waveHeight > 6) {
       drawFade(view, rect, 'in', shown.fadeIn);
       drawFade(view, rect, 'out', shown.fadeOut);
     }
     if (waveHeight > 12 && clip.remix && !(clip as PreviewedClip).remixPreview) drawSeams(view, rect);
-    if (bandHeight > 0 && right - left > 6) drawBand(view, rect);
     if (view.stretchHandles) drawStretchHandles(view, rect);
     drawClipEnvelopes(view, rect);
+    context.restore();
+    if (bandHeight > 0 && right - left > 6) drawBand(view, rect);
   }
+}
+
+/** Lines on another clip would seem to be that one's. Only what is selected shows all that it has. */
+function keepToShown(view: MultitrackView, { clip, shown, boxTop, boxHeight }: ClipRect): void {
+  const { context } = view.canvas;
+  const { parts } = shown;
+  const end = clipEnd(clip);
+  const isWhole = parts[0]?.[0] === clip.start && parts[0][1] === end;
+  if (isWhole || view.doc.selectedClips.has(clip.id)) return;
+  context.beginPath();
+  for (const [from, to] of parts) {
+    // The points at the ends of an envelope reach beyond the clip.
+    const left = view.xOf(from) - (from === clip.start ? pointReach : 0);
+    const right = view.xOf(to) + (to === end ? pointReach : 0);
+    context.rect(left, boxTop, right - left, boxHeight);
+  }
+  context.clip();
 }
 
 function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {

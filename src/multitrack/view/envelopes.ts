@@ -63,8 +63,10 @@ export function drawPlainEnvelopes(view: MultitrackView, rects: readonly ClipRec
     for (const rect of rects) {
       if (rect.waveHeight <= leastEnvelopeHeight || clipEnvelope(rect.clip, level).length > 0) continue;
       const y = Math.round(levelToY(clipEnvelopeArea(rect), level, 0)) + 0.5;
-      lines.moveTo(Math.max(0, rect.left), y);
-      lines.lineTo(Math.min(view.width, rect.right), y);
+      for (const [start, end] of rect.shown.parts) {
+        lines.moveTo(Math.max(0, view.xOf(start)), y);
+        lines.lineTo(Math.min(view.width, view.xOf(end)), y);
+      }
     }
     context.globalAlpha = 0.3;
     context.strokeStyle = envelopeColor(level);
