@@ -130,6 +130,8 @@ export class ClipPlayer {
     const sounding = Math.min(frames, end + this.#ringing);
     this.#ringing -= sounding - end;
     if (sounding > 0) effects.process(signal, sounding, this.#runIn === frames);
+    // A clip that is still to come would otherwise begin without an effect that it has got meanwhile.
+    else if (effects.changing) effects.process(signal, frames);
     if (this.#runIn > 0) this.#unheard = this.#runIn + effects.latency;
     this.#letIn(signal, frames);
     return sounding;

@@ -45,6 +45,11 @@ export class EffectChain {
     return this.#latencyOf(() => true);
   }
 
+  /** Whether effects are still coming, going or changing, which takes them frames to process. */
+  get changing(): boolean {
+    return this.#still === null && this.#slots.some((slot) => slot.changing);
+  }
+
   /** Changes over to other effects or settings in so many frames, or at once for none. */
   set({ fx = [], fxMix = 1, fxWet = 0, fxDry = 1 }: ChainHost, glide = 0): void {
     this.#still = null;

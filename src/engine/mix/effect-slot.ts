@@ -55,6 +55,11 @@ export class EffectSlot {
     return this.#share.restsAt(1) && this.#presence.restsAt(1) && !this.#route;
   }
 
+  /** Whether it is still on its way to what was set, which it goes only while it runs. */
+  get changing(): boolean {
+    return this.#presence.moving || this.#share.moving || this.#input.moving;
+  }
+
   /** Comes in over so many frames, once its output is complete, or at once for none. */
   enter(glide: number): void {
     this.#fadeInput(glide);

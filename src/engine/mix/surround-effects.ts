@@ -8,7 +8,7 @@ import { makeBuffers } from './sum';
 /** What effects do, whatever they run on. */
 export type MixEffects = Pick<
   EffectChain,
-  'empty' | 'latency' | 'set' | 'restart' | 'settle' | 'free' | 'process'
+  'empty' | 'latency' | 'changing' | 'set' | 'restart' | 'settle' | 'free' | 'process'
 >;
 
 const [copy] = makeBuffers(1);
@@ -30,6 +30,10 @@ abstract class ChainGroup implements MixEffects {
   abstract get latency(): number;
   abstract set(settings: ChainHost, glide?: number): void;
   abstract process(signal: readonly Float64Array[], frames: number, runIn?: boolean): void;
+
+  get changing(): boolean {
+    return this.#chains.some(({ changing }) => changing);
+  }
 
   restart(): void {
     for (const chain of this.#chains) chain.restart();

@@ -133,6 +133,19 @@ describe('a steady level has no step when', () => {
   });
 });
 
+test('a clip that is still to come begins with the effects that it gets meanwhile', () => {
+  const later = { ...clip, start: 6000 };
+  const player = new TestPlayer();
+  player.player.receive({ type: 'init', module: builtModule });
+  player.set(one({ clips: [later] }), sources);
+  player.player.receive({ type: 'play', from: 0, to: null, loop: null });
+  player.play(1024);
+  player.set(one({ clips: [{ ...later, fx: [limiter, amplify(0.2)] }] }), sources);
+  const [heard] = player.play(8192);
+  expect(heard.findIndex((sample) => sample !== 0)).toBe(6000 - 1024 + 239);
+  expect(Math.max(...heard)).toBeCloseTo(0.1, 4);
+});
+
 describe('a click through a limiter is one click, at its own frame', () => {
   const at = 5000;
   const clicks = new Map([
