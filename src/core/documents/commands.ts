@@ -113,7 +113,7 @@ export function clearStepNews(app: App): void {
 function revert(document: AppDocument): void {
   const { history, savedState } = document;
   const saved = history!.entries.findIndex(({ state }) => state === savedState);
-  if (saved < 0 && savedState) document.apply?.('Revert', savedState);
+  if (saved < 0 && savedState) document.record?.('Revert', savedState);
   else history!.goTo(Math.max(0, saved));
 }
 

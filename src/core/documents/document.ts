@@ -113,6 +113,8 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   unfinished?: Promise<unknown>;
   /** Records a change as a step. False when there is nothing to record. */
   apply?(label: string, state: unknown): boolean | Promise<boolean>;
+  /** The same for all of the document, whatever edits are kept to. */
+  record?(label: string, state: unknown): boolean;
   rename(name: string): void;
   setCursor(frame: number): void;
   setView(start: number, end: number): void;

@@ -231,6 +231,8 @@ test('Revert goes back to the saved state, also when no step holds it any more',
   await change();
   await change();
   document.history.undo();
+  // As where frequencies are selected, which other edits keep to.
+  document.filters.push(({ before }) => before);
   await revert();
   expect([document.length, document.dirty, document.history.undoLabel]).toEqual([saved, false, 'Revert']);
 });
