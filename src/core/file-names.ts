@@ -9,6 +9,25 @@ export function stripExtension(name: string): string {
   return name.replace(extension, '');
 }
 
+/**
+ * A text as searches compare it: in lower case, and with "ü" as one character. Names from a Mac may have two, the "u" and
+ * its dots, while keyboards type one.
+ */
+export function searchForm(text: string): string {
+  return text.normalize().toLowerCase();
+}
+
+/** The file of that name. One that went through a Mac may have come back with its accents as characters of their own. */
+export function findFile<File extends { readonly name?: string }>(
+  files: readonly File[],
+  wanted: string,
+): File | undefined {
+  const composed = wanted.normalize();
+  return (
+    files.find(({ name }) => name === wanted) ?? files.find(({ name }) => name?.normalize() === composed)
+  );
+}
+
 /** The beginning of a name. Half an emoji, which a cut may leave, is another character once it is written. */
 export function cutName(name: string, most: number): string {
   return name.slice(0, most).replace(/\p{Cs}/gu, '');

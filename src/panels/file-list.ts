@@ -1,5 +1,6 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
+import { searchForm } from '../core/file-names';
 import type { Prefs } from '../core/prefs';
 import { isRecord } from '../core/setting-shape';
 import { type Sort, sortBy } from '../core/ui/table/sorting';
@@ -75,8 +76,8 @@ export function filterFileList(
   query: string,
   sort: Sort<FileColumnId> | null,
 ): AppDocument[] {
-  const wanted = query.trim().toLowerCase();
-  const found = documents.filter(({ name }) => name.toLowerCase().includes(wanted));
+  const wanted = searchForm(query.trim());
+  const found = documents.filter(({ name }) => searchForm(name).includes(wanted));
   const column = fileListColumns.find(({ id }) => id === sort?.col);
   return column ? sortBy(found, column.key, sort!.dir) : found;
 }

@@ -2,6 +2,7 @@ import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
 import type { AppDocument } from '../core/documents/document';
 import { documentDragType } from '../core/documents/drag-types';
+import { searchForm } from '../core/file-names';
 import { commandButton, refreshCommandButtons } from '../core/shell/command-buttons';
 import { buildElement } from '../core/ui/element';
 import { oncePerFrame, redrawWhileShown } from '../core/ui/frames';
@@ -132,8 +133,8 @@ export function createFilesPanel(app: App): PanelInstance {
   function reveal(ids: readonly string[]): void {
     revealed = new Set(ids);
     const documents = app.documents.filter(({ id }) => revealed.has(id));
-    const query = search.input.value.trim().toLowerCase();
-    if (documents.some(({ name }) => !name.toLowerCase().includes(query))) search.input.value = '';
+    const query = searchForm(search.input.value.trim());
+    if (documents.some(({ name }) => !searchForm(name).includes(query))) search.input.value = '';
     draw();
     const first = listed.find(({ id }) => revealed.has(id));
     if (first) table.reveal({ document: first });

@@ -1,4 +1,5 @@
 import { type Marker, type MarkerType, markerEnd } from '../core/documents/markers';
+import { searchForm } from '../core/file-names';
 import { type Sort, sortBy } from '../core/ui/table/sorting';
 
 const width = 'var(--time-width)';
@@ -24,11 +25,11 @@ export function filterMarkerList(
   types: ReadonlySet<MarkerType> | null,
   sort: Sort<MarkerColumn>,
 ): Marker[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = searchForm(query.trim());
   const found = markers.filter(
     ({ name, description, type }) =>
       (!types || types.has(type)) &&
-      (name.toLowerCase().includes(wanted) || description.toLowerCase().includes(wanted)),
+      (searchForm(name).includes(wanted) || searchForm(description).includes(wanted)),
   );
   return sortBy(found, markerListColumns.find(({ id }) => id === sort.col)!.key, sort.dir);
 }

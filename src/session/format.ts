@@ -1,6 +1,7 @@
 import type { AudioState } from '../audio/state';
 import { UserError } from '../core/command';
 import { newId } from '../core/documents/new-id';
+import { searchForm } from '../core/file-names';
 import { isRecord } from '../core/setting-shape';
 import type { SessionDocument } from './document';
 import { normalizeVisibilityPresets } from './edits/visibility';
@@ -72,7 +73,7 @@ export function serializeSession(
   const mediaFolder = sessionMediaFolder(name);
   const kept = keptFiles(pool, folder, own);
   const taken = new Set(others);
-  for (const file of kept.values()) taken.add(file.split('/').at(-1)!.toLowerCase());
+  for (const file of kept.values()) taken.add(searchForm(file.split('/').at(-1)!));
   const shared = new Map<PoolSource['channels'], string>();
   const media = [...pool.values()]
     .filter(({ id }) => usedSources.has(id))

@@ -22,6 +22,7 @@ export function sessionMediaFolder(name: string): string {
 /** A name that every file system takes, without its extension. */
 export function sanitizeMediaName(name = 'Audio'): string {
   const safe = name
+    .normalize()
     .replace(/\.[a-z0-9]{1,5}$/i, '')
     // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it takes out
     .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_')

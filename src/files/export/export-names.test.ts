@@ -11,8 +11,16 @@ test('only the ending of an audio file gives way to that of the format', () => {
 });
 
 test('any text becomes a file name', () => {
-  const texts = ['a/b:c', ' ..\\x?', 'tab\there', '  ', '. .', `${'x'.repeat(199)}🎧`];
-  expect(texts.map(sanitizeFileName)).toEqual(['a_b_c', '_x_', 'tab_here', '', '', 'x'.repeat(199)]);
+  const texts = [
+    'a/b:c',
+    'Übung'.normalize('NFD'),
+    ' ..\\x?',
+    'tab\there',
+    '  ',
+    '. .',
+    `${'x'.repeat(199)}🎧`,
+  ];
+  expect(texts.map(sanitizeFileName)).toEqual(['a_b_c', 'Übung', '_x_', 'tab_here', '', '', 'x'.repeat(199)]);
 });
 
 test('names that differ only in case are numbered apart', () => {

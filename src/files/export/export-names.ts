@@ -17,7 +17,10 @@ export function withFormatExtension(name: string, format: ExportFormatId): strin
 
 /** Any text as a name that every file system takes. Empty when nothing is left of it. */
 export function sanitizeFileName(text: string): string {
-  const safe = text.replace(/[\\/:*?"<>|\p{Cc}]/gu, '_').replace(/^[.\s]+/, '');
+  const safe = text
+    .normalize()
+    .replace(/[\\/:*?"<>|\p{Cc}]/gu, '_')
+    .replace(/^[.\s]+/, '');
   return cutName(safe, longestName).trimEnd();
 }
 

@@ -1,4 +1,5 @@
 import { UserError } from '../../core/command';
+import { findFile } from '../../core/file-names';
 import type { EncodeControls } from '../../files/export/encode-audio';
 import { isIntact, listZip, type PackedFile, writeZip, type ZipEntry } from '../../files/formats/zip';
 import type { FileOpener } from '../../files/open';
@@ -30,8 +31,9 @@ export async function buildSessionZip(
 }
 
 export const openSessionArchive: FileOpener = async (app, file, name) => {
-  const files = new Map((await listZip(file).catch(() => [])).map((packed) => [packed.name, packed]));
-  const sessions = [...files.values()].filter((packed) => /\.qvsx$/i.test(packed.name));
+  const packedFiles = await listZip(file).catch(() => []);
+  const files = [...new Map(packedFiles.map((packed) => [packed.name, packed])).values()];
+  const sessions = files.filter((packed) => /\.qvsx$/i.test(packed.name));
   const session = sessions.find((packed) => !packed.name.includes('/'));
   if (!session) throw new UserError(explainMissing(name, sessions.length > 0));
   const unpack = async (packed: PackedFile) => {
@@ -47,7 +49,7 @@ export const openSessionArchive: FileOpener = async (app, file, name) => {
     name: session.name,
     source: { type: 'local' },
     async findMedia({ file: path = '' }) {
-      const packed = files.get(path);
+      const packed = findFile(files, path);
       return packed ? unpack(packed) : null;
     },
   });

@@ -463,10 +463,11 @@ test('an archive that another program has packed again says what is wrong with i
 test('media that are chosen on the device with their session are found, and saved beside it', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song');
-  await insert(0.25);
+  await insert(0.25, 'Jörg.wav');
   const items = [];
   for (const [path, data] of await readZip(await buildSessionZip(session))) {
-    const name = path.split('/').at(-1)!;
+    // As a Mac unpacks it.
+    const name = path.split('/').at(-1)!.normalize('NFD');
     items.push(await globalThis.ombrix!.fs.write(`/Imports/${crypto.randomUUID()}/${name}`, data));
   }
   const [opened] = (await app.files!.openItems(items)) as SessionDocument[];

@@ -2,6 +2,7 @@ import type { App } from '../../core/app';
 import { cancellation } from '../../core/command';
 import { countOf } from '../../core/count-of';
 import type { DocumentSource } from '../../core/documents/document';
+import { findFile } from '../../core/file-names';
 import { importsFolder } from '../../core/storage-place';
 import { runFileTask } from '../../files/file-task';
 import { type FileOpener, openingDelay } from '../../files/open';
@@ -107,8 +108,7 @@ export const openSessionFile: FileOpener = async (app, file, name, source, { ite
   const fromDevice = items.filter(
     (item) => item instanceof File || item.path.startsWith(`${importsFolder}/`),
   );
-  const chosen = ({ file: wanted }: MediaEntry) =>
-    fromDevice.find((item) => item.name === wanted?.split('/').at(-1));
+  const chosen = ({ file = '' }: MediaEntry) => findFile(fromDevice, file.split('/').at(-1)!);
   return loadSession(app, {
     text: await file.text(),
     name,

@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
+import { searchForm } from '../../core/file-names';
 import { activeSession, isSession } from '../../core/session';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
@@ -41,7 +42,7 @@ export function createTracksPanel(app: App): PanelInstance {
       return;
     }
     showAll.disabled = !app.commands.isEnabled('mt.showAll');
-    const query = search.input.value.trim().toLowerCase();
+    const query = searchForm(search.input.value.trim());
     const wanted = [session, session.state.tracks, query];
     const hadFocus = list.contains(document.activeElement);
     if (wanted.some((part, i) => part !== drawn[i])) fillList(session, query);
@@ -51,7 +52,7 @@ export function createTracksPanel(app: App): PanelInstance {
   }
 
   function fillList(session: SessionDocument, query: string): void {
-    const tracks = session.state.tracks.filter(({ name }) => name.toLowerCase().includes(query));
+    const tracks = session.state.tracks.filter(({ name }) => searchForm(name).includes(query));
     const nothing = query ? 'No matching tracks' : 'This session has no tracks';
     list.replaceChildren(
       ...(tracks.length > 0
