@@ -66,7 +66,7 @@ export async function encodeChangedMedia(
   const changed: ChangedMedia[] = [];
   const ended = new AbortController();
   const encode = async (item: SessionMedia, index: number) => {
-    app.setStatus(`Saving media ${index + 1}...`);
+    app.setStatus(`Saving media ${index + 1}...`, { passing: true });
     try {
       const data = await encodeMedia(item, { signal: ended.signal });
       changed[index] = { ...item, path: joinPath(folder, item.file), data };
