@@ -229,6 +229,17 @@ test('Delete is for what was pressed last, and for a point only while there is o
   expect(steps()).toEqual(['Add Keyframe', 'Delete Time']);
 });
 
+test('of two points at one time one is left, and Delete takes that one', async () => {
+  const { app, session, lanes, clip } = await open();
+  const points = [0, 5000, 10_000, 15_000, 20_000].map((t) => ({ t, v: 0 }));
+  session.changeClips('Envelope', ['a'], { volumeEnv: points });
+  const middle = 1 + 16 + 2 + (124 - 2 - 16 - 4) / 2;
+  await drag(lanes, [200, middle], [180, middle], [120, middle]);
+  expect(clip().volumeEnv).toEqual(points.toSpliced(2, 1));
+  await app.commands.run('edit.delete');
+  expect(clip().volumeEnv).toEqual(points.toSpliced(1, 2));
+});
+
 test('a drag never takes back what reached the session meanwhile, such as a recorded take', async () => {
   const { session, lanes } = await open();
   const [clip] = session.state.clips;

@@ -22,6 +22,8 @@ type AutomationHit = Extract<Hit, { part: 'autoKey' | 'autoLine' }>;
 abstract class MoveKey extends EditGesture {
   protected points: Envelope = [];
   protected index = 0;
+  /** Where the point was put last. */
+  protected time = 0;
   /** What the press has added, which a click keeps. */
   protected added: SessionState | null = null;
   protected readonly level: TrackLevel;
@@ -57,8 +59,12 @@ abstract class MoveKey extends EditGesture {
     this.points = points;
     this.index = index;
     this.view.doc.preview(this.added);
-    this.view.doc.selectedKeys = { owner: this.owner, param: this.level, indices: new Set([index]) };
+    this.select(index);
     this.view.invalidate('overlay');
+  }
+
+  protected select(index: number): void {
+    this.view.doc.selectedKeys = { owner: this.owner, param: this.level, indices: new Set([index]) };
   }
 
   protected override edit(event: PointerEvent): SessionState {
@@ -71,6 +77,7 @@ abstract class MoveKey extends EditGesture {
     const v = yToLevel(area, level, view.pointIn(event).y);
     const text = level === 'pan' ? `Pan ${formatPan(v)}` : `Volume ${formatVolumeDb(v)}`;
     view.app.setStatus(text, { passing: true });
+    this.time = t;
     return this.write(points.with(index, { t, v }));
   }
 
@@ -113,6 +120,15 @@ export class MoveClipKey extends MoveKey {
 
   protected override write(points: Envelope): SessionState {
     return setClipEnvelope(this.before, this.owner, this.level, points);
+  }
+
+  /** Of two points at one time, one is left. That is the selected one then, and no other with its number. */
+  protected override finish(event: PointerEvent): void {
+    super.finish(event);
+    const { doc } = this.view;
+    const clip = findClip(doc.state, this.owner);
+    const points = clip ? clipEnvelope(clip, this.level) : [];
+    if (points.length < this.points.length) this.select(points.findIndex(({ t }) => t === this.time));
   }
 }
 
