@@ -88,6 +88,12 @@ describe('Frequency Analysis', () => {
     await expect.poll(reading).toMatch(/^Playhead: /);
   });
 
+  test('settings that come from a settings file, or from another tab, show at once', async () => {
+    app.prefs.set('frequencyAnalysis', { ...app.prefs.get('frequencyAnalysis'), log: false, fft: 1024 });
+    await expect.element(page.getByLabelText('Frequency scale')).toHaveValue('lin');
+    await expect.poll(reading).toMatch(/^Whole file: peak 1,031 Hz \(C6\) at -6\.0 dB/);
+  });
+
   test('a held trace outlives its file', async () => {
     const slot = page.getByRole('button', { name: '1', exact: true });
     await userEvent.click(slot);

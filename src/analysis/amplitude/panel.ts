@@ -103,6 +103,10 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
 
   function change(changed: Partial<AmplitudeStatsSettings>): void {
     prefs.set('amplitudeStats', { ...readAmplitudeSettings(prefs), ...changed });
+  }
+
+  /** Another reference shows at once; another window needs another scan. */
+  function followSettings(): void {
     const settings = readAmplitudeSettings(prefs);
     if (result && result.settings.windowMs === settings.windowMs) {
       result.settings = settings;
@@ -188,7 +192,7 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
     job.say(`Statistics for ${result.title}`);
     announce('Amplitude statistics ready');
     showResult();
-    change({});
+    followSettings();
   }
 
   async function copy(): Promise<void> {
@@ -203,6 +207,9 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
     }
   }
 
+  app.on('prefs', (key) => {
+    if (key === 'amplitudeStats') followSettings();
+  });
   app.on('active', () => {
     result = null;
     if (!job.running) job.say('');

@@ -33,6 +33,12 @@ export class CurrentSpectrum {
       this.#live.take(heard, this.#settings.fft, this.#settings.window);
       onChange();
     });
+    app.on('prefs', (key) => {
+      if (key !== 'frequencyAnalysis') return;
+      this.#settings = readFrequencySettings(app.prefs);
+      onChange();
+      this.measureSoon();
+    });
     app.on('active', () => this.#leaveScan());
     app.on('doc-change', (document, { kind }) => {
       if (document !== app.active || kind === 'view') return;
@@ -63,10 +69,7 @@ export class CurrentSpectrum {
 
   change(changed: Partial<FrequencyAnalysisSettings>): void {
     const { prefs } = this.#app;
-    prefs.set('frequencyAnalysis', { ...readFrequencySettings(prefs), ...changed });
-    this.#settings = readFrequencySettings(prefs);
-    this.#onChange();
-    this.measureSoon();
+    prefs.set('frequencyAnalysis', { ...this.#settings, ...changed });
   }
 
   /** Averages the selection or the whole file, until either changes. */

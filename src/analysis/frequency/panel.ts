@@ -14,17 +14,13 @@ import { HoldSlots } from './hold-slots';
 import '../analysis-panel.css';
 import './panel.css';
 import { SpectrumPicture, type Trace } from './picture';
-import {
-  analysisChannels,
-  analysisDisplayModes,
-  analysisFftSizes,
-  analysisWindows,
-  type FrequencyAnalysisSettings,
-} from './settings';
+import { analysisChannels, analysisDisplayModes, analysisFftSizes, analysisWindows } from './settings';
 import { describeFrequency, describePeak, type Spectrum, type SpectrumSeries, seriesNames } from './spectrum';
 
 /** How often the text under the graph changes while it plays, in ms: numbers that flicker cannot be read. */
 const readingGap = 250;
+
+type ChosenSetting = 'fft' | 'window' | 'display' | 'channel';
 
 /** The spectrum of what plays or, while nothing does, of the selection, the whole file or the place of the cursor. */
 export function createFrequencyPanel(app: App): PanelInstance & { scan(): void } {
@@ -40,6 +36,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
   const legend = buildLegend();
 
   const holds = new HoldSlots(traces, update);
+  const choices = new Map<ChosenSetting, HTMLSelectElement>();
   const scanButton = buildButton('Scan', scanRange, {
     title: 'Average the spectrum of the selection, or of the whole file',
   });
@@ -57,18 +54,17 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     ),
   );
   const advancedButton = buildButton('Advanced', () => {
-    change({ advanced: !current.settings.advanced });
+    current.change({ advanced: !current.settings.advanced });
     // Low panels would show them out of sight.
     advanced.scrollIntoView({ block: 'nearest' });
   });
   const scale = createSelect({
     label: 'Frequency scale',
-    value: current.settings.log ? 'log' : 'lin',
     options: [
       { value: 'log', label: 'Logarithmic' },
       { value: 'lin', label: 'Linear' },
     ],
-    onChange: (value) => change({ log: value === 'log' }),
+    onChange: (value) => current.change({ log: value === 'log' }),
   });
   const el = buildElement(
     'div.analysis-panel.frequency-panel',
@@ -94,28 +90,26 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
   /** A choice list for one setting. */
   function buildChoice(
     text: string,
-    setting: 'fft' | 'window' | 'display' | 'channel',
-    choices: readonly (readonly [value: string | number, label: string])[],
+    setting: ChosenSetting,
+    options: readonly (readonly [value: string | number, label: string])[],
     label?: string,
   ): HTMLElement {
-    const chosen = current.settings[setting];
+    const isNumber = typeof current.settings[setting] === 'number';
     const select = createSelect({
       label,
-      value: chosen,
-      options: choices.map(([value, name]) => ({ value, label: name })),
-      onChange: (value) => change({ [setting]: typeof chosen === 'number' ? Number(value) : value }),
+      options: options.map(([value, name]) => ({ value, label: name })),
+      onChange: (value) => current.change({ [setting]: isNumber ? Number(value) : value }),
     });
+    choices.set(setting, select);
     return buildElement('label.field', buildElement('span.unit', text), select);
-  }
-
-  function change(changed: Partial<FrequencyAnalysisSettings>): void {
-    current.change(changed);
-    update();
   }
 
   /** Brings the controls up to date, and the picture. */
   function update(): void {
-    const { advanced: isAdvanced } = current.settings;
+    const { settings } = current;
+    const { advanced: isAdvanced } = settings;
+    scale.value = settings.log ? 'log' : 'lin';
+    for (const [setting, select] of choices) select.value = String(settings[setting]);
     scanButton.disabled = !activeAudioDocument(app)?.length;
     advancedButton.ariaExpanded = String(isAdvanced);
     advanced.hidden = !isAdvanced;
@@ -211,6 +205,9 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
   });
 
   app.on('active', update);
+  app.on('prefs', (key) => {
+    if (key === 'frequencyAnalysis') update();
+  });
   app.on('doc-change', (document) => {
     if (document === app.active) scanButton.disabled = !activeAudioDocument(app)?.length;
   });
