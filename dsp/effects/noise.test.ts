@@ -187,6 +187,28 @@ describe('a noise floor', () => {
     expect(level(output.subarray(2 * second)) - level(rumble.subarray(2 * second))).toBeLessThan(-12);
   });
 
+  it('holds rumble under a voice, from its first pause on', () => {
+    let low = 0;
+    const rumble = noise(9 * second, -30).map((sample) => (low += 0.03 * (sample - low)));
+    let phase = 0;
+    // After a moment of silence, syllables for two and a half seconds at a time.
+    const speech = rumble.map((_, i) => {
+      const time = i / rate - 0.6;
+      phase += (2 * Math.PI * (110 + 15 * Math.sin(3 * time))) / rate;
+      if (time < 0 || time % 3 > 2.4) return 0;
+      const partials = Array.from({ length: 20 }, (_, k) => Math.sin((k + 1) * phase) / (k + 1));
+      return 0.2 * Math.sin(Math.PI * 4 * time) ** 2 * partials.reduce((total, partial) => total + partial);
+    });
+    for (const effect of [denoise, hissReduction, adaptiveNoiseReduction]) {
+      const [output] = applyEffect(effect, {}, [sum(speech, rumble)]);
+      for (const pause of [3.2, 6.2]) {
+        const part = [pause * second, (pause + 0.3) * second] as const;
+        const change = level(output.subarray(...part)) - level(rumble.subarray(...part));
+        expect(change, `${effect.name} after ${pause} s`).toBeLessThan(-11);
+      }
+    }
+  });
+
   it('is searched for only where the focus lies', () => {
     const input = noise(2 * second, -50);
     for (const [focus, low, mid, high] of [

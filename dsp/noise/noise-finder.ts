@@ -23,7 +23,7 @@ const neighbours = 16;
 /** In the lowest bins noise may be steep, as rumble is: only those close by tell what is usual. */
 const steepBins = 32;
 /** There a bass sounds like noise between two notes: what was heard last still counts, longer for coarse bins. */
-const bassBins = 8;
+export const bassBins = 8;
 const bassMemory: f32 = 0.032;
 
 /**
@@ -35,9 +35,10 @@ export class NoiseFinder {
   readonly evened: usize;
   /** How little the sound around each bin is like noise, which stays below 1.15. */
   readonly oddness: usize;
+  /** The same for the lowest bins, with what was heard there last. */
+  readonly bassOddness: usize = allocateFloats(bassBins);
   private swings: usize;
   private around: usize;
-  private bass: usize = allocateFloats(bassBins);
   private sums: RunningSums;
   private frames: i32 = 0;
 
@@ -51,7 +52,7 @@ export class NoiseFinder {
 
   restart(): void {
     this.frames = 0;
-    clearFloats(this.bass, bassBins);
+    clearFloats(this.bassOddness, bassBins);
     fillFloats(this.swings, this.largestBins, usualSwing);
   }
 
@@ -101,9 +102,7 @@ export class NoiseFinder {
   private rememberBass(kept: f32): void {
     for (let bin = 0; bin < bassBins; bin++) {
       const now = floatAt(this.oddness, bin);
-      const remembered = max(now, now + (floatAt(this.bass, bin) - now) * kept);
-      setFloat(this.bass, bin, remembered);
-      setFloat(this.oddness, bin, remembered);
+      setFloat(this.bassOddness, bin, max(now, now + (floatAt(this.bassOddness, bin) - now) * kept));
     }
   }
 }

@@ -2,7 +2,7 @@ import { decibelsToGains } from '../kit/decibels';
 import { fillFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { RunningSums } from '../kit/running-sums';
-import { NoiseFinder } from './noise-finder';
+import { bassBins, NoiseFinder } from './noise-finder';
 
 /** What is less like noise than this is other sound. */
 const mostOdd = f32x4.splat(1.15);
@@ -14,9 +14,12 @@ const firstPace: f32 = 60;
 const hearingSeconds: f32 = 0.15;
 /** With less doubt than this, noise was heard for long enough to tell of others. */
 const surelyHeard: f32 = 0.25;
+/** What sounds like such noise again, and is no more than this above its floor, is taken for it at once, in dB. */
+const knownReach: f32 = 6;
 /**
  * How fast the floor sinks under other sound, in dB a second, and how much faster where it was only guessed: a bass
- * leaves no valleys to guess from, but higher up a guess is mostly right.
+ * leaves no valleys to guess from, but higher up a guess is mostly right. Small doubts count for next to nothing, or
+ * rumble would come back under each sentence.
  */
 const sinkingPace: f32 = 0.3;
 const bassWithdrawalPace: f32 = 60;
@@ -124,6 +127,7 @@ export class NoiseFloor {
   }
 
   private move(bins: i32, seconds: f32, share: f32): void {
+    this.recallBass();
     const steady = f32x4.splat(steadyPace * seconds);
     const hasty = f32x4.splat(firstPace * seconds);
     const rise = f32x4.splat(share);
@@ -142,7 +146,8 @@ export class NoiseFloor {
 
       const pace = f32x4.add(steady, f32x4.mul(doubt, hasty));
       const following = f32x4.mul(pace, v128.bitselect(rise, fall, isAbove));
-      const leaving = f32x4.add(sinking, f32x4.mul(doubt, at < bassEnd ? bassWithdrawal : withdrawal));
+      const guessed = f32x4.mul(doubt, f32x4.mul(doubt, doubt));
+      const leaving = f32x4.add(sinking, f32x4.mul(guessed, at < bassEnd ? bassWithdrawal : withdrawal));
       const moved = f32x4.add(level, v128.bitselect(leaving, following, v128.and(isSound, isAbove)));
       const lowest = f32x4.sub(heard, deepEnough);
       v128.store(this.levels + at, f32x4.min(f32x4.max(moved, lowest), f32x4.add(heard, mostAway)));
@@ -154,6 +159,15 @@ export class NoiseFloor {
     this.evenOut(bins);
     this.evenOut(bins);
     this.carryDown(bins);
+  }
+
+  /** A bass counts on after its note, unless what is heard then is noise that is known. */
+  private recallBass(): void {
+    for (let bin = 0; bin < bassBins; bin++) {
+      const height = floatAt(this.finder.evened, bin) - floatAt(this.levels, bin);
+      if (floatAt(this.doubts, bin) < surelyHeard && height < knownReach) continue;
+      setFloat(this.finder.oddness, bin, floatAt(this.finder.bassOddness, bin));
+    }
   }
 
   /**
