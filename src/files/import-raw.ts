@@ -75,7 +75,7 @@ async function askRawFormat(app: App, file: File): Promise<RawFormat | null> {
     const format = chosen();
     const duration = app.formatLength(rawFrameCount(file.size, format), format.rate);
     order.disabled = !hasByteOrder(format);
-    summary.textContent = `${file.name}: ${file.size.toLocaleString()} bytes, about ${duration} of audio.`;
+    summary.textContent = `${file.name}: ${file.size.toLocaleString('en-US')} bytes, about ${duration} of audio.`;
   };
   update();
 

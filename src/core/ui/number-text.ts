@@ -1,9 +1,22 @@
 /**
+ * What was typed, with the signs that numbers are written with here. Japanese keyboards type "ー１２．５" and Arabic ones
+ * "١٢٫٥", and copied texts may have a true minus sign.
+ */
+export function plainDigits(text: string): string {
+  return text
+    .trim()
+    .replace(/[！-～]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15))
+    .replace('٫', '.')
+    .replace(/^[−ー]/, '-');
+}
+
+/**
  * A typed number and what follows it, such as a unit. NaN where no number leads. The number block of half of the world
- * types a comma, and copied texts may have a true minus sign.
+ * types a comma.
  */
 export function readQuantity(text: string): [value: number, rest: string] {
-  const typed = text.trim().replace(',', '.').replace(/^−/, '-');
+  const typed = plainDigits(text).replace(',', '.');
   const parts = /^([+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)\s*(.*)$/i.exec(typed);
   return parts ? [Number(parts[1]), parts[2]] : [Number.NaN, typed];
 }
@@ -16,5 +29,5 @@ export function parseNumber(text: string): number {
 
 /** Whole numbers have no decimals: "44,100", "44.100" and "44 100" are the same. */
 export function parseWholeNumber(text: string): number {
-  return parseNumber(text.replace(/(?<=\d)[.,'’\s](?=\d{3}(?!\d))/g, ''));
+  return parseNumber(plainDigits(text).replace(/(?<=\d)[.,'’\s](?=\d{3}(?!\d))/g, ''));
 }

@@ -1,4 +1,5 @@
 import type { Prefs } from '../prefs';
+import { plainDigits } from './number-text';
 
 /** Musical time and the custom frame rate, for turning frames into text and back. */
 export interface TimeOptions {
@@ -95,9 +96,8 @@ export function parseTimeText(
   options: TimeOptions = {},
 ): number {
   // The number block of half of the world types a comma. Only samples have no decimals.
-  const trimmed = (format === 'samples' ? text.replace(/,(?=\d{3}(?!\d))/g, '') : text)
-    .trim()
-    .replace(',', '.');
+  const typed = plainDigits(text);
+  const trimmed = (format === 'samples' ? typed.replace(/,(?=\d{3}(?!\d))/g, '') : typed).replace(',', '.');
   const negative = trimmed.startsWith('-');
   const frames = parsePositive(negative ? trimmed.slice(1) : trimmed, rate, format, options);
   return Math.round(negative ? -frames : frames);
