@@ -3,6 +3,7 @@ import type { App } from '../core/app';
 import { countOf } from '../core/count-of';
 import { createMarker, sortMarkers } from '../core/documents/markers';
 import { runInSlices } from '../core/ui/progress';
+import { windowsCodePage } from './code-page';
 import { readMarkerFile } from './marker-file';
 import { pickLocalFiles } from './pick-files';
 import { isCloudSignedIn, pickCloudFiles, readCloudFile } from './sdk';
@@ -16,7 +17,8 @@ export async function importMarkers(document: AudioDocument, app: App): Promise<
   if (!file) return;
   const { state, sampleRate, length } = document;
   const timeFormat = app.prefs.get('timeFormat');
-  const options = { ...app.timeOptions(), timeFormat };
+  const codePage = windowsCodePage(navigator.language);
+  const options = { ...app.timeOptions(), timeFormat, codePage };
   const list = await runInSlices('Reading Markers', (checkpoint) =>
     readMarkerFile(file, sampleRate, options, checkpoint),
   );

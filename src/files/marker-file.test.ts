@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { windowsCodePage } from './code-page';
 import { readMarkerFile } from './marker-file';
 
 const header =
@@ -53,6 +54,14 @@ test('a list from an older spreadsheet keeps its accents, and rows without a tim
   const latin = Uint8Array.from('Name;Start\nRefräng;1,5\nSlut;?', (letter) => letter.charCodeAt(0));
   const { markers, unread } = await readMarkerFile(new Blob([latin]), 1000);
   expect([markers[0].name, markers[0].start, unread]).toEqual(['Refräng', 1500, 1]);
+});
+
+test('a list from a spreadsheet keeps its names in the language of the system', async () => {
+  const bytes = Uint8Array.of(0x83, 0x65, 0x83, 0x58, 0x83, 0x67, ...new TextEncoder().encode(',1.5'));
+  const options = { codePage: windowsCodePage('ja-JP') };
+  const { markers } = await readMarkerFile(new Blob([bytes]), 1000, options);
+  expect(markers).toMatchObject([{ name: 'テスト', start: 1500 }]);
+  expect(['zh-TW', 'zh-CN', 'de'].map(windowsCodePage)).toEqual(['big5', 'gbk', 'windows-1252']);
 });
 
 test('Unicode text from a spreadsheet is read', async () => {

@@ -40,6 +40,8 @@ export interface MarkerFile {
 
 interface MarkerFileOptions extends TimeOptions {
   readonly timeFormat?: string;
+  /** The encoding of text that says nothing of its own. */
+  readonly codePage?: string;
 }
 
 /** Reads a list of markers, as this program and spreadsheets write them, into frames at a sample rate. */
@@ -50,7 +52,7 @@ export async function readMarkerFile(
   checkpoint: Checkpoint = () => {},
 ): Promise<MarkerFile> {
   // Who has chosen a large file of another kind learns it at once.
-  const head = await readText(file.slice(0, headBytes));
+  const head = await readText(file.slice(0, headBytes), options);
   const { hasNames, delimiter, read } = findColumns(head, rate, options);
   const [first, ...others] = [...readDelimitedText(head, delimiter)];
   const hasHeadings = hasNames || !read(first.cells);
@@ -58,7 +60,7 @@ export async function readMarkerFile(
     throw new Error('No markers could be read from the file.');
   }
 
-  const text = await readText(file);
+  const text = await readText(file, options);
   const markers: MarkerFileRow[] = [];
   let rows = hasHeadings ? -1 : 0;
   for (const { cells, end } of readDelimitedText(text, delimiter)) {
@@ -69,8 +71,8 @@ export async function readMarkerFile(
   return { markers, unread: rows - markers.length };
 }
 
-/** Spreadsheets on Windows save "Unicode text" as UTF-16, which they mark, and all other text as Windows-1252. */
-async function readText(file: Blob): Promise<string> {
+/** Spreadsheets on Windows save "Unicode text" as UTF-16, which they mark, and all other text in their own code page. */
+async function readText(file: Blob, { codePage = 'windows-1252' }: MarkerFileOptions): Promise<string> {
   const bytes = await file.arrayBuffer();
   const [first, second] = new Uint8Array(bytes);
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes, { stream: true });
@@ -78,7 +80,7 @@ async function readText(file: Blob): Promise<string> {
     // The end may lie within a character.
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });
   } catch {
-    return new TextDecoder('windows-1252').decode(bytes);
+    return new TextDecoder(codePage).decode(bytes);
   }
 }
 

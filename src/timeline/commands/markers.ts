@@ -136,7 +136,10 @@ export const markerCommands: Command[] = [
     label: 'Markers...',
     enabled: (document, { files }) => files && hasMarkers(document),
     run(document, app) {
-      const list = new Blob([markerListText(app, document)], { type: 'text/csv' });
+      const text = markerListText(app, document);
+      // Without this mark, spreadsheets show other names than plain English ones as gibberish.
+      const mark = /^\p{ASCII}*$/u.test(text) ? '' : '\uFEFF';
+      const list = new Blob([mark, text], { type: 'text/csv' });
       return app.files!.downloadBlob(list, `${stripExtension(document.name)} Markers.csv`);
     },
   }),
