@@ -37,7 +37,7 @@ function graphicEq(kind: number, frequencies: readonly number[], spacing: number
     id: `graphicEq${count}`,
     name: `Graphic Equalizer (${count} Bands)`,
     group: 'Filter and EQ',
-    about: `Boosts or cuts ${count} fixed bands. High accuracy makes up for the overlap of neighbouring bands, so that the curve follows the sliders. Range sets how far the sliders reach.`,
+    about: `Boosts or cuts ${count} fixed bands. High accuracy makes up for the overlap of neighboring bands, so that the curve follows the sliders. Range sets how far the sliders reach.`,
     kind,
     params: [
       decibelParam('gain', 'Master Gain', -50, 50, 0),

@@ -7,7 +7,7 @@ export const tubeCompressor = defineEffect({
   name: 'Tube-modeled Compressor',
   group: 'Amplitude and Compression',
   about:
-    'A compressor with the soft, rounded saturation of a tube stage. Drive adds harmonics; Character makes the saturation uneven for a warmer colour of even harmonics.',
+    'A compressor with the soft, rounded saturation of a tube stage. Drive adds harmonics; Character makes the saturation uneven for a warmer color of even harmonics.',
   kind: 34,
   params: [
     decibelParam('threshold', 'Threshold', -60, 0, -20),

@@ -1,6 +1,6 @@
 import { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { stripExtension } from '../../core/file-names';
+import { searchForm, stripExtension } from '../../core/file-names';
 import { buildButton } from '../../core/ui/button';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -62,6 +62,6 @@ export async function linkMedia(app: App, session: SessionDocument): Promise<voi
 
 /** Sessions store their media as WAV files, whatever they were before. */
 function findNamed(files: readonly File[], name: string): File | undefined {
-  const stem = (text: string) => stripExtension(text).toLowerCase();
+  const stem = (text: string) => searchForm(stripExtension(text));
   return files.find((file) => stem(file.name) === stem(name));
 }
