@@ -33,12 +33,12 @@ export async function runRemix(
     }
     const plan = await remixer.remix(label, clipId, settings);
     if (!plan) return null;
-    const summary = remixSummary(app, session, plan);
     const turnedOff = isStretchActive(stretchSettings(clip))
       ? '. Clip stretching turned off: a clip is either remixed or stretched'
       : '';
-    app.setStatus(`Remixed: ${summary}${turnedOff}`);
-    announce(`Clip remixed: ${summary}`);
+    const news = remixSummary(app, session, plan) + turnedOff;
+    app.setStatus(`Remixed: ${news}`);
+    announce(`Clip remixed: ${news}`);
     return plan;
   } catch (error) {
     if (!isCancellation(error)) {

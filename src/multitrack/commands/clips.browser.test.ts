@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
+import { findClip } from '../../session/queries';
 import { addTone, createSession, showSession } from '../test-session';
 
 const second = 48000;
@@ -93,14 +94,21 @@ test('clips are matched in level, also when the field is emptied', async () => {
   }
 });
 
-test('a clip gets the very duration that was typed', async () => {
-  const { app, session } = await showSession({ id: 'a' });
-  session.selectClips(['a']);
-  const stretching = app.commands.run('clip.stretch');
-  await page.getByLabelText('Duration (s):').fill('1.2345');
-  await page.getByRole('button', { name: 'OK' }).click();
-  await stretching;
-  expect(session.state.clips[0].length).toBe(59_256);
+test('a clip gets the very duration that was typed, also one that was remixed', async () => {
+  const { app, session } = await showSession({ id: 'plain' }, { id: 'remixed', length: second / 2 });
+  const choices = { target: second / 2, edit: 0.5, balance: 0.5, maxJump: 0, xfade: 0, bpm: null };
+  const music = { sourceId: addTone(session), offset: 0, length: second };
+  session.changeClips('Remix', ['remixed'], {
+    remix: { ...music, ...choices, segments: [[second / 2, second]] },
+  });
+  for (const id of ['plain', 'remixed']) {
+    session.selectClips([id]);
+    const stretching = app.commands.run('clip.stretch');
+    await page.getByLabelText('Duration (s):').fill('1.2345');
+    await page.getByRole('button', { name: 'OK' }).click();
+    await stretching;
+    expect(findClip(session.state, id)!.length).toBe(59_256);
+  }
   await session.whenSettled();
 });
 
