@@ -46,6 +46,8 @@ export class ClipPlayer {
   /** How many frames at the start of the piece at hand only the effects hear, and when what they make begins to be heard. */
   #runIn = 0;
   #unheard = Number.NEGATIVE_INFINITY;
+  /** Whether effects may hear a run-in: not while they ring from an earlier pass of a loop, which would fall silent. */
+  #mayRunIn = true;
 
   constructor(channels: number, setting: ClipSetting, effects: MixEffects | null) {
     this.effects = effects;
@@ -109,6 +111,7 @@ export class ClipPlayer {
     if (!next && !this.effects) return this.#read(heard, signal, frames) > 0;
     const [sum, other] = this.#room;
     for (const channel of sum) channel.fill(0);
+    this.#mayRunIn = this.#ringing === 0 || this.#runIn > 0;
     this.#runIn = 0;
     let end = this.#read(heard, sum, frames);
     if (next) {
@@ -151,7 +154,7 @@ export class ClipPlayer {
 
   /** Answers where the clips end within the frames; 0 when there is none. */
   #read(
-    { start, end: groupEnd, heard: heardFrom, mixer, late }: Playing,
+    { start: runInFrom, end: groupEnd, heard: heardFrom, mixer, late }: Playing,
     signal: readonly Float64Array[],
     frames: number,
   ): number {
@@ -162,13 +165,15 @@ export class ClipPlayer {
       const heard = trail.look(late + frames - at);
       const run = Math.min(frames - at, trail.run);
       const { frame } = trail;
+      const runsIn = this.#mayRunIn && (end === 0 || this.#runIn > 0);
+      const start = runsIn ? runInFrom : heardFrom;
       if (heard && frame < last && frame + run > start) {
         const sounding = frame + run > last ? last - frame : run;
         const early = start - frame;
         if (early > 0) mixer.add(signal, at + early, start, sounding - early);
         else mixer.add(signal, at, frame, sounding);
         end = at + sounding;
-        if (frame < heardFrom) this.#runIn = at + Math.min(run, heardFrom - frame);
+        if (start < heardFrom && frame < heardFrom) this.#runIn = at + Math.min(run, heardFrom - frame);
       }
       at += run;
     }

@@ -251,4 +251,18 @@ describe('with effects that come late', () => {
     const heard = frames(player.play(1024)[0].subarray(239));
     expect(heard).toEqual(heard.map((_, i) => 2 * (1000 + (i % 200))));
   });
+
+  test.each([0, 500])(
+    'a loop keeps the end of a clip that begins in it, after a run-in of %i frames',
+    (runIn) => {
+      const inside = makeClip({ source: 'ramp', start: 1100, offset: 1100, length, fx: [limiter], runIn });
+      const path = { from: 1000, to: null, loop: { start: 1000, end: 2000 } };
+      const heard = frames(
+        start({ tracks: [makeTrack({ clips: [inside] })] }, path)
+          .play(4096)[0]
+          .subarray(239),
+      );
+      expect(heard).toEqual(heard.map((_, i) => (i % 1000 < 100 ? 0 : 1000 + (i % 1000))));
+    },
+  );
 });
