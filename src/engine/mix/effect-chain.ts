@@ -47,7 +47,9 @@ export class EffectChain {
 
   /** Whether effects are still coming, going or changing, which takes them frames to process. */
   get changing(): boolean {
-    return this.#still === null && this.#slots.some((slot) => slot.changing);
+    if (this.#still) return false;
+    for (const slot of this.#slots) if (slot.changing) return true;
+    return false;
   }
 
   /** Changes over to other effects or settings in so many frames, or at once for none. */

@@ -32,7 +32,8 @@ abstract class ChainGroup implements MixEffects {
   abstract process(signal: readonly Float64Array[], frames: number, runIn?: boolean): void;
 
   get changing(): boolean {
-    return this.#chains.some(({ changing }) => changing);
+    for (const chain of this.#chains) if (chain.changing) return true;
+    return false;
   }
 
   restart(): void {
