@@ -3,6 +3,7 @@ import type { App } from '../../core/app';
 import { type Command, UserError } from '../../core/command';
 import { stripExtension } from '../../core/file-names';
 import { announce } from '../../core/ui/toast';
+import { forgetOriginal } from '../../session/assistant/original';
 import type { SessionDocument } from '../../session/document';
 import { updateClips } from '../../session/edits/clips';
 import type { Clip } from '../../session/records';
@@ -69,7 +70,10 @@ function originalSpan(clip: Clip) {
   return { sourceId: remix.sourceId, offset: remix.offset, length: Number.POSITIVE_INFINITY };
 }
 
-/** Gives each selected clip a file of its own. What was stretched or remixed keeps its sound, as plain audio. */
+/**
+ * Gives each selected clip a file of its own. What was stretched, remixed or brought to a duration keeps its sound, as
+ * plain audio.
+ */
 async function makeUnique(session: SessionDocument, app: App): Promise<void> {
   await session.whenSettled();
   const copies = new Map<string, string>();
@@ -83,10 +87,11 @@ async function makeUnique(session: SessionDocument, app: App): Promise<void> {
     copies.set(id, await sourceFromDocument(session, document));
   }
   app.activate(session);
-  const state = updateClips(session.state, copies.keys(), ({ id }) => ({
-    sourceId: copies.get(id)!,
+  const state = updateClips(session.state, copies.keys(), (clip) => ({
+    sourceId: copies.get(clip.id)!,
     stretch: null,
     remix: null,
+    soundAssistant: forgetOriginal(clip),
   }));
   session.apply(`Convert to Unique Cop${copies.size > 1 ? 'ies' : 'y'}`, state);
   announce(`${copies.size} unique cop${copies.size > 1 ? 'ies' : 'y'} made`);

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
+import { defaultAssistantSettings } from '../../session/assistant/defaults';
 import { findClip } from '../../session/queries';
 import { addTone, createSession, showSession } from '../test-session';
 
@@ -168,4 +169,19 @@ test('the source of a stretched clip opens with what the clip plays of it', asyn
   expect(file.length).toBe(4 * second);
   expect(file.selection).toMatchObject({ start: second / 2, end: second });
   expect(session.pool.get(original)!.docId).toBe(file.id);
+});
+
+test('nothing of a unique copy comes from other audio any more', async () => {
+  const original = { offset: 0, length: second, loop: false, stretch: null, remix: null };
+  const { app, session } = await showSession({ id: 'a' });
+  const settings = defaultAssistantSettings('music');
+  const duration = { on: true, seconds: 1, orig: { ...original, sourceId: addTone(session) } };
+  const stretch = { mode: 'realtime', ratio: 1, semitones: 0, formants: false } as const;
+  session.changeClips('Duration', ['a'], {
+    soundAssistant: { ...settings, duration },
+    stretch: { ...stretch, sourceId: addTone(session) },
+  });
+  session.selectClips(['a']);
+  await app.commands.run('clip.uniqueCopy');
+  expect([...session.usedSources]).toEqual([session.state.clips[0].sourceId]);
 });

@@ -43,11 +43,12 @@ export function playInstead(clip: Clip, played: PlayedAudio): Clip {
 
 /** The clip as long as it was. A locked one keeps its length. */
 export function restoreOriginal(clip: Clip): Clip {
-  const { soundAssistant, locked } = clip;
+  if (!clip.soundAssistant?.duration?.orig || clip.locked) return clip;
+  return { ...playInstead(clip, originalAudio(clip)), soundAssistant: forgetOriginal(clip) };
+}
+
+/** The settings of a clip whose audio is no longer made from any other. */
+export function forgetOriginal({ soundAssistant }: Clip): Clip['soundAssistant'] {
   const duration = soundAssistant?.duration;
-  if (!duration?.orig || locked) return clip;
-  return {
-    ...playInstead(clip, originalAudio(clip)),
-    soundAssistant: { ...soundAssistant!, duration: { ...duration, orig: null } },
-  };
+  return duration?.orig ? { ...soundAssistant!, duration: { ...duration, orig: null } } : soundAssistant;
 }
