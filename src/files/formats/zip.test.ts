@@ -60,7 +60,9 @@ function withHole(archive: Blob, at: number, length: number): Blob {
   return { size: archive.size + length, slice } as unknown as Blob;
 }
 
-test.runIf(hasTools('unzip'))('other programs accept the archive', async () => {
-  const report = runTool('unzip', ['-t', 'IN'], await archive({ 'ä/1': 'x', b: 'yy' }));
-  expect(utf8Text(report)).toContain('No errors detected');
+test.runIf(hasTools('unzip'))('other programs accept the archive, and its names', async () => {
+  const command = ['LC_ALL=C.UTF-8', 'unzip', '-t', 'IN'];
+  const report = utf8Text(runTool('env', command, await archive({ 'ä/1': 'x', b: 'yy' })));
+  expect(report).toContain('No errors detected');
+  expect(report).toContain('ä/1');
 });

@@ -19,6 +19,10 @@ const largeEndBytes = 56;
 const longestComment = 65535;
 const utf8Names = 0x800;
 
+/** Some programs take names for UTF-8 only where the archive comes from a Unix system. Its files then tell who may read them. */
+const madeOnUnix = (3 << 8) | 20;
+const readableFile = 0o100644 * 0x10000;
+
 /** What stands in place of a number that is too large for its field. The number itself stands in another one. */
 const tooLarge16 = 0xffff;
 const tooLarge32 = 0xffffffff;
@@ -60,7 +64,7 @@ export async function writeZip(
     const local = new ByteWriter('little-endian').u32(localHeader).bytes(describe(sizes));
     const header = local.bytes(nameBytes).bytes(sizes).finish();
     const numbers = listLarge(data.size, data.size, offset);
-    directory.u32(directoryHeader).u16(20).bytes(describe(numbers)).zeros(10);
+    directory.u32(directoryHeader).u16(madeOnUnix).bytes(describe(numbers)).zeros(6).u32(readableFile);
     directory.u32(Math.min(offset, tooLarge32)).bytes(nameBytes).bytes(numbers);
     parts.push(header, data);
     offset += header.length + data.size;
