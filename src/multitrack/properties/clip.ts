@@ -16,6 +16,7 @@ import { checkRow, choiceRow, type PropertyRow, textRow } from './controls';
 export function clipSection(app: App, session: SessionDocument): HTMLElement | null {
   const clips = session.clipSelection;
   const time = (frames: number) => app.formatTime(frames, session.sampleRate);
+  const lasting = (frames: number) => app.formatLength(frames, session.sampleRate);
   if (clips.length > 1) {
     return buildPropertySection('Clips', [
       ['Selected', `${clips.length} clips`],
@@ -35,7 +36,7 @@ export function clipSection(app: App, session: SessionDocument): HTMLElement | n
     ),
     ['Source', sourceText(session, clip)],
     ['Start', time(clip.start)],
-    ['Duration', app.formatLength(clip.length, session.sampleRate)],
+    ['Duration', lasting(clip.length)],
     textRow(app, 'Gain (dB)', String(gain), (text) => {
       const typed = parseDb(text);
       if (Number.isFinite(typed)) change('Clip Gain', { gain: clamp(typed, gainLimits.min, gainLimits.max) });
@@ -52,7 +53,7 @@ export function clipSection(app: App, session: SessionDocument): HTMLElement | n
       (shape) => change('Crossfade Shape', { crossfade: shape }),
     ),
     ['Stretch', stretchText(clip)],
-    ['Remix', remixText(clip, time)],
+    ['Remix', remixText(clip, lasting)],
     checkRow('', 'Loop', loop, () => app.commands.run('clip.loop', { id })),
     checkRow('', 'Lock in Time', locked, (on) => change(`${on ? 'Lock' : 'Unlock'} Clip`, { locked: on })),
     checkRow('', 'Mute', mute, (on) => change(`${on ? 'Mute' : 'Unmute'} Clip`, { mute: on })),
@@ -73,9 +74,9 @@ function stretchText(clip: Clip): string {
   return `${label}, ${ratioText(ratio)}${shift}`;
 }
 
-function remixText({ remix }: Clip, time: (frames: number) => string): string {
+function remixText({ remix }: Clip, lasting: (frames: number) => string): string {
   if (!remix) return 'Off';
-  return `${countOf(remix.segments.length, 'segment')}, target ${time(remix.target)}`;
+  return `${countOf(remix.segments.length, 'segment')}, target ${lasting(remix.target)}`;
 }
 
 const shapes = [
