@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { builtModule } from '../../../tests/built-dsp';
 import type { MixGraph } from '../mix/graph';
 import { makeClip, makeTrack } from '../mix/test-graph';
-import type { MixerReport } from './mixer-messages';
+import type { MixerCommand, MixerReport } from './mixer-messages';
 import { rate, TestPlayer } from './test-player';
 
 const graph: MixGraph = { tracks: [makeTrack({ id: 'track', clips: [makeClip({ length: 8192 })] })] };
@@ -61,16 +61,25 @@ describe('Player', () => {
     expect(reported('ended').at(-1)?.frame).toBe(3000);
   });
 
-  test('has no step where somebody jumps while it plays', () => {
+  test.each<[string, MixerCommand, number]>([
+    ['goes to another place', { type: 'seek', frame: 1000 }, 1000],
+    ['loops another part', { type: 'loop', loop: { start: 1000, end: 3000 } }, 1000],
+    ['leaves out what is heard', { type: 'skip', skip: { start: 5000, end: 7000 } }, 7000],
+  ])('has no step where somebody %s while it plays', (_, command, to) => {
     const { player, block } = makePlayer();
     player.receive({ type: 'play', from: 6000, to: null, loop: null });
     const [last] = block().slice(-1);
-    player.receive({ type: 'seek', frame: 1000 });
+    player.receive(command);
     const played = [block(), block(), block()].flat();
     expect(played[0]).toBe(last);
     expect(Math.max(...played.slice(1).map((sample, i) => Math.abs(sample - played[i])))).toBeLessThan(40);
-    expect(played.slice(240)).toEqual(count(1240, 1384));
+    expect(played.slice(240)).toEqual(count(to + 240, to + 384));
+  });
 
+  test('begins with its first sample, also where somebody jumps before that', () => {
+    const { player, block } = makePlayer();
+    player.receive({ type: 'play', from: 6000, to: null, loop: null });
+    block();
     player.receive({ type: 'stop' });
     player.receive({ type: 'play', from: 5000, to: null, loop: null });
     player.receive({ type: 'seek', frame: 2000 });

@@ -208,6 +208,8 @@ export class Player {
   }
 
   #follow(path: PlayPath): void {
+    const { frame } = this.#now;
+    if (this.#playing && frameOnPath(path, frame) !== frameOnPath(this.#path, frame)) this.#bridge.jump();
     this.#path = path;
     this.#ringing = null;
     this.#mixer.end = (filledRange(path.loop) ? null : path.to) ?? Number.POSITIVE_INFINITY;
