@@ -6,7 +6,7 @@ import { locationText } from '../core/storage-place';
 import { formatBytes } from '../core/ui/byte-size';
 import { buildElement } from '../core/ui/element';
 import { createIcon } from '../core/ui/icons';
-import { keepTypingKeys } from '../core/ui/text-keys';
+import { composesText, keepTypingKeys } from '../core/ui/text-keys';
 import { timeFormatPrefKeys } from '../core/ui/time-format';
 import { bitDepthText, channelsText } from './audio-facts';
 import './properties-panel.css';
@@ -71,7 +71,7 @@ function createFileSection(app: App) {
     onkeydown(event: KeyboardEvent) {
       keepTypingKeys(event);
       // The next key is meant for the audio, such as Space or Delete.
-      if (event.key === 'Enter' && !event.isComposing) app.focusTarget()?.focus({ preventScroll: true });
+      if (event.key === 'Enter' && !composesText(event)) app.focusTarget()?.focus({ preventScroll: true });
     },
     onchange() {
       const document = shown.deref();

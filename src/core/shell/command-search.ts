@@ -5,7 +5,7 @@ import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
 import type { PopupMenu } from '../ui/menu';
 import type { CommandItem } from '../ui/menu-items';
-import { keepTypingKeys } from '../ui/text-keys';
+import { composesText, keepTypingKeys } from '../ui/text-keys';
 import { announce } from '../ui/toast';
 
 const mostMatches = 14;
@@ -28,7 +28,7 @@ export function createCommandSearch(app: App): HTMLElement {
     oninput: showResults,
     onkeydown: (event: KeyboardEvent) => {
       keepTypingKeys(event);
-      if (!event.isComposing) handleKey(event);
+      if (!composesText(event)) handleKey(event);
     },
   });
   const el = buildElement('label.search-field.command-search', createIcon('search'), input);

@@ -1,5 +1,5 @@
 import type { App } from '../app';
-import { belongsToText, isTextField } from '../ui/text-keys';
+import { belongsToText, composesText, isTextField } from '../ui/text-keys';
 import { runAloud } from './run-aloud';
 
 /** A selected tab or option has no use for Space: there it plays, as everywhere else. */
@@ -32,7 +32,7 @@ const oncePerPress =
 
 /** Runs the command of a key press, unless the press belongs to the control that has the focus. */
 export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
-  if (event.defaultPrevented || event.isComposing) return;
+  if (event.defaultPrevented || composesText(event)) return;
   const target = event.target instanceof Element ? event.target : null;
   if (isTextField(target) && belongsToText(event)) return;
   const id = app.commands.match(event);

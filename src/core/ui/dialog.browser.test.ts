@@ -59,6 +59,17 @@ test('a prompt keeps asking until the text is valid, and typing replaces the off
   expect(await answer).toBe(' New');
 });
 
+test('a word that is being put together takes Enter and Escape for itself', async () => {
+  const answer = promptText({ title: 'Rename', label: 'Name:', value: 'Old' });
+  // In Safari, the word has ended by then, and only the key code tells.
+  for (const state of [{ isComposing: true }, { keyCode: 229 }]) {
+    for (const key of ['Enter', 'Escape'])
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, ...state }));
+  }
+  await userEvent.keyboard('学校{Enter}');
+  expect(await answer).toBe('学校');
+});
+
 test('on a phone, the keyboard comes up with a dialog only where there is nothing but a text to enter', async () => {
   vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList);
   const name = buildElement('input', { type: 'text' });

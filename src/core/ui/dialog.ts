@@ -2,6 +2,7 @@ import { isUserError } from '../command';
 import { buildElement } from './element';
 import './dialog.css';
 import { createIcon } from './icons';
+import { composesText } from './text-keys';
 import { showToast } from './toast';
 
 export interface DialogButton {
@@ -89,7 +90,7 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   const onKeyDown = (event: KeyboardEvent) => {
     const target = event.target as Element;
     if (backdrop !== [...document.querySelectorAll('.dialog-backdrop')].at(-1)) return;
-    if (target.closest('[role="menu"]')) return;
+    if (composesText(event) || target.closest('[role="menu"]')) return;
     if (event.key === 'Tab') {
       keepFocusInside(box, event);
       return;
@@ -259,7 +260,7 @@ async function accepts(onSubmit: (value: unknown) => unknown, value: unknown): P
 
 function enterConfirms(event: KeyboardEvent, box: HTMLElement): boolean {
   const target = event.target as Element;
-  if (event.isComposing || !box.contains(target)) return false;
+  if (!box.contains(target)) return false;
   // Knobs, the handles of graphs and a tab that is chosen have no use for Enter.
   return !target.closest('textarea, button:not([role=slider], [aria-selected=true]), [data-own-enter]');
 }

@@ -1,5 +1,6 @@
 import { buildButton } from './button';
 import { buildElement } from './element';
+import { composesText } from './text-keys';
 import './name-entry.css';
 
 export interface NameEntryOptions {
@@ -51,8 +52,9 @@ export function openNameEntry(
     {
       dataset: { ownKeys: '' },
       onkeydown(event: KeyboardEvent) {
+        if (composesText(event)) return;
         if (event.key === 'Escape') cancel();
-        else if (event.key === 'Enter' && event.target === input && !event.isComposing) save();
+        else if (event.key === 'Enter' && event.target === input) save();
         else return;
         event.preventDefault();
         event.stopPropagation();

@@ -19,6 +19,14 @@ export function isTextField(target: Element | null): target is HTMLElement {
   );
 }
 
+/**
+ * Whether a key press is for whatever puts a word together, as people type Japanese: Enter takes the word then, and Escape
+ * gives it up. Safari ends the word first, and tells by the key code alone.
+ */
+export function composesText({ isComposing, keyCode }: KeyboardEvent): boolean {
+  return isComposing || keyCode === 229;
+}
+
 /** Whether a key press types or moves in the text. Undo is left to the commands. */
 export function belongsToText(event: KeyboardEvent): boolean {
   if (/^F\d+$/.test(event.key)) return false;

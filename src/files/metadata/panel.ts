@@ -7,7 +7,7 @@ import { buildButton } from '../../core/ui/button';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
-import { keepTypingKeys } from '../../core/ui/text-keys';
+import { composesText, keepTypingKeys } from '../../core/ui/text-keys';
 import { cleanMetadata, metadataFields } from '../formats/metadata';
 import './panel.css';
 import { type MetadataTab, metadataTabs } from './tabs';
@@ -88,6 +88,7 @@ export function createMetadataPanel(app: App): PanelInstance {
       if (state) void document.apply(step, state);
     });
     (input as HTMLElement).addEventListener('keydown', (event) => {
+      if (composesText(event)) return;
       if (event.key === 'Escape') show(activeAudioDocument(app)?.state.meta[field] ?? '');
       if (event.key === 'Escape' || (event.key === 'Enter' && !multiline)) input.blur();
     });

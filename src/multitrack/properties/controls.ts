@@ -2,7 +2,7 @@ import type { App } from '../../core/app';
 import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox, buildSelect } from '../../core/ui/form';
-import { keepTypingKeys } from '../../core/ui/text-keys';
+import { composesText, keepTypingKeys } from '../../core/ui/text-keys';
 
 export type PropertyRow = readonly [label: string, value: string | HTMLElement];
 
@@ -17,7 +17,7 @@ export function textRow(app: App, label: string, value: string, commit: (text: s
     'aria-label': label,
     onkeydown(event: KeyboardEvent) {
       keepTypingKeys(event);
-      if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+      if (composesText(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
       if (event.key === 'Escape') field.value = value;
       // The next key is meant for the clips, such as Space or Delete.
       app.focusTarget()?.focus({ preventScroll: true });

@@ -5,7 +5,7 @@ import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
-import { keepTypingKeys } from '../../core/ui/text-keys';
+import { composesText, keepTypingKeys } from '../../core/ui/text-keys';
 import type { Track, TrackLevel } from '../../session/records';
 import { colorItems } from '../color-menu';
 import type { MultitrackView } from '../view/multitrack-view';
@@ -208,6 +208,7 @@ export class TrackHeader implements TrackStrip {
     });
     name.addEventListener('keydown', (event) => {
       keepTypingKeys(event);
+      if (composesText(event)) return;
       if (event.key === 'Escape') name.value = this.track.name;
       if (event.key === 'Escape' || event.key === 'Enter') name.blur();
     });

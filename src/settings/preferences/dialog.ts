@@ -5,6 +5,7 @@ import { preferenceSections } from '../../core/prefs/preference-section';
 import { buildButton } from '../../core/ui/button';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
+import { composesText } from '../../core/ui/text-keys';
 import './dialog.css';
 import { buildPreferenceRow, type RowControl } from './row-control';
 import { type PreferencePage, type PreferenceRow, pageKeys, rowKeys } from './rows';
@@ -174,7 +175,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
       event.preventDefault();
       list.querySelector<HTMLElement>('[tabindex="0"]')?.focus();
     }
-    if (event.key !== 'Enter' || event.isComposing) return;
+    if (event.key !== 'Enter' || composesText(event)) return;
     event.preventDefault();
     const [match] = matches();
     if (!match) return;

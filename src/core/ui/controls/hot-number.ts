@@ -1,7 +1,7 @@
 import { onDrag } from '../drag';
 import { buildElement } from '../element';
 import { parseNumber } from '../number-text';
-import { keepTypingKeys } from '../text-keys';
+import { composesText, keepTypingKeys } from '../text-keys';
 import { type ControlRange, coerceToRange, moveInRange, stepInRange } from './control-range';
 import { onValueKeys } from './held-key';
 import { holdValue } from './held-value';
@@ -174,7 +174,7 @@ function openTextField(field: HTMLElement, text: string, { accept, onDoubleClick
   };
   input.addEventListener('keydown', (event) => {
     keepTypingKeys(event);
-    if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    if (composesText(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.preventDefault();
     close(event.key === 'Enter', true);
   });

@@ -1,5 +1,5 @@
 import { buildElement } from '../element';
-import { keepTypingKeys } from '../text-keys';
+import { composesText, keepTypingKeys } from '../text-keys';
 
 /**
  * Lets a cell's text be typed anew in its place. Enter or leaving the cell hands the text over, Escape does not;
@@ -28,7 +28,7 @@ export function editCell(
     onkeydown(event: KeyboardEvent) {
       keepTypingKeys(event);
       const { key } = event;
-      if (event.isComposing || !['Enter', 'Tab', 'Escape'].includes(key)) return;
+      if (composesText(event) || !['Enter', 'Tab', 'Escape'].includes(key)) return;
       // What Tab leads to next, such as a list in the same row, must find the new text drawn.
       if (end(key === 'Escape' ? null : input.value, event)) event.preventDefault();
     },
