@@ -79,8 +79,9 @@ export class KWeighting {
   }
 }
 
+/** At the lowest rates the shelf begins where the band ends: what lies below passes as it would anywhere. */
 function shelfAt(rate: f64): Biquad {
-  const turn = Math.tan((Math.PI * 1681.974450955533) / rate);
+  const turn = Math.tan(Math.PI * Math.min(1681.974450955533 / rate, 0.45));
   const resonance = turn / 0.7071752369554196;
   const square = turn * turn;
   const high = Math.pow(10, 3.999843853973347 / 20);

@@ -141,6 +141,12 @@ it.each([11025, 44100, 96000, 192000])('reads the same loudness at %i Hz', (samp
   expect(Math.abs(measure([channel, channel], sampleRate).integrated + 23)).toBeLessThan(0.1);
 });
 
+it('reads a whale where the band ends below the shelf of its filter', () => {
+  const whale = (sampleRate: number) =>
+    Float32Array.from({ length: 2 * sampleRate }, (_, i) => 0.2 * Math.sin((104 * Math.PI * i) / sampleRate));
+  expect(measure([whale(2000)], 2000).integrated).toBeCloseTo(measure([whale(rate)]).integrated, 1);
+});
+
 /** Fades in and out, so that nothing but the sine itself reaches its peak. */
 function sine(frequency: number, phase: number, amplitude: number): Float32Array {
   const length = 4000;
