@@ -305,7 +305,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     const { rate } = this;
     if (rate !== requestedRate) {
       const message = `This device plays at ${rate} Hz, not ${requestedRate} Hz: speed and pitch are wrong.`;
-      this.emit('notice', message);
+      this.emit('notice', `${message} Converted to a usual sample rate, it sounds right.`);
     }
   }
 

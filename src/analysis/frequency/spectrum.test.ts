@@ -34,6 +34,8 @@ test('the middle is the mean of both powers, and one channel is one series', () 
 test('the reading names the highest frequency, which is never 0 Hz, or the one under the cursor', () => {
   const series = spectrumSeries(spectrum, 'both');
   expect(describePeak(spectrum, series)).toBe('Selection: peak 440 Hz (A4) at -20.0 dB');
+  const right = spectrumSeries({ ...spectrum, R: Float32Array.of(0, -30, -10) }, 'both');
+  expect(describePeak(spectrum, right)).toBe('Selection: peak 880 Hz (A5) at -10.0 dB');
   expect(describeFrequency(878, spectrum, series)).toBe('878 Hz  A5 -4 ct  L -40.0 dB  R -∞ dB');
 });
 

@@ -59,16 +59,16 @@ export function averageFrames(start: number, end: number, size: number, most: nu
   );
 }
 
-/** "Selection: peak 440 Hz (A4) at -12.0 dB", of the first series. */
-export function describePeak(
-  { rate, fft, label }: Spectrum,
-  [{ levels }]: readonly SpectrumSeries[],
-): string {
-  let peak = 1;
-  for (let bin = 2; bin < levels.length; bin++) if (levels[bin] > levels[peak]) peak = bin;
-  const frequency = (peak * rate) / fft;
+/** "Selection: peak 440 Hz (A4) at -12.0 dB", of the loudest series: on a phone call, one side may be silent. */
+export function describePeak({ rate, fft, label }: Spectrum, series: readonly SpectrumSeries[]): string {
+  const peaks = series.map(({ levels }) => {
+    let bin = 1;
+    for (let next = 2; next < levels.length; next++) if (levels[next] > levels[bin]) bin = next;
+    return { frequency: (bin * rate) / fft, level: levels[bin] };
+  });
+  const { frequency, level } = peaks.reduce((loudest, peak) => (peak.level > loudest.level ? peak : loudest));
   const note = noteOfFrequency(frequency);
-  return `${label}: peak ${formatHz(frequency)}${note ? ` (${note.name})` : ''} at ${formatReading(levels[peak], 1)} dB`;
+  return `${label}: peak ${formatHz(frequency)}${note ? ` (${note.name})` : ''} at ${formatReading(level, 1)} dB`;
 }
 
 /** "440 Hz  A4 +0 ct  L -12.0 dB  R -14.5 dB" */
