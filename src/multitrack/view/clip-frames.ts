@@ -7,7 +7,7 @@ import type { Clip, ClipEdge, ClipFade } from '../../session/records';
 import { remixSeamPositions } from '../../session/remix/settings';
 import { formatVolumeDb } from '../level-text';
 import { clipBadges, clipNotes } from './clip-label';
-import type { ClipRect } from './clip-rects';
+import { type ClipRect, isWhole } from './clip-rects';
 import type { PreviewedClip } from './clip-waves';
 import { drawClipEnvelopes, drawPlainEnvelopes } from './envelopes';
 import type { MultitrackView } from './multitrack-view';
@@ -42,7 +42,9 @@ export function bandPlaces(view: MultitrackView, { clip, left, right, free }: Cl
   const hasHandles = app.prefs.get('clipFadeHandles') && wide > leastHandleWidth;
   const fadeIn = left + Math.max(fadeInset, clip.fadeIn.length / fpp);
   const fadeOut = right - Math.max(fadeInset, clip.fadeOut.length / fpp);
-  const [roomStart, roomEnd] = nameRoom(view, free);
+  const [roomStart, roomEnd] = isWhole(clip, free)
+    ? [Math.max(0, left), Math.min(width, right)]
+    : nameRoom(view, free);
   const middle = (roomStart + roomEnd) / 2;
   let textStart = Math.max(0, left) + inset;
   let textEnd = Math.min(width, right) - inset;
@@ -97,11 +99,10 @@ export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[])
     return right - left >= 3 && !isHidden;
   });
   drawPlainEnvelopes(view, seen);
-  const { context } = view.canvas;
   for (const rect of seen) {
     const { clip, shown, left, right, waveHeight, bandHeight } = rect;
-    context.save();
-    keepToShown(view, rect);
+    const isCut = !isWhole(clip, shown.parts) && !view.doc.selectedClips.has(clip.id);
+    if (isCut) keepToShown(view, rect);
     if (waveHeight > 6) {
       drawFade(view, rect, 'in', shown.fadeIn);
       drawFade(view, rect, 'out', shown.fadeOut);
@@ -109,7 +110,7 @@ export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[])
     if (waveHeight > 12 && clip.remix && !(clip as PreviewedClip).remixPreview) drawSeams(view, rect);
     if (view.stretchHandles) drawStretchHandles(view, rect);
     drawClipEnvelopes(view, rect);
-    context.restore();
+    if (isCut) view.canvas.context.restore();
     if (bandHeight > 0 && right - left > 6) drawBand(view, rect);
   }
 }
@@ -117,15 +118,12 @@ export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[])
 /** Lines on another clip would seem to be that one's. Only what is selected shows all that it has. */
 function keepToShown(view: MultitrackView, { clip, shown, boxTop, boxHeight }: ClipRect): void {
   const { context } = view.canvas;
-  const { parts } = shown;
-  const end = clipEnd(clip);
-  const isWhole = parts[0]?.[0] === clip.start && parts[0][1] === end;
-  if (isWhole || view.doc.selectedClips.has(clip.id)) return;
+  context.save();
   context.beginPath();
-  for (const [from, to] of parts) {
+  for (const [from, to] of shown.parts) {
     // The points at the ends of an envelope reach beyond the clip.
     const left = view.xOf(from) - (from === clip.start ? pointReach : 0);
-    const right = view.xOf(to) + (to === end ? pointReach : 0);
+    const right = view.xOf(to) + (to === clipEnd(clip) ? pointReach : 0);
     context.rect(left, boxTop, right - left, boxHeight);
   }
   context.clip();
@@ -270,7 +268,8 @@ function drawBand(view: MultitrackView, rect: ClipRect): void {
   if (!hasHandles || right < 0 || left > view.width) return;
   context.fillStyle = readCssVar('--text-strong');
   // What another clip covers cannot be reached.
-  const isFree = (x: number) => rect.free.some(([start, end]) => x >= view.xOf(start) && x <= view.xOf(end));
+  const isFree = (x: number) =>
+    isWhole(clip, rect.free) || rect.free.some(([start, end]) => x >= view.xOf(start) && x <= view.xOf(end));
   if (isFree(places.fadeIn)) {
     context.fillRect(Math.round(places.fadeIn - 3), boxTop + 4, handleSize, handleSize);
   }

@@ -82,6 +82,11 @@ function shownParts(state: SessionState, trackId: string): ReadonlyMap<string, C
   });
 }
 
+/** Whether the parts are all of a clip, as they are of most. */
+export function isWhole(clip: Clip, parts: readonly FrameSpan[]): boolean {
+  return parts.length === 1 && parts[0][0] === clip.start && parts[0][1] === clipEnd(clip);
+}
+
 export function clipColor(clip: Clip, track: Track): string {
   return clip.color ?? track.color ?? trackColors[0];
 }

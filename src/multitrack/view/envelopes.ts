@@ -2,7 +2,7 @@ import { readCssVar } from '../../core/ui/colors';
 import { levelAt } from '../../session/graph/levels';
 import type { Clip, Envelope, EnvelopePoint, Track, TrackLevel } from '../../session/records';
 import { knobDbToPosition, knobPositionToDb, panToPosition, positionToPan } from '../fader-curve';
-import type { ClipRect } from './clip-rects';
+import { type ClipRect, isWhole } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
 
@@ -63,9 +63,13 @@ export function drawPlainEnvelopes(view: MultitrackView, rects: readonly ClipRec
     for (const rect of rects) {
       if (rect.waveHeight <= leastEnvelopeHeight || clipEnvelope(rect.clip, level).length > 0) continue;
       const y = Math.round(levelToY(clipEnvelopeArea(rect), level, 0)) + 0.5;
-      for (const [start, end] of rect.shown.parts) {
-        lines.moveTo(Math.max(0, view.xOf(start)), y);
-        lines.lineTo(Math.min(view.width, view.xOf(end)), y);
+      const { parts } = rect.shown;
+      const spans = isWhole(rect.clip, parts)
+        ? [[rect.left, rect.right]]
+        : parts.map((part) => part.map((frame) => view.xOf(frame)));
+      for (const [left, right] of spans) {
+        lines.moveTo(Math.max(0, left), y);
+        lines.lineTo(Math.min(view.width, right), y);
       }
     }
     context.globalAlpha = 0.3;
