@@ -2,10 +2,13 @@ import { AudioDocument } from '../audio/audio-document';
 import type { AudioState } from '../audio/state';
 import type { App } from '../core/app';
 
-/** Tells of every step that a file goes through its history, one by one also where it jumps over several. */
+/**
+ * Tells of every step that a file goes through its history, one by one also where it jumps over several, and whether
+ * it goes back.
+ */
 export function followHistorySteps(
   app: App,
-  follow: (document: AudioDocument, from: AudioState, to: AudioState) => void,
+  follow: (document: AudioDocument, from: AudioState, to: AudioState, back: boolean) => void,
 ): void {
   const states = new WeakMap<AudioDocument, AudioState>();
   app.on('doc-change', (document, { kind }) => {
@@ -16,8 +19,9 @@ export function followHistorySteps(
     let at = entries.findIndex(({ state }) => state === last);
     while (at >= 0 && at !== index) {
       const from = entries[at].state;
-      at += Math.sign(index - at);
-      follow(document, from, entries[at].state);
+      const back = at > index;
+      at += back ? -1 : 1;
+      follow(document, from, entries[at].state, back);
     }
   });
 }

@@ -54,6 +54,33 @@ test('what another favorite does is recorded where it was done', async () => {
   ]);
 });
 
+test('what was taken back while a favorite is recorded is not in it, and what was done again is', async () => {
+  const file = openAudio(app, [createChannel(1000, () => 0.5)]);
+  const recorded = () =>
+    app
+      .favorites!.recordedSteps()
+      .map((step) => [step.type === 'effect' ? step.effect : step.command, step.select]);
+  await app.commands.run('fav.recordStart');
+  await app.runEffect!('amplify', { values: {} });
+  file.setSelection(0, 100);
+  await app.commands.run('edit.delete');
+  await app.commands.run('fx.reverse');
+  file.history.goTo(1);
+  expect(recorded()).toEqual([['amplify', null]]);
+  file.history.redo();
+  expect(recorded()).toMatchObject([
+    ['amplify', null],
+    ['edit.delete', { end: 100 }],
+  ]);
+  file.history.undo();
+  file.setSelection(0, 0);
+  await app.commands.run('fx.invert');
+  expect(recorded()).toEqual([
+    ['amplify', null],
+    ['fx.invert', null],
+  ]);
+});
+
 test('a favorite works on the channels that it was recorded on, and leaves those on that were', async () => {
   const file = openAudio(
     app,

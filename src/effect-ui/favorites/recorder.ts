@@ -4,6 +4,7 @@ import type { App } from '../../core/app';
 import type { CommandArguments } from '../../core/command';
 import { sameRoute, straightRoute } from '../../effects/channel-route';
 import { activeRackSlots } from '../../effects/rack/rack';
+import { followHistorySteps } from '../history-steps';
 import { batchCommands } from './batch-commands';
 import type { CommandAction, EffectAction, FavoriteStep } from './favorite';
 
@@ -19,11 +20,21 @@ interface Before {
   readonly state: AudioState;
 }
 
+interface RecordedStep {
+  readonly step: FavoriteStep;
+  /** What was selected after it. */
+  readonly left: Range;
+  /** Whether the user took it back. */
+  undone: boolean;
+}
+
 /** Notes the effects and edits that the user makes, so that they can be made again. */
 export class FavoriteRecorder {
-  #steps: FavoriteStep[] | null = null;
-  /** What was selected after the last step. A step that stays there goes along with whatever is selected later. */
-  #last: Range | null = null;
+  #steps: RecordedStep[] | null = null;
+  /** The steps that brought a file to a state. */
+  #madeBy = new WeakMap<AudioState, RecordedStep[]>();
+  /** What was selected when recording began. */
+  #first: Range | null = null;
   #before: Before | null = null;
   /** Whether a rack was applied that steps alone cannot repeat. */
   #missesRack = false;
@@ -41,6 +52,12 @@ export class FavoriteRecorder {
       const range = before[1] > before[0] ? before : (noted?.range ?? selectionOf(doc));
       const map = sameRoute(route ?? straightRoute, straightRoute) ? {} : { route: route! };
       this.#add(doc, { type: 'effect', effect, values: { ...values }, ...map }, range, (noted ?? doc).length);
+    });
+    followHistorySteps(app, (_document, from, to, back) => {
+      const steps = this.#madeBy.get(back ? from : to);
+      if (!steps) return;
+      for (const recorded of steps) recorded.undone = back;
+      app.emit('favorites');
     });
     app.on('rack-applied', (doc, rack) => {
       if (rack.mix < 1 || rack.input !== 0 || rack.output !== 0) {
@@ -61,7 +78,11 @@ export class FavoriteRecorder {
   }
 
   get steps(): readonly FavoriteStep[] {
-    return [...(this.#steps ?? [])];
+    return this.#standing.map(({ step }) => step);
+  }
+
+  get #standing(): readonly RecordedStep[] {
+    return (this.#steps ?? []).filter(({ undone }) => !undone);
   }
 
   /** Whether something that was done since the start is in none of the steps. */
@@ -73,12 +94,13 @@ export class FavoriteRecorder {
     this.#missesRack = false;
     const document = activeAudioDocument(this.#app);
     this.#steps = [];
-    this.#last = document && selectionOf(document);
+    this.#first = document && selectionOf(document);
   }
 
   stop(): readonly FavoriteStep[] {
     const { steps } = this;
     this.#steps = null;
+    this.#madeBy = new WeakMap();
     this.#before = null;
     return steps;
   }
@@ -105,13 +127,17 @@ export class FavoriteRecorder {
   #add(document: AudioDocument, action: EffectAction | CommandAction, range: Range, length: number): void {
     if (!this.#steps) return;
     const [start, end] = range;
-    const stays = this.#last?.[0] === start && this.#last[1] === end;
+    // A step that stays where the last one was goes along with whatever is selected later.
+    const last = this.#standing.at(-1)?.left ?? this.#first;
+    const stays = last?.[0] === start && last[1] === end;
     const select = stays
       ? null
       : ({ start, end, length, rate: document.sampleRate, mode: 'relative' } as const);
     const channels = document.channelMask;
-    this.#steps.push({ ...action, ...(channels ? { channels } : {}), select });
-    this.#last = selectionOf(document);
+    const step = { ...action, ...(channels ? { channels } : {}), select };
+    const recorded = { step, left: selectionOf(document), undone: false };
+    this.#steps.push(recorded);
+    this.#madeBy.set(document.state, [...(this.#madeBy.get(document.state) ?? []), recorded]);
     this.#app.emit('favorites');
   }
 }
