@@ -1,5 +1,5 @@
 import { roundTo } from '../core/numbers';
-import { readQuantity } from '../core/ui/number-text';
+import { parseClock, readQuantity } from '../core/ui/number-text';
 import type { EffectParam, NumberParam } from './params';
 import { stepDecimals } from './values';
 
@@ -38,9 +38,13 @@ const typedUnits: Readonly<Record<string, Readonly<Record<string, number>>>> = {
   s: { ms: 0.001 },
 };
 
+/** Units of time, in which people may type "1:30" for minutes and seconds. */
+const unitsPerSecond: Readonly<Record<string, number>> = { s: 1, ms: 1000 };
+
 /** What someone typed as a number in the parameter's unit, NaN where there is none. The caller coerces it. */
 export function parseParam(param: EffectParam, text: string): number {
   const { min = Number.NEGATIVE_INFINITY, unit = '' } = param as { min?: number; unit?: string };
+  if (unitsPerSecond[unit] && text.includes(':')) return parseClock(text) * unitsPerSecond[unit];
   const [value, rest] = readQuantity(text.toLowerCase());
   if (rest === '-inf' || rest === '-infinity') return min;
   const [typedUnit] = /^[a-z%:]*/.exec(rest)!;

@@ -27,6 +27,13 @@ export function parseNumber(text: string): number {
   return /\d/.test(rest) ? Number.NaN : value;
 }
 
+/** The seconds in "90", "1:30" or "1:02:03,5"; NaN for what is no such time. */
+export function parseClock(text: string): number {
+  const time = text.trim().replace(',', '.');
+  if (!/^(\d+:){0,2}\d+(\.\d+)?$/.test(time)) return Number.NaN;
+  return time.split(':').reduce((seconds, part) => seconds * 60 + Number(part), 0);
+}
+
 /** Whole numbers have no decimals: "44,100", "44.100" and "44 100" are the same. */
 export function parseWholeNumber(text: string): number {
   return parseNumber(plainDigits(text).replace(/(?<=\d)[.,'’\s](?=\d{3}(?!\d))/g, ''));

@@ -1,5 +1,5 @@
 import type { Prefs } from '../prefs';
-import { plainDigits } from './number-text';
+import { parseClock, plainDigits } from './number-text';
 
 /** Musical time and the custom frame rate, for turning frames into text and back. */
 export interface TimeOptions {
@@ -187,8 +187,7 @@ function parsePositive(text: string, rate: number, format: string, options: Time
     const beats = (Number(bar) - first) * beatsPerBar + Number(beat) - first + beatFraction(ticks, options);
     return beats * getBeatSeconds(options) * rate;
   }
-  if (!/^(\d+:){0,2}\d+(\.\d+)?$/.test(text)) return Number.NaN;
-  return text.split(':').reduce((seconds, part) => seconds * 60 + Number(part), 0) * rate;
+  return parseClock(text) * rate;
 }
 
 function timecodeFrame(minutes: number, seconds: number, frames: number, rate: FrameRate): number {

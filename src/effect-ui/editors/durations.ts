@@ -1,3 +1,5 @@
+import { parseClock } from '../../core/ui/number-text';
+
 /** "1:15.500", "1:02:05.000" */
 export function formatDurationText(seconds: number): string {
   // In whole milliseconds, so that nothing rounds up to sixty seconds.
@@ -10,7 +12,5 @@ export function formatDurationText(seconds: number): string {
 
 /** The seconds in "1:30", "1:00:00" or "12.5 s"; NaN for what is no time. */
 export function parseDurationText(text: string): number {
-  const time = text.trim().replace(/\s*s$/i, '').replace(',', '.');
-  if (time === '') return Number.NaN;
-  return time.split(':').reduce((total, part) => total * 60 + (part.trim() ? Number(part) : Number.NaN), 0);
+  return parseClock(text.trim().replace(/\s*s$/i, ''));
 }
