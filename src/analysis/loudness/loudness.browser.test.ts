@@ -62,6 +62,13 @@ test('a file reaches the target in one step, and is left alone from then on', as
   await expect.element(page.getByText('Nothing needed to change.')).toBeVisible();
 });
 
+test('a file without a loudness is not said to be right', async () => {
+  openAudio(app, [tone(0.1, 0.25)]);
+  await app.commands.run('fx.matchLoudness');
+  await userEvent.click(button('Run'));
+  await expect.element(page.getByText('1 file too quiet or too short to measure.')).toBeVisible();
+});
+
 test('what limiting takes from the loudness is made up for, as far as that goes', async () => {
   // A hit in every other second, over quieter sound that the limiter lowers along with it.
   const hit = tone(0.8, 0.05);
@@ -86,7 +93,7 @@ test('an edit made meanwhile stays, and the other files are matched', async () =
     if (isProcessed && edited.state !== cut) edited.record('Cut', cut);
   });
   list.add(app.documents);
-  expect(await list.match(readMatchLoudnessSettings(null))).toEqual({ matched: 1, missed: 1 });
+  expect(await list.match(readMatchLoudnessSettings(null))).toMatchObject({ matched: 1, missed: 1 });
   expect(edited.state).toBe(cut);
   expect(list.entries[0].status).toBe('Changed meanwhile, so not matched');
 });

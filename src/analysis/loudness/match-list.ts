@@ -60,14 +60,21 @@ export class MatchList {
     await this.#work(async (doc) => void (await this.#measure(doc)));
   }
 
-  /** Changes the open files. Answers how many, and how many somebody else has changed meanwhile: those stay. */
-  async match(settings: MatchLoudnessSettings): Promise<{ matched: number; missed: number }> {
+  /**
+   * Changes the open files. Answers how many, how many somebody else has changed meanwhile, and how many have no
+   * loudness to go by: those stay.
+   */
+  async match(
+    settings: MatchLoudnessSettings,
+  ): Promise<{ matched: number; missed: number; unmeasured: number }> {
     let matched = 0;
     let missed = 0;
+    let unmeasured = 0;
     await this.#work(async (doc) => {
       const { loudness, state: before } = await this.#measure(doc);
       const plan = planLoudnessMatch(loudness, settings);
       if (plan.action === 'skip') {
+        if (!Number.isFinite(loudness.integrated)) unmeasured++;
         this.#update(doc, { status: plan.note });
         return;
       }
@@ -83,7 +90,7 @@ export class MatchList {
       await this.#measure(doc);
       this.#update(doc, { status: made.plan.note || `Gain ${signedGain(made.plan)}` });
     });
-    return { matched, missed };
+    return { matched, missed, unmeasured };
   }
 
   /** Writes matched copies and leaves the open files alone. Null when there is no place for them. */

@@ -58,10 +58,11 @@ export class LoudnessMatching {
   }
 
   async #match(settings: MatchLoudnessSettings): Promise<string> {
-    const { matched, missed } = await this.list.match(settings);
+    const { matched, missed, unmeasured } = await this.list.match(settings);
     const outcomes = [
       matched > 0 && `Matched ${countOf(matched, 'file')} to ${settings.target.toFixed(1)} LUFS.`,
       missed > 0 && `${countOf(missed, 'file')} changed meanwhile.`,
+      unmeasured > 0 && `${countOf(unmeasured, 'file')} too quiet or too short to measure.`,
     ].filter(Boolean);
     const outcome = outcomes.join(' ') || 'Nothing needed to change.';
     announce(outcome);
