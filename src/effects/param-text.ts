@@ -44,7 +44,7 @@ const unitsPerSecond: Readonly<Record<string, number>> = { s: 1, ms: 1000 };
 /** What someone typed as a number in the parameter's unit, NaN where there is none. The caller coerces it. */
 export function parseParam(param: EffectParam, text: string): number {
   const { min = Number.NEGATIVE_INFINITY, unit = '' } = param as { min?: number; unit?: string };
-  if (unitsPerSecond[unit] && text.includes(':')) return parseClock(text) * unitsPerSecond[unit];
+  if (unitsPerSecond[unit] && /[:：]/.test(text)) return parseClock(text) * unitsPerSecond[unit];
   const [value, rest] = readQuantity(text.toLowerCase());
   if (rest === '-inf' || rest === '-infinity') return min;
   const [typedUnit] = /^[a-z%:]*/.exec(rest)!;
