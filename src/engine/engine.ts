@@ -3,6 +3,7 @@ import { Emitter } from '../core/emitter';
 import { playAloud } from './audio-session';
 import { readChannelMap } from './channel-map';
 import type { AudioInput } from './input';
+import { steadyInputRate } from './input-latency';
 import { InputPort } from './input-port';
 import type { MixGraph } from './mix/graph';
 import { effectsOf, packGraph } from './mix/packed-graph';
@@ -24,6 +25,13 @@ export interface PlayRange {
   loop?: FrameRange | null;
   /** Left out: playback that reaches it goes on at its end. */
   skip?: FrameRange | null;
+}
+
+export interface InputWish {
+  /** Default: the system's. */
+  deviceId?: string;
+  /** Nothing is to be played beside it. */
+  alone?: boolean;
 }
 
 /** Peaks, linear, as [left, right]. */
@@ -250,11 +258,15 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.#output.post({ type: 'tap', on: this.#tapUsers > 0 });
   }
 
-  /** Opens a device, or the default one, in place of the input before it. `closeInput` cancels a pending call. */
-  openInput({ deviceId }: { deviceId?: string } = {}): Promise<AudioInput> {
+  /**
+   * Opens a device, or the default one, in place of the input before it. `closeInput` cancels a pending call. An input
+   * that is `alone` may come in at another rate than that of what could be played.
+   */
+  openInput({ deviceId, alone }: InputWish = {}): Promise<AudioInput> {
     return this.#input.open(deviceId, () => {
       if (!this.playing) this.#output.leaveSpent();
-      return this.#output.ensure(this.#wantedRate);
+      const rate = this.#wantedRate;
+      return this.#output.ensure(alone && !this.playing ? steadyInputRate(rate) : rate);
     });
   }
 

@@ -9,11 +9,13 @@ interface InputPath {
   readonly seconds: number;
   /** More seconds, out and in together, where the stream runs at another rate than the device. */
   readonly conversion: number;
+  /** What comes in through a stream of another rate than the device's wavers in speed, by up to 2 % on a busy machine. */
+  readonly wavers: boolean;
 }
 
-const firefox: InputPath = { keepsUntaken: false, seconds: 0.022, conversion: 0.06 };
-const chromium: InputPath = { keepsUntaken: true, seconds: 0, conversion: 0.019 };
-const others: InputPath = { keepsUntaken: true, seconds: 0, conversion: 0 };
+const firefox: InputPath = { keepsUntaken: false, seconds: 0.022, conversion: 0.06, wavers: true };
+const chromium: InputPath = { keepsUntaken: true, seconds: 0, conversion: 0.019, wavers: false };
+const others: InputPath = { keepsUntaken: true, seconds: 0, conversion: 0, wavers: false };
 
 function findInputPath(): InputPath {
   const { userAgent } = navigator;
@@ -26,6 +28,11 @@ export function keepsUntakenInput(): boolean {
   return findInputPath().keepsUntaken;
 }
 
+/** The rate at which a stream takes in sound best, if nothing else needs it at the wanted one. */
+export function steadyInputRate(wanted: number): number {
+  return findInputPath().wavers ? findDeviceRate() : wanted;
+}
+
 /** Seconds from what the device hears until it comes in. */
 export const inputLatency = onceFor(({ stream, src: { context } }: AudioInput) => {
   const { seconds, conversion } = findInputPath();
@@ -34,8 +41,8 @@ export const inputLatency = onceFor(({ stream, src: { context } }: AudioInput) =
 });
 
 /** Only another stream to the same device tells: browsers run it at the device's own rate when they are asked for none. */
-function findDeviceRate({ sinkId }: BaseAudioContext & { sinkId?: string }): number {
-  const own = new AudioContext({ sinkId } as AudioContextOptions);
+function findDeviceRate(context?: BaseAudioContext & { sinkId?: string }): number {
+  const own = new AudioContext({ sinkId: context?.sinkId } as AudioContextOptions);
   own.close().catch(() => undefined);
   return own.sampleRate;
 }

@@ -1,5 +1,6 @@
 import type { App } from '../core/app';
 import type { Prefs } from '../core/prefs';
+import type { InputWish } from '../engine/engine';
 import { isDeviceMissing } from './input-errors';
 
 /** The id of the device chosen for recording. Undefined: the system's default. */
@@ -8,13 +9,13 @@ export function chosenInput(prefs: Prefs): string | undefined {
 }
 
 /** Opens a device for a recording, or the default one where it is missing: the user wants to record now. */
-export async function openInput(app: App, deviceId: string | undefined, signal: AbortSignal): Promise<void> {
+export async function openInput(app: App, wish: InputWish, signal: AbortSignal): Promise<void> {
   try {
-    await app.engine.openInput({ deviceId });
+    await app.engine.openInput(wish);
   } catch (error) {
-    if (!deviceId || signal.aborted || !isDeviceMissing(error)) throw error;
+    if (!wish.deviceId || signal.aborted || !isDeviceMissing(error)) throw error;
     app.notify('The selected input device was not found. Using the default input.');
-    await app.engine.openInput();
+    await app.engine.openInput({ ...wish, deviceId: undefined });
   }
 }
 

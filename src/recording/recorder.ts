@@ -114,8 +114,10 @@ export class Recorder {
     const app = this.#app;
     const { document, deviceId = chosenInput(app.prefs), keepPlaying, preroll } = options;
     this.#enter('opening');
-    if (document && !keepPlaying && app.engine.playing) app.stop();
-    const [dsp] = await Promise.all([loadDsp().catch(() => null), openInput(app, deviceId, signal)]);
+    const silencesPlayback = document !== undefined && !keepPlaying;
+    if (silencesPlayback && app.engine.playing) app.stop();
+    const wish = { deviceId, alone: silencesPlayback && !preroll };
+    const [dsp] = await Promise.all([loadDsp().catch(() => null), openInput(app, wish, signal)]);
     if (options.compensate) await app.engine.whenOutputAwake();
     signal.throwIfAborted();
     if (preroll) {
