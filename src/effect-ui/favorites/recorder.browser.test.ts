@@ -4,6 +4,7 @@ import type { App } from '../../core/app';
 import { submenus } from '../../core/submenus';
 import { createRackSlot, padRackSlots } from '../../effects/rack/rack';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
+import { registerSpectral } from '../../waveform/spectral/registration';
 import { getRack, setRack } from '../rack/rack-store';
 import { registerEffects } from '../registration';
 import { favoriteCommand } from './shortcut-field';
@@ -79,6 +80,22 @@ test('what was taken back while a favorite is recorded is not in it, and what wa
     ['amplify', null],
     ['fx.invert', null],
   ]);
+});
+
+test('what is done to selected frequencies is named, and never comes back as a cut', async () => {
+  const notices = vi.fn();
+  app.on('notice', notices);
+  registerSpectral(app);
+  app.prefs.set('spectralDisplay', true);
+  const file = openAudio(app, [createChannel(48_000, (frame) => Math.sin(frame))]);
+  await app.commands.run('fav.recordStart');
+  const shape = { type: 'rect', t0: 10_000, t1: 20_000, f0: 5000, f1: 10_000 } as const;
+  app.spectral!.set(file, { channels: [true], shapes: [shape] });
+  await app.commands.run('edit.delete');
+  expect(file.history.undoLabel).toBe('Delete');
+  expect(app.favorites!.recordedSteps()).toEqual([]);
+  await app.commands.run('fav.recordStop');
+  expect(notices.mock.lastCall?.[0]).toContain('selected frequencies was not recorded');
 });
 
 test('a favorite works on the channels that it was recorded on, and leaves those on that were', async () => {

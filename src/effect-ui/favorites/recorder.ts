@@ -20,6 +20,9 @@ interface Before {
   readonly state: AudioState;
 }
 
+/** What steps alone cannot repeat: a rack with levels of its own, and edits of selected frequencies. */
+type Missed = 'rack' | 'frequencies';
+
 interface RecordedStep {
   readonly step: FavoriteStep;
   /** What was selected after it. */
@@ -36,8 +39,7 @@ export class FavoriteRecorder {
   /** What was selected when recording began. */
   #first: Range | null = null;
   #before: Before | null = null;
-  /** Whether a rack was applied that steps alone cannot repeat. */
-  #missesRack = false;
+  #missed = new Set<Missed>();
   readonly #app: App;
 
   constructor(app: App) {
@@ -61,7 +63,7 @@ export class FavoriteRecorder {
     });
     app.on('rack-applied', (doc, rack) => {
       if (rack.mix < 1 || rack.input !== 0 || rack.output !== 0) {
-        this.#missesRack = true;
+        this.#missed.add('rack');
         return;
       }
       const { length } = doc;
@@ -85,13 +87,13 @@ export class FavoriteRecorder {
     return (this.#steps ?? []).filter(({ undone }) => !undone);
   }
 
-  /** Whether something that was done since the start is in none of the steps. */
-  get missesRack(): boolean {
-    return this.#missesRack;
+  /** What was done since the start and is in none of the steps. */
+  get missed(): ReadonlySet<Missed> {
+    return this.#missed;
   }
 
   start(): void {
-    this.#missesRack = false;
+    this.#missed.clear();
     const document = activeAudioDocument(this.#app);
     this.#steps = [];
     this.#first = document && selectionOf(document);
@@ -126,6 +128,11 @@ export class FavoriteRecorder {
 
   #add(document: AudioDocument, action: EffectAction | CommandAction, range: Range, length: number): void {
     if (!this.#steps) return;
+    // Steps know nothing of frequencies: to delete some would delete the whole range from the next file.
+    if (this.#app.spectral?.selection(document)) {
+      this.#missed.add('frequencies');
+      return;
+    }
     const [start, end] = range;
     // A step that stays where the last one was goes along with whatever is selected later.
     const last = this.#standing.at(-1)?.left ?? this.#first;

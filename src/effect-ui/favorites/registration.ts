@@ -19,7 +19,10 @@ const explanation = [
 ];
 
 const nothingRecorded = 'Nothing was recorded. Apply an effect or an edit while recording.';
-const rackCondition = 'a favorite takes its effects where Mix is 100% and Input and Output are 0 dB.';
+const notRecorded = {
+  rack: 'The Effects Rack was not recorded: a favorite takes its effects where Mix is 100% and Input and Output are 0 dB.',
+  frequencies: 'What was done to selected frequencies was not recorded: a favorite works on all of them.',
+};
 
 /** Attaches the favorites: their menu, their panel, their keys and the recorder. */
 export function registerFavorites(app: App): void {
@@ -64,7 +67,8 @@ export function registerFavorites(app: App): void {
     app.emit('favorites');
     app.setStatus('');
     announce('Stopped recording favorite');
-    if (recorder.missesRack) app.notify(`The Effects Rack was not recorded: ${rackCondition}`);
+    const missed = [...recorder.missed].map((what) => notRecorded[what]);
+    if (missed.length > 0) app.notify(missed.join(' '));
     else if (steps.length === 0) app.notify(nothingRecorded);
     if (steps.length > 0) await (await import('./dialogs')).saveRecordedSteps(app, steps);
   }
