@@ -37,7 +37,13 @@ export function createDocumentRow(
   const cells = columns.map((column) => {
     const text = column.text(document, app);
     if (column.id === 'name') {
-      return buildElement('td', { title: text, colSpan: nameSpan(columns) }, fold, icon, text);
+      return buildElement(
+        'td',
+        { title: text, translate: 'no', colSpan: nameSpan(columns) },
+        fold,
+        icon,
+        text,
+      );
     }
     if (column.id !== 'status') return buildElement('td', text);
     return buildElement('td', text && buildElement('span.modified-dot', { title: 'Unsaved changes' }, text));
@@ -69,7 +75,7 @@ export function createMarkerRow(
     { tabindex: -1 },
     buildElement(
       'td',
-      { title: name },
+      { title: name, translate: 'no' },
       buildElement('span.fold-arrow'),
       createIcon(isRange ? 'bookmark' : 'flag', 14),
       name,

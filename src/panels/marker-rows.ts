@@ -18,7 +18,7 @@ export function createMarkerRow(app: App, marker: Marker): HTMLTableRowElement {
     if (id === 'type') return buildElement('td', createTypeChoice(marker));
     const text = markerFieldText(app, marker, id);
     const title = id === 'name' || id === 'description' ? text : null;
-    const cell = buildElement('td', { dataset: { column: id }, title }, text);
+    const cell = buildElement('td', { dataset: { column: id }, title, translate: 'no' }, text);
     if (id === 'name') cell.prepend(createIcon(marker.duration > 0 ? 'bookmark' : 'flag', 14));
     if (id === 'name' && !text) cell.append('Untitled');
     return cell;

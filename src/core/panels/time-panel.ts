@@ -8,7 +8,7 @@ import './time-panel.css';
 
 /** The playhead's time, as large as the panel allows. */
 export function createTimePanel(app: App): PanelInstance {
-  const time = buildElement('span.time-panel-digits');
+  const time = buildElement('span.time-panel-digits', { translate: 'no' });
   const format = buildElement('span.time-panel-format', { 'aria-hidden': 'true' });
   const button = buildElement(
     'button.time-panel-button',

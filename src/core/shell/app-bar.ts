@@ -15,7 +15,7 @@ export function createAppBar(app: App) {
     menuLabel: 'Application menu',
   });
   menuButton.classList.add('app-menu-button');
-  const title = buildElement('div.document-title');
+  const title = buildElement('div.document-title', { translate: 'no' });
   const el = buildElement('header.app-bar', [
     menuButton,
     buildElement('div.app-name', createAppIcon(20), buildElement('span', 'Quavelle')),

@@ -12,7 +12,7 @@ const newsMs = 4000;
  */
 export function createStatusBar(app: App) {
   const message = buildElement('div.status-message', { role: 'status', 'aria-live': 'off' });
-  const cells = buildElement('div.status-cells');
+  const cells = buildElement('div.status-cells', { translate: 'no' });
   const el = buildElement('footer.status-bar', message, cells);
 
   function updateCells(): void {

@@ -9,7 +9,7 @@ import { transportButtonBar } from './transport-buttons';
 export function createTransportBar(app: App) {
   const transport = transportButtonBar(app);
   const zoom = commandButtonRow(app);
-  const digits = buildElement('span');
+  const digits = buildElement('span', { translate: 'no' });
   const time = buildElement(
     'button.playhead-time',
     {

@@ -1,7 +1,7 @@
 type Child = Node | string | number | null | undefined | false | readonly Child[];
 type Properties = Record<string, unknown>;
 
-const alwaysAttributes = new Set(['role', 'for', 'list', 'form']);
+const alwaysAttributes = new Set(['role', 'for', 'list', 'form', 'translate']);
 
 /**
  * Makes an element from "tag#id.class.class" with properties and children. Absent, null and false

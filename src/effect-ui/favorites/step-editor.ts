@@ -37,9 +37,9 @@ export function createStepEditor(app: App, steps: readonly FavoriteStep[]) {
         { value: 'absolute', label: 'Recorded range (time)' },
       );
     }
-    const [start, end] = [new Text(), new Text()];
+    const [start, end] = [buildElement('span'), buildElement('span')];
     const showRange = () => {
-      [, start.data, end.data] = stepSelectionText(app, entry.step);
+      [, start.textContent, end.textContent] = stepSelectionText(app, entry.step);
     };
     showRange();
     const choice = createSelect({

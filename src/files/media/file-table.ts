@@ -67,7 +67,7 @@ export function createFileTable(
         tabindex: isReachable(item) ? 0 : -1,
         'aria-selected': String(item === list.selected),
       },
-      buildElement('td', { title: name }, createIcon(icon, 14), buildElement('span', name)),
+      buildElement('td', { title: name, translate: 'no' }, createIcon(icon, 14), buildElement('span', name)),
       buildElement('td.number', facts?.duration ? formatSeconds(facts.duration) : ''),
       buildElement('td', isFolder ? 'Folder' : format),
       buildElement('td.number', isFolder ? '' : formatFileSize(size)),

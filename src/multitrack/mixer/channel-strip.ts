@@ -32,7 +32,7 @@ export class ChannelStrip implements TrackStrip {
   readonly #effects = buildElement('div.effect-rows');
   readonly #sends: TrackSendsControl | null;
   readonly #eq: TrackEqControl;
-  readonly #name = buildElement('span');
+  readonly #name = buildElement('span', { translate: 'no' });
   readonly #panText = buildElement('span.pan-text');
   /** The one that the text says. The knob is ahead of it while it is turned. */
   #toldPan = Number.NaN;

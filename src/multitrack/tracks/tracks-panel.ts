@@ -104,7 +104,7 @@ export function createTracksPanel(app: App): PanelInstance {
       eye,
       buildElement('span.track-colour', { style: { backgroundColor: color } }),
       createIcon(type === 'bus' ? 'track-bus' : 'audio-lines', 14),
-      buildElement('span.track-name', name),
+      buildElement('span.track-name', { translate: 'no' }, name),
     );
   }
 

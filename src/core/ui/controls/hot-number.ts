@@ -48,13 +48,20 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
   /** Whether the press that is going on, or ended last, moved the value. */
   let dragged = false;
 
-  // Texts that change in place, as automation has them do with every frame, invalidate no style of the page.
+  // Texts that change in place, as automation has them do with every frame, invalidate no style of the page. A browser
+  // that translates the page would put others in their place, which no longer change.
   const [numberText, unitText] = [new Text(), new Text()];
   const number = buildElement('span.number', numberText);
   const unit = buildElement('span.unit', unitText);
   const field = buildElement(
     'button.hot-number',
-    { type: 'button', role: 'spinbutton', 'aria-label': options.label, title: options.title },
+    {
+      type: 'button',
+      role: 'spinbutton',
+      'aria-label': options.label,
+      title: options.title,
+      translate: 'no',
+    },
     number,
     parts && unit,
   );
