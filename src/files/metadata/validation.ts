@@ -1,5 +1,7 @@
 import type { AudioState } from '../../audio/state';
+import { plainDigits } from '../../core/ui/number-text';
 import { cleanMetadata, metadataFields } from '../formats/metadata';
+import { chunkText, fitText, utf8Bytes } from '../formats/text';
 
 export type Validated = { readonly value: string } | { readonly error: string };
 
@@ -8,9 +10,11 @@ export function validateMetadataValue(field: string, typed: string): Validated {
   const { kind, max } = metadataFields.find(({ id }) => id === field) ?? {};
   const text = typed.trim();
   const read = { int: readNumber, date: readDate, time: readTime };
-  const result = text && kind ? read[kind](text) : { value: text };
-  if ('value' in result && max && new TextEncoder().encode(result.value).length > max) {
-    return { error: `Use at most ${max} characters.` };
+  const result = text && kind ? read[kind](plainDigits(text)) : { value: text };
+  if ('value' in result && max && utf8Bytes(result.value).length > max) {
+    // The limit counts bytes: of those that Arabic or Japanese is written with, fewer fit.
+    const fitting = chunkText(fitText(result.value, max));
+    return { error: `Use at most ${[...fitting].length} characters.` };
   }
   return result;
 }
