@@ -19,8 +19,11 @@ test('any text becomes a file name', () => {
     '  ',
     '. .',
     `${'x'.repeat(199)}🎧`,
+    '海'.repeat(90),
   ];
-  expect(texts.map(sanitizeFileName)).toEqual(['a_b_c', 'Übung', '_x_', 'tab_here', '', '', 'x'.repeat(199)]);
+  expect(texts.map(sanitizeFileName)).toEqual([
+    ...['a_b_c', 'Übung', '_x_', 'tab_here', '', '', 'x'.repeat(199), '海'.repeat(80)],
+  ]);
 });
 
 test('names that differ only in case are numbered apart', () => {

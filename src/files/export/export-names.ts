@@ -1,9 +1,12 @@
 import { cutName, fileExtension, stripExtension } from '../../core/file-names';
 import { openableExtensions } from '../formats/file-types';
+import { chunkText, fitText } from '../formats/text';
 import { type ExportFormatId, exportFormats, getExportFormat } from './export-formats';
 
 const audioExtensions = new Set([...openableExtensions, ...exportFormats.flatMap(({ exts }) => exts)]);
 const longestName = 200;
+/** File systems take 255 bytes, of which a number and the ending need some. Japanese has three a character. */
+const mostNameBytes = 240;
 
 /** The name without the ending of an audio file. "Mix v1.2" has none. */
 export function stripAudioExtension(name: string): string {
@@ -21,7 +24,7 @@ export function sanitizeFileName(text: string): string {
     .normalize()
     .replace(/[\\/:*?"<>|\p{Cc}]/gu, '_')
     .replace(/^[.\s]+/, '');
-  return cutName(safe, longestName).trimEnd();
+  return chunkText(fitText(cutName(safe, longestName), mostNameBytes)).trimEnd();
 }
 
 /** The name, or with the first free number before its ending. Adds it to those taken, which are in lower case. */
