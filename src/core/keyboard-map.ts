@@ -201,7 +201,7 @@ export const defaultShortcuts: ReadonlyMap<string, readonly string[]> = new Map(
 
     'fx.autoHeal': ['Mod+U'],
     'fx.captureNoisePrint': ['Shift+P'],
-    'fx.noiseReduction': ['Mod+Shift+P'],
+    'fx.noiseReduction': ['Mod+Shift+P', 'Alt+Shift+P'],
 
     'window.maximize': ['`'],
     'window.editor': ['Alt+1'],

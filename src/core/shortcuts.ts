@@ -45,6 +45,8 @@ const keyLabels: Record<string, string> = {
 const reservedEverywhere = shortcutSet('mod+n mod+shift+n mod+t mod+shift+t mod+w mod+shift+w mod+q f11');
 const reservedOnApple = shortcutSet('ctrl+tab ctrl+shift+tab mod+m mod+h mod+alt+h mod+` mod+shift+`');
 const reservedElsewhere = shortcutSet('mod+tab mod+shift+tab mod+pageup mod+pagedown mod+shift+q alt+f4');
+/** It opens a private window. */
+const reservedInFirefox = 'mod+shift+p';
 
 export function isApplePlatform(): boolean {
   const { platform = '', userAgent = '' } = globalThis.navigator ?? {};
@@ -126,6 +128,7 @@ export function formatShortcut(text: string, apple = isApplePlatform()): string 
 /** Whether the browser or the system keeps this shortcut for itself. */
 export function isReservedShortcut(text: string, apple = isApplePlatform()): boolean {
   const shortcut = normalizeShortcut(text, apple);
+  if (shortcut === reservedInFirefox) return /Firefox/.test(globalThis.navigator?.userAgent);
   return reservedEverywhere.has(shortcut) || (apple ? reservedOnApple : reservedElsewhere).has(shortcut);
 }
 
