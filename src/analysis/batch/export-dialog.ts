@@ -13,6 +13,7 @@ import { buildFolderLine, storageLabel } from '../../files/export/location-field
 import { bitDepthLabel } from '../../files/export/sample-type-text';
 import { writableFormats } from '../../files/export/writable-formats';
 import { ombrixSdk } from '../../files/sdk';
+import { outputBaseName } from './output-names';
 
 export interface BatchExportDialogOptions {
   title?: string;
@@ -100,7 +101,7 @@ export async function editBatchExportSettings(
 
   function update(): void {
     const chosen = getExportFormat(format.value)!;
-    const { bitDepths, ext } = chosen;
+    const { bitDepths } = chosen;
     fillRates(rate, chosen, sampleRate, sourceRate);
     rows.depth.show(Boolean(bitDepths));
     if (bitDepths) {
@@ -114,7 +115,8 @@ export async function editBatchExportSettings(
     const toFolder = location.value === 'ombrix';
     folder.el.hidden = !toFolder;
     rows.collision.show(toFolder);
-    exampleLine.textContent = `Example: ${prefix.value}${example}${suffix.value}.${ext}`;
+    const naming = { prefix: prefix.value, suffix: suffix.value, format: chosen.id };
+    exampleLine.textContent = `Example: ${outputBaseName(example, naming)}`;
   }
 
   function buildFormatSettings(chosen: ExportFormat): (Element | string)[] {
