@@ -60,7 +60,7 @@ export function createImpulseChooser(context: EffectDialogContext<ImpulseValues>
   return buildElement(
     'div.impulse-chooser',
     buildElement('div.impulse-row', paramControls(context, ['impulse']), load),
-    fxBar(files, status),
+    buildElement('div.param-rows', fxBar(files, status)),
   );
 }
 
