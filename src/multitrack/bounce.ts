@@ -14,7 +14,7 @@ import { clipEnd, clipStackOrder, clipsSpan, findTrack, trackClips } from '../se
 import { type Clip, createClip, type SessionState, type Track } from '../session/records';
 import { sourceFromDocument } from '../session-work/media/mirrors';
 import {
-  clipsWithoutMedia,
+  clipsToRender,
   createMixdownDocument,
   renderSession,
   type SessionRender,
@@ -37,7 +37,13 @@ async function render(
   label: string,
   part: SessionRender,
 ): Promise<Rendered | null> {
-  if (!(await acceptsSilence(clipsWithoutMedia(app, session, part)))) return null;
+  const { clips, heard, offline } = clipsToRender(app, session, part);
+  if (clips.length > 0 && heard.length === 0) {
+    throw new UserError(
+      'There is nothing to hear: the clips or their tracks are muted, others are soloed, or other clips lie on top.',
+    );
+  }
+  if (!(await acceptsSilence(offline))) return null;
   return unlessCancelled(
     runWithProgress(label, async (signal, onProgress) => {
       // Clips may still get longer or shorter with an edit of their file.

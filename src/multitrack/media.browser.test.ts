@@ -97,6 +97,15 @@ test('a 5.1 file is heard whole: on a track of six channels in a 5.1 session, fo
   await insertDocs(app, session, [file, stereo], { trackId: tracks.at(-1)!.id, at: 48_000 });
   const { clips, tracks: after } = session.state;
   expect(clips.slice(1).map(({ trackId }) => trackId)).toEqual([six.id, after.at(-1)!.id]);
+
+  const { sampleRate, channels } = file.state;
+  app.clipboard = { type: 'audio', sampleRate, channels };
+  session.apply('Delete', { ...session.state, clips: [] });
+  session.selectTrack(tracks[0].id);
+  session.setCursor(0);
+  await app.commands.run('edit.paste');
+  expect(await mix()).toEqual(levels);
+  expect(session.state.clips).toMatchObject([{ trackId: six.id }]);
 });
 
 test('a file at another rate is resampled once for all its clips', async () => {

@@ -33,6 +33,20 @@ export function routeTracks(tracks: Tracks): Routing {
   };
 }
 
+/** The tracks whose sound reaches the master, by their output or a send: not those that feed a muted bus alone. */
+export function tracksInMix(tracks: Tracks): ReadonlySet<string> {
+  const { outputs, audible } = routeTracks(tracks);
+  const reaching = new Set([...audible].filter((id) => !outputs.has(id)));
+  // Those that are found go on to be asked about.
+  for (const bus of reaching) {
+    for (const { id, sends = [] } of tracks) {
+      const feeds = outputs.get(id) === bus || sends.some(({ target }) => target === bus);
+      if (feeds && audible.has(id)) reaching.add(id);
+    }
+  }
+  return reaching;
+}
+
 /** Whether two lists of tracks have the same routing, however else the tracks differ. */
 export function isRoutedAlike(tracks: Tracks, others: Tracks): boolean {
   return (

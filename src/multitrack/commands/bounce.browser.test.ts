@@ -73,6 +73,29 @@ test('clips whose media is offline are not merged, and mixed down as silence onl
   }
 });
 
+test('clips that nobody would hear are not rendered as silence without a word', async () => {
+  const { app, session } = await open();
+  const { state, track: bus } = addTrack(session.state, { type: 'bus' });
+  const trackId = session.selectedTrack!;
+  const silent = [
+    updateTrack(state, trackId, { mute: true }),
+    updateTrack(updateTrack(state, trackId, { output: bus.id }), bus.id, { mute: true }),
+    updateTrack(state, state.tracks[1].id, { solo: true }),
+    { ...state, clips: state.clips.map((clip) => ({ ...clip, mute: true })) },
+  ];
+  for (const state of silent) {
+    session.apply('Silence', state, { clips: ['a', 'b'] });
+    await app.commands.run('mt.bounceClips');
+    expect(session.state).toBe(state);
+    await expect.element(page.getByText(/nothing to hear/).last()).toBeVisible();
+  }
+  expect(app.documents).toHaveLength(1);
+  session.apply('Mute', silent[0]);
+  session.selectTrack(trackId);
+  await app.commands.run('mt.bounceTrack');
+  expect(app.documents).toHaveLength(2);
+});
+
 test('clips that are edited while they are merged stay as they are then', async () => {
   const { app, session } = await open();
   const merging = app.commands.run('clip.merge');

@@ -7,13 +7,13 @@ import { writeZip, type ZipEntry } from '../../files/formats/zip';
 import type { SessionDocument } from '../../session/document';
 import { interchangeFileNames, interchangeTimebase, writeInterchangeXml } from '../../session/interchange';
 import { sessionBaseName, sessionFileName } from '../../session/media-names';
-import { clipsWithoutMedia } from '../../session-work/renders/mixdown';
+import { clipsToRender } from '../../session-work/renders/mixdown';
 import { acceptsSilence } from '../missing-sources';
 
 /** Hands a session to other editors: a list of its clips, and their audio as files of 24 bits. */
 export async function exportInterchange(app: App, session: SessionDocument): Promise<void> {
   await session.whenSettled();
-  if (!(await acceptsSilence(clipsWithoutMedia(app, session)))) return;
+  if (!(await acceptsSilence(clipsToRender(app, session).offline))) return;
   const { state, pool, sampleRate } = session;
   // A slash would put the list into a folder, where it finds none of its audio.
   const name = sessionBaseName(sessionFileName(session.name));

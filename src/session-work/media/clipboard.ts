@@ -24,7 +24,7 @@ import {
   type Track,
   type TrackChannels,
 } from '../../session/records';
-import { freeTrackOffset } from './insert';
+import { freeSurroundTrack, freeTrackOffset } from './insert';
 import { resyncSession, sourceFromDocument } from './mirrors';
 
 /** A clip as it was copied. Its start counts from where the copy begins. */
@@ -132,7 +132,7 @@ function fitToSources(
 }
 
 interface ArrivingClip extends CopiedClip {
-  /** Of a track that has to be made for it. */
+  /** Of a track that has to be made for it. All six of 5.1 need one that has them. */
   readonly channels?: TrackChannels;
 }
 
@@ -154,9 +154,16 @@ function placeClips(
   }
   const raisedBy = topLevel(state) - Math.min(...clips.map(({ z }) => z));
   const pasted = clips.map(({ trackOffset, channels, ...clip }) => {
-    let track: Track | undefined;
-    while (!(track = audioTracksInSight(state)[row + trackOffset]))
+    let track: Track | undefined = audioTracksInSight(state)[row + trackOffset];
+    if (track && channels === 6 && track.channels !== 6) {
+      const start = at + clip.start;
+      track = freeSurroundTrack(state, { start, end: start + clip.length });
+      if (!track) ({ state, track } = addTrack(state, { channels }));
+    }
+    while (!track) {
       ({ state } = addTrack(state, { channels }));
+      track = audioTracksInSight(state)[row + trackOffset];
+    }
     return createClip({
       ...clip,
       id: undefined,
@@ -251,5 +258,6 @@ async function bringAudio(
   const sourceId = await sourceFromDocument(session, file);
   const { length } = channels[0];
   const clip = createClip({ trackId: '', sourceId, name: stripExtension(name), length });
-  return { ...clip, trackOffset: 0, channels: channels.length === 1 ? 1 : 2 };
+  const most = session.state.master.channels === 6 && channels.length >= 6 ? 6 : 2;
+  return { ...clip, trackOffset: 0, channels: channels.length === 1 ? 1 : most };
 }

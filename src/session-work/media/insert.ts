@@ -151,9 +151,8 @@ function placeItems(before: SessionState, items: readonly Item[], trackId: strin
     const surround = state.master.channels === 6 && doc.channelCount >= 6;
     const tracks = audioTracks(state);
     let track = rows[row];
-    if (track && surround && track.channels !== 6) {
-      track = tracks.find(({ id, channels }) => channels === 6 && isFree(state, id, room));
-    } else if (track && !isFree(placed, track.id, room)) track = undefined;
+    if (track && surround && track.channels !== 6) track = freeSurroundTrack(state, room);
+    else if (track && !isFree(placed, track.id, room)) track = undefined;
     if (!track) {
       const channels = surround ? 6 : (Math.min(2, doc.channelCount) as TrackChannels);
       ({ state, track } = addTrack(state, { channels, afterId: tracks.at(-1)?.id }));
@@ -167,11 +166,19 @@ function placeItems(before: SessionState, items: readonly Item[], trackId: strin
   return { state, inserted };
 }
 
-interface Block {
-  /** Rows below the first one. */
-  readonly trackOffset: number;
+/** Where audio of six channels keeps all of them. */
+export function freeSurroundTrack(state: SessionState, room: Span): Track | undefined {
+  return audioTracksInSight(state).find(({ id, channels }) => channels === 6 && isFree(state, id, room));
+}
+
+interface Span {
   readonly start: number;
   readonly end: number;
+}
+
+interface Block extends Span {
+  /** Rows below the first one. */
+  readonly trackOffset: number;
 }
 
 /** By how many rows blocks have to go down to lie over no clip. */
@@ -188,6 +195,6 @@ export function freeTrackOffset(state: SessionState, firstRow: number, blocks: r
 }
 
 /** Whether no clip of a track lies between two frames. */
-function isFree(state: SessionState, trackId: string, { start, end }: Pick<Block, 'start' | 'end'>): boolean {
+function isFree(state: SessionState, trackId: string, { start, end }: Span): boolean {
   return trackClips(state, trackId).every((clip) => clip.start >= end || clipEnd(clip) <= start);
 }

@@ -8,12 +8,13 @@ import type { Marker } from '../../core/documents/markers';
 import type { MixGraph, MixTrack, PanLaw } from '../../engine/mix/graph';
 import { packGraph } from '../../engine/mix/packed-graph';
 import { inaudible, ringingFrames } from '../../engine/mix/ringing';
-import { routeTracks } from '../../engine/mix/routing';
+import { tracksInMix } from '../../engine/mix/routing';
 import { renderGraph } from '../../engine/offline';
 import type { SessionDocument } from '../../session/document';
 import { buildSessionGraph } from '../../session/graph/build';
 import { clipRenderParts } from '../../session/graph/parts';
-import type { Clip, SessionState } from '../../session/records';
+import { clipsInRange } from '../../session/queries';
+import type { SessionState } from '../../session/records';
 import { tellProgress } from '../tell-progress';
 import { keepMix } from './keep-mix';
 
@@ -101,17 +102,21 @@ function graphToRender(
   return { graph, sources };
 }
 
-/** The clips that would be heard in a render if their media were not offline. */
-export function clipsWithoutMedia(app: App, session: SessionDocument, options: SessionRender = {}): Clip[] {
+/**
+ * The clips that a render takes in; which of them are heard in it, as far as mutes and solos go; and which of these are
+ * silent all the same, since their media is offline.
+ */
+export function clipsToRender(app: App, session: SessionDocument, options: SessionRender = {}) {
   const { state = session.state, start = 0, end = session.length, clipIds } = options;
-  const { audible } = routeTracks(packGraph(graphToRender(app, session, options).graph).tracks);
-  return state.clips.filter((clip) => {
-    const { id, sourceId, trackId } = clip;
-    if (session.sourceLength(sourceId) > 0 || !audible.has(trackId) || clipIds?.has(id) === false)
-      return false;
-    const heard = clipRenderParts(state, trackId).get(id)?.parts ?? [];
-    return heard.some(([from, to]) => from < end && to > start);
+  const { tracks } = packGraph(graphToRender(app, session, options).graph);
+  const taken = new Set(tracks.map(({ id }) => id));
+  const clips = clipsInRange(state, start, end, taken).filter(({ id }) => !clipIds || clipIds.has(id));
+  const reaching = tracksInMix(tracks);
+  const heard = clips.filter(({ id, trackId }) => {
+    const { parts = [] } = clipRenderParts(state, trackId).get(id) ?? {};
+    return reaching.has(trackId) && parts.some(([from, to]) => from < end && to > start);
   });
+  return { clips, heard, offline: heard.filter(({ sourceId }) => session.sourceLength(sourceId) === 0) };
 }
 
 /** Where tracks go that are heard only through what they send. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { activeCrossfades } from '../edits/overlaps';
 import { sessionWith } from '../edits/test-session';
+import { splitClipsAt } from '../edits/trim';
 import type { Clip } from '../records';
 import { remixClip, splitRemixedClips, unremixClips } from './edits';
 import { remixSeamPositions, remixSourceKey } from './settings';
@@ -28,6 +29,15 @@ test('a clip is remixed, remixed anew from its first music, and brought back', (
   const [back] = unremixClips({ ...once, clips: [again] }, ['drums']).clips;
   expect({ ...back, name: '' }).toEqual({ ...before.clips[0], name: '' });
   expect(unremixClips(before, ['drums'])).toBe(before);
+});
+
+test('the halves of a remix that was cut go back to a part of the music each', () => {
+  const state = splitClipsAt(remixed(), null, 1000 + 110000);
+  const ids = state.clips.map(({ id }) => id);
+  expect(unremixClips(state, ids).clips).toMatchObject([
+    { start: 1000, offset: 0, length: 100000 },
+    { start: 111000, offset: 62000, length: 38000 },
+  ]);
 });
 
 test('a remix splits into clips that crossfade where its passages met', () => {

@@ -2,7 +2,7 @@ import { newId } from '../../core/documents/new-id';
 import { cropEnvelope, normalizeEnvelope } from '../edits/envelopes';
 import { shortenFade } from '../edits/trim';
 import { shiftEnvelope } from '../graph/levels';
-import type { Clip, ClipFade, Envelope, SessionState, TrackLevel } from '../records';
+import type { Clip, ClipFade, ClipRemix, Envelope, SessionState, TrackLevel } from '../records';
 import { type RemixPlan, segmentsLength } from './plan';
 import { isRemixed, type RemixSettings, remixSpan } from './settings';
 
@@ -25,10 +25,24 @@ export function unremixClips(state: SessionState, ids: Iterable<string>): Sessio
   if (!state.clips.some((clip) => listed.has(clip.id) && clip.remix)) return state;
   const clips = state.clips.map((clip) => {
     if (!listed.has(clip.id) || !clip.remix) return clip;
-    const { sourceId, offset, length, loop = clip.loop } = clip.remix;
+    const { sourceId, loop = clip.loop } = clip.remix;
+    const { offset, length } = musicBehind(clip, clip.remix);
     return withLength({ ...clip, sourceId, offset, loop, remix: null }, length);
   });
   return { ...state, clips };
+}
+
+/**
+ * What a clip plays without its remix. Where it was cut off, it goes on beginning with the same music and ending no
+ * later: each half of a remix would be the whole song otherwise, one over the other.
+ */
+function musicBehind(clip: Clip, { offset, length, segments }: ClipRemix): Pick<Clip, 'offset' | 'length'> {
+  const [piece] = clip.offset > 0 ? visiblePieces(clip) : [];
+  const begin = piece ? piece.offset : offset;
+  const ends = [offset + length, ...segments.map(([, to]) => to)];
+  const rest = ends.find((end) => end > begin)! - begin;
+  const isCut = clip.offset + clip.length < segmentsLength(segments);
+  return { offset: begin, length: isCut ? Math.min(rest, clip.length) : rest };
 }
 
 /** The clip with another length, and its fades and envelopes within that. */
