@@ -103,6 +103,7 @@ test('a 5.1 file is heard whole: on a track of six channels in a 5.1 session, fo
   session.apply('Delete', { ...session.state, clips: [] });
   session.selectTrack(tracks[0].id);
   session.setCursor(0);
+  app.activate(session);
   await app.commands.run('edit.paste');
   expect(await mix()).toEqual(levels);
   expect(session.state.clips).toMatchObject([{ trackId: six.id }]);

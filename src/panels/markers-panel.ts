@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
 import { type Marker, type MarkerType, markerTypes } from '../core/documents/markers';
-import { setPressed } from '../core/shell/command-buttons';
+import { setPressed, showKey } from '../core/shell/command-buttons';
 import { buildElement } from '../core/ui/element';
 import { buildIconButton } from '../core/ui/icon-button';
 import type { IconName } from '../core/ui/icons';
@@ -47,6 +47,8 @@ export function createMarkersPanel(app: App): PanelInstance {
     ),
     createButton('upload', 'Export Markers', command('file.exportMarkers')),
   ];
+  const addButton = buttons[0].el;
+  addButton.dataset.tooltip = addButton.title;
   const search = buildSearchField('Search markers', () => draw());
   const typeButton = buildMenuButton(
     app,
@@ -89,12 +91,15 @@ export function createMarkersPanel(app: App): PanelInstance {
     table.show(listed, emptyText());
     setPressed(typeButton, types !== null);
     for (const { el, action } of buttons) el.disabled = !action().enabled;
+    showKey(app, addButton);
   }
 
   function emptyText(): string {
     if (!app.active) return 'No file open';
     const filtered = types !== null || search.input.value.trim() !== '';
-    return filtered ? 'No matching markers' : 'No markers. Press M to add one at the playhead.';
+    const key = app.commands.shortcutLabel('marker.add');
+    const how = key ? `Press ${key} to add` : 'Add';
+    return filtered ? 'No matching markers' : `No markers. ${how} one at the playhead.`;
   }
 
   function createRow(marker: Marker): HTMLTableRowElement {
@@ -208,6 +213,7 @@ export function createMarkersPanel(app: App): PanelInstance {
     redraw();
   });
   app.on('marker-selection', redraw);
+  app.on('prefs', (key) => key === 'shortcuts' && redraw());
   followMarkers(app, table, redraw);
   const toolbar = buildElement(
     'div.toolbar',

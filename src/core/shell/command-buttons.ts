@@ -1,5 +1,7 @@
 import type { App } from '../app';
 import type { CommandArguments } from '../command';
+import { defaultShortcuts } from '../keyboard-map';
+import { formatShortcut } from '../shortcuts';
 import { buildIconButton } from '../ui/icon-button';
 import type { IconName } from '../ui/icons';
 
@@ -9,6 +11,8 @@ export type ButtonEntry = readonly [command: string, icon: IconName, label: stri
 export interface CommandButtonOptions {
   className?: string;
   size?: number;
+  /** Default: the label. */
+  tooltip?: string;
   args?: CommandArguments;
 }
 
@@ -35,15 +39,39 @@ export function commandButton(
   command: string,
   icon: IconName,
   label: string,
-  { className, size = 16, args }: CommandButtonOptions = {},
+  { className, size = 16, tooltip = label, args }: CommandButtonOptions = {},
 ): HTMLButtonElement {
   const button = buildIconButton(icon, label, {
     size,
-    dataset: { command },
+    title: tooltip,
+    dataset: { command, tooltip },
     onclick: () => app.commands.run(command, args),
   });
   if (className) button.classList.add(...className.split(' '));
+  showKey(app, button);
   return button;
+}
+
+/** The commands by the key that each has unless the user gives it another one. */
+const usualKeys = new Map(
+  Array.from(defaultShortcuts, ([id, [key]]) => [formatShortcut(key, false), id] as const),
+);
+
+/**
+ * Keeps a tooltip true that ends with a key, such as "Play (Space)": once the user has given other keys to the command of
+ * that key, the first of those stands there.
+ */
+export function showKey({ commands }: App, button: HTMLElement): void {
+  const { tooltip = '' } = button.dataset;
+  const [, name, usual] = /^(.+) \((.+)\)$/.exec(tooltip) ?? [];
+  const command = usualKeys.get(usual);
+  if (!command) return;
+  const key = commands.shortcutLabel(command);
+  const now = key ? `${name} (${key})` : name;
+  const title = commands.overrides.has(command) ? now : tooltip;
+  if (button.title === title) return;
+  if (button.ariaLabel === button.title) button.ariaLabel = title;
+  button.title = title;
 }
 
 export function commandButtonRow(
@@ -55,7 +83,7 @@ export function commandButtonRow(
   return { list, update: () => refreshCommandButtons(app, list, { pressed: false }) };
 }
 
-/** Hides buttons of unknown commands, disables those of disabled ones, and shows which are on. */
+/** Hides buttons of unknown commands, disables those of disabled ones, and shows which are on, and their keys. */
 export function refreshCommandButtons(
   app: App,
   buttons: Iterable<HTMLButtonElement>,
@@ -66,6 +94,7 @@ export function refreshCommandButtons(
     const command = app.commands.get(id);
     button.hidden = !command;
     if (!command) continue;
+    showKey(app, button);
     button.disabled = !app.commands.isEnabled(id);
     if (pressed && command.checked) setPressed(button, app.commands.isChecked(id));
   }

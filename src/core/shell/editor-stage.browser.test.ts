@@ -68,6 +68,23 @@ test('it draws once a frame when asked, all the time while playing, and never wh
   expect(await countDraws()).toBe(0);
 });
 
+test('a button that names its key names the one that the user has given it', async () => {
+  app.commands.register(['transport.play', 'transport.toggle'].map((id) => ({ id, label: id, run() {} })));
+  openFile('A');
+  const play = panel.el.querySelector<HTMLElement>('[data-command="transport.play"]')!;
+  const names = [];
+  for (const keys of [null, ['Shift+P', 'F8'], []]) {
+    if (keys) app.commands.setShortcuts('transport.toggle', keys);
+    await nextFrame();
+    expect(play.ariaLabel).toBe(play.title);
+    names.push(play.title);
+  }
+  expect(names).toEqual(['Play (Space)', 'Play (Shift+P)', 'Play']);
+  app.commands.resetShortcuts();
+  await nextFrame();
+  expect(play.title).toBe('Play (Space)');
+});
+
 test('holding Rewind runs it in small steps', async () => {
   const run = vi.fn();
   app.commands.register({ id: 'transport.rewind', label: 'Rewind', run });

@@ -1,7 +1,7 @@
 import type { App } from '../app';
 import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
-import type { ButtonEntry } from './command-buttons';
+import { type ButtonEntry, showKey } from './command-buttons';
 
 export const toolButtons: readonly ButtonEntry[] = [
   ['tool.move', 'tool-move', 'Move Tool (V)'],
@@ -26,14 +26,16 @@ const editors = [
 
 /** Switches between the editors. With only one editor in the program there is nothing to switch. */
 export function createEditorSwitch(app: App, tooltip = (name: string, key: string) => `${name} (${key})`) {
-  const buttons = editors.map(({ name, key, command, icon }) =>
-    buildElement(
+  const buttons = editors.map(({ name, key, command, icon }) => {
+    const title = tooltip(name, key);
+    const onclick = () => app.commands.run(command);
+    return buildElement(
       'button',
-      { type: 'button', role: 'radio', title: tooltip(name, key), onclick: () => app.commands.run(command) },
+      { type: 'button', role: 'radio', title, dataset: { tooltip: title }, onclick },
       createIcon(icon),
       buildElement('span', name),
-    ),
-  );
+    );
+  });
   const el = buildElement(
     'div.segmented.editor-switch',
     { role: 'radiogroup', 'aria-label': 'Editor' },
@@ -45,6 +47,7 @@ export function createEditorSwitch(app: App, tooltip = (name: string, key: strin
       el.hidden = !app.documentKinds.has('session');
       buttons.forEach((button, i) => {
         button.setAttribute('aria-checked', String(app.active?.kind === editors[i].kind));
+        showKey(app, button);
       });
     },
   };

@@ -114,7 +114,10 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   document.addEventListener('keydown', onKeyDown, true);
 
   document.body.append(backdrop);
-  focusFirst(box, options.initialFocus);
+  const takeFocus = () => focusFirst(box, options.initialFocus);
+  takeFocus();
+  // What fills the screen, such as a video, hides the dialog and keeps the focus from it.
+  if (document.fullscreenElement) void document.exitFullscreen().then(() => open && takeFocus());
   return answer;
 }
 

@@ -8,6 +8,7 @@ import type { SessionState } from '../../session/records';
 import { copySessionClips, isSessionClipboard, pasteIntoSession } from '../../session-work/media/clipboard';
 import { clipsInTime } from './clips';
 import { deleteSelectedKeys } from './delete-keys';
+import { showInserted } from './insert';
 import { hasClips, onSession, tellsOfUnseen } from './session-command';
 
 /** Cut, copy, paste and delete, which every editor has, as a session does them. */
@@ -29,11 +30,13 @@ export const sessionClipboardCommands: Record<string, Partial<Command>> = {
   }),
   'edit.paste': onSession({
     enabled: (_, { clipboard }) => isSessionClipboard(clipboard) || isAudioClipboard(clipboard),
-    run(session, app) {
+    async run(session, app) {
       const { clipboard } = app;
-      if (isSessionClipboard(clipboard) || isAudioClipboard(clipboard)) {
-        return pasteIntoSession(app, session, clipboard);
-      }
+      if (isSessionClipboard(clipboard)) await pasteIntoSession(app, session, clipboard);
+      if (!isAudioClipboard(clipboard)) return;
+      await pasteIntoSession(app, session, clipboard);
+      session.selectTrack(session.clipSelection[0].trackId);
+      showInserted(app, session);
     },
   }),
   'edit.delete': onSession({

@@ -97,7 +97,7 @@ async function insertActive(app: App, session: SessionDocument): Promise<void> {
 }
 
 /** What finds no room on the track that was meant lies on another one, which may be out of sight. */
-function showInserted(app: App, { selectedTrack }: SessionDocument): void {
+export function showInserted(app: App, { selectedTrack }: SessionDocument): void {
   if (selectedTrack) sessionView(app)?.revealTrack(selectedTrack);
 }
 

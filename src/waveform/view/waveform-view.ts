@@ -6,7 +6,7 @@ import { PeakBudget } from '../../audio/peaks';
 import type { Process } from '../../audio/processing';
 import type { App } from '../../core/app';
 import type { DocumentChange } from '../../core/documents/document';
-import { commandButton, setPressed } from '../../core/shell/command-buttons';
+import { commandButton, setPressed, showKey } from '../../core/shell/command-buttons';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
 import { getTimeFormatFrameRate } from '../../core/ui/time-format';
@@ -210,6 +210,10 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     if (key === 'waveLayered' || key === 'waveUniqueColors') this.#channelButtons.update();
     if (key === 'hudPinned') this.#hud.updatePin();
     if (key === 'snapping') this.#showSnapping();
+    if (key === 'shortcuts') {
+      for (const button of this.el.querySelectorAll<HTMLElement>('.corner > button'))
+        showKey(this.app, button);
+    }
   }
 
   #layOutLayers(): void {
@@ -248,8 +252,6 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
   }
 }
 
-function cornerButton(app: App, command: string, icon: string, label: string, title = label): HTMLElement {
-  const button = commandButton(app, command, icon, label, { size: 14 });
-  button.title = title;
-  return button;
+function cornerButton(app: App, command: string, icon: string, label: string, tooltip = label): HTMLElement {
+  return commandButton(app, command, icon, label, { size: 14, tooltip });
 }

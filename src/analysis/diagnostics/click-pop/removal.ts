@@ -177,7 +177,7 @@ export class ClickRemoval {
     this.chosen = new Set();
     const unticked = list.length - clicks.length;
     const outcome = tellRepaired(gone.size, clicks.length - gone.size);
-    const text = unticked > 0 ? `${outcome} ${unticked} left unticked.` : outcome;
+    const text = (unticked > 0 ? `${outcome} ${unticked} left unticked.` : outcome) + this.#confinement();
     job.say(text);
     this.app.setStatus(text);
     this.#onChange();
@@ -194,9 +194,8 @@ export class ClickRemoval {
       what: 'Fill Single Click',
     }));
     if (!isFilled) return;
-    this.job.say(
-      `Filled ${countOf(end - start, 'sample')}.${this.scan ? ' Scan again to update the list.' : ''}`,
-    );
+    const filled = `Filled ${countOf(end - start, 'sample')}.${this.#confinement()}`;
+    this.job.say(this.scan ? `${filled} Scan again to update the list.` : filled);
     if (this.scan) this.scan = { ...this.scan, state: null };
     this.#onChange();
   }
@@ -286,6 +285,11 @@ export class ClickRemoval {
     if (await document.apply(`${this.title}: ${made.what}`, made.state)) return made;
     job.say('Nothing was changed.');
     return null;
+  }
+
+  /** Selected frequencies hold in whatever changes the file, so that the others keep their part of a click. */
+  #confinement(): string {
+    return this.app.spectral?.selection(this.document) ? ' Only the selected frequencies were changed.' : '';
   }
 
   #enabledChannels(): number[] {
