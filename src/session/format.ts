@@ -47,7 +47,7 @@ export interface SerializeOptions {
   readonly folder?: string;
   /** Paths of media that the session may write anew: their sources keep them. */
   readonly own?: ReadonlySet<string>;
-  /** Names in the media folder that others have taken, in lower case. */
+  /** Names in the media folder that others have taken, in their `searchForm`. */
   readonly taken?: Iterable<string>;
 }
 

@@ -1,4 +1,4 @@
-import { cutName } from '../core/file-names';
+import { cutName, searchForm } from '../core/file-names';
 import { sanitizeFileName } from '../files/export/export-names';
 
 export const sessionExtension = 'qvsx';
@@ -30,10 +30,13 @@ export function sanitizeMediaName(name = 'Audio'): string {
   return cutName(safe, 80) || 'Audio';
 }
 
-/** The name with the first number that is free, and takes it. Letter case tells no two files apart. */
+/**
+ * The name with the first number that is free, and takes it in its `searchForm`: neither letter case nor the way an accent
+ * is written tells two files apart.
+ */
 export function takeMediaName(base: string, extension: string, taken: Set<string>): string {
   let name = `${base}.${extension}`;
-  for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${base} ${number}.${extension}`;
-  taken.add(name.toLowerCase());
+  for (let number = 2; taken.has(searchForm(name)); number++) name = `${base} ${number}.${extension}`;
+  taken.add(searchForm(name));
   return name;
 }

@@ -57,7 +57,7 @@ export class EffectSlot {
 
   /** Whether it is still on its way to what was set, which it goes only while it runs. */
   get changing(): boolean {
-    return this.#presence.moving || this.#share.moving || this.#input.moving;
+    return this.#presence.moving || this.#share.moving;
   }
 
   /** Comes in over so many frames, once its output is complete, or at once for none. */

@@ -1,5 +1,6 @@
 import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { searchForm } from '../../core/file-names';
 import { usableStorage } from '../../core/free-storage';
 import { workSideBySide } from '../../core/side-by-side';
 import { headerBytes } from '../../files/autosave/record';
@@ -29,7 +30,7 @@ const room = { jobs: 3 };
 export interface MediaFolder {
   /** The paths of the files that hold what the session has put there or read from there, and nothing newer. */
   readonly own: ReadonlySet<string>;
-  /** The names of all others, in lower case. */
+  /** The names of all others, in their `searchForm`. */
   readonly taken: readonly string[];
 }
 
@@ -44,7 +45,7 @@ export async function readMediaFolder(sources: Iterable<PoolSource>, folder: str
     if (versions.has(savedPath) && versions.get(savedPath) === savedVersion) own.add(savedPath);
   }
   const others = items.filter(({ name }) => !own.has(joinPath(folder, name)));
-  return { own, taken: others.map(({ name }) => name.toLowerCase()) };
+  return { own, taken: others.map(({ name }) => searchForm(name)) };
 }
 
 /** Sound that the storage does not have yet, or no longer as it is played, as the file that belongs there. */
