@@ -34,7 +34,7 @@ export function createSelectionPanel(app: App): PanelInstance {
   function createRow(
     name: string,
     rangeOf: (document: AppDocument) => FrameRange,
-    change: typeof changeView,
+    change: typeof changeSelection,
   ) {
     const inputs = parts.map((part) => {
       const input = buildElement('input', {
@@ -44,7 +44,7 @@ export function createSelectionPanel(app: App): PanelInstance {
       });
       input.spellcheck = false;
       const read = (document: AppDocument) => partOf(rangeOf(document), part);
-      const write = (document: AppDocument, frames: number) => change(document, part, frames);
+      const write = (document: AppDocument, frames: number) => change(document, part, frames, app);
       fields.push({ input, shown: '', isLength: part === 'duration', read, write });
       return input;
     });
@@ -190,8 +190,9 @@ function partOf({ start, end }: FrameRange, part: Part): number {
   return { start, end, duration: end - start }[part];
 }
 
-function changeSelection(document: AppDocument, part: Part, frames: number): void {
-  const { start, end } = selectedRange(document);
+function changeSelection(document: AppDocument, part: Part, frames: number, { recorder }: App): void {
+  // A recording carries the cursor along, away from a start that was typed just before.
+  const { start, end } = recorder?.document === document ? document.selection : selectedRange(document);
   const from = part === 'start' ? frames : start;
   // Without a selection, and from behind its end, there is no end to keep: the next one that is typed selects from here.
   const kept = document.hasSelection ? Math.max(from, end) : from;

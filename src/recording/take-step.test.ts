@@ -74,6 +74,20 @@ describe('a take in its document', () => {
     expect(new Set([...audio.subarray(0, 1000), ...audio.subarray(end)])).toEqual(new Set([1]));
   });
 
+  test('stays in sight as it grows, until the user looks at something earlier', () => {
+    const { document, grow } = record({ start: 10 });
+    const view = () => [document.view.start, document.view.end];
+    grow(200);
+    grow(100);
+    expect(view()).toEqual([0, 310]);
+    document.setView(20, 60);
+    grow(100);
+    expect(view()).toEqual([20, 60]);
+    document.setView(400, 410);
+    grow(100);
+    expect(view()).toEqual([0, 510]);
+  });
+
   test('passes the filters that edits are held to, such as a selection by frequency', () => {
     const { document, grow, audio } = record({ start: 0, room: 1 });
     document.filters.push(() => null);

@@ -25,6 +25,8 @@ export class TakeStep {
   #base: AudioState;
   /** What the step was last given. Null until it exists. */
   #written: AudioState | null = null;
+  /** Where the take ended when it was last shown. Null until it was. */
+  #shownEnd: number | null = null;
 
   constructor(document: AudioDocument, place: TakePlace) {
     this.#document = document;
@@ -78,7 +80,10 @@ export class TakeStep {
     document.setCursor(end, { silent: true });
     // A view of the whole file would grow with the take, however long that becomes.
     document.setView(left, right, { silent: true });
-    followRecording(document, end);
+    // Who looks at something earlier meanwhile, or cuts it out for the news, is left in peace.
+    const looksElsewhere = this.#shownEnd !== null && (this.#shownEnd < left || this.#shownEnd > right);
+    if (!looksElsewhere) followRecording(document, end);
+    this.#shownEnd = end;
   }
 
   /** A further step, behind what the document still holds of the take. Where that is nothing, it comes back whole. */
