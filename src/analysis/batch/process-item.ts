@@ -57,12 +57,15 @@ export async function processBatchItem(
   return { output, message: [flaw, lost].filter(Boolean).join(' ') };
 }
 
-/** Encodes what has become of a document's audio, with all that its file held beside it and that is still true. */
+/**
+ * Encodes what has become of a document's audio, with all that its file held beside it and that is still true.
+ * `hadChannels` says how many there were, where the audio has its final channels already.
+ */
 export async function encodeState(
   doc: AudioDocument,
   state: AudioState,
   settings: BatchExportSettings,
-  controls: Partial<BatchControls>,
+  { hadChannels = state.channels.length, ...controls }: Partial<BatchControls> & { hadChannels?: number },
 ): Promise<{ data: Blob; lost?: string }> {
   const { sampleRate, markers, channels } = state;
   const options = buildEncodeOptions(settings, { sampleRate, channels: channels.length });
@@ -70,11 +73,11 @@ export async function encodeState(
   const foreign = await foreignPartsOf(doc, { length, sampleRate, markers }, options.sampleRate);
   const data = await encodeAudio({ ...state, foreign }, options, controls);
   if (settings.channels !== 'source') {
-    return { data, lost: frontPairNote(channels.length, options) || undefined };
+    return { data, lost: frontPairNote(hadChannels, options) || undefined };
   }
-  if (options.channels === channels.length) return { data };
+  if (options.channels === hadChannels) return { data };
   const name = formatName(getExportFormat(options.format)!);
-  return { data, lost: `${name} stores only ${options.channels} of the ${channels.length} channels.` };
+  return { data, lost: `${name} stores only ${options.channels} of the ${hadChannels} channels.` };
 }
 
 /** Files that are not open are read into a document that goes with the row. */

@@ -2,7 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
+import { measureLoudness } from '../../engine/analysis/measure-loudness';
 import * as download from '../../files/download';
+import { readWav } from '../../files/formats/wav-reader';
 import { readZip } from '../../files/formats/zip';
 import { installLocalSdk } from '../../host/local-sdk';
 import { createAppWithPanels } from '../../panels/test-panels';
@@ -111,4 +113,21 @@ test('matched copies of files with the same name are all there', async () => {
     ...['Match Loudness.zip', 'Take (matched) 2.wav', 'Take (matched).wav'],
   ]);
   expect(first.state).toBe(state);
+});
+
+test.each([
+  [1, 2],
+  [2, 1],
+])('a copy of %i channels that is written with %i has the target loudness, too', async (from, to) => {
+  openAudio(app, Array(from).fill(tone(0.1)));
+  app.prefs.set('matchLoudness', { export: true });
+  app.prefs.set('matchLoudnessExport', { channels: to, bitDepth: 32 });
+  await app.commands.run('fx.matchLoudness');
+  await userEvent.click(button('Export'));
+  await expect.element(page.getByText('Exported 1 matched file.')).toBeVisible();
+  const [copy] = vi.mocked(download.downloadBlob).mock.lastCall!;
+  const { sampleRate, channels } = readWav(new Uint8Array(await copy.arrayBuffer()));
+  expect(channels.length).toBe(to);
+  const written = { sampleRate, channels: channels.map((samples) => SampleChannel.fromSamples(samples)) };
+  expect((await measureLoudness(written)).integrated).toBeCloseTo(-23, 1);
 });

@@ -1,10 +1,11 @@
 import { AudioDocument } from '../../audio/audio-document';
+import { convertChannelCount, fitChannels } from '../../audio/channels';
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { workSideBySide } from '../../core/side-by-side';
 import { type LoudnessMeasurement, measureLoudness } from '../../engine/analysis/measure-loudness';
-import type { BatchExportSettings } from '../../files/export/batch-settings';
+import { type BatchExportSettings, buildEncodeOptions } from '../../files/export/batch-settings';
 import type { Delivery } from '../batch/delivery';
 import { openExportTarget } from '../batch/export-target';
 import { batchOutputNames } from '../batch/output-names';
@@ -108,13 +109,16 @@ export class MatchList {
     try {
       await this.#work(async (doc) => {
         const { loudness, state: measured } = await this.#measure(doc);
-        const plan = planLoudnessMatch(loudness, settings);
         const report = this.#reporter(doc, 'Exporting');
+        const state = await withChannelsOfFile(measured, exportSettings);
+        const delivered = state === measured ? loudness : await measureLoudness(state);
+        const plan = planLoudnessMatch(delivered, settings);
         const made =
           plan.action === 'skip'
-            ? { state: measured, plan }
-            : await matchLoudness(measured, plan, settings, (done) => report(done / 2));
+            ? { state, plan }
+            : await matchLoudness(state, plan, settings, (done) => report(done / 2));
         const { data, lost = '' } = await encodeState(doc, made.state, exportSettings, {
+          hadChannels: measured.channels.length,
           onProgress: (done) => report(0.5 + done / 2),
         });
         const name = await target.write(names[docs.indexOf(doc)], data);
@@ -164,4 +168,15 @@ export class MatchList {
     this.entries = entries;
     this.#onChange();
   }
+}
+
+/**
+ * The audio with the channels that its file will have, mixed as the writer does it. Their number changes the loudness:
+ * mono on both sides of a stereo file is 3 LU louder.
+ */
+async function withChannelsOfFile(state: AudioState, settings: BatchExportSettings): Promise<AudioState> {
+  const { sampleRate, channels } = state;
+  const { channels: count } = buildEncodeOptions(settings, { sampleRate, channels: channels.length });
+  if (count === channels.length) return state;
+  return count === 1 ? convertChannelCount(state, 1) : { ...state, channels: fitChannels(state, count) };
 }
