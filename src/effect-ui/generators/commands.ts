@@ -1,3 +1,4 @@
+import { activeAudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { unlessCancelled } from '../../core/command';
@@ -8,7 +9,7 @@ import { noise, silence, tones } from './definitions';
 import { openGeneratorDialog } from './dialog';
 import { type Generated, generate } from './generate';
 import type { GeneratedSound, GenerateRequest } from './generate-channels';
-import { generatorChannels, generatorRate } from './generator-settings';
+import { generatorChannels, generatorRate, selectedSeconds } from './generator-settings';
 import { noiseEditor } from './noise-editor';
 import { type Placement, type PlaceOptions, placeGeneratedAudio } from './place-audio';
 import { toneEditor } from './tone-editor';
@@ -61,9 +62,21 @@ async function run<Values extends { readonly duration: number; readonly placemen
     },
   });
   if (!values) return null;
-  return runGenerator(app, (signal, onProgress) => generate(request(values), signal, onProgress), {
+  const exact = { ...values, duration: exactDuration(app, values) };
+  return runGenerator(app, (signal, onProgress) => generate(request(exact), signal, onProgress), {
     label: def.name,
     name: def.name.replace('Generate ', ''),
     placement: values.placement,
   });
+}
+
+/** The dialog shows hundredths of a second. What takes the place of a selection as long as that moves nothing behind it. */
+function exactDuration(
+  app: App,
+  { duration, placement }: { readonly duration: number; readonly placement: Placement },
+): number {
+  const file = activeAudioDocument(app);
+  if (placement !== 'replace' || !file?.hasSelection) return duration;
+  const selected = selectedSeconds(file);
+  return Math.abs(selected - duration) <= 0.005 ? selected : duration;
 }

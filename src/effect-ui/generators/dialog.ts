@@ -15,6 +15,7 @@ import { lastValues, rememberValues } from '../presets';
 import { placementParam } from './definitions';
 import './dialog.css';
 import type { Generated } from './generate';
+import { selectedSeconds } from './generator-settings';
 import { PreviewPlayer } from './preview-player';
 
 export interface GeneratorDialogOptions<Values> {
@@ -23,22 +24,33 @@ export interface GeneratorDialogOptions<Values> {
   preview?(values: Values, signal: AbortSignal): Promise<Generated>;
 }
 
-/** Asks what to make, and where it goes if there is a selection. Resolves to the values, or to null. */
+/**
+ * Asks what to make, and where it goes if there is a selection. What takes its place is as long as that, whatever
+ * preset is chosen, unless another duration is typed. Resolves to the values, or to null.
+ */
 export async function openGeneratorDialog<Values extends EffectValues>(
   app: App,
   generator: EffectDefinition<Values>,
   { body = (context) => boundForm(context, {}), preview }: GeneratorDialogOptions<Values> = {},
 ): Promise<Values | null> {
   const sound = { ...generator, params: generator.params.filter((param) => param !== placementParam) };
-  const def = activeAudioDocument(app)?.hasSelection ? generator : sound;
-  const context = new EditedEffect({ app, def, values: lastValues(app.prefs, def) });
+  const file = activeAudioDocument(app);
+  const def = file?.hasSelection ? generator : sound;
+  const last = lastValues(app.prefs, def);
+  const fills = last.placement === 'replace';
+  const values = fills ? { ...last, duration: selectedSeconds(file!) } : last;
+  const context = new EditedEffect({ app, def, values });
   const player = preview && new PreviewPlayer(app, (signal) => preview(context.values, signal));
   if (player) context.subscribe(player.refresh);
   const answer = showDialog({
     title: generator.name,
     body: buildElement(
       'div.effect-body',
-      generator.presets.length > 0 && buildPresetsBar(context, sound),
+      generator.presets.length > 0 &&
+        buildPresetsBar(
+          context,
+          fills ? { ...sound, params: sound.params.filter(({ id }) => id !== 'duration') } : sound,
+        ),
       buildElement('div.effect-controls', body(context)),
     ),
     footerStart: player?.el,

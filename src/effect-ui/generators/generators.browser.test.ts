@@ -55,6 +55,19 @@ test('silence goes to the cursor with exactly the length that was typed, and tak
   expect(all[24000]).toBe(0);
 });
 
+test('a tone over a word is exactly as long as the word, whatever preset it comes from', async () => {
+  const samples = new Float32Array(96000).fill(0.5);
+  const channels = [SampleChannel.fromSamples(samples)];
+  const file = app.addDocument(new AudioDocument({ name: 'File', sampleRate: 48000, channels }));
+  file.setSelection(24000, 50123);
+  const done = app.commands.run('gen.tones');
+  await userEvent.selectOptions(page.getByLabelText('Presets'), '1 kHz Reference at -18 dB');
+  await press('OK');
+  await done;
+  const made = file.state.channels[0].toArray();
+  expect([made.length, made.filter((sample) => sample === 0.5).length]).toEqual([96000, 96000 - 26123]);
+});
+
 test('long noise shows how far it is, and Cancel places nothing', async () => {
   const done = app.commands.run('gen.noise');
   await type('Duration', '3600');
