@@ -1,3 +1,4 @@
+import { cutName } from '../../core/file-names';
 import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 
@@ -56,7 +57,7 @@ export class TextStamps {
     if (short === undefined) {
       if (this.#shortened.size > mostStamps * 4) this.#shortened.clear();
       let letters = Math.max(0, Math.floor((text.length * room) / full));
-      const cut = () => `${text.slice(0, letters).trimEnd()}…`;
+      const cut = () => `${cutName(text, letters).trimEnd()}…`;
       while (letters > 0 && this.width(cut()) > room) letters--;
       this.#shortened.set(key, (short = letters > 0 ? cut() : ''));
     }
