@@ -34,3 +34,30 @@ test('missing media are found again, each by its own button, and what was made o
   await linking;
   expect([session.sourceLength(take), session.pool.get(original)!.name]).toEqual([48000, 'Found.wav']);
 });
+
+test('takes of one name each get their own file, by the names that the session has stored them under', async () => {
+  const { app, session } = await showSession({ id: 'one' }, { id: 'other' });
+  registerFiles(app);
+  const about = { name: 'Take.mp3', sampleRate: 48000, channels: 1, frames: 1000 };
+  const sources = ['Take.wav', 'Take 2.wav'].map((file) =>
+    session.addSource({
+      name: 'Take.mp3',
+      channels: [],
+      offline: true,
+      missing: { ...about, id: file, file: `Song_Media/${file}` },
+    }),
+  );
+  session.changeClips('First', ['one'], { sourceId: sources[0] });
+  session.changeClips('Second', ['other'], { sourceId: sources[1] });
+  session.selectClips([]);
+  const take = (name: string, length: number) =>
+    new File([app.files!.encodeWav([new Float32Array(length).fill(0.5)], 48000)], name);
+  const pickLocalFiles = async () => [take('Take 2.wav', 2000), take('Take.wav', 1000)];
+  app.files = { ...app.files!, pickLocalFiles };
+  const linking = app.commands.run('clip.linkMedia');
+  await page.getByRole('button', { name: 'Choose a file for Take 2.wav' }).click();
+  await expect.element(page.getByRole('status').filter({ hasText: 'Take 2.wav' })).toBeVisible();
+  await page.getByRole('button', { name: 'Done' }).click();
+  await linking;
+  expect(sources.map((id) => session.sourceLength(id))).toEqual([1000, 2000]);
+});

@@ -1,6 +1,6 @@
 import { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { searchForm, stripExtension } from '../../core/file-names';
+import { findFile, searchForm, stripExtension } from '../../core/file-names';
 import { buildButton } from '../../core/ui/button';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -16,17 +16,23 @@ import './link-media.css';
  */
 export async function linkMedia(app: App, session: SessionDocument): Promise<void> {
   const files = app.files!;
-  const rows = missingSources(session).map(({ id, name }) => {
+  const sources = missingSources(session);
+  const rows = sources.map(({ id, name: ownName, missing }) => {
+    // Several takes may have had one name. The session has stored each under a name of its own.
+    const isAlone = sources.filter((other) => stemOf(other.name) === stemOf(ownName)).length === 1;
+    const stored = missing?.file.split('/').at(-1) ?? ownName;
+    const name = isAlone ? ownName : stored;
     const status = buildElement('span.status', { role: 'status' }, 'Missing');
     const choose = buildButton('Choose File...', () => pick(id));
     choose.setAttribute('aria-label', `Choose a file for ${name}`);
-    return { id, name, status, choose };
+    const find = (chosen: readonly File[]) => findFile(chosen, stored) ?? findNamed(chosen, name);
+    return { id, name, find, status, choose };
   });
 
   async function pick(wanted: string): Promise<void> {
     const chosen = await files.pickLocalFiles({ accept: files.audioFileAccept });
     const found = rows.flatMap((row) => {
-      const file = chosen.length === 1 ? row.id === wanted && chosen[0] : findNamed(chosen, row.name);
+      const file = chosen.length === 1 ? row.id === wanted && chosen[0] : row.find(chosen);
       return file ? [{ ...row, file }] : [];
     });
     if (chosen.length > 0 && found.length === 0)
@@ -62,6 +68,9 @@ export async function linkMedia(app: App, session: SessionDocument): Promise<voi
 
 /** Sessions store their media as WAV files, whatever they were before. */
 function findNamed(files: readonly File[], name: string): File | undefined {
-  const stem = (text: string) => searchForm(stripExtension(text));
-  return files.find((file) => stem(file.name) === stem(name));
+  return files.find((file) => stemOf(file.name) === stemOf(name));
+}
+
+function stemOf(name: string): string {
+  return searchForm(stripExtension(name));
 }
