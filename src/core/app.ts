@@ -173,6 +173,13 @@ export class App extends Emitter<AppEvents> {
     return this.currentView?.surface ?? null;
   }
 
+  /** The next key is meant for the audio, such as Space or Delete, and no longer for a field. */
+  leaveField(): void {
+    // Nothing takes the focus over while the editor lies behind another tab, such as the mixer.
+    (document.activeElement as HTMLElement | null)?.blur();
+    this.focusTarget()?.focus({ preventScroll: true });
+  }
+
   timeOptions(): TimeOptions {
     const { prefs, active } = this;
     const { tempo, beatsPerBar } = active?.state ?? {};

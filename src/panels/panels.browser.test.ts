@@ -106,6 +106,8 @@ describe('Selection/View', () => {
     await userEvent.fill(field(name), text);
     await userEvent.keyboard('{Enter}');
     expect([file.selection, file.cursor]).toMatchObject([selection, cursor]);
+    // Space is to play, also where no editor is in sight.
+    expect(document.activeElement).toBe(document.body);
   });
 
   test('start and end of a later selection are typed one after the other', async () => {

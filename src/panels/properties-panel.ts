@@ -70,8 +70,7 @@ function createFileSection(app: App) {
     'aria-label': 'File name',
     onkeydown(event: KeyboardEvent) {
       keepTypingKeys(event);
-      // The next key is meant for the audio, such as Space or Delete.
-      if (event.key === 'Enter' && !composesText(event)) app.focusTarget()?.focus({ preventScroll: true });
+      if (event.key === 'Enter' && !composesText(event)) app.leaveField();
     },
     onchange() {
       const document = shown.deref();

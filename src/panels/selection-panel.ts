@@ -108,8 +108,7 @@ export function createSelectionPanel(app: App): PanelInstance {
     if (event.key === 'Escape') showValue(field);
     if (event.key !== 'Enter') return;
     commit(field);
-    // The next key is meant for the audio, such as Space or Delete.
-    app.focusTarget()?.focus({ preventScroll: true });
+    app.leaveField();
   }
 
   app.on('active', redraw);

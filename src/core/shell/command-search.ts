@@ -78,11 +78,9 @@ export function createCommandSearch(app: App): HTMLElement {
     }
   }
 
-  /** The next key press is meant for the editor. */
   function leave(): void {
     input.value = '';
-    input.blur();
-    app.focusTarget()?.focus({ preventScroll: true });
+    app.leaveField();
   }
 
   function firstResult(): HTMLElement | null {

@@ -19,8 +19,7 @@ export function textRow(app: App, label: string, value: string, commit: (text: s
       keepTypingKeys(event);
       if (composesText(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
       if (event.key === 'Escape') field.value = value;
-      // The next key is meant for the clips, such as Space or Delete.
-      app.focusTarget()?.focus({ preventScroll: true });
+      app.leaveField();
     },
     onchange() {
       const before = app.active?.state;
