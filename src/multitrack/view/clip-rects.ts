@@ -71,12 +71,12 @@ function shownParts(state: SessionState, trackId: string): ReadonlyMap<string, C
   const clips = clipsOnTrack(state, trackId);
   if (heard.size === clips.length) return heard;
   return knownParts.get(clips, [state.autoCrossfade], () => {
-    const unmuted = clips.map((clip) => (clip.mute ? { ...clip, mute: false } : clip));
-    const free = clipRenderParts({ ...state, clips: unmuted }, trackId);
+    // As if they were heard, they would fade into others where nobody hears them.
+    const free = freeParts(clips);
     return new Map(
       clips.map(({ id, fadeIn, fadeOut }) => [
         id,
-        heard.get(id) ?? { parts: free.get(id)!.parts, fadeIn, fadeOut },
+        heard.get(id) ?? { parts: free.get(id)!, fadeIn, fadeOut },
       ]),
     );
   });

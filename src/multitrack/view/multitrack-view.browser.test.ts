@@ -32,14 +32,16 @@ test('a session plays, and a clip that is dragged goes where the pointer is, unt
 
 test('a muted take is drawn where no other clip lies over it', async () => {
   const { view } = await showSession(
-    { id: 'muted', length: 90, mute: true },
+    { id: 'before', length: 10, z: 1 },
+    { id: 'muted', start: 5, length: 85, mute: true },
     { id: 'heard', start: 20, length: 40, z: 1 },
     { id: 'below', start: 80, length: 20, z: -1 },
   );
   const shown = clipRects(view).map(({ clip, shown }) => [clip.id, shown.parts]);
   expect(Object.fromEntries(shown)).toEqual({
+    before: [[0, 10]],
     muted: [
-      [0, 20],
+      [10, 20],
       [60, 90],
     ],
     heard: [[20, 60]],
