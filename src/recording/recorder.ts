@@ -29,8 +29,8 @@ export interface RecordOptions extends RecordingOptions {
   owner?: AppDocument;
   /** What to wait for when the recording is to end. The input goes on until then. */
   lastInput?(recording: Recording): Promise<void>;
-  /** Puts a take without a document into one, or more, and gives one of them. Null: nothing of it is to stay. */
-  place?(take: RecordedTake): Promise<AudioDocument | null>;
+  /** Puts a take without a document into one, or more. Gives one of them, and how much stays. Null: nothing does. */
+  place?(take: RecordedTake): Promise<Pick<RecordedTake, 'document' | 'frames' | 'sampleRate'> | null>;
   /** Runs once the input is open; the recording begins at its end. False: it does not. */
   preroll?(signal: AbortSignal): Promise<boolean>;
 }
@@ -209,12 +209,7 @@ export class Recorder {
     }
     const take = recording.finish();
     const { place } = this.#options;
-    if (place) {
-      const document = await place(take);
-      // What came in before the place of the take, and after it, is no part of it.
-      const { length: frames = 0, sampleRate = take.sampleRate } = document ?? {};
-      return { ...take, document, frames, sampleRate };
-    }
+    if (place) return { ...take, frames: 0, ...(await place(take)) };
     if (!recording.document || take.document || take.frames === 0) return take;
     return { ...take, document: this.#openAsFile(take) };
   }

@@ -330,11 +330,11 @@ describe('a running recording', () => {
     await record(claimTab(), AudioDocument.blank(), {
       document: undefined,
       draft: AudioDocument.blank(),
-      async place({ channels, sampleRate }) {
+      async place({ channels, sampleRate, frames }) {
         for (const name of ['Track 1', 'Track 2'])
           files.push(app.addDocument(new AudioDocument({ name, sampleRate, channels })));
         for (const file of files) file.savedState = null;
-        return files[0];
+        return { document: files[0], frames, sampleRate };
       },
     });
     await copied(0);

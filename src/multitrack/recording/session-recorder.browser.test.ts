@@ -60,6 +60,7 @@ test('each pass of a loop is a take, of which the last one is heard, whatever is
     new Set([`0+${second / 2}`]),
   );
   expect(steps()).toEqual(['Record Takes']);
+  expect(app.statusMessage).toBe(`Recorded ${(takes.length / 2).toFixed(1)} seconds`);
 });
 
 test('a device that has just been woken first plays what it had gathered', async () => {

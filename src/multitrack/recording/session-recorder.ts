@@ -181,7 +181,7 @@ export class SessionRecorder {
   }
 
   /** Puts the takes on their tracks, as clips of files of their own. */
-  async #place(take: SessionTake, recorded: RecordedTake): Promise<AudioDocument | null> {
+  async #place(take: SessionTake, recorded: RecordedTake) {
     const app = this.#app;
     const { session, armed, from, punch, loop } = take;
     session.recordedTo = 0;
@@ -216,7 +216,9 @@ export class SessionRecorder {
       app.notify(`The track is gone. The take is in ${places.join(', ')}.`, { warning: true });
     const count = slices.length > 1 ? slices.length : tracks.length + deleted.length;
     announce(count === 1 ? 'Recorded 1 take' : `Recorded ${count} takes`);
-    return files.flat()[0] ?? others[0];
+    // What came in before the first of them, and after the last one, is no part of them.
+    const frames = slices.reduce((sum, { length: recordedFrames }) => sum + recordedFrames, 0);
+    return { document: files.flat()[0] ?? others[0], frames, sampleRate: session.sampleRate };
   }
 
   #openFiles(
