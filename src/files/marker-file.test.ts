@@ -39,21 +39,6 @@ test('names, kinds and lengths arrive', async () => {
   expect(second).toMatchObject({ name: 'B', type: 'cd', duration: 22050, description: 'x' });
 });
 
-test.each([
-  {
-    name: 'labels between two times',
-    text: '1.5\t2.25\tAnna: no; never, "ever"\n3\t3\t12\n',
-    timeFormat: 'samples',
-  },
-  { name: 'columns with an end', text: 'Start,End,Name\n1.5,2.25,"Anna: no; never, ""ever"""\n3,3,12' },
-])('$name', async ({ text, timeFormat }) => {
-  const { markers } = await readMarkerFile(new Blob([text]), 1000, { timeFormat });
-  expect(markers).toMatchObject([
-    { name: 'Anna: no; never, "ever"', start: 1500, duration: 750 },
-    { name: '12', start: 3000, duration: 0 },
-  ]);
-});
-
 test('a length of two bars is not the place where the third one begins', async () => {
   const list = 'Name\tStart\tDuration\tTime Format\nVerse\t3:1.00\t2:0.00\tbars';
   const { markers } = await readMarkerFile(new Blob([list]), 1000, { tempo: 120 });

@@ -15,7 +15,6 @@ export interface MarkerFileRow {
 type Column =
   | 'name'
   | 'start'
-  | 'end'
   | 'duration'
   | 'time format'
   | 'type'
@@ -26,9 +25,6 @@ type Column =
 
 /** Where the columns stand in a file that does not name them. */
 const usualColumns: readonly Column[] = ['name', 'start', 'duration', 'time format', 'type', 'description'];
-
-/** Where they stand in the lists of labels that transcribers and biologists pass on, in seconds. */
-const labelColumns: readonly Column[] = ['start', 'end', 'name'];
 
 /** Notations to try in turn where a time is not in the one that was announced. */
 const otherFormats = ['decimal', 'samples', 'smpte30', 'smpte25', 'smpte24'];
@@ -95,16 +91,14 @@ function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...op
   if (!first) throw new Error('The marker file is empty.');
   const names = first.cells.map((cell) => cell.trim().toLowerCase());
   const hasNames = namesColumns(names);
-  const hasLabels =
-    !hasNames && listsLabels([...readDelimitedText(text, delimiter)].map(({ cells }) => cells));
-  const columns: readonly string[] = hasNames ? names : hasLabels ? labelColumns : usualColumns;
+  const columns: readonly string[] = hasNames ? names : usualColumns;
   if (!columns.includes('start')) throw new Error('The marker file has no Start column.');
 
   const read = (row: readonly string[]): MarkerFileRow | null => {
     const cell = (column: Column) => (row[columns.indexOf(column)] ?? '').trim();
     const ownRate = Number(cell('sample rate'));
     const scale = ownRate > 0 ? rate / ownRate : 1;
-    const format = hasLabels ? 'decimal' : cell('time format') || timeFormat;
+    const format = cell('time format') || timeFormat;
     // Samples are exact; times are for people, some of whom write 1,5 for one and a half.
     const frames = (samples: string, time: string, isLength = false) =>
       /^\d+$/.test(samples)
@@ -112,8 +106,7 @@ function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...op
         : parseMarkerTime(time, rate, format, { ...options, isLength });
     const start = frames(cell('start samples'), cell('start'));
     if (!(start >= 0)) return null;
-    const length = frames(cell('duration samples'), cell('duration') || '0', true);
-    const duration = length || frames('', cell('end')) - start;
+    const duration = frames(cell('duration samples'), cell('duration') || '0', true);
     return {
       start,
       duration: Math.max(0, duration) || 0,
@@ -137,14 +130,6 @@ function findDelimiter(list: string): string {
   const find = (row: number) => ['\t', ';', ','].find((delimiter) => fits(delimiter, row));
   // The first row may hold headings that only another program knows.
   return find(0) ?? find(1) ?? ',';
-}
-
-/** Two numbers and a text: a name in the place of a length tells them from names with their times. */
-function listsLabels(rows: readonly (readonly string[])[]): boolean {
-  const isNumber = (cell = '') => /^\d+([.,]\d+)?$/.test(cell.trim());
-  return (
-    isNumber(rows[0][0]) && isNumber(rows[0][1]) && rows.some(([, , text]) => /[^\d:;.,\s]/.test(text ?? ''))
-  );
 }
 
 function namesColumns(cells: readonly string[]): boolean {
