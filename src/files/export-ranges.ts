@@ -3,6 +3,7 @@ import { stateLength } from '../audio/state';
 import type { App } from '../core/app';
 import { countOf } from '../core/count-of';
 import { type Marker, markerEnd } from '../core/documents/markers';
+import { workSideBySide } from '../core/side-by-side';
 import { selectedMarkerIds } from '../timeline/marker-selection';
 import { downloadBlob } from './download';
 import {
@@ -83,18 +84,26 @@ async function writeRanges(
   const title = `Exporting ${countOf(files.length, 'range')}`;
   const encoded = await runFileTask(title, async (report, signal) => {
     const waiting: { name: string; data: Blob }[] = [];
-    for (const [index, { name, range }] of files.entries()) {
+    let done = 0;
+    const encode = async ({ name, range }: RangeFile, index: number) => {
       const end = Math.min(stateLength(state), markerEnd(range));
       const sound = { ...state, length: end - range.start, markers: [] };
       const foreign = await foreignPartsOf(document, sound, options.sampleRate);
       const source = { ...state, markers: [], start: range.start, end, foreign };
-      const data = await encodeAudio(source, options, {
-        onProgress: (fraction) => report((index + fraction) / files.length),
-        signal,
-      });
+      let before = 0;
+      const onProgress = (fraction: number) => {
+        done += fraction - before;
+        before = fraction;
+        report(done / files.length);
+      };
+      const data = await encodeAudio(source, options, { onProgress, signal });
+      onProgress(1);
       if (folder) await store(app, joinPath(folder, name), data);
-      else waiting.push({ name, data });
-    }
+      else waiting[index] = { name, data };
+    };
+    // Hundreds of calls of a bat take a moment each, and one after the other minutes.
+    const bytesOf = ({ range }: RangeFile) => 4 * range.duration * document.channelCount;
+    await workSideBySide(files, encode, { bytesOf, signal });
     return waiting;
   });
   if (encoded?.length === 1) await downloadBlob(encoded[0].data, encoded[0].name);
