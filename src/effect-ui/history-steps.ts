@@ -14,7 +14,8 @@ export function followHistorySteps(
   app.on('doc-change', (document, { kind }) => {
     if (kind !== 'history' || !(document instanceof AudioDocument)) return;
     const { entries, index } = document.history;
-    const last = states.get(document);
+    // The first thing that happens to a history is a step.
+    const last = states.get(document) ?? entries[Math.max(0, index - 1)].state;
     states.set(document, document.state);
     let at = entries.findIndex(({ state }) => state === last);
     while (at >= 0 && at !== index) {

@@ -98,6 +98,28 @@ test('what is done to selected frequencies is named, and never comes back as a c
   expect(notices.mock.lastCall?.[0]).toContain('selected frequencies was not recorded');
 });
 
+test('edits that favorites cannot repeat are named, unless they were taken back', async () => {
+  const notices = vi.fn();
+  app.on('notice', notices);
+  const file = openAudio(app, [createChannel(48_000, () => 0.5)]);
+  await app.commands.run('fav.recordStart');
+  file.setSelection(0, 100);
+  await app.commands.run('edit.cut');
+  await app.commands.run('edit.paste');
+  file.history.undo();
+  await app.commands.run('fx.reverse');
+  void app.commands.run('fav.recordStop');
+  await expect.poll(() => notices.mock.lastCall?.[0]).toMatch(/cannot repeat it: Cut\.$/);
+  await userEvent.click(page.getByRole('button', { name: 'Discard' }));
+
+  await app.commands.run('fav.recordStart');
+  await app.commands.run('fx.invert');
+  notices.mockClear();
+  void app.commands.run('fav.recordStop');
+  await userEvent.click(page.getByRole('button', { name: 'Discard' }));
+  expect(notices).not.toHaveBeenCalled();
+});
+
 test('a favorite works on the channels that it was recorded on, and leaves those on that were', async () => {
   const file = openAudio(
     app,

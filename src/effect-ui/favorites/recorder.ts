@@ -20,26 +20,32 @@ interface Before {
   readonly state: AudioState;
 }
 
-/** What steps alone cannot repeat: a rack with levels of its own, and edits of selected frequencies. */
-type Missed = 'rack' | 'frequencies';
+/** Something that was done to a file while a favorite was recorded. */
+export interface RecordedChange {
+  readonly name: string;
+  /** What repeats it. None where a favorite cannot. */
+  readonly steps: readonly FavoriteStep[];
+  /** Why there is none, where that takes explaining: a rack has levels of its own, or frequencies were selected. */
+  readonly reason?: 'rack' | 'frequencies';
+}
 
-interface RecordedStep {
-  readonly step: FavoriteStep;
+/** The same while it may still be taken back, or get its steps. */
+interface Change extends RecordedChange {
+  steps: FavoriteStep[];
+  reason?: RecordedChange['reason'];
   /** What was selected after it. */
-  readonly left: Range;
-  /** Whether the user took it back. */
+  left: Range | null;
   undone: boolean;
 }
 
 /** Notes the effects and edits that the user makes, so that they can be made again. */
 export class FavoriteRecorder {
-  #steps: RecordedStep[] | null = null;
-  /** The steps that brought a file to a state. */
-  #madeBy = new WeakMap<AudioState, RecordedStep[]>();
+  #changes: Change[] | null = null;
+  /** By what came of them. */
+  #changeTo = new WeakMap<AudioState, Change>();
   /** What was selected when recording began. */
   #first: Range | null = null;
   #before: Before | null = null;
-  #missed = new Set<Missed>();
   readonly #app: App;
 
   constructor(app: App) {
@@ -55,15 +61,20 @@ export class FavoriteRecorder {
       const map = sameRoute(route ?? straightRoute, straightRoute) ? {} : { route: route! };
       this.#add(doc, { type: 'effect', effect, values: { ...values }, ...map }, range, (noted ?? doc).length);
     });
-    followHistorySteps(app, (_document, from, to, back) => {
-      const steps = this.#madeBy.get(back ? from : to);
-      if (!steps) return;
-      for (const recorded of steps) recorded.undone = back;
-      app.emit('favorites');
+    followHistorySteps(app, ({ history }, from, to, back) => {
+      if (!this.recording) return;
+      const known = this.#changeTo.get(back ? from : to);
+      if (known) {
+        known.undone = back;
+        app.emit('favorites');
+      } else if (!back && changesSound(from, to)) {
+        this.#changeOf(to, history.entries[history.index].label);
+      }
     });
     app.on('rack-applied', (doc, rack) => {
+      if (!this.recording) return;
       if (rack.mix < 1 || rack.input !== 0 || rack.output !== 0) {
-        this.#missed.add('rack');
+        this.#changeOf(doc.state).reason = 'rack';
         return;
       }
       const { length } = doc;
@@ -76,35 +87,30 @@ export class FavoriteRecorder {
   }
 
   get recording(): boolean {
-    return this.#steps !== null;
+    return this.#changes !== null;
   }
 
-  get steps(): readonly FavoriteStep[] {
-    return this.#standing.map(({ step }) => step);
+  /** What was done since the start and not taken back. */
+  get changes(): readonly RecordedChange[] {
+    return this.#standing;
   }
 
-  get #standing(): readonly RecordedStep[] {
-    return (this.#steps ?? []).filter(({ undone }) => !undone);
-  }
-
-  /** What was done since the start and is in none of the steps. */
-  get missed(): ReadonlySet<Missed> {
-    return this.#missed;
+  get #standing(): readonly Change[] {
+    return (this.#changes ?? []).filter(({ undone }) => !undone);
   }
 
   start(): void {
-    this.#missed.clear();
     const document = activeAudioDocument(this.#app);
-    this.#steps = [];
+    this.#changes = [];
     this.#first = document && selectionOf(document);
   }
 
-  stop(): readonly FavoriteStep[] {
-    const { steps } = this;
-    this.#steps = null;
-    this.#madeBy = new WeakMap();
+  stop(): readonly RecordedChange[] {
+    const { changes } = this;
+    this.#changes = null;
+    this.#changeTo = new WeakMap();
     this.#before = null;
-    return steps;
+    return changes;
   }
 
   #notice(id: string, args?: CommandArguments): void {
@@ -127,26 +133,39 @@ export class FavoriteRecorder {
   }
 
   #add(document: AudioDocument, action: EffectAction | CommandAction, range: Range, length: number): void {
-    if (!this.#steps) return;
+    if (!this.#changes) return;
+    const change = this.#changeOf(document.state);
     // Steps know nothing of frequencies: to delete some would delete the whole range from the next file.
     if (this.#app.spectral?.selection(document)) {
-      this.#missed.add('frequencies');
+      change.reason = 'frequencies';
       return;
     }
     const [start, end] = range;
     // A step that stays where the last one was goes along with whatever is selected later.
-    const last = this.#standing.at(-1)?.left ?? this.#first;
+    const last = this.#standing.findLast(({ left }) => left)?.left ?? this.#first;
     const stays = last?.[0] === start && last[1] === end;
     const select = stays
       ? null
       : ({ start, end, length, rate: document.sampleRate, mode: 'relative' } as const);
     const channels = document.channelMask;
-    const step = { ...action, ...(channels ? { channels } : {}), select };
-    const recorded = { step, left: selectionOf(document), undone: false };
-    this.#steps.push(recorded);
-    this.#madeBy.set(document.state, [...(this.#madeBy.get(document.state) ?? []), recorded]);
+    change.steps.push({ ...action, ...(channels ? { channels } : {}), select });
+    change.left = selectionOf(document);
     this.#app.emit('favorites');
   }
+
+  /** The change that has brought a file to its state. */
+  #changeOf(state: AudioState, name = ''): Change {
+    const known = this.#changeTo.get(state);
+    if (known) return known;
+    const change: Change = { name, steps: [], left: null, undone: false };
+    this.#changes?.push(change);
+    this.#changeTo.set(state, change);
+    return change;
+  }
+}
+
+function changesSound(from: AudioState, to: AudioState): boolean {
+  return from.channels !== to.channels || from.sampleRate !== to.sampleRate;
 }
 
 function selectionOf({ selection, hasSelection, cursor }: AudioDocument): Range {

@@ -7,7 +7,7 @@ import type { MenuItem } from '../../core/ui/menu-items';
 import { announce } from '../../core/ui/toast';
 import { getEffect } from '../../effects/registry';
 import { normalizeValues } from '../../effects/values';
-import { FavoriteRecorder } from './recorder';
+import { FavoriteRecorder, type RecordedChange } from './recorder';
 import { favoriteProblem, runFavorite } from './run-favorite';
 import type {} from './service';
 import { favoriteCommand } from './shortcut-field';
@@ -43,7 +43,7 @@ export function registerFavorites(app: App): void {
       const action = { type: 'effect', effect, values: def ? normalizeValues(def, values) : values } as const;
       return addFavorite(prefs, { name, action });
     },
-    recordedSteps: () => recorder.steps,
+    recordedSteps: () => recorder.changes.flatMap(({ steps }) => steps),
   };
   submenus.favoriteMenuItems = favoriteMenuItems;
   app.registerPanel({
@@ -63,12 +63,13 @@ export function registerFavorites(app: App): void {
   }
 
   async function stopRecording(): Promise<void> {
-    const steps = recorder.stop();
+    const changes = recorder.stop();
+    const steps = changes.flatMap((change) => change.steps);
+    const missed = describeMissed(changes.filter((change) => change.steps.length === 0));
     app.emit('favorites');
     app.setStatus('');
     announce('Stopped recording favorite');
-    const missed = [...recorder.missed].map((what) => notRecorded[what]);
-    if (missed.length > 0) app.notify(missed.join(' '));
+    if (missed) app.notify(missed);
     else if (steps.length === 0) app.notify(nothingRecorded);
     if (steps.length > 0) await (await import('./dialogs')).saveRecordedSteps(app, steps);
   }
@@ -107,6 +108,16 @@ export function registerFavorites(app: App): void {
   });
   // Once everything has its keys: a favorite takes none that another command has.
   queueMicrotask(() => registerFavoriteShortcuts(app));
+}
+
+/** Says what a new favorite will not do, and why. */
+function describeMissed(changes: readonly RecordedChange[]): string {
+  const reasons = changes.flatMap(({ reason }) => (reason ? notRecorded[reason] : []));
+  const others = changes.flatMap(({ name, reason }) => (reason ? [] : name));
+  if (others.length > 0) {
+    reasons.push(`Not recorded, since favorites cannot repeat it: ${[...new Set(others)].join(', ')}.`);
+  }
+  return [...new Set(reasons)].join(' ');
 }
 
 /** Gives favorites with keys their commands, and takes away those of favorites that are gone. */
