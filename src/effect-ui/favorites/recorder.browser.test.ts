@@ -98,6 +98,18 @@ test('what is done to selected frequencies is named, and never comes back as a c
   expect(notices.mock.lastCall?.[0]).toContain('selected frequencies was not recorded');
 });
 
+test('a fade that was drawn by hand is recorded with its range, and the next step does not go there', async () => {
+  const file = openAudio(app, [createChannel(1000, () => 0.5)]);
+  await app.commands.run('fav.recordStart');
+  const fade = { type: 'command', command: 'fx.fadeIn', args: { curve: 0.5 } } as const;
+  app.emit('done-by-hand', file, fade, [0, 100]);
+  await app.runEffect!('amplify', { values: {} });
+  expect(app.favorites!.recordedSteps()).toMatchObject([
+    { ...fade, select: { start: 0, end: 100 } },
+    { effect: 'amplify', select: { start: 0, end: 0 } },
+  ]);
+});
+
 test('edits that favorites cannot repeat are named, unless they were taken back', async () => {
   const notices = vi.fn();
   app.on('notice', notices);

@@ -61,6 +61,18 @@ export class FavoriteRecorder {
       const map = sameRoute(route ?? straightRoute, straightRoute) ? {} : { route: route! };
       this.#add(doc, { type: 'effect', effect, values: { ...values }, ...map }, range, (noted ?? doc).length);
     });
+    app.on('done-by-hand', (doc, action, range) => {
+      const [start, end] = doc.editRange();
+      const isSelected = range[0] === start && range[1] === end;
+      // Done again, it leaves its range selected.
+      this.#add(
+        doc,
+        action,
+        isSelected ? selectionOf(doc) : range,
+        doc.length,
+        isSelected ? undefined : range,
+      );
+    });
     followHistorySteps(app, ({ history }, from, to, back) => {
       if (!this.recording) return;
       const known = this.#changeTo.get(back ? from : to);
@@ -132,7 +144,13 @@ export class FavoriteRecorder {
     this.#add(document, { type: 'command', command: id, ...(args ? { args } : {}) }, range, length);
   }
 
-  #add(document: AudioDocument, action: EffectAction | CommandAction, range: Range, length: number): void {
+  #add(
+    document: AudioDocument,
+    action: EffectAction | CommandAction,
+    range: Range,
+    length: number,
+    left = selectionOf(document),
+  ): void {
     if (!this.#changes) return;
     const change = this.#changeOf(document.state);
     // Steps know nothing of frequencies: to delete some would delete the whole range from the next file.
@@ -149,7 +167,7 @@ export class FavoriteRecorder {
       : ({ start, end, length, rate: document.sampleRate, mode: 'relative' } as const);
     const channels = document.channelMask;
     change.steps.push({ ...action, ...(channels ? { channels } : {}), select });
-    change.left = selectionOf(document);
+    change.left = left;
     this.#app.emit('favorites');
   }
 

@@ -145,7 +145,9 @@ export class FadeHandles {
     const { length } = this.#view.doc;
     const label = direction === 'in' ? 'Fade In' : 'Fade Out';
     const range: [number, number] = direction === 'in' ? [0, frames] : [length - frames, length];
-    this.#view.process(label, fade(direction, curve), range);
+    const command = direction === 'in' ? 'fx.fadeIn' : 'fx.fadeOut';
+    const as = { type: 'command', command, args: { curve } } as const;
+    this.#view.process(label, fade(direction, curve), range, { as });
   }
 }
 

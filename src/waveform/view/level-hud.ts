@@ -147,7 +147,8 @@ export class LevelHud {
     const smooth = editSmoothFrames(app, doc.sampleRate);
     // The picture keeps the level until the sound has it.
     this.#show(db);
-    await this.#view.process('Amplify', amplify(dbToGain(db)), doc.editRange(), smooth);
+    const as = { type: 'effect', effect: 'amplify', values: { left: db, right: db } } as const;
+    await this.#view.process('Amplify', amplify(dbToGain(db)), doc.editRange(), { as, smooth });
     this.#show(this.#gain);
   }
 

@@ -10,6 +10,7 @@ import { commandButton, setPressed, showKey } from '../../core/shell/command-but
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
 import { getTimeFormatFrameRate } from '../../core/ui/time-format';
+import type { CommandAction, EffectAction } from '../../effect-ui/favorites/favorite';
 import { timeScaleOf } from '../../timeline/ruler-ticks';
 import { TimelineEditor } from '../../timeline/timeline-editor';
 import { drawAmplitudeRuler } from './amplitude-ruler';
@@ -24,6 +25,17 @@ import { drawMarks } from './marks';
 import { snapFrame } from './snap';
 import { WavePicture } from './wave-picture';
 import './waveform-view.css';
+
+declare module '../../core/services' {
+  interface AppEvents {
+    /** A handle or a knob over the lanes has changed a range. */
+    'done-by-hand': [
+      document: AudioDocument,
+      as: EffectAction | CommandAction,
+      range: readonly [start: number, end: number],
+    ];
+  }
+}
 
 /** What a frame may spend on peaks, so that the page stays fluent while an hour of audio appears. */
 const peakBudgetMs = 12;
@@ -137,14 +149,23 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     return this.#hud.shownGain;
   }
 
-  /** Processes a range as one step, for the handles and knobs over the lanes. */
-  async process(label: string, process: Process, range: [number, number], smooth = 0): Promise<void> {
+  /**
+   * Processes a range as one step, for the handles and knobs over the lanes. Favorites record it `as` the command or
+   * the effect that does the same.
+   */
+  async process(
+    label: string,
+    process: Process,
+    range: [number, number],
+    { as, smooth = 0 }: { as: EffectAction | CommandAction; smooth?: number },
+  ): Promise<void> {
     if (!holdsStill(this.doc, this.app)) {
       this.app.notify(`${label} can be applied when the recording has ended.`, { error: true });
       return;
     }
     try {
-      await applyProcess(this.doc, label, process, range, smooth);
+      if (await applyProcess(this.doc, label, process, range, smooth))
+        this.app.emit('done-by-hand', this.doc, as, range);
     } catch (error) {
       this.app.notify((error as Error).message, { error: true });
     }
