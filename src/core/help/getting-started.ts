@@ -59,7 +59,7 @@ const topics: readonly Topic[] = [
         'window.assistant',
       ],
       [
-        'Capture a noise print where only the noise is heard, then run Noise Reduction.',
+        'Select a moment of nothing but noise and capture its noise print. Then select all and run Noise Reduction.',
         'fx.captureNoisePrint',
       ],
       ['Stack effects in the Effects Rack and hear them live.', 'window.effects'],
@@ -71,10 +71,10 @@ const topics: readonly Topic[] = [
     icon: 'mic',
     steps: [
       [
-        'Press Record in the transport. In a session, arm the tracks first with their R buttons.',
+        'Press the red Record button. In a session, first choose the tracks to record on by their R buttons.',
         'transport.record',
       ],
-      ['Choose the input in Preferences > Audio Hardware.', 'edit.preferences'],
+      ['Choose the input in Edit > Preferences > Audio Hardware.', 'edit.preferences'],
       [
         'Turn on View > Metering > Meter Input Signal to check the level before you record.',
         'transport.meterInput',
