@@ -11,7 +11,8 @@ function beatsAt(tempo: (seconds: number) => number): number[] {
 }
 
 test.each([
-  ['a steady tempo', 48000, () => 93.5, 93.5, 0.1],
+  ['a steady tempo', 48000, () => 93.5, 93.5, 0.05],
+  ['a fast one, to the tenth that people see', 44100, () => 128, 128, 0.05],
   ['a tempo that drifts by 8 % both ways', 44100, (t: number) => 100 * (1 + 0.08 * Math.sin(t / 5)), 100, 5],
   ['a tempo that rises by a fifth, at a high rate', 96000, (t: number) => 100 + (20 * t) / 30, 110, 5],
 ])('beats are found at %s', async (_, rate, tempo, bpm, tolerance) => {

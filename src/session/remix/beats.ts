@@ -65,12 +65,18 @@ function trackBeats(envelope: Float32Array, period: number): number[] {
   return beats.reverse();
 }
 
-/** How long the beats are, not counting odd ones. Their average is finer than the frames between which each one lies. */
+/**
+ * How long the beats are: the slope of the straight line through them. Each lies between two frames, and the first and
+ * the last may be off, so that their distance alone would tell the tempo of a short song a tenth too high or too low.
+ */
 export function usualLength(beats: readonly number[]): number {
   const lengths = beats.slice(1).map((beat, i) => beat - beats[i]);
   const middle = lengths.toSorted((a, b) => a - b)[lengths.length >> 1];
-  const usual = lengths.filter((length) => Math.abs(length - middle) <= middle / 8);
-  return usual.reduce((sum, length) => sum + length, 0) / Math.max(1, usual.length);
+  let number = 0;
+  const numbers = [0, ...lengths.map((length) => (number += Math.round(length / middle)))];
+  const mean = numbers.reduce((sum, at) => sum + at, 0) / numbers.length;
+  const spread = numbers.reduce((sum, at) => sum + (at - mean) ** 2, 0);
+  return spread > 0 ? beats.reduce((sum, beat, i) => sum + (numbers[i] - mean) * beat, 0) / spread : 0;
 }
 
 function bestLengthBefore(
