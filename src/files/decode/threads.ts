@@ -56,6 +56,8 @@ class PieceQueue {
   readonly #module = compileDspModule().catch(() => null);
   readonly #pieces: Promise<PlacedPiece>[] = [];
   readonly #running = new Set<Promise<PlacedPiece>>();
+  /** How much of the file the piece that lies furthest in it completes: they are ready in any order. */
+  #progress = 0;
 
   constructor(controls: DecodeControls) {
     this.#controls = controls;
@@ -84,7 +86,8 @@ class PieceQueue {
       signal,
       failure: 'The file could not be decoded.',
     });
-    onProgress?.(fraction);
+    this.#progress = Math.max(this.#progress, fraction);
+    onProgress?.(this.#progress);
     return { ...place, decoded };
   }
 }
