@@ -55,13 +55,15 @@ export const openSessionArchive: FileOpener = async (app, file, name) => {
   });
 };
 
-/** Other programs pack in their own way. */
+/** Other programs pack in their own way, and those that systems come with in no other. */
+const wayOut = 'Unpack the archive, open the session file, and choose Clip > Link Media to find its sounds.';
+
 function compressedText(name: string): string {
-  return `"${name}" is compressed. Pack the session again without compression.`;
+  return `"${name}" is compressed. ${wayOut}`;
 }
 
 function explainMissing(name: string, isInFolder: boolean): string {
   return isInFolder
-    ? `The session in "${name}" lies in a folder. Pack what is in that folder, without the folder itself.`
+    ? `The session in "${name}" lies in a folder. ${wayOut}`
     : `"${name}" is not a Quavelle session archive.`;
 }
