@@ -32,7 +32,7 @@ import './dialog.css';
 
 // biome-ignore format: one line
 const bandColors = ['#d9473b', '#e08a2c', '#d8c234', '#7cc243', '#3fae6a', '#3cb9c9', '#4f86e0', '#a35ad8'];
-const logGrid = [50, 100, 200, 500, 1000, 2000, 5000, 10_000, 20_000];
+const logGrid = [50, 100, 200, 500, 1000, 2000, 5000, 10_000, 20_000, 50_000, 100_000];
 /** For the frequencies below the graph. */
 const labelHeight = 18;
 
@@ -141,7 +141,10 @@ function buildGraph(rate: number, current: () => Choice, change: Change) {
       context.fillRect(xOf(min), 0, xOf(max) - xOf(min), bottom);
     });
     context.globalAlpha = 1;
-    const grid = current().scale === 'log' ? logGrid : Array.from({ length: 100 }, (_, i) => (i + 1) * 2000);
+    // Recordings of ultrasound would have more lines than there is room between them.
+    const step = nyquist > 50_000 ? 10_000 : 2000;
+    const linearGrid = Array.from({ length: Math.floor(nyquist / step) }, (_, i) => (i + 1) * step);
+    const grid = current().scale === 'log' ? logGrid : linearGrid;
     const shown = grid.filter((frequency) => frequency < nyquist);
     const places = shown.map((frequency) => toX(frequency) * width);
     drawPlotGrid(context, width, bottom, places, [], readCssVar('--divider'));
