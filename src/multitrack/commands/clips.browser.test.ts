@@ -96,13 +96,17 @@ test('clips are matched in level, also when the field is emptied', async () => {
 });
 
 test('a clip gets the very duration that was typed, also one that was remixed', async () => {
-  const { app, session } = await showSession({ id: 'plain' }, { id: 'remixed', length: second / 2 });
+  const { app, session } = await showSession(
+    { id: 'plain' },
+    { id: 'remixed', length: second / 2 },
+    { id: 'half of a remix', length: second / 4 },
+  );
   const choices = { target: second / 2, edit: 0.5, balance: 0.5, maxJump: 0, xfade: 0, bpm: null };
   const music = { sourceId: addTone(session), offset: 0, length: second };
-  session.changeClips('Remix', ['remixed'], {
+  session.changeClips('Remix', ['remixed', 'half of a remix'], {
     remix: { ...music, ...choices, segments: [[second / 2, second]] },
   });
-  for (const id of ['plain', 'remixed']) {
+  for (const id of ['plain', 'remixed', 'half of a remix']) {
     session.selectClips([id]);
     const stretching = app.commands.run('clip.stretch');
     await page.getByLabelText('Duration (s):').fill('1.2345');

@@ -13,6 +13,7 @@ import {
 import { buildNumberField } from '../../core/ui/number-field';
 import type { SessionDocument } from '../../session/document';
 import type { Clip, ClipStretch } from '../../session/records';
+import { withoutRemix } from '../../session/remix/edits';
 import type { StretchPatch } from '../../session/stretch/edits';
 import {
   stretchModes,
@@ -29,8 +30,8 @@ export async function openStretchProperties(
   clips: readonly Clip[],
 ): Promise<void> {
   const settings = stretchSettingsOfSelection(clips);
-  // A clip that is stretched is no longer remixed: it has its music back then, at its own length.
-  const original = (clips[0].remix ?? unstretchedSpan(clips[0])).length / session.sampleRate;
+  // A clip that is stretched is no longer remixed.
+  const original = unstretchedSpan(withoutRemix(clips[0])).length / session.sampleRate;
   /** What someone has entered. The fields are too coarse for a clip that is to end with a picture. */
   let entered: number | null = null;
   const mode = buildSelect(

@@ -1,6 +1,7 @@
 import { normalizeEnvelope } from '../edits/envelopes';
 import { shortenFade } from '../edits/trim';
 import type { Clip, Envelope } from '../records';
+import { withoutRemix } from '../remix/edits';
 import { unstretchedSpan } from '../stretch/settings';
 import type { PlayedAudio } from './settings';
 
@@ -14,7 +15,7 @@ export function originalAudio(clip: Clip): PlayedAudio {
     return { sourceId, offset, length, loop, stretch, remix };
   }
   // It may have been stretched or remixed since.
-  const { offset, length } = clip.remix ?? unstretchedSpan(clip);
+  const { offset, length } = unstretchedSpan(withoutRemix(clip));
   const { ratio = length / orig.length, ...played } = orig;
   return {
     ...played,

@@ -23,13 +23,16 @@ export function remixClip(
 export function unremixClips(state: SessionState, ids: Iterable<string>): SessionState {
   const listed = new Set(ids);
   if (!state.clips.some((clip) => listed.has(clip.id) && clip.remix)) return state;
-  const clips = state.clips.map((clip) => {
-    if (!listed.has(clip.id) || !clip.remix) return clip;
-    const { sourceId, loop = clip.loop } = clip.remix;
-    const { offset, length } = musicBehind(clip, clip.remix);
-    return withLength({ ...clip, sourceId, offset, loop, remix: null }, length);
-  });
+  const clips = state.clips.map((clip) => (listed.has(clip.id) ? withoutRemix(clip) : clip));
   return { ...state, clips };
+}
+
+/** The clip with its own music. One that is not remixed has it already. */
+export function withoutRemix(clip: Clip): Clip {
+  if (!clip.remix) return clip;
+  const { sourceId, loop = clip.loop } = clip.remix;
+  const { offset, length } = musicBehind(clip, clip.remix);
+  return withLength({ ...clip, sourceId, offset, loop, remix: null }, length);
 }
 
 /**
