@@ -1,4 +1,5 @@
 import type { AudioDocument } from '../audio/audio-document';
+import { highestPeak } from '../audio/peaks';
 import { stateLength } from '../audio/state';
 import type { App } from '../core/app';
 import { countOf } from '../core/count-of';
@@ -12,7 +13,7 @@ import {
   normalizeBatchExportSettings,
 } from './export/batch-settings';
 import { encodeAudio } from './export/encode-audio';
-import { frontPairNote } from './export/export-defaults';
+import { cutPeaksNote, frontPairNote } from './export/export-defaults';
 import { stripAudioExtension } from './export/export-names';
 import type { ExportOptions } from './export/export-options';
 import { askRanges } from './export/range-dialog';
@@ -55,8 +56,15 @@ export async function exportRangeMarkers(
     app.setStatus('Cancelled');
     return;
   }
-  const lost = frontPairNote(document.channelCount, options);
-  if (lost) app.notify(lost);
+  const { length, state } = document;
+  const peaks = ranges.map((range) =>
+    highestPeak(state.channels, range.start, Math.min(length, markerEnd(range))),
+  );
+  const lost = [
+    frontPairNote(document.channelCount, options),
+    cutPeaksNote(Math.max(...peaks), options),
+  ].filter(Boolean);
+  if (lost.length > 0) app.notify(lost.join(' '));
   const count = countOf(files.length, 'file');
   app.setStatus(folder ? `Exported ${count} to ${placeText(folder)}` : `Exported ${count}`);
 }

@@ -58,6 +58,14 @@ test('files become files, and those that did not arrive are sent again', async (
   expect([...first.channels[0]]).toEqual([0.5, 0.25]);
 });
 
+test('a row says when its file is too loud for the format', async () => {
+  batch.add([{ type: 'local', file: fileOf('loud.wav', 0.5, -2) }]);
+  await batch.run();
+  await expect
+    .element(page.getByText('Done: loud.wav. Peaks reach +6.0 dB: what is above 0 dB is cut off.'))
+    .toBeVisible();
+});
+
 test('Run pressed while somebody signs in starts one run, and Cancel ends it', async () => {
   const { auth } = globalThis.ombrix!;
   let signIn = () => {};

@@ -1,19 +1,24 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import { cropToRange } from '../../audio/edits';
+import { highestPeak } from '../../audio/peaks';
 import { type AudioState, stateLength } from '../../audio/state';
 import { cancellation } from '../../core/command';
 import { fileExtension } from '../../core/file-names';
+import { startPacing } from '../../core/pacing';
 import type { Favorite } from '../../effect-ui/favorites/favorite';
 import { type BatchExportSettings, buildEncodeOptions } from '../../files/export/batch-settings';
 import { encodeAudio } from '../../files/export/encode-audio';
-import { frontPairNote } from '../../files/export/export-defaults';
+import { cutPeaksNote, frontPairNote } from '../../files/export/export-defaults';
 import { formatName, getExportFormat } from '../../files/export/export-formats';
+import type { ExportOptions } from '../../files/export/export-options';
 import { openAudioFile } from '../../files/open';
 import { foreignPartsOf } from '../../files/opened-file';
 import { readCloudFile } from '../../files/sdk';
 import type { BatchItem, BatchSource } from './items';
 import type { BatchControls, BatchResult } from './run-batch';
 import { runFavoriteOnState } from './run-favorite';
+
+const framesAtOnce = 2 ** 20;
 
 /** The audio of a row, and the file that it belongs to. */
 interface LoadedItem {
@@ -66,18 +71,40 @@ export async function encodeState(
   state: AudioState,
   settings: BatchExportSettings,
   { hadChannels = state.channels.length, ...controls }: Partial<BatchControls> & { hadChannels?: number },
-): Promise<{ data: Blob; lost?: string }> {
+): Promise<{ data: Blob; lost: string }> {
   const { sampleRate, markers, channels } = state;
   const options = buildEncodeOptions(settings, { sampleRate, channels: channels.length });
   const length = stateLength(state);
   const foreign = await foreignPartsOf(doc, { length, sampleRate, markers }, options.sampleRate);
   const data = await encodeAudio({ ...state, foreign }, options, controls);
-  if (settings.channels !== 'source') {
-    return { data, lost: frontPairNote(hadChannels, options) || undefined };
-  }
-  if (options.channels === hadChannels) return { data };
+  const lost = [
+    describeLostChannels(settings, hadChannels, options),
+    cutPeaksNote(await findPeak(state), options),
+  ];
+  return { data, lost: lost.filter(Boolean).join(' ') };
+}
+
+function describeLostChannels(
+  settings: BatchExportSettings,
+  hadChannels: number,
+  options: ExportOptions,
+): string | false {
+  if (settings.channels !== 'source') return frontPairNote(hadChannels, options);
   const name = formatName(getExportFormat(options.format)!);
-  return { data, lost: `${name} stores only ${options.channels} of the ${hadChannels} channels.` };
+  const lost = `${name} stores only ${options.channels} of the ${hadChannels} channels.`;
+  return options.channels !== hadChannels && lost;
+}
+
+/** The highest sample. Files that were not open have to be read for it. */
+async function findPeak({ channels }: AudioState): Promise<number> {
+  const pause = startPacing();
+  const { length } = channels[0];
+  let peak = 0;
+  for (let at = 0; at < length; at += framesAtOnce) {
+    peak = Math.max(peak, highestPeak(channels, at, Math.min(length, at + framesAtOnce)));
+    await pause();
+  }
+  return peak;
 }
 
 /** Files that are not open are read into a document that goes with the row. */

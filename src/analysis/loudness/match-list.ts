@@ -117,7 +117,7 @@ export class MatchList {
           plan.action === 'skip'
             ? { state, plan }
             : await matchLoudness(state, plan, settings, (done) => report(done / 2));
-        const { data, lost = '' } = await encodeState(doc, made.state, exportSettings, {
+        const { data, lost } = await encodeState(doc, made.state, exportSettings, {
           hadChannels: measured.channels.length,
           onProgress: (done) => report(0.5 + done / 2),
         });

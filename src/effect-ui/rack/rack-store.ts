@@ -1,7 +1,13 @@
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { EffectValues } from '../../effects/params';
-import { createRack, createRackSlot, type EffectsRack, setRackSlot } from '../../effects/rack/rack';
+import {
+  createRack,
+  createRackSlot,
+  type EffectsRack,
+  rackIsActive,
+  setRackSlot,
+} from '../../effects/rack/rack';
 import { getEffect } from '../../effects/registry';
 import type { MixGraph } from '../../engine/mix/graph';
 import { addRackToGraph } from './rack-graph';
@@ -23,6 +29,11 @@ export function getRack(document: AudioDocument): EffectsRack {
   const rack = racks.get(document) ?? createRack();
   racks.set(document, rack);
   return rack;
+}
+
+/** Whether the file sounds other than it is. */
+export function isHeardThroughRack(document: AudioDocument): boolean {
+  return rackIsActive(racks.get(document));
 }
 
 export function setRack(app: App, document: AudioDocument, rack: EffectsRack): void {

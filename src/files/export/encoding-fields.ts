@@ -1,10 +1,9 @@
 import type { AudioDocument } from '../../audio/audio-document';
-import { formatDb, gainToDb } from '../../core/decibels';
 import { buildButton } from '../../core/ui/button';
 import { formatFileSize } from '../../core/ui/byte-size';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox, buildSelect } from '../../core/ui/form';
-import { changeFormat, fitDocument } from './export-defaults';
+import { changeFormat, cutPeaksNote, fitDocument } from './export-defaults';
 import { type ExportFormatId, getExportFormat } from './export-formats';
 import {
   documentSampleType,
@@ -39,13 +38,12 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
   const meta = buildCheckBox('Include markers and other metadata', options.meta);
   const size = buildElement('output');
   const notes = buildElement('p.note', { role: 'status' });
-  const reached = formatDb(gainToDb(peak));
-  const overs = buildElement('p.note', `Peaks reach ${reached}: what is above 0 dB will be cut off.`);
+  const overs = buildElement('p.note');
 
   const show = (fitted: FittedOptions) => {
     options = fitted.options;
     if (fitted.notes.length > 0) notes.textContent = fitted.notes.join(' ');
-    overs.hidden = options.bitDepth === 32 || !reached.startsWith('+');
+    overs.textContent = cutPeaksNote(peak, options);
     sampleType.textContent = sampleTypeSummary(options);
     size.textContent = formatFileSize(estimateExportSize(options, frames, document.sampleRate));
   };

@@ -1,6 +1,7 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import { mixesDown } from '../../audio/channels';
 import type { Dither } from '../../audio/quantizer';
+import { formatDb, gainToDb } from '../../core/decibels';
 import { fileOptions } from './document-options';
 import { type ExportFormatId, formatIdFromFileName, formatName, getExportFormat } from './export-formats';
 import { stripAudioExtension, withFormatExtension } from './export-names';
@@ -89,6 +90,13 @@ export function frontPairNote(channelCount: number, { channels }: ExportOptions)
     mixesDown(channelCount, channels) &&
     `Only the first 2 of ${channelCount} channels are exported; Edit > Convert Sample Type mixes 5.1 into stereo.`
   );
+}
+
+/** Only 32-bit files have room above full scale. Empty where nothing is lost. */
+export function cutPeaksNote(peak: number, { bitDepth }: ExportOptions): string {
+  const reached = formatDb(gainToDb(peak));
+  if (bitDepth === 32 || !reached.startsWith('+')) return '';
+  return `Peaks reach ${reached}: what is above 0 dB is cut off.`;
 }
 
 function preferredDither(format: ExportFormatId, { dither }: ExportPrefs): Dither | undefined {

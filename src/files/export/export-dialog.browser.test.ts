@@ -4,6 +4,8 @@ import { AudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import { App } from '../../core/app';
 import { Prefs } from '../../core/prefs';
+import { setRack } from '../../effect-ui/rack/rack-store';
+import { createRack, createRackSlot, padRackSlots } from '../../effects/rack/rack';
 import { AudioEngine } from '../../engine/engine';
 import { installLocalSdk } from '../../host/local-sdk';
 import type { ExportMode } from './export-defaults';
@@ -60,13 +62,30 @@ test('a mix that is too loud for the format is told, and for float files it is n
   const channels = [SampleChannel.silence(100), SampleChannel.fromSamples(new Float32Array(100).fill(-1.26))];
   const mix = new AudioDocument({ name: 'Mix.wav', sampleRate: 48000, channels, info: { bitDepth: 32 } });
   const answer = showExportDialog(app, mix, { mode: 'export', frames: 100 });
-  const note = page.getByText('Peaks reach +2.0 dB: what is above 0 dB will be cut off.');
+  const note = page.getByText('Peaks reach +2.0 dB: what is above 0 dB is cut off.');
   await expect.element(field('Format:')).toHaveValue('wav');
-  await expect.element(note).not.toBeVisible();
+  await expect.element(note).not.toBeInTheDocument();
   await field('Format:').selectOptions('FLAC (*.flac)');
   await expect.element(note).toBeVisible();
   await press('Cancel');
   await answer;
+});
+
+test('a file that is heard through its Effects Rack is told to be written without it', async () => {
+  const sound = AudioDocument.blank({ name: 'Laser.wav', seconds: 1 });
+  const slots = padRackSlots([createRackSlot('echo')]);
+  setRack(app, sound, { ...createRack(), slots });
+  const note = page.getByText('is not in the file until you apply it');
+  const answer = showExportDialog(app, sound, { mode: 'export', frames: 48_000 });
+  await expect.element(note).toBeVisible();
+  await press('Cancel');
+  await answer;
+  setRack(app, sound, { ...createRack(), slots, power: false });
+  const next = showExportDialog(app, sound, { mode: 'export', frames: 48_000 });
+  await expect.element(field('File Name:')).toBeVisible();
+  expect(note.elements()).toEqual([]);
+  await press('Cancel');
+  await next;
 });
 
 test('the sample type has a page of its own, where Enter and Escape belong to it', async () => {

@@ -12,6 +12,7 @@ import { sanitizeFileName, withFormatExtension } from './export-names';
 import { type ExportOptions, estimateExportSize, normalizeExportOptions } from './export-options';
 import { readExportPrefs, rememberExport } from './export-prefs';
 import { buildLocationField, type ExportLocation, storageTakes } from './location-field';
+import { buildRackNote } from './rack-note';
 import { writableFormats } from './writable-formats';
 
 export interface ExportChoice {
@@ -89,6 +90,7 @@ export async function showExportDialog(
       buildFields(['File Name:', name], ['Location:', ...location.controls], ...encoding.rows),
       encoding.meta,
       document.exportNote !== '' && buildElement('p.note', document.exportNote),
+      buildRackNote(document),
       encoding.size,
       buildElement('div.export-messages', encoding.notes, encoding.overs, error),
     ),

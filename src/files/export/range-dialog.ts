@@ -10,6 +10,7 @@ import type { ExportFormatId } from './export-formats';
 import { stripAudioExtension } from './export-names';
 import { buildFormatSelect } from './format-field';
 import { storageLabel } from './location-field';
+import { buildRackNote } from './rack-note';
 import './range-dialog.css';
 import type { RangeNaming } from './range-names';
 import { writableFormats } from './writable-formats';
@@ -74,6 +75,7 @@ export async function askRanges(
         rows.map(({ el }) => el),
       ),
       buildFields(['Format:', format], ['File Names:', naming], ['Prefix:', prefix], ['Location:', location]),
+      buildRackNote(document),
     ),
     buttons: [
       { label: 'Cancel', value: null },
