@@ -58,6 +58,13 @@ test('files go on the tracks, follow their edits, and come out of the mix as the
   session.apply('Trim', updateClips(session.state, [clip.id], { length: 9000 }));
   take.history.undo();
   expect(session.state.clips[0].length).toBe(9000);
+
+  // What has come there since is neither hidden nor played around.
+  session.changeClips('Whole', [clip.id], { length: 100_000 });
+  take.apply('Delete', deleteRange(take.state, 10_000, 100_000));
+  session.changeClips('Close the gap', [clips[1].id], { trackId: clip.trackId, start: 20_000 });
+  take.history.undo();
+  expect(session.state.clips[0]).toMatchObject({ start: 1700, length: 18_300 });
 });
 
 test('files go where they were asked for, however long they take to open', async () => {

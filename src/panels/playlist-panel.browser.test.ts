@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { AudioDocument } from '../audio/audio-document';
+import { deleteRange } from '../audio/edits';
 import type { App } from '../core/app';
 import { createMarker } from '../core/documents/markers';
 import { createChannel, openAudio } from '../waveform/commands/test-app';
@@ -44,6 +45,15 @@ test('every entry plays as often as it loops, whatever Loop Playback says', asyn
     [9_600, 14_400, null],
     [48_000, 52_800, null],
   ]);
+});
+
+test('what edits move while a playlist plays is played where it lies then', async () => {
+  app.playlistPlayer!.once('change', () => {
+    file.apply('Delete', deleteRange(file.state, 20_000, 30_000));
+  });
+  await userEvent.click(playButton);
+  await expect.element(playButton).toBeVisible();
+  expect(played.at(-1)).toEqual([38_000, 42_800, null]);
 });
 
 test('stopping, or playing something else, ends the playlist', async () => {

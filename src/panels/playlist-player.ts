@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import { Emitter } from '../core/emitter';
-import type { PlaylistPass } from './playlist';
+import { markerRanges, type PlaylistPass } from './playlist';
 
 /** How far from a pass's end playback may stop and still count as having played it. */
 const endToleranceSeconds = 0.25;
@@ -15,6 +15,8 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
   #document: AppDocument | null = null;
   #queue: readonly PlaylistPass[] = [];
   #index = -1;
+  /** The pass that plays. */
+  current: PlaylistPass | undefined;
   /** The pass that is being started: what the transport reports meanwhile is the player's own doing. */
   #starting: PlaylistPass | null = null;
   #endedEarly = false;
@@ -31,11 +33,6 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
 
   get running(): boolean {
     return this.#queue.length > 0;
-  }
-
-  /** The pass that plays. */
-  get current(): PlaylistPass | undefined {
-    return this.#queue[this.#index];
   }
 
   /** False when there is nothing to play. */
@@ -59,17 +56,19 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
     this.#document = null;
     this.#queue = [];
     this.#index = -1;
+    this.current = undefined;
     this.#starting = null;
     this.emit('change');
   }
 
   async #playNext(): Promise<void> {
     const { active } = this.#app;
-    const pass = this.#queue[++this.#index];
+    const pass = this.#nextPass();
     if (!pass || active !== this.#document) {
       this.#finish();
       return;
     }
+    this.current = pass;
     this.#starting = pass;
     this.#endedEarly = false;
     this.emit('change');
@@ -79,6 +78,17 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
     this.#starting = null;
     if (this.#endedEarly) void this.#playNext();
     else if (!this.#app.transport.plays(active)) this.stop();
+  }
+
+  /** The next pass whose marker is still there, at the place that edits have given it since the playlist began. */
+  #nextPass(): PlaylistPass | undefined {
+    const { state, length = 0 } = this.#document ?? {};
+    const ranges = markerRanges(state?.markers ?? [], length);
+    while (++this.#index < this.#queue.length) {
+      const pass = this.#queue[this.#index];
+      const range = ranges.get(pass.markerId);
+      if (range) return { ...pass, ...range };
+    }
   }
 
   #passEnded(frame: number): void {

@@ -12,6 +12,7 @@ export interface PlaylistEntry {
 /** One run through an entry. Whole frames of the document. */
 export interface PlaylistPass extends Readonly<FrameRange> {
   readonly entryId: string;
+  readonly markerId: string;
 }
 
 const playlists = new WeakMap<AppDocument, readonly PlaylistEntry[]>();
@@ -94,6 +95,6 @@ export function playlistPasses(
 ): PlaylistPass[] {
   return entries.flatMap(({ id, markerId, loops }) => {
     const range = ranges.get(markerId);
-    return range ? Array.from({ length: loops }, () => ({ entryId: id, ...range })) : [];
+    return range ? Array.from({ length: loops }, () => ({ entryId: id, markerId, ...range })) : [];
   });
 }

@@ -1,26 +1,50 @@
 import { fitClipsToSource } from './edits/trim';
+import { clipEnd, trackClips } from './queries';
 import type { Clip, SessionState } from './records';
 
 const edges = ['sourceId', 'offset', 'length', 'fadeIn', 'fadeOut'] as const;
 
+interface Fitted {
+  readonly whole: Clip;
+  readonly left: Clip;
+  /** All clips, as they lay when this one was still whole. */
+  readonly beside: readonly Clip[];
+}
+
 /**
  * Fits clips to sources that become shorter and longer again. What a clip has lost comes back, unless its edges were
- * edited in between.
+ * edited in between, and as far as no other clip has come there.
  */
 export class ClipFitter {
-  readonly #fitted = new Map<string, { whole: Clip; left: Clip }>();
+  readonly #fitted = new Map<string, Fitted>();
 
   fit(state: SessionState, sourceId: string, sourceLength: number): SessionState {
-    const fitted = fitClipsToSource(state, sourceId, sourceLength, (clip) => this.#wholeOf(clip));
+    const fitted = fitClipsToSource(state, sourceId, sourceLength, (clip) => this.#withRoom(clip, state));
     state.clips.forEach((clip, index) => {
       const left = fitted.clips[index];
-      if (left !== clip) this.#fitted.set(clip.id, { whole: this.#wholeOf(clip), left });
+      if (left !== clip)
+        this.#fitted.set(clip.id, { whole: clip, beside: state.clips, ...this.#fittedOf(clip), left });
     });
     return fitted;
   }
 
-  #wholeOf(clip: Clip): Clip {
+  #fittedOf(clip: Clip): Fitted | undefined {
     const fitted = this.#fitted.get(clip.id);
-    return fitted && edges.every((edge) => clip[edge] === fitted.left[edge]) ? fitted.whole : clip;
+    return fitted && edges.every((edge) => clip[edge] === fitted.left[edge]) ? fitted : undefined;
+  }
+
+  /** The whole clip, up to the first one that did not lie behind it before: it would hide that one, or play on after it. */
+  #withRoom(clip: Clip, state: SessionState): Clip {
+    const fitted = this.#fittedOf(clip);
+    if (!fitted) return clip;
+    const { whole, beside } = fitted;
+    const distances = new Map(
+      trackClips({ clips: beside }, whole.trackId).map(({ id, start }) => [id, start - whole.start]),
+    );
+    const newcomers = trackClips(state, clip.trackId).filter(
+      ({ id, start }) => start >= clipEnd(clip) && distances.get(id) !== start - clip.start,
+    );
+    const room = Math.min(...newcomers.map(({ start }) => start - clip.start));
+    return whole.length > room ? { ...whole, length: room } : whole;
   }
 }
