@@ -37,6 +37,9 @@ const cartLayout: Layout = [
   ['producerVersion', 64],
   ['cartUserDef', 64],
 ];
+/** The level that samples are compared with, and eight places in the sound, such as where the next spot begins. */
+const cartTimersAt = 680;
+const cartTimersBytes = 68;
 const cartUrlAt = 1024;
 const cartUrlWidth = 1024;
 const tagTextAt = cartUrlAt + cartUrlWidth;
@@ -90,11 +93,24 @@ export function readCart(body: Uint8Array): MetadataRecord {
   });
 }
 
-export function buildCart(record: MetadataRecord): Uint8Array<ArrayBuffer> | null {
-  if (!Object.keys(record).some((field) => field.startsWith('cart'))) return null;
+/** When playout programs talk over a spot, fade it and start the next one, where the chunk says so. */
+export function readCartTimers(body: Uint8Array): ForeignPart[] {
+  const timers = body.slice(cartTimersAt, cartTimersAt + cartTimersBytes);
+  return timers.length === cartTimersBytes && timers.some((byte) => byte !== 0)
+    ? [{ place: 'cart-timers', id: '', body: timers, holdsFor: 'same length' }]
+    : [];
+}
+
+export function buildCart(
+  record: MetadataRecord,
+  foreign?: readonly ForeignPart[],
+): Uint8Array<ArrayBuffer> | null {
+  const [timers] = partsAt(foreign, 'cart-timers');
+  if (!timers && !Object.keys(record).some((field) => field.startsWith('cart'))) return null;
   const body = new ByteWriter('little-endian').name('0101');
   writeLayout(body, cartLayout, { ...record, producer: 'Quavelle', producerVersion: '1.0' });
   body
+    .bytes(timers?.body ?? [])
     .zeros(cartUrlAt - body.length)
     .bytes(fitText(record.cartUrl ?? '', cartUrlWidth))
     .bytes(openText(record.cartTagText));

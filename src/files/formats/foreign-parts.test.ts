@@ -43,6 +43,7 @@ test('what this program does not know stays in every kind of file, with its fiel
     part('wav-chunk', 'iXML', '<BWFXML/>'),
     part('wav-chunk', 'smpl', 'loops'),
     part('umid', '', 'u'.repeat(64)),
+    part('cart-timers', '', 't'.repeat(68)),
     part('info', 'ILNG', 'de'),
     part('aiff-chunk', 'INST', 'loops'),
     part('id3v2.4', 'USLT', '\x03eng\0Là là'),
@@ -60,6 +61,7 @@ test('what this program does not know stays in every kind of file, with its fiel
   expect(await kept(await wav.finish())).toEqual([
     ['umid', '', 'u'.repeat(64)],
     ['info', 'ILNG', 'de'],
+    ['cart-timers', '', 't'.repeat(68)],
     ['wav-chunk', 'iXML', '<BWFXML/>'],
     ['wav-chunk', 'smpl', 'loops'],
   ]);

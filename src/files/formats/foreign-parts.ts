@@ -6,6 +6,8 @@ export type ForeignPlace =
   | 'wav-chunk'
   /** The identifier of the material, in the Broadcast Wave extension. */
   | 'umid'
+  /** What playout programs do at which time, in the cart chunk of a WAV file. */
+  | 'cart-timers'
   /** Which speakers the channels of a WAV file are for. */
   | 'speakers'
   /** A text in the INFO list of a WAV file. */

@@ -1,5 +1,5 @@
 import type { MetadataRecord } from '../../audio/state';
-import { readBext, readCart, readUmid } from './broadcast-chunks';
+import { readBext, readCart, readCartTimers, readUmid } from './broadcast-chunks';
 import { joinBytes, viewOf } from './bytes';
 import { type Chunk, isCutOff, isWhole, readChunks, riffForms } from './chunks';
 import { readCueMarkers } from './cue-chunks';
@@ -103,6 +103,8 @@ export function readForeignWav(chunks: readonly Chunk[]): ForeignPart[] {
       parts.push(...readForeignInfo(body));
     } else if (id === 'bext') {
       parts.push(...readUmid(body));
+    } else if (id === 'cart') {
+      parts.push(...readCartTimers(body));
     } else if (id === 'fmt ') {
       parts.push(...readSpeakers(body));
     } else if (id === '_PMX') {

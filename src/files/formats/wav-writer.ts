@@ -107,7 +107,7 @@ function buildTagChunks(
   const chunks = [
     buildBext(record, foreign),
     buildInfo(record, foreign),
-    buildCart(record),
+    buildCart(record, foreign),
     xmpChunk,
     ...others,
   ];
