@@ -48,6 +48,24 @@ const samples = (file: AudioDocument, start = 0, end?: number) => [
 const steps = (file: AudioDocument) => file.history.entries.map(({ label }) => label);
 
 describe('a recording', () => {
+  test('lets an item be selected by its in and out points while it runs', async () => {
+    const file = openRamp();
+    file.setCursor(file.length);
+    await record();
+    const run = async (id: string) => {
+      const before = file.cursor;
+      await expect.poll(() => file.cursor).toBeGreaterThan(before);
+      const { cursor } = file;
+      await app.commands.run(id);
+      return cursor;
+    };
+    for (let item = 0; item < 2; item++) {
+      const start = await run('edit.setInPoint');
+      const end = await run('edit.setOutPoint');
+      expect(file.selection).toMatchObject({ start, end });
+    }
+  });
+
   test('is in the file whole, at the cursor, as one step', async () => {
     const file = openRamp();
     const before = samples(file);
@@ -73,6 +91,15 @@ describe('a recording', () => {
     expect(samples(file, 5240, 14_761)).toEqual(captured.slice(240, 9761));
     expect(samples(file, 15_001)).toEqual(before.slice(15_001));
     expect(steps(file)).toEqual(['Open', 'Record']);
+  });
+
+  test('does not end in mid-sentence where the selection reaches the end of its file', async () => {
+    const file = openRamp();
+    file.setSelection(0, file.length);
+    await record();
+    await recorded(30_000);
+    await stop();
+    expect(file.length).toBe(captured.length);
   });
 
   test('is brought to the rate of its file while it comes in', async () => {

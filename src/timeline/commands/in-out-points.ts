@@ -25,10 +25,12 @@ export const inOutPointCommands: Command[] = [
     id: 'edit.setOutPoint',
     label: 'Set Out Point to Playhead',
     enabled: hasDocument,
-    run({ active, playhead }) {
+    run({ active, playhead, recorder }) {
       const { start } = active!.selection;
       const end = Math.round(playhead);
-      active!.setSelection(active!.hasSelection && start < end ? start : 0, end);
+      // At the end of a recording, an in point has nothing behind it yet that could be selected.
+      const hasInPoint = active!.hasSelection || recorder?.document === active;
+      active!.setSelection(hasInPoint && start < end ? start : 0, end);
     },
   },
 ];
