@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { listLoadedImpulses, storeLoadedImpulse } from './loaded-impulses';
+import { readAtPace } from './read-at-pace';
 import { loadedImpulseIndex, reverbImpulseBlob, reverbImpulseLength } from './reverb-impulse';
 import { type ImpulseValues, impulseLength, xorshiftNoise } from './rooms';
 
@@ -61,6 +62,20 @@ describe('files', () => {
     const { ir } = reverbImpulseBlob(values, rate);
     expect([ir.length, ir[0], energyOf(ir.subarray(1)).toFixed(3)]).toEqual([4801, 1, '1.000']);
     expect(reverbImpulseBlob({ ...values, roomSize: 200 }, rate).ir).toHaveLength(9601);
+  });
+
+  test('keep the highs that both rates have, and bring none along that cannot be heard', () => {
+    const click = Float32Array.from({ length: 1000 }, (_, i) => (i === 301 ? 1 : 0));
+    const heard = readAtPace(click, 44100 / rate, 1000);
+    const levelAt = (frequency: number) => {
+      const turn = (2 * Math.PI * frequency) / rate;
+      const sum = (wave: (angle: number) => number) =>
+        heard.reduce((all, x, i) => all + x * wave(turn * i), 0);
+      return 20 * Math.log10(Math.hypot(sum(Math.cos), sum(Math.sin)));
+    };
+    expect(Math.abs(levelAt(18_000) - levelAt(1000))).toBeLessThan(0.2);
+    const ultrasound = Float32Array.from({ length: 9600 }, (_, i) => Math.sin((Math.PI * 30 * i) / 48));
+    expect(Math.max(...readAtPace(ultrasound, 2, 4700).subarray(100, 4600))).toBeLessThan(0.005);
   });
 
   test('are told apart when they have the same name', () => {

@@ -1,4 +1,5 @@
 import { longestText } from '../values';
+import { readAtPace } from './read-at-pace';
 import { decayPerFrame, type ImpulseValues, normalizeEnergy, onePole } from './rooms';
 
 /** An impulse response out of a file: one or two channels of at most eight seconds. */
@@ -61,15 +62,14 @@ export function prepareLoadedImpulse(
   const high = onePole(4000, rate);
   const response = new Float32Array(1 + channels.length * length);
   response[0] = channels.length;
-  channels.forEach((source, c) => {
+  channels.forEach((samples, c) => {
+    const source = readAtPace(samples, step, length);
     let below250 = 0;
     let below4k = 0;
     let lowGain = 1;
     let highGain = 1;
     for (let i = 0; i < length; i++) {
-      const at = Math.floor(i * step);
-      const next = source[at + 1] ?? source[at];
-      const x = source[at] + (next - source[at]) * (i * step - at);
+      const x = source[i];
       below250 = x + (below250 - x) * low;
       below4k = x + (below4k - x) * high;
       response[1 + c * length + i] = below250 * lowGain + (below4k - below250) + (x - below4k) * highGain;
