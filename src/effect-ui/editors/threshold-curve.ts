@@ -1,6 +1,6 @@
 import { clamp, roundTo } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
-import { formatTickHz } from '../../core/ui/plot/frequency-scale';
+import { formatTickHz, linearFrequencyGrid } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotLabel, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import { placeInside } from '../../core/ui/plot/track-pointer';
@@ -180,10 +180,10 @@ export function createThresholdCurveGraph(
 
 function frequencyLines(nyquist: number, logarithmic: boolean) {
   if (logarithmic) return frequencyGridTicks(nyquist).filter(({ at }) => at > 30);
-  return Array.from({ length: Math.ceil(nyquist / 2000) - 1 }, (_, i) => {
-    const at = 2000 * (i + 1);
-    return { at, label: i % 2 === 1 ? formatTickHz(at) : undefined };
-  });
+  return linearFrequencyGrid(nyquist).map((at, i) => ({
+    at,
+    label: i % 2 === 1 ? formatTickHz(at) : undefined,
+  }));
 }
 
 /** A dot for each bin, or for as many as there is room for. */

@@ -99,6 +99,12 @@ export function zoomFrequencyRange(
   return { lo: lo <= floor + 1e-6 ? 0 : lo, hi };
 }
 
+/** Lines across a graph from 0 Hz up to a frequency. Recordings of ultrasound have them farther apart, or they fill it. */
+export function linearFrequencyGrid(top: number): number[] {
+  const step = top > 50_000 ? 10_000 : 2000;
+  return Array.from({ length: Math.ceil(top / step) - 1 }, (_, i) => step * (i + 1));
+}
+
 /** Short, for a ruler: 150, 1.5k, 12k. */
 export function formatTickHz(frequency: number): string {
   if (frequency < 1000) return String(Math.round(frequency));

@@ -6,7 +6,7 @@ import { createSelect } from '../../../core/ui/controls/select';
 import { showDialog } from '../../../core/ui/dialog';
 import { buildElement } from '../../../core/ui/element';
 import { buildNumberField } from '../../../core/ui/number-field';
-import { formatTickHz } from '../../../core/ui/plot/frequency-scale';
+import { formatTickHz, linearFrequencyGrid } from '../../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotGrid, drawPlotLabel } from '../../../core/ui/plot/plot';
 import { createPlotHandles } from '../../../core/ui/plot/plot-handles';
 import { announce } from '../../../core/ui/toast';
@@ -141,11 +141,10 @@ function buildGraph(rate: number, current: () => Choice, change: Change) {
       context.fillRect(xOf(min), 0, xOf(max) - xOf(min), bottom);
     });
     context.globalAlpha = 1;
-    // Recordings of ultrasound would have more lines than there is room between them.
-    const step = nyquist > 50_000 ? 10_000 : 2000;
-    const linearGrid = Array.from({ length: Math.floor(nyquist / step) }, (_, i) => (i + 1) * step);
-    const grid = current().scale === 'log' ? logGrid : linearGrid;
-    const shown = grid.filter((frequency) => frequency < nyquist);
+    const shown =
+      current().scale === 'log'
+        ? logGrid.filter((frequency) => frequency < nyquist)
+        : linearFrequencyGrid(nyquist);
     const places = shown.map((frequency) => toX(frequency) * width);
     drawPlotGrid(context, width, bottom, places, [], readCssVar('--divider'));
     bands.slice(1).forEach(({ min }, i) => {
