@@ -28,6 +28,11 @@ export function findFile<File extends { readonly name?: string }>(
   );
 }
 
+/** "Aux" as "Aux_": Windows keeps some names for its devices, with any ending, and unpacks no file under them. */
+export function avoidDeviceName(name: string): string {
+  return name.replace(/^(con|prn|aux|nul|com[1-9]|lpt[1-9])(?=\.|$)/i, '$1_');
+}
+
 /** The beginning of a name. Half an emoji, which a cut may leave, is another character once it is written. */
 export function cutName(name: string, most: number): string {
   return name.slice(0, most).replace(/\p{Cs}/gu, '');

@@ -1,4 +1,4 @@
-import { cutName, searchForm } from '../core/file-names';
+import { avoidDeviceName, cutName, searchForm } from '../core/file-names';
 import { sanitizeFileName } from '../files/export/export-names';
 
 export const sessionExtension = 'qvsx';
@@ -27,7 +27,7 @@ export function sanitizeMediaName(name = 'Audio'): string {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it takes out
     .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_')
     .trim();
-  return cutName(safe, 80) || 'Audio';
+  return avoidDeviceName(cutName(safe, 80)) || 'Audio';
 }
 
 /**

@@ -20,9 +20,13 @@ test('any text becomes a file name', () => {
     '. .',
     `${'x'.repeat(199)}🎧`,
     '海'.repeat(90),
+    'Aux',
+    'aux.wav',
+    'Aux 1',
   ];
   expect(texts.map(sanitizeFileName)).toEqual([
     ...['a_b_c', 'Übung', '_x_', 'tab_here', '', '', 'x'.repeat(199), '海'.repeat(80)],
+    ...['Aux_', 'aux_.wav', 'Aux 1'],
   ]);
 });
 
