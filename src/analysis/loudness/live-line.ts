@@ -1,3 +1,4 @@
+import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { formatReading } from '../../core/decibels';
 import { buildElement } from '../../core/ui/element';
@@ -11,7 +12,12 @@ export function createLiveLoudness(app: App) {
   const el = buildElement('div.live-loudness');
   const readings = [buildElement('span'), buildElement('span'), buildElement('span')];
   let dsp: DspModule | null = null;
-  let meter: { readonly lufs: LufsMeter; readonly rate: number; frame: number } | null = null;
+  let meter: {
+    readonly lufs: LufsMeter;
+    readonly rate: number;
+    readonly channels: number;
+    frame: number;
+  } | null = null;
 
   const stopMeter = () => {
     meter?.lufs.free();
@@ -21,10 +27,14 @@ export function createLiveLoudness(app: App) {
     if (!dsp) return;
     if (meter?.rate !== rate) stopMeter();
     const wanted = meter ? frame - meter.frame : Math.round(rate * 0.4);
-    meter ??= { lufs: createLufsMeter(dsp, rate, 2), rate, frame };
+    if (!meter) {
+      const channels = playsMono(app) ? 1 : 2;
+      meter = { lufs: createLufsMeter(dsp, rate, channels), rate, channels, frame };
+    }
     meter.frame = frame;
     const count = Math.min(L.length, Math.max(0, wanted));
-    meter.lufs.push([L, R].map((samples) => samples.subarray(samples.length - count)));
+    const heard = [L, R].slice(0, meter.channels);
+    meter.lufs.push(heard.map((samples) => samples.subarray(samples.length - count)));
     const { momentary, shortTerm, integrated } = meter.lufs.result();
     const [m, s, i] = [momentary, shortTerm, integrated].map((value) => formatReading(value, 1));
     const texts = [`Momentary ${m}`, `Short-term ${s}`, `Integrated ${i} LUFS`];
@@ -52,4 +62,10 @@ export function createLiveLoudness(app: App) {
     },
     hide: () => tap.stop(),
   };
+}
+
+/** Mono is heard on both sides, which is 3 LU more than the file has. */
+function playsMono(app: App): boolean {
+  const file = activeAudioDocument(app);
+  return file?.channelCount === 1 && app.transport.plays(file);
 }

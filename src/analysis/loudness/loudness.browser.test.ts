@@ -131,3 +131,11 @@ test.each([
   const written = { sampleRate, channels: channels.map((samples) => SampleChannel.fromSamples(samples)) };
   expect((await measureLoudness(written)).integrated).toBeCloseTo(-23, 1);
 });
+
+test('a mono file plays as loud as the table says', async () => {
+  openAudio(app, [tone(0.1, 5)]);
+  await app.commands.run('fx.matchLoudness');
+  await app.play();
+  await expect.element(page.getByText(/^Momentary -23\.0/)).toBeVisible();
+  app.stop();
+});
