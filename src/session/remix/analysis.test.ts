@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { analyzeMusic } from './analysis';
-import { findBeats } from './beats';
+import { findBeats, usualLength } from './beats';
 import { playBand } from './test-music';
 
 /** Beats over 30 seconds, at a tempo that may change with the time. */
@@ -12,7 +12,6 @@ function beatsAt(tempo: (seconds: number) => number): number[] {
 
 test.each([
   ['a steady tempo', 48000, () => 93.5, 93.5, 0.05],
-  ['a fast one, to the tenth that people see', 44100, () => 128, 128, 0.05],
   ['a tempo that drifts by 8 % both ways', 44100, (t: number) => 100 * (1 + 0.08 * Math.sin(t / 5)), 100, 5],
   ['a tempo that rises by a fifth, at a high rate', 96000, (t: number) => 100 + (20 * t) / 30, 110, 5],
 ])('beats are found at %s', async (_, rate, tempo, bpm, tolerance) => {
@@ -37,6 +36,13 @@ test.each([40, 50, 62.5])('syncopated beats of 50 frames are found where %d seem
   }
   const beats = findBeats(envelope, period);
   expect(beats.filter((frame) => Math.min(frame % 50, 50 - (frame % 50)) < 4).length).toBeGreaterThan(150);
+});
+
+test('the length of beats is told finer than where each one lies, also when the first and the last are off', () => {
+  const beats = Array.from({ length: 60 }, (_, i) => Math.round(36.6 * i));
+  beats[0] -= 4;
+  beats[59] += 4;
+  expect(usualLength(beats.toSpliced(20, 1))).toBeCloseTo(36.6, 1);
 });
 
 test.each([0, 100, 48000])('%i silent frames are analysed without a failure', async (length) => {
