@@ -1,13 +1,14 @@
 /** Device channels, counted from 0, for left and right. -1 is off. */
 export type ChannelMap = readonly [left: number, right: number];
 
-const highestChannel = 31;
+/** More than any device has that a browser opens whole. */
+export const mostChannels = 32;
 
 /** Reads a channel map from the settings; what is no channel becomes the usual one. */
 export function readChannelMap(value: unknown): ChannelMap {
   const read = (side: 0 | 1): number => {
     const channel = Math.round(Number(Array.isArray(value) ? (value[side] ?? Number.NaN) : Number.NaN));
-    return channel >= -1 && channel <= highestChannel ? channel : side;
+    return channel >= -1 && channel < mostChannels ? channel : side;
   };
   return [read(0), read(1)];
 }

@@ -17,7 +17,7 @@ beforeEach(() => {
 afterEach(async () => {
   engine.stop();
   engine.closeInput();
-  posted.mockRestore();
+  vi.restoreAllMocks();
 });
 
 /** Gives the engine a silent file, by default one of ten minutes. */
@@ -295,4 +295,30 @@ test('keeps some input in hand, so that a recording has sound from its first sam
   const [[samples]] = await next('record-data');
   expect(Math.min(...samples)).toBeCloseTo(1);
   await device.close();
+});
+
+test.each([
+  { map: [0, 1], levels: [0.25, 0.5] },
+  { map: [3, 0], levels: [1, 0.25] },
+])('records channels $map of a device that has four, and nothing of the others', async ({ map, levels }) => {
+  vi.spyOn(MediaStreamTrack.prototype, 'getSettings').mockReturnValue({ channelCount: 4 });
+  vi.spyOn(AudioContext.prototype, 'createMediaStreamSource').mockImplementation(function (
+    this: AudioContext,
+  ) {
+    const device = new ChannelMergerNode(this, { numberOfInputs: 4 });
+    for (const [i, offset] of [0.25, 0.5, 0.75, 1].entries()) {
+      const microphone = new ConstantSourceNode(this, { offset });
+      microphone.connect(device, 0, i);
+      microphone.start();
+    }
+    return device as AudioNode as MediaStreamAudioSourceNode;
+  });
+  const ask = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
+  engine.setInputMap(map);
+  await engine.openInput();
+  engine.setRecording(true);
+  const [channels] = await next('record-data');
+  expect(channels.map((samples: Float32Array) => samples.at(-1))).toEqual(levels);
+  // Firefox mixes what it is not asked for into the others.
+  expect(ask.mock.calls[0][0]).toMatchObject({ audio: { channelCount: { ideal: 32 } } });
 });

@@ -1,12 +1,14 @@
 import { expectInput, forgetInput } from './audio-session';
-import { type ChannelMap, isStraight } from './channel-map';
+import { type ChannelMap, isStraight, mostChannels } from './channel-map';
 import { type CaptureReport, captureName } from './threads/capture-messages';
 
 /** An open audio input. */
 export interface AudioInput {
   readonly stream: MediaStream;
-  /** Connect it to the output to hear the input itself. */
+  /** The device, with all its channels. */
   readonly src: AudioNode;
+  /** What is recorded of it. Connect it to the output to hear the input itself. */
+  readonly recorded: AudioNode;
   /** What it is plugged into, on its way to the capture. */
   readonly socket: AudioNode;
   readonly node: AudioWorkletNode;
@@ -26,7 +28,8 @@ export async function requestInput(deviceId?: string): Promise<MediaStream> {
         echoCancellation: false,
         noiseSuppression: false,
         autoGainControl: false,
-        channelCount: { ideal: 2 },
+        // Where a page takes fewer than the device has, browsers mix them: the third microphone would be in the first.
+        channelCount: { ideal: mostChannels },
       },
     });
   } catch (error) {
@@ -55,9 +58,9 @@ export function connectInput(
   const deviceChannels = stream.getAudioTracks()[0]?.getSettings().channelCount ?? 1;
   const node = new AudioWorkletNode(context, captureName, { numberOfOutputs: 0 });
   node.port.onmessage = ({ data }: MessageEvent<CaptureReport>) => receive(data);
-  if (isStraight(map)) {
+  if (isStraight(map) && deviceChannels <= 2) {
     src.connect(node);
-    return { stream, src, socket: node, node, channels: deviceChannels };
+    return { stream, src, recorded: src, socket: node, node, channels: deviceChannels };
   }
   const available = Math.max(deviceChannels, ...map.map((channel) => channel + 1));
   const splitter = context.createChannelSplitter(available);
@@ -67,5 +70,5 @@ export function connectInput(
   });
   src.connect(splitter);
   merger.connect(node);
-  return { stream, src, socket: splitter, node, channels: 2 };
+  return { stream, src, recorded: merger, socket: splitter, node, channels: 2 };
 }

@@ -152,7 +152,7 @@ export class SessionRecorder {
     const app = this.#app;
     const { session, armed, from, punch, loop } = take;
     const { input } = app.engine;
-    if (input && armed.some(({ monitor }) => monitor)) input.src.connect(input.src.context.destination);
+    if (input && armed.some(({ monitor }) => monitor)) input.recorded.connect(input.src.context.destination);
     if (app.engine.playing) app.transport.end();
     app.activate(session);
     app.transport.sound.sync();
