@@ -81,7 +81,8 @@ export class TakeStep {
     // A view of the whole file would grow with the take, however long that becomes.
     document.setView(left, right, { silent: true });
     // Who looks at something earlier meanwhile, or cuts it out for the news, is left in peace.
-    const looksElsewhere = this.#shownEnd !== null && (this.#shownEnd < left || this.#shownEnd > right);
+    const head = this.#shownEnd;
+    const looksElsewhere = head !== null && (head < left - 1 || head > right + 1);
     if (!looksElsewhere) followRecording(document, end);
     this.#shownEnd = end;
   }
