@@ -86,6 +86,10 @@ test('after Save As, Save writes the same file as it was chosen, and as the docu
   const { sampleRate, channels, bitDepth } = await readStored('Mix v1.2.wav');
   expect([sampleRate, channels.length, channels[0].length, bitDepth]).toEqual([44100, 1, 4410, 16]);
   expect([document.dirty, app.statusMessage]).toEqual([false, 'Saved Mix v1.2.wav']);
+
+  fill(document, 2);
+  await saveDocument(app, document);
+  expect(app.statusMessage).toBe('Saved Mix v1.2.wav. Peaks reach +6.0 dB: what is above 0 dB is cut off.');
 });
 
 test('no other file is replaced unasked, and a declined question leads back to the typed name', async () => {

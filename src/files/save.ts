@@ -1,4 +1,5 @@
 import type { AudioDocument } from '../audio/audio-document';
+import { highestPeak } from '../audio/peaks';
 import { type AudioState, stateLength } from '../audio/state';
 import type { App } from '../core/app';
 import { saveInTurn } from '../core/documents/save-in-turn';
@@ -11,7 +12,7 @@ import { downloadBlob } from './download';
 import { documentExportOptions, rememberFileOptions } from './export/document-options';
 import { dropDraft } from './export/drafts';
 import { encodeAudio } from './export/encode-audio';
-import type { ExportMode } from './export/export-defaults';
+import { cutPeaksNote, type ExportMode } from './export/export-defaults';
 import { formatIdFromFileName, getExportFormat } from './export/export-formats';
 import { type ExportOptions, normalizeExportOptions } from './export/export-options';
 import { writableFormats } from './export/writable-formats';
@@ -82,7 +83,8 @@ async function save(app: App, document: AudioDocument, { saveAs, copy }: SaveOpt
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
   rememberStoredSound(document, state);
-  app.setStatus(`${stored ? 'Saved' : 'Downloaded'} ${name}`);
+  const cut = cutPeaksNote(highestPeak(state.channels, 0, stateLength(state)), options);
+  app.setStatus(`${stored ? 'Saved' : 'Downloaded'} ${name}${cut && `. ${cut}`}`);
   nameMissingFields(app, document, options);
   if (stored) {
     reportStoredFile(app, path, document);
