@@ -38,8 +38,8 @@ export class Transport {
   #length = 0;
   /** Whether the playback that runs leaves out the selection, with the setting on. */
   #skips = false;
-  /** Whether it ends where it was told to, as a pre-roll does, and never loops. */
-  #endIsFixed = false;
+  /** Where it ends when that was told it, as a pre-roll and a playlist do, and never loops. Moves with the audio. */
+  ownEnd: number | null = null;
   readonly #app: App;
 
   constructor(app: App) {
@@ -118,7 +118,7 @@ export class Transport {
   /** Has what plays loop, or not, as the setting says by now. */
   followLoopSetting(): void {
     const { engine } = this.#app;
-    if (engine.playing && !this.recorded && !this.#endIsFixed) {
+    if (engine.playing && !this.recorded && this.ownEnd === null) {
       engine.setLoop(this.loop ? this.loopRange() : null);
     }
   }
@@ -132,7 +132,7 @@ export class Transport {
     }
     this.endScrub();
     this.#skips = skips;
-    this.#endIsFixed = to !== undefined && loop === false;
+    this.ownEnd = loop === false ? (to ?? null) : null;
     const skip = this.#skipRange();
     this.#length = lengthToPlay(active);
     const first = firstFrame(active, from, to);
@@ -258,12 +258,21 @@ export class Transport {
     // A take goes on beyond all that is there, and is cut by the loop that it began with.
     if (!engine.playing || this.scrubbing || this.recorded || !active || !before || !after) return;
     const frame = Math.round(engine.position);
-    const moved = documentKinds.get(active.kind)?.frameAfterEdit?.(frame, before, after) ?? frame;
+    const place = (frame: number) =>
+      documentKinds.get(active.kind)?.frameAfterEdit?.(frame, before, after) ?? frame;
+    const moved = place(frame);
     // Playback past its end stops at once: a later end comes before the move, an earlier one after it.
     const isLonger = lengthToPlay(active) > this.#length;
-    if (isLonger) this.#followEnd(moved);
+    const followEnd = () => {
+      this.#followEnd(moved);
+      if (this.ownEnd === null) return;
+      const end = Math.min(lengthToPlay(active), place(this.ownEnd - 1) + 1);
+      if (end !== this.ownEnd) engine.setEnd(end);
+      this.ownEnd = end;
+    };
+    if (isLonger) followEnd();
     if (moved !== frame) engine.seek(moved + engine.outputLatencyFrames);
-    if (!isLonger) this.#followEnd(moved);
+    if (!isLonger) followEnd();
   }
 
   /** Fits loop and end anew to what they were taken from: the selection, or a document that has another length. */

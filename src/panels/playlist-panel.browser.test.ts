@@ -48,12 +48,22 @@ test('every entry plays as often as it loops, whatever Loop Playback says', asyn
 });
 
 test('what edits move while a playlist plays is played where it lies then', async () => {
-  app.playlistPlayer!.once('change', () => {
-    file.apply('Delete', deleteRange(file.state, 20_000, 30_000));
+  const [verse, chorus] = file.state.markers;
+  file.apply('Lengthen Marker', {
+    ...file.state,
+    markers: [
+      { ...verse, duration: 96_000 },
+      { ...chorus, start: 200_000 },
+    ],
   });
+  const ends: number[] = [];
+  app.engine.on('ended', (frame) => ends.push(frame));
   await userEvent.click(playButton);
+  await expect.poll(() => app.engine.position).toBeGreaterThan(9_600);
+  file.apply('Delete', deleteRange(file.state, 0, 9_000));
   await expect.element(playButton).toBeVisible();
-  expect(played.at(-1)).toEqual([38_000, 42_800, null]);
+  expect(ends).toEqual([96_600, 195_800]);
+  expect(played.at(-1)).toEqual([191_000, 195_800, null]);
 });
 
 test('stopping, or playing something else, ends the playlist', async () => {

@@ -98,7 +98,8 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
       return;
     }
     const tolerance = endToleranceSeconds * (this.#document?.sampleRate ?? 48000);
-    if (Math.abs(frame - this.current.end) <= tolerance) void this.#playNext();
+    const end = this.#app.transport.ownEnd ?? this.current.end;
+    if (Math.abs(frame - end) <= tolerance) void this.#playNext();
     else this.stop();
   }
 
