@@ -232,7 +232,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     const target = Math.max(0, Math.round(frame));
     const from = this.position;
     const run = this.#playhead.put({ frame: target, time: this.#output.now });
-    this.#start(target, { type: 'seek', run, frame: target });
+    this.#start(target, { type: 'seek', run, frame: target, plays: this.playing });
     if (this.playing) this.emit('jump', from, target);
   }
 

@@ -13,7 +13,8 @@ export type MixerCommand =
   | { type: 'drop'; key: string; index?: number }
   | ({ type: 'play'; run?: number; from: number } & PlayPath)
   | { type: 'stop'; run?: number }
-  | { type: 'seek'; run?: number; frame: number }
+  /** With `plays`, playback that has come to its end on the way goes on. */
+  | { type: 'seek'; run?: number; frame: number; plays?: boolean }
   | { type: 'loop'; loop: FrameRange | null }
   | { type: 'skip'; skip: FrameRange | null }
   | { type: 'end'; to: number | null }

@@ -48,6 +48,10 @@ describe('Player', () => {
     expect(block()).toEqual([...count(300, 400), ...silence(28)]);
     expect(reported('ended')).toEqual([{ type: 'ended', run: 7, frame: 400 }]);
     expect(block()).toEqual(silence(128));
+    // Whoever jumped back just then has not heard of the end.
+    player.receive({ type: 'seek', run: 8, frame: 350, plays: true });
+    expect(block()).toEqual([...count(350, 400), ...silence(78)]);
+    expect(reported('ended').at(-1)).toEqual({ type: 'ended', run: 8, frame: 400 });
   });
 
   test('leaves out a selection without a gap', () => {

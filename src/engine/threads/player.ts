@@ -101,6 +101,8 @@ export class Player {
         break;
       case 'seek':
         if (this.#playing) this.#bridge.jump();
+        else if (command.plays) this.#bridge.begin();
+        this.#playing ||= command.plays === true;
         this.#moveTo(command.frame, command.run);
         break;
       case 'stop':
