@@ -1,3 +1,4 @@
+import { onceFor } from '../core/once-for';
 import { fitClipsToSource } from './edits/trim';
 import { clipEnd, trackClips } from './queries';
 import type { Clip, SessionState } from './records';
@@ -38,13 +39,15 @@ export class ClipFitter {
     const fitted = this.#fittedOf(clip);
     if (!fitted) return clip;
     const { whole, beside } = fitted;
-    const distances = new Map(
-      trackClips({ clips: beside }, whole.trackId).map(({ id, start }) => [id, start - whole.start]),
+    const before = startsOf(trackClips({ clips: beside }, whole.trackId));
+    const left = clipEnd(clip);
+    const end = clip.start + whole.length;
+    const newcomer = trackClips(state, clip.trackId).find(
+      ({ id, start }) => start >= left && start < end && before.get(id) !== start - clip.start + whole.start,
     );
-    const newcomers = trackClips(state, clip.trackId).filter(
-      ({ id, start }) => start >= clipEnd(clip) && distances.get(id) !== start - clip.start,
-    );
-    const room = Math.min(...newcomers.map(({ start }) => start - clip.start));
-    return whole.length > room ? { ...whole, length: room } : whole;
+    return newcomer ? { ...whole, length: newcomer.start - clip.start } : whole;
   }
 }
+
+/** Where clips begin, by their ids. */
+const startsOf = onceFor((clips: readonly Clip[]) => new Map(clips.map(({ id, start }) => [id, start])));
