@@ -1,7 +1,6 @@
 import { AudioDocument, activeAudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
-import type { FrameRange } from '../engine/mix/play-path';
 import { toggleInputMetering } from './input-metering';
 import { askNewRecordingFile } from './new-recording';
 import { runPreroll } from './preroll';
@@ -46,25 +45,16 @@ async function record(app: App, recorder: Recorder): Promise<void> {
   const { selection, hasSelection } = document;
   const seconds = hasSelection ? app.prefs.get('prerollSeconds') : 0;
   const preroll = prerollTo(app, document, selection.start, seconds);
-  await recorder.start({ document, replace: hasSelection ? punchRange(document) : undefined, preroll });
-}
-
-/**
- * The selection. One that reaches the end of the file, as it does after a crop, has nothing behind it to keep: there the
- * recording goes on for as long as somebody speaks.
- */
-function punchRange({ selection: { start, end }, length }: AudioDocument): FrameRange {
-  return { start, end: end < length ? end : Number.POSITIVE_INFINITY };
+  await recorder.start({ document, replace: selection, preroll });
 }
 
 /** Plays up to the selection or the playhead and records from there on, over what is there. */
 async function punchAndRoll(app: App, recorder: Recorder): Promise<void> {
   const document = activeAudioDocument(app);
   if (!document) return;
-  const { hasSelection } = document;
-  const { start, end } = hasSelection
-    ? punchRange(document)
-    : { start: Math.round(app.playhead), end: Number.POSITIVE_INFINITY };
+  const { selection, hasSelection } = document;
+  const start = hasSelection ? selection.start : Math.round(app.playhead);
+  const end = hasSelection ? selection.end : Number.POSITIVE_INFINITY;
   if (app.engine.playing) app.stop();
   document.setCursor(start);
   const seconds = Math.max(shortestRollSeconds, app.prefs.get('prerollSeconds'));

@@ -93,15 +93,6 @@ describe('a recording', () => {
     expect(steps(file)).toEqual(['Open', 'Record']);
   });
 
-  test('does not end in mid-sentence where the selection reaches the end of its file', async () => {
-    const file = openRamp();
-    file.setSelection(0, file.length);
-    await record();
-    await recorded(30_000);
-    await stop();
-    expect(file.length).toBe(captured.length);
-  });
-
   test('is brought to the rate of its file while it comes in', async () => {
     const file = openRamp({ sampleRate: 32_000 });
     openRamp();
