@@ -3,6 +3,7 @@ import type { Marker } from '../core/documents/markers';
 import { rememberFileOptions } from './export/document-options';
 import { formatIdFromFileName, getExportFormat } from './export/export-formats';
 import { documentSampleType, normalizeExportOptions } from './export/export-options';
+import { resampleCartTimers } from './formats/broadcast-chunks';
 import { readForeignParts } from './formats/file-tags';
 import type { ForeignPart } from './formats/foreign-parts';
 import { readMp3Bitrate } from './formats/mp3-bitrate';
@@ -40,8 +41,10 @@ export async function foreignPartsOf(
   return (await (opened?.parts ?? readStoredParts(document))).flatMap((part) => {
     if (part.holdsFor === 'same markers') return sameMarkers ? [part] : [];
     if (part.holdsFor !== 'same length' || sameFrames) return [part];
-    if (part.id !== 'smpl' || !sameLength) return [];
-    return [{ ...part, body: resampleLoops(part.body, opened.sampleRate, fileRate) }];
+    const resample = part.place === 'cart-timers' ? resampleCartTimers : part.id === 'smpl' && resampleLoops;
+    return resample && sameLength
+      ? [{ ...part, body: resample(part.body, opened.sampleRate, fileRate) }]
+      : [];
   });
 }
 

@@ -101,6 +101,21 @@ export function readCartTimers(body: Uint8Array): ForeignPart[] {
     : [];
 }
 
+/** The timers for the same sound at another sample rate. */
+export function resampleCartTimers(
+  body: Uint8Array<ArrayBuffer>,
+  from: number,
+  to: number,
+): Uint8Array<ArrayBuffer> {
+  const resampled = body.slice();
+  const view = viewOf(resampled);
+  // Behind the level, each timer is a name of four letters and a frame.
+  for (let at = 8; at + 4 <= body.length; at += 8) {
+    view.setUint32(at, Math.round((view.getUint32(at, true) * to) / from), true);
+  }
+  return resampled;
+}
+
 export function buildCart(
   record: MetadataRecord,
   foreign?: readonly ForeignPart[],

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { MetadataRecord } from '../../audio/state';
 import { AiffWriter } from './aiff-writer';
 import type { WriterOptions } from './audio-writer';
+import { resampleCartTimers } from './broadcast-chunks';
 import { ByteWriter, joinBytes } from './bytes';
 import { buildChunk } from './chunks';
 import { readForeignParts } from './file-tags';
@@ -227,3 +228,10 @@ test.runIf(hasTools('ffmpeg'))(
     expect(said).toContain('TAG:title=Ω');
   },
 );
+
+test('the timers of a spot keep their times at another sample rate', () => {
+  const timers = (...frames: number[]) =>
+    frames.reduce((body, frame) => body.name('SEC1').u32(frame), new ByteWriter('little-endian').u32(32768));
+  const body = timers(44_100, 0, 88_201).finish();
+  expect(resampleCartTimers(body, 44_100, 48_000)).toEqual(timers(48_000, 0, 96_001).finish());
+});
