@@ -246,7 +246,7 @@ test('Save keeps the bit rate and the cover picture of an MP3 file', async () =>
     { ...options, settings: { bitrate: 320 } },
   );
   const document = app.addDocument(await openAudioFile(song, 'Song.mp3', { type: 'ombrix', path }));
-  fill(document, 0.1);
+  fill(document, 2);
   expect(await saveDocument(app, document)).toBe(true);
   const saved = await globalThis.ombrix!.fs.read(path);
   expect([await readMp3Bitrate(saved), await readForeignParts(saved)]).toEqual([320, [picture]]);
@@ -257,6 +257,7 @@ test('Save keeps the bit rate and the cover picture of an MP3 file', async () =>
   const reopened = app.addDocument(await openAudioFile(saved, 'Song.mp3', source));
   reopened.apply('Edit Metadata', { ...reopened.state, meta: { title: 'Song' } });
   expect(await saveDocument(app, reopened)).toBe(true);
+  expect(app.statusMessage).toBe('Saved Song.mp3');
   const retagged = await globalThis.ombrix!.fs.read(path);
   expect([await readFileTags(retagged), await retagged.slice(-6).text()]).toEqual([
     { title: 'Song' },

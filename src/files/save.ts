@@ -83,7 +83,7 @@ async function save(app: App, document: AudioDocument, { saveAs, copy }: SaveOpt
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
   rememberStoredSound(document, state);
-  const cut = cutPeaksNote(highestPeak(state.channels, 0, stateLength(state)), options);
+  const cut = retagged ? '' : cutPeaksNote(highestPeak(state.channels, 0, stateLength(state)), options);
   app.setStatus(`${stored ? 'Saved' : 'Downloaded'} ${name}${cut && `. ${cut}`}`);
   nameMissingFields(app, document, options);
   if (stored) {
