@@ -30,7 +30,7 @@ export function parseNumber(text: string): number {
 /** The seconds in "90", "1:30" or "1:02:03,5"; NaN for what is no such time. */
 export function parseClock(text: string): number {
   const time = plainDigits(text).replace(',', '.');
-  if (!/^(\d+:){0,2}\d+(\.\d+)?$/.test(time)) return Number.NaN;
+  if (!/^(\d+:){0,2}(\d+\.?\d*|\.\d+)$/.test(time)) return Number.NaN;
   return time.split(':').reduce((seconds, part) => seconds * 60 + Number(part), 0);
 }
 
