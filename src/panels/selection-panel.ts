@@ -3,7 +3,7 @@ import type { PanelInstance } from '../core/dock/panel';
 import type { AppDocument } from '../core/documents/document';
 import { buildElement } from '../core/ui/element';
 import { redrawWhileShown } from '../core/ui/frames';
-import { keepTypingKeys } from '../core/ui/text-keys';
+import { composesText, keepTypingKeys } from '../core/ui/text-keys';
 import { timeFormatPrefKeys, timeTextWidth } from '../core/ui/time-format';
 import type { FrameRange } from '../engine/mix/play-path';
 import './selection-panel.css';
@@ -105,6 +105,7 @@ export function createSelectionPanel(app: App): PanelInstance {
 
   function handleKey(event: KeyboardEvent, field: TimeField): void {
     keepTypingKeys(event);
+    if (composesText(event)) return;
     if (event.key === 'Escape') showValue(field);
     if (event.key !== 'Enter') return;
     commit(field);
