@@ -13,8 +13,13 @@ export const transportCommands: Command[] = [
     label: 'Play/Stop',
     enabled: hasDocument,
     run(app) {
-      const ends = app.transport.isRecordedInto && !app.engine.playing;
-      return ends ? app.commands.run('transport.stop') : app.togglePlay();
+      if (!app.transport.isRecordedInto || app.engine.playing) return app.togglePlay();
+      const { cursor, view } = app.active!;
+      if (cursor >= view.start && cursor <= view.end + 1) return app.commands.run('transport.stop');
+      // Who looks at something earlier wants to hear that, and what comes in live cannot be had again.
+      app.notify(
+        'The recording goes on. Stop ends it. To hear this part meanwhile, select it and use Copy to New.',
+      );
     },
   },
   {

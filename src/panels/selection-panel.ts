@@ -190,9 +190,9 @@ function partOf({ start, end }: FrameRange, part: Part): number {
   return { start, end, duration: end - start }[part];
 }
 
-function changeSelection(document: AppDocument, part: Part, frames: number, { recorder }: App): void {
+function changeSelection(document: AppDocument, part: Part, frames: number, { transport }: App): void {
   // A recording carries the cursor along, away from a start that was typed just before.
-  const { start, end } = recorder?.document === document ? document.selection : selectedRange(document);
+  const { start, end } = transport.isRecordedInto ? document.selection : selectedRange(document);
   const from = part === 'start' ? frames : start;
   // Without a selection, and from behind its end, there is no end to keep: the next one that is typed selects from here.
   const kept = document.hasSelection ? Math.max(from, end) : from;

@@ -116,6 +116,20 @@ describe('a recording', () => {
     expect([app.recording, app.engine.playing]).toEqual([false, false]);
   });
 
+  test('goes on when playback is asked for while something earlier is in sight', async () => {
+    const file = openRamp();
+    file.setCursor(file.length);
+    await record();
+    await recorded(10_000);
+    await expect.poll(() => file.cursor).toBeGreaterThan(24_000);
+    file.setView(0, 12_000);
+    await app.commands.run('transport.toggle');
+    expect([app.recording, notices.length]).toEqual([true, 1]);
+    file.setView(0, Number.POSITIVE_INFINITY);
+    await app.commands.run('transport.toggle');
+    expect(app.recording).toBe(false);
+  });
+
   test('goes on when its file is closed by mistake', async () => {
     const file = openRamp();
     await record();

@@ -25,11 +25,11 @@ export const inOutPointCommands: Command[] = [
     id: 'edit.setOutPoint',
     label: 'Set Out Point to Playhead',
     enabled: hasDocument,
-    run({ active, playhead, recorder }) {
+    run({ active, playhead, transport }) {
       const { start } = active!.selection;
       const end = Math.round(playhead);
       // At the end of a recording, an in point has nothing behind it yet that could be selected.
-      const hasInPoint = active!.hasSelection || recorder?.document === active;
+      const hasInPoint = active!.hasSelection || transport.isRecordedInto;
       active!.setSelection(hasInPoint && start < end ? start : 0, end);
     },
   },
