@@ -50,19 +50,22 @@ export async function runPreroll(
   return begins;
 }
 
-/** Counts down on top of the window. Returns what takes it away again. */
-function showCountdown(secondsLeft: () => number): () => void {
+/** Counts down on top of the window, until no time is left. Returns what takes it away before that. */
+export function showCountdown(secondsLeft: () => number): () => void {
   const el = buildElement('div.preroll-countdown', { role: 'status' });
   let frame = 0;
+  const end = () => {
+    cancelAnimationFrame(frame);
+    el.remove();
+  };
   const count = () => {
-    const text = `Recording in ${Math.max(0, Math.ceil(secondsLeft()))}`;
+    const seconds = Math.ceil(secondsLeft());
+    if (seconds <= 0) return end();
+    const text = `Recording in ${seconds}`;
     if (el.textContent !== text) el.textContent = text;
     frame = requestAnimationFrame(count);
   };
   document.body.append(el);
   count();
-  return () => {
-    cancelAnimationFrame(frame);
-    el.remove();
-  };
+  return end;
 }

@@ -29,10 +29,13 @@ test('a selection is punched in after its pre-roll, whole and at its place', asy
   const { app, session, id, run, idle, names, steps } = await open({ length: second });
   session.setSelection(second / 2, second);
   app.prefs.set('prerollSeconds', 0.25);
+  app.prefs.set('prerollCountdown', true);
   const starts: number[] = [];
   app.on('transport', (state) => state === 'playing' && starts.push(app.transport.playStart!));
   await run('transport.record');
+  expect(document.body.textContent).toContain('Recording in 1');
   await idle();
+  expect(document.body.textContent).not.toContain('Recording in');
   expect(starts[0]).toBe(second / 4);
   const [take] = session.clipSelection;
   expect(take).toMatchObject({ trackId: id, start: second / 2, length: second / 2, mute: false });

@@ -5,6 +5,7 @@ import { createMarker, markersInRange } from '../../core/documents/markers';
 import { stripExtension } from '../../core/file-names';
 import { announce } from '../../core/ui/toast';
 import { type FrameRange, filledRange } from '../../engine/mix/play-path';
+import { showCountdown } from '../../recording/preroll';
 import { type RecordedTake, type Recording, roundTripSeconds } from '../../recording/recording';
 import type { SessionDocument } from '../../session/document';
 import { topLevel } from '../../session/edits/clips';
@@ -38,6 +39,8 @@ interface SessionTake {
   played?: number;
   /** From being mixed to coming back in, in seconds, as it was told again and again during playback. */
   readonly latencies: number[];
+  /** Takes the countdown of the pre-roll away. */
+  endCountdown?: () => void;
 }
 
 export interface GrowingTake {
@@ -159,12 +162,16 @@ export class SessionRecorder {
     const to = punch && !loop ? punch.end : Number.POSITIVE_INFINITY;
     await app.play({ from, to, loop });
     take.plays = true;
-    if (!app.engine.playing) await app.recorder?.stop();
+    const { engine, prefs } = app;
+    if (!engine.playing) await app.recorder?.stop();
+    else if (punch && prefs.get('prerollCountdown'))
+      take.endCountdown = showCountdown(() => (punch.start - engine.position) / session.sampleRate);
   }
 
   /** Ends playback, and resolves when what was played last has been heard and has come back in. */
   #lastInput(take: SessionTake, recording: Recording): Promise<void> {
     const { engine } = this.#app;
+    take.endCountdown?.();
     if (engine.playing) this.#app.transport.end();
     const frames = (engine.lastPos.time - mixingTime(take, recording)) * recording.sampleRate;
     return new Promise((resolve) => {
