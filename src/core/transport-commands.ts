@@ -15,7 +15,7 @@ export const transportCommands: Command[] = [
     run(app) {
       if (!app.transport.isRecordedInto || app.engine.playing) return app.togglePlay();
       const { cursor, view } = app.active!;
-      if (cursor >= view.start && cursor <= view.end + 1) return app.commands.run('transport.stop');
+      if (cursor <= view.end + 1) return app.commands.run('transport.stop');
       // Who looks at something earlier wants to hear that, and what comes in live cannot be had again.
       app.notify(
         'The recording goes on. Stop ends it. To hear this part meanwhile, select it and use Copy to New.',
