@@ -8,7 +8,7 @@ import type { DecodeControls, DecodedAudio, FileFacts, OpenedAudio } from './for
 import { undecodableFormat, videoExtensions } from './formats/file-types';
 import { findOggLinks } from './formats/ogg-links';
 import { decodePcm } from './formats/pcm-reader';
-import { findMp3InWav } from './formats/wav-reader';
+import { findMpegInWav } from './formats/wav-reader';
 import { restoreWholeSteps } from './formats/whole-steps';
 
 /** Up to this size, unpacking samples takes the page less than starting threads does. */
@@ -21,9 +21,9 @@ export async function decodeFile(file: Blob, name = '', controls: DecodeControls
   const head = await readBytes(file, 0, 12);
   if (isChunkFile(head)) {
     const chunkFile = await readChunkFile(file);
-    const mp3 = chunkFile.isWav ? findMp3InWav(chunkFile.chunks) : null;
-    if (!mp3) return decodeChunkFile(file, chunkFile, controls);
-    const { markers, meta, start, size } = mp3;
+    const mpeg = chunkFile.isWav ? findMpegInWav(chunkFile.chunks) : null;
+    if (!mpeg) return decodeChunkFile(file, chunkFile, controls);
+    const { markers, meta, start, size } = mpeg;
     const opened = await decodeCompressed(file.slice(start, start + size), name, title, controls);
     return { ...opened, markers, meta, format: 'wav' };
   }

@@ -47,15 +47,16 @@ export function describeWav(chunks: Iterable<Chunk>): PcmFile {
   };
 }
 
-const mp3Tag = 0x55;
+/** Layer II, in which radio stations keep their archives, and MP3. */
+const mpegTags = [0x50, 0x55];
 
-/** Where the stream lies in a WAV file that holds MP3, and what the file notes beside it. Null for any other. */
-export function findMp3InWav(
+/** Where the stream lies in a WAV file that holds MPEG audio, and what the file notes beside it. Null for any other. */
+export function findMpegInWav(
   chunks: Iterable<Chunk>,
 ): (Pick<DecodedAudio, 'markers' | 'meta'> & Pick<Chunk, 'start' | 'size'>) | null {
   const { format, data, markers, meta } = gatherChunks(chunks);
-  const isMp3 = format.length >= 2 && viewOf(format).getUint16(0, true) === mp3Tag;
-  return isMp3 ? { markers, meta, start: data.start, size: data.size } : null;
+  const isMpeg = format.length >= 2 && mpegTags.includes(viewOf(format).getUint16(0, true));
+  return isMpeg ? { markers, meta, start: data.start, size: data.size } : null;
 }
 
 function gatherChunks(chunks: Iterable<Chunk>) {

@@ -11,7 +11,7 @@ import { metadataFields } from './metadata';
 import { hasTools, runTool } from './test-tools';
 import { utf8Bytes, utf8Text } from './text';
 import { writeWav } from './wav-file';
-import { readWav, readWavHeader } from './wav-reader';
+import { findMpegInWav, readWav, readWavHeader } from './wav-reader';
 import { buildWavHeader, WavWriter } from './wav-writer';
 import { buildXmpPacket } from './xmp';
 
@@ -171,6 +171,16 @@ test('a file longer than what is read at a time comes out whole, with what follo
   expect(facts).toEqual({ ...expected, format: 'wav' });
   expect(joined.channels.map(({ length }) => length)).toEqual([frames]);
   expect(largestDifference(joined.channels[0].toArray(), channels[0])).toBe(0);
+});
+
+test.each([
+  ['Layer II', 0x50],
+  ['MP3', 0x55],
+])('%s lies in a WAV file where its decoder is sent to', async (_, tag) => {
+  const file = await bytesOf(writeWav({ sampleRate: 48000, channels: [new Float32Array(100)] }));
+  expect(findMpegInWav(readChunks(file, true))).toBeNull();
+  file[20] = tag;
+  expect(findMpegInWav(readChunks(file, true))).toMatchObject({ start: 44, size: 200 });
 });
 
 test('a sample that is no number is silent', async () => {
