@@ -416,7 +416,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     if (report.type === 'data') this.emit('record-data', report.channels);
     else if (report.type === 'begin') this.emit('record-begin', report.time);
     else if (report.type === 'end') this.emit('record-end');
-    else this.emit('input-meter', report.peak);
+    else if (report.type === 'meter') this.emit('input-meter', report.peak);
   }
 }
 

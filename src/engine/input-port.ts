@@ -8,6 +8,8 @@ import type { CaptureCommand, CaptureReport } from './threads/capture-messages';
 const reserveMs = 30;
 /** A device may take its time to start, or never deliver anything. */
 const longestSilenceMs = 1000;
+/** Wireless headsets switch to their microphone first. */
+const longestStartMs = 3000;
 
 export interface InputListener {
   receive(report: CaptureReport): void;
@@ -72,7 +74,8 @@ export class InputPort {
   /**
    * Gives a new input something in hand. Browsers pass it on as it comes, and the first time that the device is
    * late leaves a hole in the recording. Unplugged for a moment it gathers, and stays that much ahead. The capture
-   * counts that time, which is right only once sound has come through. Firefox gathers by itself.
+   * counts that time, which is right only once sound has come through. Firefox gathers by itself, but halts its audio
+   * clock until the device delivers: what is said until then is lost.
    */
   async #gatherReserve(input: AudioInput): Promise<void> {
     const track = input.stream.getAudioTracks()[0] as MediaStreamTrack & {
@@ -82,6 +85,7 @@ export class InputPort {
     await pause(reserveMs);
     await nextChange(() => track.stats?.deliveredFrames);
     if (keepsUntakenInput()) input.src.disconnect();
+    else await Promise.race([input.arrival, pause(longestStartMs)]);
     await pause(reserveMs);
     if (this.input !== input) throw cancellation();
     input.src.connect(input.socket);

@@ -13,6 +13,8 @@ export interface AudioInput {
   readonly socket: AudioNode;
   readonly node: AudioWorkletNode;
   readonly channels: number;
+  /** Resolves when the first of its sound has come in. */
+  readonly arrival: Promise<void>;
 }
 
 /**
@@ -57,10 +59,15 @@ export function connectInput(
   const src = context.createMediaStreamSource(stream);
   const deviceChannels = stream.getAudioTracks()[0]?.getSettings().channelCount ?? 1;
   const node = new AudioWorkletNode(context, captureName, { numberOfOutputs: 0 });
-  node.port.onmessage = ({ data }: MessageEvent<CaptureReport>) => receive(data);
+  const arrival = new Promise<void>((resolve) => {
+    node.port.onmessage = ({ data }: MessageEvent<CaptureReport>) => {
+      if (data.type === 'arrival') resolve();
+      receive(data);
+    };
+  });
   if (isStraight(map) && deviceChannels <= 2) {
     src.connect(node);
-    return { stream, src, recorded: src, socket: node, node, channels: deviceChannels };
+    return { stream, src, recorded: src, socket: node, node, channels: deviceChannels, arrival };
   }
   const available = Math.max(deviceChannels, ...map.map((channel) => channel + 1));
   const splitter = context.createChannelSplitter(available);
@@ -70,5 +77,5 @@ export function connectInput(
   });
   src.connect(splitter);
   merger.connect(node);
-  return { stream, src, recorded: merger, socket: splitter, node, channels: 2 };
+  return { stream, src, recorded: merger, socket: splitter, node, channels: 2, arrival };
 }

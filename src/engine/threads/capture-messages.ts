@@ -8,6 +8,8 @@ export type CaptureCommand =
   | { type: 'close' };
 
 export type CaptureReport =
+  /** The device has begun to deliver. */
+  | { type: 'arrival' }
   /** Data follows, beginning with what the device heard at this second of the audio clock. */
   | { type: 'begin'; time: number }
   /** Up to 2048 frames, one array a channel. */

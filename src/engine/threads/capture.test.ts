@@ -6,20 +6,22 @@ function makeCapture() {
   const blocks: number[][][] = [];
   const peaks: number[][] = [];
   const begins: number[] = [];
+  const arrivals: number[] = [];
   let ends = 0;
   let time = 1;
   const capture = new Capture(48000, (report: CaptureReport) => {
     if (report.type === 'data') blocks.push(report.channels.map((samples) => [...samples]));
     else if (report.type === 'meter') peaks.push(report.peak);
     else if (report.type === 'begin') begins.push(Math.round(report.time * 48_000));
-    else ends++;
+    else if (report.type === 'end') ends++;
+    else arrivals.push(Math.round(time * 48_000));
   });
   const take = (...levels: number[]) => {
     const channels = levels.map((level) => new Float32Array(128).fill(level));
     capture.take(channels, 128, time);
     time += 128 / 48_000;
   };
-  return { capture, take, blocks, peaks, begins, ends: () => ends };
+  return { capture, take, blocks, peaks, begins, arrivals, ends: () => ends };
 }
 
 test('sends whole blocks while recording, and what is left at the end', () => {
@@ -78,6 +80,12 @@ test('delivers all at once when its input is closed', () => {
   capture.record(false);
   capture.close();
   expect([blocks[0][0].length, ends()]).toEqual([128, 1]);
+});
+
+test('tells once when the device begins to deliver', () => {
+  const { take, arrivals } = makeCapture();
+  for (const levels of [[], [], [0], [], [0.5]]) take(...levels);
+  expect(arrivals).toEqual([48_000 + 2 * 128]);
 });
 
 test('meters the input, recording or not, a mono one on both sides', () => {

@@ -50,7 +50,10 @@ export class Capture {
 
   /** Takes the block of input of a time. A device that delivers nothing has no channels. */
   take(channels: readonly Float32Array[], frames: number, time = 0): void {
-    this.#plugged ||= channels.length > 0;
+    if (!this.#plugged && channels.length > 0) {
+      this.#plugged = true;
+      this.#post({ type: 'arrival' });
+    }
     if (this.#recording) {
       if (!this.#begun) this.#post({ type: 'begin', time: time - this.#reserve / this.#rate });
       this.#begun = true;
