@@ -17,9 +17,10 @@ import './link-media.css';
 export async function linkMedia(app: App, session: SessionDocument): Promise<void> {
   const files = app.files!;
   const sources = missingSources(session);
-  const rows = sources.map(({ id, name: ownName, missing }) => {
+  const stems = sources.map(({ name }) => stemOf(name));
+  const rows = sources.map(({ id, name: ownName, missing }, index) => {
     // Several takes may have had one name. The session has stored each under a name of its own.
-    const isAlone = sources.filter((other) => stemOf(other.name) === stemOf(ownName)).length === 1;
+    const isAlone = stems.indexOf(stems[index]) === stems.lastIndexOf(stems[index]);
     const stored = missing?.file.split('/').at(-1) ?? ownName;
     const name = isAlone ? ownName : stored;
     const status = buildElement('span.status', { role: 'status' }, 'Missing');
