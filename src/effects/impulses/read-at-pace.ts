@@ -4,10 +4,20 @@ const crossings = 12;
 const fineness = 2048;
 
 let table: Float32Array | undefined;
+/** What was last read of each. Whoever turns the damping of a reverb asks for the same again at every move. */
+const latest = new WeakMap<Float32Array, { readonly step: number; readonly read: Float32Array }>();
 
 /** Samples as they would have been taken `step` of their own apart, with all the frequencies that both paces have. */
 export function readAtPace(samples: Float32Array, step: number, length: number): Float32Array {
   if (step === 1) return samples.subarray(0, length);
+  const known = latest.get(samples);
+  if (known?.step === step && known.read.length === length) return known.read;
+  const read = convert(samples, step, length);
+  latest.set(samples, { step, read });
+  return read;
+}
+
+function convert(samples: Float32Array, step: number, length: number): Float32Array {
   table ??= makeTable();
   const read = new Float32Array(length);
   // Fewer samples hold fewer frequencies.
