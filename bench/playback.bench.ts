@@ -1,7 +1,7 @@
 import { runInBrowser } from './browser';
 import type { MixSpeed } from './pages/mix';
 import type { RenderSpeed } from './pages/render';
-import type { TracksSpeed } from './pages/tracks';
+import type { Lost, TracksSpeed } from './pages/tracks';
 import type { BenchEntry } from './run';
 
 export const pressPlay: BenchEntry = {
@@ -25,11 +25,12 @@ export const mixTracks: BenchEntry = {
 
 export const playTracks: BenchEntry = {
   name: 'Play 64 stereo tracks with 5,120 clips for 20 s',
-  goal: 'no more sound missing than of a plain tone, over several runs',
+  goal: 'no more sound missing than of a plain tone that plays meanwhile, over several runs',
   async run() {
-    const { alone, moving, tone } = await runInBrowser<TracksSpeed>('tracks');
-    const missing = `${alone.toFixed(0)} ms of sound missing, ${moving.toFixed(0)} ms while a fader moves`;
-    return `${missing} (${tone.toFixed(0)} ms of a plain tone)`;
+    const { alone, moving } = await runInBrowser<TracksSpeed>('tracks');
+    const tell = ({ tracks, tone }: Lost) =>
+      `${tracks.toFixed(0)} ms of sound missing (${tone.toFixed(0)} ms of the tone)`;
+    return `${tell(alone)}, ${tell(moving)} while a fader moves`;
   },
 };
 

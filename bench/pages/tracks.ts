@@ -11,51 +11,55 @@ const clipSeconds = 2;
 /** Sessions are open for a moment before anybody plays them. The audio thread makes ready in it. */
 const openMs = 4000;
 
-export interface TracksSpeed {
-  /** Milliseconds of sound that the device had to do without, in 20 s: alone, and while a fader moves. */
-  alone: number;
-  moving: number;
-  /** The same of a plain tone, with nothing of this program: what this machine loses by itself. */
+/** Milliseconds of sound that the device had to do without. */
+export interface Lost {
+  tracks: number;
+  /** Of a plain tone that played meanwhile, with nothing of this program: what the machine loses by itself. */
   tone: number;
 }
 
-/** Plays 64 stereo tracks with 80 clips each. */
+export interface TracksSpeed {
+  alone: Lost;
+  /** While a fader moves. */
+  moving: Lost;
+}
+
+/** Plays 64 stereo tracks with 80 clips each, twice 20 s. */
 export async function run(): Promise<TracksSpeed> {
   const engine = new AudioEngine();
   const { graph, sources } = makeSession();
   engine.setGraph(graph, sources);
+  const tone = startTone();
   await new Promise((resolve) => setTimeout(resolve, openMs));
-  const play = async (turn: (turns: number) => void) => {
+  const play = async (turn: (turns: number) => void): Promise<Lost> => {
     await engine.play();
-    const lost = await countLost(engine, (turns) => {
+    const before = tone.lostSeconds;
+    const tracks = await countLost(engine, (turns) => {
       turn(turns);
       return turns < mostTurns;
     });
     engine.stop();
-    return lost;
+    return { tracks, tone: 1000 * (tone.lostSeconds - before) };
   };
   const moveFader = (turns: number) => {
     const [first, ...others] = graph.tracks;
     const gain = 0.5 + 0.4 * Math.sin(turns / 10);
     engine.setGraph({ ...graph, tracks: [{ ...first, gain }, ...others] }, sources);
   };
-  return { alone: await play(() => {}), moving: await play(moveFader), tone: await playTone() };
+  return { alone: await play(() => {}), moving: await play(moveFader) };
 }
 
-async function playTone(): Promise<number> {
+function startTone(): { readonly lostSeconds: number } {
   const context = new AudioContext({ sampleRate: rate, latencyHint: 'interactive' });
   const { playbackStats } = context as AudioContext & { playbackStats: { underrunDuration: number } };
   const tone = new OscillatorNode(context);
   tone.connect(context.destination);
   tone.start();
-  const wait = (seconds: number) => new Promise((resolve) => setTimeout(resolve, 1000 * seconds));
-  // What a device misses while it begins is not counted for the tracks either.
-  await wait(1);
-  const before = playbackStats.underrunDuration;
-  await wait(mostTurns / 60);
-  const lost = playbackStats.underrunDuration - before;
-  await context.close();
-  return 1000 * lost;
+  return {
+    get lostSeconds() {
+      return playbackStats.underrunDuration;
+    },
+  };
 }
 
 function makeSession(): { graph: MixGraph; sources: SourceMap } {
