@@ -8,13 +8,7 @@ export default defineConfig({
   worker: { format: 'es' },
   // Only workers import them, so the development server would find them late and load the page anew.
   optimizeDeps: {
-    include: [
-      '@wasm-audio-decoders/ogg-vorbis',
-      'mediabunny',
-      'mpg123-decoder',
-      'opus-decoder',
-      'wasm-media-encoders',
-    ],
+    include: ['@wasm-audio-decoders/ogg-vorbis', 'mediabunny', 'mpg123-decoder', 'opus-decoder'],
   },
   plugins: [pageScripts(), keepAtHand(), notices()],
   build: {

@@ -20,12 +20,6 @@ const parts = [
     text: 'node_modules/wasm-media-encoders/LICENSE',
   },
   {
-    name: 'The helpers of SWC, which wasm-media-encoders uses',
-    license: 'Apache License 2.0',
-    source: ['https://github.com/swc-project/swc'],
-    text: 'node_modules/@swc/helpers/LICENSE',
-  },
-  {
     name: 'mpg123, the MP3 decoder',
     copyright: 'Copyright (c) 1995-2024 by the mpg123 project, initially written by Michael Hipp',
     license: 'GNU Lesser General Public License, version 2.1',

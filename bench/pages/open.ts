@@ -1,9 +1,8 @@
-import { createEncoder } from 'wasm-media-encoders';
-import encoderUrl from 'wasm-media-encoders/wasm/mp3?url&inline';
 import { SampleChannel } from '../../src/audio/samples';
 import { AudioEngine } from '../../src/engine/engine';
 import { makeClip, makeTrack } from '../../src/engine/mix/test-graph';
 import { decodeFile } from '../../src/files/decode-file';
+import { Mp3Encoder } from '../../src/files/formats/mp3-encoder';
 import { countLost } from './lost';
 
 const sampleRate = 48000;
@@ -36,9 +35,10 @@ export async function run(): Promise<OpenSpeed> {
 
 /** A minute of chords, sixty times over. */
 async function makeHour(): Promise<Blob> {
-  const encoder = await createEncoder('audio/mpeg', await (await fetch(encoderUrl)).arrayBuffer());
-  encoder.configure({ channels: 2, sampleRate, bitrate: 192 });
-  const tone = (pitch: number) => Float32Array.from({ length: minute }, (_, i) => Math.sin(i * pitch) / 3);
-  const parts = [encoder.encode([tone(0.03), tone(0.04)]).slice(), encoder.finalize().slice()];
+  const encoder = await Mp3Encoder.open({ channels: 2, sampleRate, bitrate: 192 });
+  for (const [channel, samples] of encoder.input(minute).entries()) {
+    for (let i = 0; i < minute; i++) samples[i] = Math.sin(i * (0.03 + channel / 100)) / 3;
+  }
+  const parts = [encoder.encode(minute).slice(), encoder.finish().slice()];
   return new Blob(Array.from({ length: 60 }, () => parts).flat());
 }

@@ -1,14 +1,10 @@
-import { createEncoder } from 'wasm-media-encoders';
-import encoderUrl from 'wasm-media-encoders/wasm/mp3?url&inline';
 import { Quantizer } from '../../audio/quantizer';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { ByteSink } from './byte-sink';
 import { readBytes } from './bytes';
 import { buildId3Tag, tagPadding } from './id3';
+import { Mp3Encoder } from './mp3-encoder';
 import { buildInfoFrame } from './mp3-info-frame';
-
-type Mp3Encoder = Awaited<ReturnType<typeof createEncoder<'audio/mpeg'>>>;
-type Mp3Settings = Parameters<Mp3Encoder['configure']>[0];
 
 /** Frames handed to the encoder at a time: eight of its own. */
 const pieceFrames = 9216;
@@ -30,7 +26,6 @@ export class Mp3Writer implements AudioWriter {
   readonly #quantizer: Quantizer;
   readonly #sink: ByteSink;
   readonly #steps = new Int32Array(pieceFrames);
-  readonly #samples: Float32Array[];
   #encoder: Mp3Encoder | null = null;
   /** Between the steps and what the encoder is given. */
   readonly #scale: number;
@@ -45,7 +40,6 @@ export class Mp3Writer implements AudioWriter {
     });
     const [, gain] = encoderGains.find(([highest]) => this.#bitrate <= highest) ?? [0, 1];
     this.#scale = encoderScale * gain;
-    this.#samples = Array.from({ length: this.#channels }, () => new Float32Array(pieceFrames));
   }
 
   get #bitrate(): number {
@@ -53,34 +47,24 @@ export class Mp3Writer implements AudioWriter {
   }
 
   async init(): Promise<void> {
-    const response = await fetch(encoderUrl);
-    if (!response.ok) throw new Error(`The MP3 encoder could not be loaded (${response.status}).`);
-    this.#encoder = await createEncoder('audio/mpeg', await response.arrayBuffer());
-    allowEveryBitrate(this.#encoder);
     const { sampleRate } = this.#options;
-    this.#encoder.configure({
-      channels: this.#channels,
-      sampleRate,
-      // Otherwise it would choose a lower rate where it thinks that the bits do not suffice.
-      outputSampleRate: sampleRate,
-      bitrate: this.#bitrate,
-    } as Mp3Settings);
+    this.#encoder = await Mp3Encoder.open({ channels: this.#channels, sampleRate, bitrate: this.#bitrate });
   }
 
   write(channels: readonly Float32Array[], frames: number): void {
     this.#frames += frames;
     for (let at = 0; at < frames; at += pieceFrames) {
       const count = Math.min(pieceFrames, frames - at);
-      this.#samples.forEach((samples, channel) => {
+      for (const [channel, samples] of this.#encoder!.input(count).entries()) {
         this.#quantizer.convert(channel, channels[channel].subarray(at), count, this.#steps);
         for (let i = 0; i < count; i++) samples[i] = this.#steps[i] / this.#scale;
-      });
-      this.#sink.push(this.#encoder!.encode(this.#samples.map((samples) => samples.subarray(0, count))));
+      }
+      this.#sink.push(this.#encoder!.encode(count));
     }
   }
 
   async finish(): Promise<Blob> {
-    this.#sink.push(this.#encoder!.finalize());
+    this.#sink.push(this.#encoder!.finish());
     const stream = new Blob(await this.#sink.finish());
     const header = await readBytes(stream, 0, 4);
     const info = buildInfoFrame(header, stream.size, this.#frames);
@@ -90,16 +74,4 @@ export class Mp3Writer implements AudioWriter {
       { type: 'audio/mpeg' },
     );
   }
-}
-
-/** The package forgot 56 kbit/s in its own list of bit rates. The encoder in it knows all that the format has. */
-function allowEveryBitrate(encoder: Mp3Encoder): void {
-  const inner = encoder as unknown as { parseParams(settings: Mp3Settings): Int32Array };
-  const { parseParams } = inner;
-  inner.parseParams = (settings) => {
-    const { bitrate } = settings as { bitrate: number };
-    const params = parseParams({ ...settings, bitrate: 64 } as Mp3Settings);
-    params[0] = bitrate;
-    return params;
-  };
 }

@@ -1,0 +1,82 @@
+import encoderUrl from 'wasm-media-encoders/wasm/mp3?url&inline';
+
+/** The compiled encoder. Sounds, settings and bytes change hands in its memory. */
+interface Exports {
+  readonly memory: WebAssembly.Memory;
+  _initialize(): void;
+  malloc(bytes: number): number;
+  enc_init(settings: number): number;
+  enc_get_pcm(encoder: number, frames: number): number;
+  enc_encode(encoder: number, frames: number): number;
+  enc_flush(encoder: number): number;
+  enc_get_out_buf(encoder: number): number;
+}
+
+export interface Mp3Settings {
+  readonly channels: 1 | 2;
+  readonly sampleRate: number;
+  /** Constant, in kbit/s. */
+  readonly bitrate: number;
+}
+
+/** Makes one MP3 stream. What it hands out lies in its memory, and is good until the next call. */
+export class Mp3Encoder {
+  readonly #exports: Exports;
+  readonly #channels: number;
+  readonly #encoder: number;
+
+  /** Our own way to it, since that of its package knows no 56 kbit/s. */
+  static async open(settings: Mp3Settings): Promise<Mp3Encoder> {
+    const { instance } = await WebAssembly.instantiate(await (await fetch(encoderUrl)).arrayBuffer(), {
+      env: { emscripten_notify_memory_growth() {} },
+      wasi_snapshot_preview1: {
+        proc_exit(code: number) {
+          throw new Error(`The MP3 encoder has ended (${code}).`);
+        },
+      },
+    });
+    return new Mp3Encoder(instance.exports as unknown as Exports, settings);
+  }
+
+  private constructor(exports: Exports, { channels, sampleRate, bitrate }: Mp3Settings) {
+    this.#exports = exports;
+    this.#channels = channels;
+    exports._initialize();
+    const settings = exports.malloc(20);
+    const view = new DataView(exports.memory.buffer, settings);
+    view.setInt32(0, channels, true);
+    view.setInt32(4, sampleRate, true);
+    view.setInt32(8, bitrate, true);
+    const constant = -1;
+    view.setFloat32(12, constant, true);
+    // The rate of the stream. Otherwise it would choose a lower one where it thinks that the bits do not suffice.
+    view.setInt32(16, sampleRate, true);
+    this.#encoder = exports.enc_init(settings);
+    if (!this.#encoder) throw new Error('These settings cannot be written as MP3.');
+  }
+
+  /** Where it takes the next frames, an array for each channel. */
+  input(frames: number): Float32Array<ArrayBuffer>[] {
+    const places = this.#exports.enc_get_pcm(this.#encoder, frames);
+    const buffer = this.#exports.memory.buffer as ArrayBuffer;
+    return Array.from(
+      new Uint32Array(buffer, places, this.#channels),
+      (place) => new Float32Array(buffer, place, frames),
+    );
+  }
+
+  encode(frames: number): Uint8Array {
+    return this.#output(this.#exports.enc_encode(this.#encoder, frames));
+  }
+
+  /** The end of the stream. */
+  finish(): Uint8Array {
+    return this.#output(this.#exports.enc_flush(this.#encoder));
+  }
+
+  #output(bytes: number): Uint8Array {
+    if (bytes < 0) throw new Error(`The MP3 encoder has failed (${bytes}).`);
+    const { memory, enc_get_out_buf } = this.#exports;
+    return new Uint8Array(memory.buffer, enc_get_out_buf(this.#encoder), bytes);
+  }
+}
