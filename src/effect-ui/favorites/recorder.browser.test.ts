@@ -159,6 +159,11 @@ test('a favorite works on the channels that it was recorded on, and leaves those
   await app.favorites!.apply(copyRight);
   expect(levels()).toEqual(['0.20', '0.20']);
   expect(file.channelMask).toBeNull();
+
+  file.history.undo();
+  file.setChannelEnabled(0, false);
+  await app.favorites!.apply({ ...copyRight, action: { ...copyRight.action, channels: undefined } });
+  expect(levels()).toEqual(['-0.10', '0.20']);
 });
 
 test('a favorite keeps the keys that it was given, whoever has its first ones', async () => {

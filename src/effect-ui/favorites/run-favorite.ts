@@ -99,7 +99,9 @@ async function run(app: App, action: EffectAction | CommandAction): Promise<bool
     await app.commands.run(action.command, action.args);
     return true;
   }
-  const { effect, route } = action;
+  const { effect, channels } = action;
+  // Recorded on all channels, a map would reach those that are off by now.
+  const route = channels || !activeAudioDocument(app)?.channelMask ? action.route : null;
   const values = normalizeValues(getEffect(effect)!, action.values);
   return (await app.runEffect?.(effect, { values, route })) ?? false;
 }
