@@ -19,12 +19,15 @@ export class Gesture implements SurfaceDrag {
   readonly before: SessionState;
   readonly press: { readonly x: number; readonly y: number; readonly frame: number };
   started = false;
+  /** What happens at the release of a press that never became a drag. */
+  onClick = (event: PointerEvent): void => this.click(event);
 
   constructor(view: MultitrackView, event: PointerEvent) {
     const { x, y } = view.pointIn(event);
     this.view = view;
     this.before = view.doc.state;
     this.press = { x, y, frame: view.frameAt(x) };
+    view.gesture = this;
   }
 
   /** The pointer is there now. */
@@ -50,18 +53,18 @@ export class Gesture implements SurfaceDrag {
   }
 
   end(event: PointerEvent): void {
-    this.view.snapLine = null;
+    this.#letGo();
     if (this.started) {
       this.finish(event);
     } else {
       this.view.doc.preview(null);
-      this.click(event);
+      this.onClick(event);
     }
     this.view.invalidate('overlay');
   }
 
   cancel(): void {
-    this.view.snapLine = null;
+    this.#letGo();
     this.view.doc.preview(null);
     // The way that it told of has been taken back.
     if (this.started) this.view.app.setStatus('', { passing: true });
@@ -70,6 +73,11 @@ export class Gesture implements SurfaceDrag {
 
   protected scrollRows(y: number): void {
     scrollRowsAtEdges(this.view, y);
+  }
+
+  #letGo(): void {
+    this.view.gesture = null;
+    this.view.snapLine = null;
   }
 
   /** How far the pointer has gone, in frames of the session; a quarter of it while it moves finely. */

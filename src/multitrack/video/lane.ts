@@ -10,7 +10,6 @@ import { activeVideoSource, moveVideoClip } from '../../session/video';
 import { handleLaneWheel } from '../../timeline/lane-wheel';
 import { SurfacePointer } from '../../timeline/surface-pointer';
 import { acceptDrops } from '../view/lane-drop';
-import { holdView } from '../view/lane-pointer';
 import type { MultitrackView } from '../view/multitrack-view';
 import { TextStamps } from '../view/text-stamps';
 import { drawVideoLane } from './draw-lane';
@@ -177,7 +176,7 @@ export class VideoLane {
         if (!part) view.seek(view.snap(Math.max(0, view.frameAt(x)), { moves: 'playhead' }));
         if (!part) return undefined;
         // A finger that rests on a locked clip gets the menu, too.
-        return this.#clip?.locked ? { started: false } : holdView(view, new ShiftVideo(view, event, part));
+        return this.#clip?.locked ? { started: false } : new ShiftVideo(view, event, part);
       },
       hover: (event) => {
         const part = this.#clip?.locked ? null : this.#partAt(view.pointIn(event).x);

@@ -1,5 +1,5 @@
 import { isRemixed } from '../../session/remix/settings';
-import { type SurfaceDrag, SurfacePointer } from '../../timeline/surface-pointer';
+import { SurfacePointer } from '../../timeline/surface-pointer';
 import { Gesture, hasModifier, isFine } from '../gestures/gesture';
 import { type ClipHit, type Hit, hitTest, isClipHit } from '../gestures/hit-test';
 import { MoveClips } from '../gestures/move-clips';
@@ -35,20 +35,24 @@ export function followPointer(view: MultitrackView): void {
       const clip = isClipHit(hit) ? hit.rect.clip.id : null;
       // Whoever holds a key selects several clips, or copies this one.
       const isPlain = !hasModifier(event) && !event.altKey;
-      const isAgain = pointer.countClicks(event) === 2 && isPlain && clip !== null && clip === lastClip;
+      const isAgain = pointer.countClicks(event) === 2 && isPlain && clip === lastClip;
       lastClip = isPlain ? clip : null;
-      const drag = holdView(view, begin(view, event, hit));
-      if (isAgain && takesWhole(hit))
-        return unlessDragged(drag, () => view.app.commands.run('clip.editSource', { id: clip }));
-      const wasSelected = clip !== null && beforePress.selectedClips.has(clip) && view.app.tool !== 'razor';
-      if (line && wasSelected)
-        return unlessDragged(drag, () => new MoveClipKey(view, event, line).end(event));
-      if (!wasSelected || !hasModifier(event) || !takesWhole(hit)) return drag;
-      // What is selected can be dragged with a key held, too. Only a click lets go of it.
-      return unlessDragged(drag, () => {
-        drag?.end?.(event);
-        doc.selectClips([clip], 'toggle');
-      });
+      const gesture = begin(view, event, hit);
+      if (!gesture || clip === null) return gesture;
+      const { onClick } = gesture;
+      const wasSelected = beforePress.selectedClips.has(clip) && view.app.tool !== 'razor';
+      if (isAgain && takesWhole(hit)) {
+        gesture.onClick = () => view.app.commands.run('clip.editSource', { id: clip });
+      } else if (line && wasSelected) {
+        gesture.onClick = () => new MoveClipKey(view, event, line).end(event);
+      } else if (wasSelected && hasModifier(event) && takesWhole(hit)) {
+        // What is selected can be dragged with a key held, too. Only a click lets go of it.
+        gesture.onClick = () => {
+          onClick(event);
+          doc.selectClips([clip], 'toggle');
+        };
+      }
+      return gesture;
     },
     hover(event) {
       const { x, y } = view.pointIn(event);
@@ -73,48 +77,7 @@ export function followPointer(view: MultitrackView): void {
   });
 }
 
-/** Acts at the release of a press that never became a drag, in place of what a click does. */
-function unlessDragged(drag: SurfaceDrag | undefined, act: () => void): SurfaceDrag | undefined {
-  return (
-    drag && {
-      ...drag,
-      get started() {
-        return drag.started;
-      },
-      end(event) {
-        if (drag.started) {
-          drag.end?.(event);
-          return;
-        }
-        drag.cancel?.(event);
-        act();
-      },
-    }
-  );
-}
-
-/** Has the view stay where it is until the drag is over, however it ends. */
-export function holdView(view: MultitrackView, drag: SurfaceDrag | undefined): SurfaceDrag | undefined {
-  view.gesture = drag ?? null;
-  return (
-    drag && {
-      get started() {
-        return drag.started;
-      },
-      move: (event) => drag.move?.(event),
-      end(event) {
-        view.gesture = null;
-        drag.end?.(event);
-      },
-      cancel(event) {
-        view.gesture = null;
-        drag.cancel?.(event);
-      },
-    }
-  );
-}
-
-function begin(view: MultitrackView, event: PointerEvent, hit: Hit): SurfaceDrag | undefined {
+function begin(view: MultitrackView, event: PointerEvent, hit: Hit): Gesture | undefined {
   const { doc, app } = view;
   const { tool } = app;
   if (hit.part === 'none') {

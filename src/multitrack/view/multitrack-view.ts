@@ -13,9 +13,9 @@ import { moveTrackTo, updateTrack } from '../../session/edits/tracks';
 import { Kept } from '../../session/graph/kept';
 import type { Clip, SessionState } from '../../session/records';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
-import type { SurfaceDrag } from '../../timeline/surface-pointer';
 import { TimelineEditor } from '../../timeline/timeline-editor';
 import { trackMenuItems } from '../commands/menus';
+import type { Gesture } from '../gestures/gesture';
 import type { Box } from '../gestures/select';
 import { VideoLane } from '../video/lane';
 import { type ClipRect, clipRects } from './clip-rects';
@@ -62,7 +62,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   contentHeight = 0;
   scrollY = 0;
   /** What goes on on the lanes. The view does not follow the playhead meanwhile. */
-  gesture: SurfaceDrag | null = null;
+  gesture: Gesture | null = null;
   /** The frame that a gesture has caught on. */
   snapLine: number | null = null;
   marquee: Box | null = null;
