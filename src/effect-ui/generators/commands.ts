@@ -1,4 +1,3 @@
-import { activeAudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { unlessCancelled } from '../../core/command';
@@ -9,7 +8,7 @@ import { noise, silence, tones } from './definitions';
 import { openGeneratorDialog } from './dialog';
 import { type Generated, generate } from './generate';
 import type { GeneratedSound, GenerateRequest } from './generate-channels';
-import { generatorChannels, generatorRate, selectedSeconds } from './generator-settings';
+import { generatorChannels, generatorRate } from './generator-settings';
 import { noiseEditor } from './noise-editor';
 import { type Placement, type PlaceOptions, placeGeneratedAudio } from './place-audio';
 import { toneEditor } from './tone-editor';
@@ -31,7 +30,7 @@ export async function generateSilence(app: App): Promise<unknown> {
 }
 
 /** Makes the sound while its progress shows, and places it. */
-export async function runGenerator(
+async function runGenerator(
   app: App,
   produce: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Generated>,
   options: PlaceOptions,
@@ -62,21 +61,9 @@ async function run<Values extends { readonly duration: number; readonly placemen
     },
   });
   if (!values) return null;
-  const exact = { ...values, duration: exactDuration(app, values) };
-  return runGenerator(app, (signal, onProgress) => generate(request(exact), signal, onProgress), {
+  return runGenerator(app, (signal, onProgress) => generate(request(values), signal, onProgress), {
     label: def.name,
     name: def.name.replace('Generate ', ''),
     placement: values.placement,
   });
-}
-
-/** The dialog shows hundredths of a second. What takes the place of a selection as long as that moves nothing behind it. */
-function exactDuration(
-  app: App,
-  { duration, placement }: { readonly duration: number; readonly placement: Placement },
-): number {
-  const file = activeAudioDocument(app);
-  if (placement !== 'replace' || !file?.hasSelection) return duration;
-  const selected = selectedSeconds(file);
-  return Math.abs(selected - duration) <= 0.005 ? selected : duration;
 }

@@ -10,12 +10,12 @@ import { EditedEffect } from '../dialog/edited-effect';
 import { createPresetList } from '../dialog/preset-list';
 import '../dialog/presets-bar.css';
 import type { EffectEditorFactory } from '../editor';
-import { boundForm } from '../form/bound-controls';
+import { boundForm, paramControls } from '../form/bound-controls';
 import { lastValues, rememberValues } from '../presets';
 import { placementParam } from './definitions';
 import './dialog.css';
+import { fillSelection } from './fill-selection';
 import type { Generated } from './generate';
-import { selectedSeconds } from './generator-settings';
 import { PreviewPlayer } from './preview-player';
 
 export interface GeneratorDialogOptions<Values> {
@@ -24,34 +24,37 @@ export interface GeneratorDialogOptions<Values> {
   preview?(values: Values, signal: AbortSignal): Promise<Generated>;
 }
 
-/**
- * Asks what to make, and where it goes if there is a selection. What takes its place is as long as that, whatever
- * preset is chosen, unless another duration is typed. Resolves to the values, or to null.
- */
+/** Asks what to make, and where it goes if there is a selection. Resolves to the values, or to null. */
 export async function openGeneratorDialog<Values extends EffectValues>(
   app: App,
   generator: EffectDefinition<Values>,
   { body = (context) => boundForm(context, {}), preview }: GeneratorDialogOptions<Values> = {},
 ): Promise<Values | null> {
-  const sound = { ...generator, params: generator.params.filter((param) => param !== placementParam) };
   const file = activeAudioDocument(app);
-  const def = file?.hasSelection ? generator : sound;
-  const last = lastValues(app.prefs, def);
-  const fills = last.placement === 'replace';
-  const values = fills ? { ...last, duration: selectedSeconds(file!) } : last;
-  const context = new EditedEffect({ app, def, values });
-  const player = preview && new PreviewPlayer(app, (signal) => preview(context.values, signal));
+  const choosesPlace = file?.hasSelection && generator.params.includes(placementParam);
+  const context = new EditedEffect({ app, def: generator, values: lastValues(app.prefs, generator) });
+  const fill = fillSelection(context, file);
+  const player = preview && new PreviewPlayer(app, (signal) => preview(fill.exact(context.values), signal));
   if (player) context.subscribe(player.refresh);
+  /** Presets leave alone where the sound goes, and how long that makes it. */
+  const sound = {
+    ...generator,
+    get params() {
+      return generator.params.filter(
+        (param) => param !== placementParam && !(fill.isOn && param.id === 'duration'),
+      );
+    },
+  };
   const answer = showDialog({
     title: generator.name,
     body: buildElement(
       'div.effect-body',
-      generator.presets.length > 0 &&
-        buildPresetsBar(
-          context,
-          fills ? { ...sound, params: sound.params.filter(({ id }) => id !== 'duration') } : sound,
-        ),
-      buildElement('div.effect-controls', body(context)),
+      generator.presets.length > 0 && buildPresetsBar(context, sound),
+      buildElement(
+        'div.effect-controls',
+        body(context),
+        choosesPlace && paramControls(context, ['placement']),
+      ),
     ),
     footerStart: player?.el,
     className: `fx-dialog ${body.dialogClass ?? ''}`,
@@ -66,8 +69,8 @@ export async function openGeneratorDialog<Values extends EffectValues>(
   player?.dispose();
   context.close();
   if (!accepted) return null;
-  rememberValues(app.prefs, def, context.values);
-  return context.values;
+  rememberValues(app.prefs, generator, { ...context.values, duration: fill.otherDuration });
+  return fill.exact(context.values);
 }
 
 function buildPresetsBar(

@@ -1,4 +1,4 @@
-import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
+import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 
 /** New sound fits the file that it goes into, or the next new file. */
@@ -8,8 +8,4 @@ export function generatorRate(app: App): number {
 
 export function generatorChannels(app: App): number {
   return activeAudioDocument(app)?.channelCount ?? (app.prefs.get('defaultChannels') === 1 ? 1 : 2);
-}
-
-export function selectedSeconds({ selection: { start, end }, sampleRate }: AudioDocument): number {
-  return (end - start) / sampleRate;
 }

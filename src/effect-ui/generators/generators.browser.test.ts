@@ -59,8 +59,17 @@ test('a tone over a word is exactly as long as the word, whatever preset it come
   const samples = new Float32Array(96000).fill(0.5);
   const channels = [SampleChannel.fromSamples(samples)];
   const file = app.addDocument(new AudioDocument({ name: 'File', sampleRate: 48000, channels }));
+  const place = (where: string) => userEvent.selectOptions(page.getByLabelText('Placement'), where);
+  file.setSelection(24000, 50123);
+  const inserted = app.commands.run('gen.tones');
+  await place('Insert at Playhead');
+  await press('OK');
+  await inserted;
+  expect(file.length).toBe(96000 + 240000);
+  file.history.goTo(0);
   file.setSelection(24000, 50123);
   const done = app.commands.run('gen.tones');
+  await place('Replace Selection');
   await userEvent.selectOptions(page.getByLabelText('Presets'), '1 kHz Reference at -18 dB');
   await press('OK');
   await done;

@@ -5,7 +5,7 @@ import { createPlot, drawPlotGrid, drawPlotLine } from '../../core/ui/plot/plot'
 import { loadDsp } from '../../engine/dsp';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { enableWhen, fxGroup, paramControls, showWhen } from '../form/bound-controls';
-import { type NoiseValues, noise, placementParam } from './definitions';
+import { type NoiseValues, noise } from './definitions';
 import { generatorRate } from './generator-settings';
 import { type NoiseSpectrum, noiseSpectrum } from './noise';
 
@@ -14,17 +14,16 @@ const range = 80;
 const labelHeight = 14;
 
 /** The colour of noise with a picture of it, and how its channels differ. */
-export const noiseEditor = defineEffectEditor(noise, {}, (context) => {
-  const places = context.def.params.includes(placementParam);
-  return buildElement(
+export const noiseEditor = defineEffectEditor(noise, {}, (context) =>
+  buildElement(
     'div.noise-body',
     paramControls(context, ['color', 'style']),
     showWhen(context, paramControls(context, ['delay']), ({ style }) => style === 'spatial'),
     fxGroup('Power Spectral Density', createSpectrumPlot(context)),
     enableWhen(context, paramControls(context, ['intensity']), ({ color }) => color !== 'white'),
-    paramControls(context, ['dcOffset', 'volume', 'duration', ...(places ? (['placement'] as const) : [])]),
-  );
-});
+    paramControls(context, ['dcOffset', 'volume', 'duration']),
+  ),
+);
 
 function createSpectrumPlot(context: EffectDialogContext<NoiseValues>): HTMLElement {
   const rate = generatorRate(context.app);

@@ -4,6 +4,7 @@ import { insertAt, replaceRange } from '../../audio/edits';
 import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { announce } from '../../core/ui/toast';
+import { generatorChannels } from './generator-settings';
 
 export type Placement = 'insert' | 'replace';
 
@@ -29,8 +30,7 @@ export async function placeGeneratedAudio(
   if (length === 0) return null;
   const document = activeAudioDocument(app);
   if (!document) {
-    const count = app.prefs.get('defaultChannels') === 1 ? 1 : 2;
-    const channels = Array.from({ length: count }, (_, i) => generated[i] ?? generated[0]);
+    const channels = Array.from({ length: generatorChannels(app) }, (_, i) => generated[i] ?? generated[0]);
     const created = new AudioDocument({ name: app.uniqueName(name), sampleRate: rate, channels });
     created.savedState = null;
     app.addDocument(created);

@@ -17,7 +17,7 @@ import {
   valueReadout,
 } from '../form/bound-controls';
 import { createParamSlider } from '../form/param-slider';
-import { placementParam, type ToneValues, toneComponents, tones } from './definitions';
+import { type ToneValues, toneComponents, tones } from './definitions';
 import { formatFrequency } from './format-frequency';
 import { toneSpec } from './generate-channels';
 import { toneCyclePreview } from './tone';
@@ -47,13 +47,9 @@ export const toneEditor = defineEffectEditor(tones, { dialogClass: 'fx-wide' }, 
     prefs: context.app.prefs,
     key: 'gen.tones',
   });
-  const placement = context.def.params.includes(placementParam);
   return buildElement(
     'div.tone-body',
-    fxColumns(
-      [paramCheckbox(context, 'sweep'), pitch, wave],
-      [buildComponents(context), output, placement && paramControls(context, ['placement']), advanced],
-    ),
+    fxColumns([paramCheckbox(context, 'sweep'), pitch, wave], [buildComponents(context), output, advanced]),
   );
 });
 

@@ -1,0 +1,44 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import type { EffectValues } from '../../effects/params';
+import { normalizeValues } from '../../effects/values';
+import type { EffectDialogContext } from '../editor';
+import { follow } from '../form/bound-controls';
+
+/** How long a sound is that may take the place of the selection. */
+export interface SelectionFill {
+  /** Whether it takes that place now. */
+  readonly isOn: boolean;
+  /** The duration for where it does not. */
+  readonly otherDuration: number;
+  /** The values of the dialog with a duration to the frame. */
+  exact<Values extends EffectValues>(values: Values): Values;
+}
+
+/**
+ * Has a sound be as long as the selection whenever "Replace Selection" is chosen, so that a bleep over a word moves
+ * nothing behind it. Another duration can still be typed. "Insert at Playhead" brings back the one from before.
+ */
+export function fillSelection(context: EffectDialogContext, file: AudioDocument | null): SelectionFill {
+  const { start, end } = file?.selection ?? { start: 0, end: 0 };
+  const selected = (end - start) / (file?.sampleRate ?? 1);
+  /** The same in the steps of the dialog. */
+  const shown = normalizeValues(context.def, { duration: selected }).duration;
+  let isOn = false;
+  let otherDuration = Number(context.values.duration);
+  follow(context, ({ placement, duration }) => {
+    const fills = selected > 0 && placement === 'replace';
+    if (fills !== isOn) {
+      isOn = fills;
+      context.set('duration', fills ? selected : otherDuration);
+    } else if (!fills) otherDuration = Number(duration);
+  });
+  return {
+    get isOn() {
+      return isOn;
+    },
+    get otherDuration() {
+      return otherDuration;
+    },
+    exact: (values) => (isOn && values.duration === shown ? { ...values, duration: selected } : values),
+  };
+}
