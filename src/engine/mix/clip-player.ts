@@ -11,9 +11,6 @@ import type { MixEffects } from './surround-effects';
 /** Clips, and by how many frames they play after others so that all are heard in time. */
 interface Playing {
   readonly group: ClipGroup;
-  readonly start: number;
-  readonly end: number;
-  readonly heard: number;
   readonly mixer: ClipMixer;
   readonly late: number;
 }
@@ -43,11 +40,11 @@ export class ClipPlayer {
   /** For how many frames the effects ring behind the clips, and for how many they still do. */
   #tail = 0;
   #ringing = 0;
+  /** Whether the effects hold nothing that is heard. Only then may they hear a run-in, which silences them. */
+  #atRest = false;
   /** How many frames at the start of the piece at hand only the effects hear, and when what they make begins to be heard. */
   #runIn = 0;
   #unheard = Number.NEGATIVE_INFINITY;
-  /** Whether effects may hear a run-in: not while they ring from an earlier pass of a loop, which would fall silent. */
-  #mayRunIn = true;
 
   constructor(channels: number, setting: ClipSetting, effects: MixEffects | null) {
     this.effects = effects;
@@ -111,7 +108,7 @@ export class ClipPlayer {
     if (!next && !this.effects) return this.#read(heard, signal, frames) > 0;
     const [sum, other] = this.#room;
     for (const channel of sum) channel.fill(0);
-    this.#mayRunIn = this.#ringing === 0 || this.#runIn > 0;
+    this.#atRest ||= this.effects !== null && this.#ringing === 0;
     this.#runIn = 0;
     let end = this.#read(heard, sum, frames);
     if (next) {
@@ -153,36 +150,26 @@ export class ClipPlayer {
   }
 
   /** Answers where the clips end within the frames; 0 when there is none. */
-  #read(
-    { start: runInFrom, end: groupEnd, heard: heardFrom, mixer, late }: Playing,
-    signal: readonly Float64Array[],
-    frames: number,
-  ): number {
+  #read({ group, mixer, late }: Playing, signal: readonly Float64Array[], frames: number): number {
     const { trail } = this.#setting;
-    const last = trail.end < groupEnd ? trail.end : groupEnd;
+    const last = Math.min(group.end, trail.end);
     let end = 0;
-    for (let at = 0; at < frames; ) {
-      const heard = trail.look(late + frames - at);
-      const run = Math.min(frames - at, trail.run);
-      const { frame } = trail;
-      const runsIn = this.#mayRunIn && (end === 0 || this.#runIn > 0);
-      const start = runsIn ? runInFrom : heardFrom;
-      if (heard && frame < last && frame + run > start) {
-        const sounding = frame + run > last ? last - frame : run;
-        const early = start - frame;
-        if (early > 0) mixer.add(signal, at + early, start, sounding - early);
-        else mixer.add(signal, at, frame, sounding);
-        end = at + sounding;
-        if (start < heardFrom && frame < heardFrom) this.#runIn = at + Math.min(run, heardFrom - frame);
-      }
-      at += run;
+    for (let at = 0, run = 0; at < frames; at += run) {
+      const isPlayed = trail.look(late + frames - at);
+      run = Math.min(frames - at, trail.run);
+      const place = at - trail.frame;
+      const from = Math.max(trail.frame, this.#atRest ? group.start : group.heard);
+      const to = Math.min(trail.frame + run, last);
+      if (!isPlayed || from >= to) continue;
+      mixer.add(signal, place + from, from, to - from);
+      end = place + to;
+      if (from < group.heard) this.#runIn = place + Math.min(trail.frame + run, group.heard);
+      if (to > group.heard) this.#atRest = false;
     }
     return end;
   }
 
   #makePlaying(group: ClipGroup, late: number): Playing {
-    const { end, heard, clips } = group;
-    const start = this.effects ? group.start : heard;
-    return { group, start, end, heard, late, mixer: new ClipMixer(clips, this.#channels, this.#setting) };
+    return { group, late, mixer: new ClipMixer(group.clips, this.#channels, this.#setting) };
   }
 }
