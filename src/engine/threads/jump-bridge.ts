@@ -8,8 +8,9 @@ export class JumpBridge {
   readonly #frames: number;
   readonly #last = [0, 0];
   readonly #step = [0, 0];
-  #jumps = false;
   #left = 0;
+  /** In how many frames the sound has a step, the next one first. */
+  #steps: number[] = [];
 
   constructor(frames: number) {
     this.#frames = frames;
@@ -19,28 +20,41 @@ export class JumpBridge {
   begin(): void {
     this.#last.fill(0);
     this.#left = 0;
-    this.#jumps = false;
+    this.#steps = [];
   }
 
-  /** The next block begins at another place. */
-  jump(): void {
-    this.#jumps = true;
+  /**
+   * The next block begins at another place. Where effects hold sound back for `late` frames, what they held is heard
+   * before that, but for what had been mixed ahead.
+   */
+  jump(late = 0): void {
+    this.#steps = late > 0 ? [0, late] : [0];
   }
 
   process(outputs: readonly Float32Array[]): void {
-    if (this.#jumps) {
-      for (let c = 0; c < outputs.length; c++) this.#step[c] = this.#last[c] - outputs[c][0];
+    const { length } = outputs[0];
+    let done = 0;
+    while (this.#steps[0] < length) {
+      const at = this.#steps.shift()!;
+      this.#fade(outputs, done, at);
+      for (let c = 0; c < outputs.length; c++) this.#step[c] = this.#last[c] - outputs[c][at];
       this.#left = this.#frames;
-      this.#jumps = false;
+      done = at;
     }
-    const frames = Math.min(this.#left, outputs[0].length);
+    this.#fade(outputs, done, length);
+    for (let i = 0; i < this.#steps.length; i++) this.#steps[i] -= length;
+  }
+
+  #fade(outputs: readonly Float32Array[], from: number, to: number): void {
+    if (from === to) return;
+    const end = Math.min(to, from + this.#left);
     for (let c = 0; c < outputs.length; c++) {
       const output = outputs[c];
-      for (let i = 0; i < frames; i++) {
-        output[i] += this.#step[c] * fadeCurve((this.#left - i) / this.#frames, cosineCurve);
+      for (let i = from; i < end; i++) {
+        output[i] += this.#step[c] * fadeCurve((this.#left - i + from) / this.#frames, cosineCurve);
       }
-      this.#last[c] = output[output.length - 1];
+      this.#last[c] = output[to - 1];
     }
-    this.#left -= frames;
+    this.#left -= end - from;
   }
 }

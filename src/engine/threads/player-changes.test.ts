@@ -245,6 +245,18 @@ describe('with effects that come late', () => {
     });
   });
 
+  test.each<[string, MixerCommand]>([
+    ['loops another part', { type: 'loop', loop: { start: 1000, end: 3000 } }],
+    ['leaves out what is heard', { type: 'skip', skip: { start: 10_000, end: 85_000 } }],
+  ])('there is no step where somebody %s', (_, command) => {
+    const player = start({ tracks: [late()] }, { from: 40_030, to: null, loop: null });
+    const [before] = player.play(1024);
+    player.player.receive(command);
+    const heard = [...before.subarray(512), ...player.play(1024)[0]];
+    const steps = heard.slice(1).map((sample, i) => Math.abs(sample - heard[i]));
+    expect(Math.max(...steps)).toBeLessThan(0.01);
+  });
+
   test('a loop goes round without a gap, on tracks without effects too', () => {
     const tracks = [late(), late({ id: 'b', fx: [] })];
     const player = start({ tracks }, { from: 1000, to: null, loop: { start: 1000, end: 1200 } });

@@ -91,9 +91,9 @@ export class Player {
         }
         break;
       case 'play':
+        this.#follow(command);
         if (this.#playing) this.#bridge.jump();
         else this.#bridge.begin();
-        this.#follow(command);
         this.#playing = true;
         this.#missing.clear();
         this.#monitor.forgetPeaks(this.#mixer);
@@ -211,7 +211,9 @@ export class Player {
 
   #follow(path: PlayPath): void {
     const { frame } = this.#now;
-    if (this.#playing && frameOnPath(path, frame) !== frameOnPath(this.#path, frame)) this.#bridge.jump();
+    if (this.#playing && frameOnPath(path, frame) !== frameOnPath(this.#path, frame)) {
+      this.#bridge.jump(this.#latency);
+    }
     this.#path = path;
     this.#ringing = null;
     this.#mixer.end = (filledRange(path.loop) ? null : path.to) ?? Number.POSITIVE_INFINITY;
