@@ -4,6 +4,7 @@ import { impulsesVersion, storeLoadedImpulse } from '../effects/impulses/loaded-
 import { loadedImpulseIndex, reverbImpulseBlob } from '../effects/impulses/reverb-impulse';
 import type { ImpulseValues } from '../effects/impulses/rooms';
 import { createRackSlot } from '../effects/rack/rack';
+import { loadDsp } from '../engine/dsp';
 import { SessionDocument } from '../session/document';
 import { buildSessionGraph } from '../session/graph/build';
 import { createChannel, createEditorApp, openAudio } from '../waveform/commands/test-app';
@@ -30,7 +31,7 @@ test('a session says which impulse responses it lacks, and every track has one a
   const impulses = () =>
     buildSessionGraph(session.state, session.pool).graph.tracks.map(({ fx }) => fx![0].data![0].id);
   const hall = impulses();
-  storeLoadedImpulse('own.wav', impulse);
+  storeLoadedImpulse('own.wav', impulse, await loadDsp());
   const values = session.state.tracks[0].fx[0]!.values as unknown as ImpulseValues;
   const { id } = reverbImpulseBlob(values, session.sampleRate);
   expect(hall).not.toContain(id);

@@ -10,6 +10,7 @@ import {
 import { impulseFileOf, loadedImpulseIndex } from '../../effects/impulses/reverb-impulse';
 import type { ImpulseValues } from '../../effects/impulses/rooms';
 import { keepImpulses, listSavedImpulses, nameForImpulse } from '../../effects/impulses/saved-impulses';
+import { loadDsp } from '../../engine/dsp';
 import type { EffectDialogContext } from '../editor';
 import { follow, fxBar, paramControls } from '../form/bound-controls';
 import { bringImpulses } from '../needed-impulses';
@@ -80,7 +81,7 @@ export async function loadImpulseFile(context: EffectDialogContext<ImpulseValues
   const longest = Math.round(longestImpulseSeconds * rate);
   const impulse = { rate, channels: channels.slice(0, 2).map((samples) => samples.subarray(0, longest)) };
   const name = await nameForImpulse(file.name, impulse);
-  storeLoadedImpulse(name, impulse);
+  storeLoadedImpulse(name, impulse, await loadDsp());
   context.set('impulseName', name);
   context.set('impulse', loadedImpulseIndex);
   announce(`Impulse ${name} loaded`);

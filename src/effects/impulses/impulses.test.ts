@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
+import { makeDsp } from '../../../tests/built-dsp';
 import { listLoadedImpulses, storeLoadedImpulse } from './loaded-impulses';
-import { readAtPace } from './read-at-pace';
 import { loadedImpulseIndex, reverbImpulseBlob, reverbImpulseLength } from './reverb-impulse';
 import { type ImpulseValues, impulseLength, xorshiftNoise } from './rooms';
 
@@ -49,7 +49,10 @@ test('are made once for as long as a graph plays them, however many there are', 
 });
 
 describe('files', () => {
+  const dsp = makeDsp();
   const step = (length: number) => new Float32Array(length).fill(0.5);
+  const store = (name: string, rate: number, samples: Float32Array) =>
+    storeLoadedImpulse(name, { rate, channels: [samples] }, dsp);
   const values = { ...hall, impulse: loadedImpulseIndex, dampHF: 0, impulseName: 'ir.wav' };
 
   test('sound as the Large Hall until they are loaded', () => {
@@ -58,29 +61,37 @@ describe('files', () => {
   });
 
   test('are read at their own rate, and stretched by the room size', () => {
-    storeLoadedImpulse('ir.wav', { rate: 96000, channels: [step(9601)] });
+    store('ir.wav', 96000, step(9601));
     const { ir } = reverbImpulseBlob(values, rate);
     expect([ir.length, ir[0], energyOf(ir.subarray(1)).toFixed(3)]).toEqual([4801, 1, '1.000']);
     expect(reverbImpulseBlob({ ...values, roomSize: 200 }, rate).ir).toHaveLength(9601);
   });
 
   test('keep the highs that both rates have, and bring none along that cannot be heard', () => {
-    const click = Float32Array.from({ length: 1000 }, (_, i) => (i === 301 ? 1 : 0));
-    const heard = readAtPace(click, 44100 / rate, 1000);
+    const read = (fileRate: number, sampleAt: (frame: number) => number) => {
+      store(
+        'ir.wav',
+        fileRate,
+        Float32Array.from({ length: 9600 }, (_, i) => sampleAt(i)),
+      );
+      return reverbImpulseBlob(values, rate).ir.subarray(1);
+    };
+    const click = read(44100, (i) => (i === 301 ? 1 : 0));
     const levelAt = (frequency: number) => {
       const turn = (2 * Math.PI * frequency) / rate;
       const sum = (wave: (angle: number) => number) =>
-        heard.reduce((all, x, i) => all + x * wave(turn * i), 0);
+        click.reduce((all, x, i) => all + x * wave(turn * i), 0);
       return 20 * Math.log10(Math.hypot(sum(Math.cos), sum(Math.sin)));
     };
     expect(Math.abs(levelAt(18_000) - levelAt(1000))).toBeLessThan(0.2);
-    const ultrasound = Float32Array.from({ length: 9600 }, (_, i) => Math.sin((Math.PI * 30 * i) / 48));
-    expect(Math.max(...readAtPace(ultrasound, 2, 4700).subarray(100, 4600))).toBeLessThan(0.005);
+    const ultrasound = (i: number) => Math.sin((Math.PI * 30 * i) / 48);
+    const clickAndTone = read(96000, (i) => ultrasound(i) + (i === 4800 ? 1 : 0));
+    expect(Math.max(...clickAndTone.subarray(1000, 2000).map(Math.abs))).toBeLessThan(0.005);
   });
 
   test('are told apart when they have the same name', () => {
     const first = reverbImpulseBlob(values, rate);
-    storeLoadedImpulse('ir.wav', { rate, channels: [step(100)] });
+    store('ir.wav', rate, step(100));
     const second = reverbImpulseBlob(values, rate);
     expect(second.id).not.toBe(first.id);
     expect(second.ir).toHaveLength(100);
@@ -88,7 +99,7 @@ describe('files', () => {
 
   test('are found by names longer than a parameter, however many came since', () => {
     const long = `${'x'.repeat(250)}.wav`;
-    for (const name of [long, 'a', 'b', 'c', 'd']) storeLoadedImpulse(name, { rate, channels: [step(10)] });
+    for (const name of [long, 'a', 'b', 'c', 'd']) store(name, rate, step(10));
     expect(listLoadedImpulses().slice(0, 5)).toEqual(['d', 'c', 'b', 'a', long.slice(0, 200)]);
     expect(reverbImpulseLength({ ...values, impulseName: long.slice(0, 200) }, rate)).toBe(10);
   });

@@ -1,5 +1,5 @@
+import type { DspModule } from '../../engine/dsp';
 import { longestText } from '../values';
-import { readAtPace } from './read-at-pace';
 import { decayPerFrame, type ImpulseValues, normalizeEnergy, onePole } from './rooms';
 
 /** An impulse response out of a file: one or two channels of at most eight seconds. */
@@ -8,19 +8,30 @@ export interface LoadedImpulse {
   readonly channels: readonly Float32Array[];
 }
 
+/** The same at hand for reverbs. */
+interface StoredImpulse extends LoadedImpulse {
+  /** Tells files of the same name apart. */
+  readonly version: number;
+  /** Reads it at the pace of each reverb, which cannot wait for the module then. */
+  readonly dsp: DspModule;
+}
+
 export const longestImpulseSeconds = 8;
 
+/** How it is read, whatever people choose for the conversion of their files. */
+const conversion = { quality: 50, filter: true };
+
 /** By file name, the latest last. */
-const loaded = new Map<string, LoadedImpulse & { readonly version: number }>();
+const loaded = new Map<string, StoredImpulse>();
 let versions = 0;
 
 /**
  * Makes an impulse response available to reverbs under its file's name. It stays while the page is open: any reverb may
  * play it, and undo may come back to it.
  */
-export function storeLoadedImpulse(name: string, impulse: LoadedImpulse): void {
+export function storeLoadedImpulse(name: string, impulse: LoadedImpulse, dsp: DspModule): void {
   loaded.delete(keyOf(name));
-  loaded.set(keyOf(name), { ...impulse, version: ++versions });
+  loaded.set(keyOf(name), { ...impulse, version: ++versions, dsp });
 }
 
 /** Grows with every impulse response that comes in. Reverbs that were waiting for it sound different then. */
@@ -28,8 +39,7 @@ export function impulsesVersion(): number {
   return versions;
 }
 
-/** `version` tells files of the same name apart. */
-export function getLoadedImpulse(name: string): (LoadedImpulse & { readonly version: number }) | null {
+export function getLoadedImpulse(name: string): StoredImpulse | null {
   return loaded.get(keyOf(name)) ?? null;
 }
 
@@ -45,15 +55,15 @@ function keyOf(name: string): string {
 
 /** A loaded impulse response as kernels read it, with the same settings as a room's. */
 export function prepareLoadedImpulse(
-  impulse: LoadedImpulse,
+  { channels: all, rate: fileRate, dsp }: StoredImpulse,
   values: ImpulseValues,
   rate: number,
 ): Float32Array<ArrayBuffer> {
   const { dampLF, dampHF, roomSize } = values;
-  const channels = impulse.channels.slice(0, 2);
+  const channels = all.slice(0, 2);
   // The room size stretches the file.
-  const step = (100 * impulse.rate) / (rate * roomSize);
-  const frames = Math.floor((channels[0].length - 1) / step);
+  const ownRate = (100 * fileRate) / roomSize;
+  const frames = Math.floor(((channels[0].length - 1) * rate) / ownRate);
   const length = Math.max(1, Math.min(Math.round(longestImpulseSeconds * rate), frames));
   const seconds = length / rate;
   const lowDecay = dampLF > 0 ? decayPerFrame(Math.max(0.05, seconds * (1 - 0.009 * dampLF)), rate) : 1;
@@ -63,7 +73,7 @@ export function prepareLoadedImpulse(
   const response = new Float32Array(1 + channels.length * length);
   response[0] = channels.length;
   channels.forEach((samples, c) => {
-    const source = readAtPace(samples, step, length);
+    const source = ownRate === rate ? samples : dsp.resample(samples, ownRate, rate, length, conversion);
     let below250 = 0;
     let below4k = 0;
     let lowGain = 1;

@@ -1,5 +1,6 @@
 import { cutName, fileExtension, stripExtension } from '../../core/file-names';
 import { RecordStore, resultOf } from '../../core/record-store';
+import { loadDsp } from '../../engine/dsp';
 import { longestText } from '../values';
 import { getLoadedImpulse, type LoadedImpulse, storeLoadedImpulse } from './loaded-impulses';
 
@@ -44,12 +45,13 @@ export async function restoreImpulses(names: Iterable<string>): Promise<string[]
   const records: (ImpulseRecord | undefined)[] = await impulses
     .open('readonly', (store) => Promise.all(wanted.map((name) => resultOf(store.get(name)))))
     .catch(() => []);
+  const dsp = await loadDsp();
   for (const record of records) {
     if (!record || !(record.rate > 0) || !record.channels?.length) continue;
     const { name, rate, channels } = record;
     // Meanwhile the user may have loaded another file of that name.
     if (getLoadedImpulse(name)) continue;
-    storeLoadedImpulse(name, { rate, channels });
+    storeLoadedImpulse(name, { rate, channels }, dsp);
     saved.add(getLoadedImpulse(name)!);
   }
   return missing();
