@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
 import { type Marker, type MarkerType, markerTypes } from '../core/documents/markers';
-import { setPressed, showKey } from '../core/shell/command-buttons';
+import { nameWithKey, setPressed } from '../core/shell/command-buttons';
 import { buildElement } from '../core/ui/element';
 import { buildIconButton } from '../core/ui/icon-button';
 import type { IconName } from '../core/ui/icons';
@@ -34,7 +34,7 @@ export function createMarkersPanel(app: App): PanelInstance {
   const addToPlaylist = () => playlistAction(app, app.active, [...selection.ids]);
   const sendToBatch = () => batchAction(app, app.active, [...selection.ids]);
   const buttons = [
-    createButton('marker-add', 'Add Cue Marker (M)', command('marker.add')),
+    createButton('marker-add', 'Add Cue Marker', command('marker.add')),
     createButton('trash-2', 'Delete Selected Markers', command('marker.deleteSelected')),
     createButton('link', 'Merge Selected Markers', command('marker.merge')),
     createButton('file-audio', 'Export Audio within Range Markers', command('file.exportRanges')),
@@ -47,8 +47,6 @@ export function createMarkersPanel(app: App): PanelInstance {
     ),
     createButton('upload', 'Export Markers', command('file.exportMarkers')),
   ];
-  const addButton = buttons[0].el;
-  addButton.dataset.tooltip = addButton.title;
   const search = buildSearchField('Search markers', () => draw());
   const typeButton = buildMenuButton(
     app,
@@ -91,7 +89,7 @@ export function createMarkersPanel(app: App): PanelInstance {
     table.show(listed, emptyText());
     setPressed(typeButton, types !== null);
     for (const { el, action } of buttons) el.disabled = !action().enabled;
-    showKey(app, addButton);
+    nameWithKey(app, buttons[0].el, 'Add Cue Marker', 'marker.add');
   }
 
   function emptyText(): string {

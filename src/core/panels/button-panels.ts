@@ -3,7 +3,8 @@ import type { PanelInstance } from '../dock/panel';
 import {
   type ButtonEntry,
   type CommandButtonOptions,
-  commandButtonRow,
+  commandButtons,
+  nameWithKey,
   refreshCommandButtons,
 } from '../shell/command-buttons';
 import { createEditorSwitch, displayButtons, toolButtons } from '../shell/tool-buttons';
@@ -28,10 +29,13 @@ const zoomPanelButtons: readonly ButtonEntry[] = [
 ];
 
 export function createZoomPanel(app: App): PanelInstance {
-  const { list, update } = commandButtonRow(app, zoomPanelButtons, buttonLook);
+  const list = commandButtons(app, zoomPanelButtons, buttonLook);
   const { redraw, show, hide } = redrawWhileShown(() => {
-    update();
-    for (const button of list) nameAfterCommand(app, button);
+    refreshCommandButtons(app, list);
+    for (const button of list) {
+      const id = button.dataset.command!;
+      nameWithKey(app, button, app.commands.label(id), id);
+    }
   });
   app.on('active', redraw);
   app.on('prefs', redraw);
@@ -58,9 +62,9 @@ export function createTransportPanel(app: App): PanelInstance {
 
 /** The toolbar's editor switch, tools and displays as a panel. */
 export function createToolsPanel(app: App): PanelInstance {
-  const editors = createEditorSwitch(app, (name, key) => `${name} Editor (${key})`);
-  const tools = commandButtonRow(app, toolButtons, buttonLook).list;
-  const displays = commandButtonRow(app, displayButtons, buttonLook).list;
+  const editors = createEditorSwitch(app, (name) => `${name} Editor`);
+  const tools = commandButtons(app, toolButtons, buttonLook);
+  const displays = commandButtons(app, displayButtons, buttonLook);
   const { redraw, show, hide } = redrawWhileShown(() => {
     editors.update();
     refreshCommandButtons(app, [...tools, ...displays]);
@@ -79,13 +83,4 @@ export function createToolsPanel(app: App): PanelInstance {
 
 function buttonRow(role: string, label: string, buttons: HTMLElement[]): HTMLElement {
   return buildElement('div.button-row', { role, 'aria-label': label }, buttons);
-}
-
-function nameAfterCommand({ commands }: App, button: HTMLButtonElement): void {
-  const id = button.dataset.command!;
-  if (!commands.get(id)) return;
-  const shortcut = commands.shortcutLabel(id);
-  const name = commands.label(id) + (shortcut ? ` (${shortcut})` : '');
-  button.title = name;
-  button.setAttribute('aria-label', name);
 }

@@ -1,41 +1,39 @@
 import type { App } from '../app';
 import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
-import { type ButtonEntry, showKey } from './command-buttons';
+import { type ButtonEntry, withKey } from './command-buttons';
 
 export const toolButtons: readonly ButtonEntry[] = [
-  ['tool.move', 'tool-move', 'Move Tool (V)'],
-  ['tool.razor', 'tool-razor', 'Razor Tool (R)'],
-  ['tool.slip', 'tool-slip', 'Slip Tool (Y)'],
-  ['tool.time', 'tool-time', 'Time Selection Tool (T)'],
-  ['tool.marquee', 'tool-marquee', 'Marquee Selection Tool (E)'],
-  ['tool.lasso', 'tool-lasso', 'Lasso Selection Tool (D)'],
-  ['tool.brush', 'tool-brush', 'Paintbrush Selection Tool (P)'],
-  ['tool.heal', 'tool-heal', 'Spot Healing Brush Tool (B)'],
+  ['tool.move', 'tool-move', 'Move Tool', 'tool.move'],
+  ['tool.razor', 'tool-razor', 'Razor Tool', 'tool.razor'],
+  ['tool.slip', 'tool-slip', 'Slip Tool', 'tool.slip'],
+  ['tool.time', 'tool-time', 'Time Selection Tool', 'tool.time'],
+  ['tool.marquee', 'tool-marquee', 'Marquee Selection Tool', 'tool.marquee'],
+  ['tool.lasso', 'tool-lasso', 'Lasso Selection Tool', 'tool.lasso'],
+  ['tool.brush', 'tool-brush', 'Paintbrush Selection Tool', 'tool.brush'],
+  ['tool.heal', 'tool-heal', 'Spot Healing Brush Tool', 'tool.heal'],
 ];
 
 export const displayButtons: readonly ButtonEntry[] = [
-  ['view.spectral', 'spectral-frequency', 'Show Spectral Frequency Display (Shift+D)'],
+  ['view.spectral', 'spectral-frequency', 'Show Spectral Frequency Display', 'view.spectral'],
   ['view.spectralPitch', 'spectral-pitch', 'Show Spectral Pitch Display'],
 ];
 
 const editors = [
-  { kind: 'audio', name: 'Waveform', key: '9', command: 'view.waveform', icon: 'mode-waveform' },
-  { kind: 'session', name: 'Multitrack', key: '0', command: 'view.multitrack', icon: 'mode-multitrack' },
+  { kind: 'audio', name: 'Waveform', command: 'view.waveform', icon: 'mode-waveform' },
+  { kind: 'session', name: 'Multitrack', command: 'view.multitrack', icon: 'mode-multitrack' },
 ];
 
 /** Switches between the editors. With only one editor in the program there is nothing to switch. */
-export function createEditorSwitch(app: App, tooltip = (name: string, key: string) => `${name} (${key})`) {
-  const buttons = editors.map(({ name, key, command, icon }) => {
-    const title = tooltip(name, key);
-    const onclick = () => app.commands.run(command);
-    return buildElement(
+export function createEditorSwitch(app: App, nameOf = (editor: string) => editor) {
+  const buttons = editors.map(({ name, command, icon }) =>
+    buildElement(
       'button',
-      { type: 'button', role: 'radio', title, dataset: { tooltip: title }, onclick },
+      { type: 'button', role: 'radio', onclick: () => app.commands.run(command) },
       createIcon(icon),
       buildElement('span', name),
-    );
-  });
+    ),
+  );
   const el = buildElement(
     'div.segmented.editor-switch',
     { role: 'radiogroup', 'aria-label': 'Editor' },
@@ -46,8 +44,9 @@ export function createEditorSwitch(app: App, tooltip = (name: string, key: strin
     update() {
       el.hidden = !app.documentKinds.has('session');
       buttons.forEach((button, i) => {
-        button.setAttribute('aria-checked', String(app.active?.kind === editors[i].kind));
-        showKey(app, button);
+        const { kind, name, command } = editors[i];
+        button.setAttribute('aria-checked', String(app.active?.kind === kind));
+        button.title = withKey(app, nameOf(name), command);
       });
     },
   };

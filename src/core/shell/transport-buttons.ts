@@ -1,7 +1,8 @@
 import type { App } from '../app';
 import {
   type ButtonEntry,
-  commandButton,
+  type CommandButtonOptions,
+  commandButtons,
   holdToRepeat,
   refreshCommandButtons,
   setPressed,
@@ -9,38 +10,34 @@ import {
 import './transport-buttons.css';
 
 /** In bar order. */
-export const transportButtons: readonly ButtonEntry[] = [
+const transportButtons: readonly ButtonEntry[] = [
   ['transport.stop', 'transport-stop', 'Stop'],
-  ['transport.play', 'transport-play', 'Play (Space)'],
+  ['transport.play', 'transport-play', 'Play', 'transport.toggle'],
   ['transport.pause', 'transport-pause', 'Pause'],
   ['transport.previous', 'transport-start', 'Move Playhead to Previous'],
   ['transport.rewind', 'transport-rewind', 'Rewind'],
   ['transport.forward', 'transport-forward', 'Fast Forward'],
   ['transport.next', 'transport-end', 'Move Playhead to Next'],
-  ['transport.record', 'transport-record', 'Record (Shift+Space)'],
+  ['transport.record', 'transport-record', 'Record', 'transport.record'],
   ['transport.loop', 'transport-loop', 'Loop Playback'],
   ['transport.skipSelection', 'transport-skip-selection', 'Skip Selection'],
 ];
 
 /** The transport's buttons with their states, for the editor's bar and for the Transport panel. */
-export function transportButtonBar(app: App, { size = 16, className = '' } = {}) {
-  const list = transportButtons.map(([command, icon, label]) => {
-    const record = command === 'transport.record' ? 'record-button' : '';
-    return commandButton(app, command, icon, label, { size, className: `${className} ${record}`.trim() });
-  });
-  const byCommand = new Map(list.map((button) => [button.dataset.command!, button]));
-  for (const command of ['transport.rewind', 'transport.forward']) {
-    holdToRepeat(app, byCommand.get(command)!, command);
-  }
+export function transportButtonBar(app: App, look?: CommandButtonOptions) {
+  const list = commandButtons(app, transportButtons, look);
+  const [play, rewind, forward, record] = ['play', 'rewind', 'forward', 'record'].map(
+    (action) => list.find(({ dataset }) => dataset.command === `transport.${action}`)!,
+  );
+  record.classList.add('record-button');
+  holdToRepeat(app, rewind);
+  holdToRepeat(app, forward);
   return {
     list,
-    byCommand,
     update() {
-      setPressed(byCommand.get('transport.play')!, app.transport.plays(app.active));
-      setPressed(byCommand.get('transport.record')!, Boolean(app.recording));
-      setPressed(byCommand.get('transport.loop')!, app.loop);
-      setPressed(byCommand.get('transport.skipSelection')!, app.prefs.get('skipSelection'));
-      refreshCommandButtons(app, list, { pressed: false });
+      refreshCommandButtons(app, list);
+      setPressed(play, app.transport.plays(app.active));
+      setPressed(record, Boolean(app.recording));
     },
   };
 }

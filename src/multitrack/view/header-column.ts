@@ -1,5 +1,5 @@
 import { arrangeChildren } from '../../core/dock/arrange-children';
-import { commandButton, refreshCommandButtons, setPressed } from '../../core/shell/command-buttons';
+import { type ButtonEntry, commandButtons, refreshCommandButtons } from '../../core/shell/command-buttons';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -19,6 +19,13 @@ const modes: readonly [mode: HeaderMode, icon: string, label: string][] = [
   ['fx', 'fx', 'Effects'],
   ['sends', 'corner-down-right', 'Sends'],
   ['eq', 'sliders-horizontal', 'EQ'],
+];
+
+const commands: readonly ButtonEntry[] = [
+  ['mt.addStereo', 'plus', 'Add Stereo Audio Track', 'mt.addStereo'],
+  ['mt.metronome', 'metronome', 'Toggle Metronome', 'mt.metronome'],
+  ['edit.snapping', 'magnet', 'Toggle Snapping', 'edit.snapping'],
+  ['marker.add', 'marker-add', 'Add Cue Marker', 'marker.add'],
 ];
 
 /** The headers of the rows, the tools above them, and the splitter that gives them their width. */
@@ -62,14 +69,7 @@ export class HeaderColumn {
         onclick: () => app.prefs.set('mtHeaderMode', mode),
       }),
     );
-    const tool = (id: string, icon: string, label: string) =>
-      commandButton(app, id, icon, label, { size: 14 });
-    this.#commandButtons = [
-      tool('mt.addStereo', 'plus', 'Add Stereo Audio Track (Alt+A)'),
-      tool('mt.metronome', 'metronome', 'Toggle Metronome (Shift+C)'),
-      tool('edit.snapping', 'magnet', 'Toggle Snapping (S)'),
-      tool('marker.add', 'marker-add', 'Add Cue Marker (M)'),
-    ];
+    this.#commandButtons = commandButtons(app, commands, { size: 14 });
     this.tools = buildElement(
       'div.head-tools',
       buildElement('div.modes', { role: 'radiogroup', ariaLabel: 'Track controls' }, ...this.#modeButtons),
@@ -120,7 +120,6 @@ export class HeaderColumn {
 
   refreshTools(): void {
     refreshCommandButtons(this.#view.app, this.#commandButtons);
-    setPressed(this.#commandButtons[2], this.#view.app.prefs.get('snapping'));
   }
 
   /** A header for each row, in their order. */

@@ -6,7 +6,7 @@ import { PeakBudget } from '../../audio/peaks';
 import type { Process } from '../../audio/processing';
 import type { App } from '../../core/app';
 import type { DocumentChange } from '../../core/documents/document';
-import { commandButton, setPressed, showKey } from '../../core/shell/command-buttons';
+import { commandButton, setPressed, withKey } from '../../core/shell/command-buttons';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
 import { getTimeFormatFrameRate } from '../../core/ui/time-format';
@@ -68,13 +68,8 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
   readonly #channelButtons = new ChannelButtons(this);
   readonly #fadeHandles = new FadeHandles(this);
   readonly #hud = new LevelHud(this);
-  readonly #snappingButton = cornerButton(
-    this.app,
-    'edit.snapping',
-    'magnet',
-    'Snapping',
-    'Toggle snapping (S)',
-  );
+  readonly #snappingButton = cornerButton(this.app, 'edit.snapping', 'magnet', 'Snapping');
+  readonly #markerButton = cornerButton(this.app, 'marker.add', 'marker-add', 'Add cue marker');
   #budget = new PeakBudget(0);
   /** The channels that were on when the waveform was drawn. */
   #drawnChannels: readonly boolean[] = [];
@@ -95,16 +90,13 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
       this.overview.el,
       buildElement('div.corner', cornerButton(app, 'view.zoomFull', 'zoom-full', 'Zoom Out Full (All Axes)')),
       this.ruler.el,
-      buildElement(
-        'div.corner',
-        this.#snappingButton,
-        cornerButton(app, 'marker.add', 'marker-add', 'Add cue marker', 'Add cue marker (M)'),
-      ),
+      buildElement('div.corner', this.#snappingButton, this.#markerButton),
       this.surface,
       this.amp,
     );
     followPointer(this);
     this.#showSnapping();
+    this.#showKeys();
     for (const extension of WaveformView.extensions) extension.attach(this);
   }
 
@@ -231,10 +223,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     if (key === 'waveLayered' || key === 'waveUniqueColors') this.#channelButtons.update();
     if (key === 'hudPinned') this.#hud.updatePin();
     if (key === 'snapping') this.#showSnapping();
-    if (key === 'shortcuts') {
-      for (const button of this.el.querySelectorAll<HTMLElement>('.corner > button'))
-        showKey(this.app, button);
-    }
+    if (key === 'shortcuts') this.#showKeys();
   }
 
   #layOutLayers(): void {
@@ -271,8 +260,13 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
   #showSnapping(): void {
     setPressed(this.#snappingButton, this.app.prefs.get('snapping'));
   }
+
+  #showKeys(): void {
+    this.#snappingButton.title = withKey(this.app, 'Toggle snapping', 'edit.snapping');
+    this.#markerButton.title = withKey(this.app, 'Add cue marker', 'marker.add');
+  }
 }
 
-function cornerButton(app: App, command: string, icon: string, label: string, tooltip = label): HTMLElement {
-  return commandButton(app, command, icon, label, { size: 14, tooltip });
+function cornerButton(app: App, command: string, icon: string, label: string): HTMLElement {
+  return commandButton(app, command, icon, label, { size: 14 });
 }
