@@ -60,55 +60,59 @@ export interface SerializedSession {
 /** A session as the text of its file, and the media that belong beside it. */
 export function serializeSession(
   session: SessionDocument,
-  {
-    name = session.name,
-    embedVideo = false,
-    shareFiles = false,
-    folder = '',
-    own = new Set(),
-    taken: others = [],
-  }: SerializeOptions = {},
+  { name = session.name, embedVideo = false, ...options }: SerializeOptions = {},
 ): SerializedSession {
-  const { pool, state, sampleRate, usedSources, view } = session;
-  const mediaFolder = sessionMediaFolder(name);
-  const kept = keptFiles(pool, folder, own);
-  const taken = new Set(others);
-  for (const file of kept.values()) taken.add(searchForm(file.split('/').at(-1)!));
-  const shared = new Map<PoolSource['channels'], string>();
-  const media = [...pool.values()]
-    .filter(({ id }) => usedSources.has(id))
-    .map((source): SessionMedia => {
-      const { id, name, failed, pending, stateRef } = source;
-      const newFile = () => `${mediaFolder}/${takeMediaName(sanitizeMediaName(name), 'wav', taken)}`;
-      const isWhole = stateRef?.sampleRate === sampleRate && (isOwnCopy(source) || isSoundOnly(stateRef));
-      // A stretch that is not there yet is rendered when the session is opened.
-      const isThere = !failed && !pending;
-      const channels = isThere ? source.channels : [];
-      const isShared = shareFiles && channels.length > 0 && (!isWhole || isSoundOnly(stateRef));
-      const file = (isThere && kept.get(id)) || (isShared && shared.get(channels)) || newFile();
-      if (isShared) shared.set(channels, file);
-      return { id, file, channels, sampleRate, fileState: isWhole ? stateRef : undefined };
-    });
-  const video = sessionVideoEntry(session, { folder: mediaFolder, embed: embedVideo, taken });
+  const { pool, state, view } = session;
+  const folder = sessionMediaFolder(name);
+  const taken = new Set(options.taken);
+  const media = chooseFiles(session, folder, taken, options);
+  const video = sessionVideoEntry(session, { folder, embed: embedVideo, taken });
   const document = {
     format: sessionFormatId,
     version,
     name: sessionFileName(name),
     session: state,
-    sources: media.map(({ id, file, channels }): SourceEntry => {
-      const source = pool.get(id)!;
-      const missing = missingEntry(source);
-      const { length } = channels;
-      const frames = channels[0]?.length ?? 0;
-      return missing
-        ? { ...missing, id, file }
-        : { id, name: source.name, file, sampleRate, channels: length, frames };
-    }),
+    sources: media.map((item) => describeSource(pool.get(item.id)!, item)),
     ...(video && { video: video.entry }),
     view: { start: Math.round(view.start), end: Math.round(view.end) },
   };
-  const files = new Map(media.map((item) => [shareFiles ? item.file : item.id, item]));
+  const files = new Map(media.map((item) => [options.shareFiles ? item.file : item.id, item]));
   return { text: JSON.stringify(document, null, 1), media: [...files.values()], video: video?.media ?? null };
+}
+
+/** The sound of each source that is in use, with the file that it is in or gets. Its name is `taken` then. */
+function chooseFiles(
+  { pool, usedSources, sampleRate }: SessionDocument,
+  mediaFolder: string,
+  taken: Set<string>,
+  { shareFiles = false, folder = '', own = new Set() }: SerializeOptions,
+): SessionMedia[] {
+  const kept = keptFiles(pool, folder, own);
+  for (const file of kept.values()) taken.add(searchForm(file.split('/').at(-1)!));
+  const shared = new Map<PoolSource['channels'], string>();
+  const used = [...pool.values()].filter(({ id }) => usedSources.has(id));
+  return used.map((source): SessionMedia => {
+    const { id, name, failed, pending, stateRef } = source;
+    // A stretch that is not there yet is rendered when the session is opened.
+    const isThere = !failed && !pending;
+    const channels = isThere ? source.channels : [];
+    const isWhole = stateRef?.sampleRate === sampleRate && (isOwnCopy(source) || isSoundOnly(stateRef));
+    const fileState = isWhole ? stateRef : undefined;
+    const isShared = shareFiles && channels.length > 0 && (!fileState || isSoundOnly(fileState));
+    const file =
+      (isThere && kept.get(id)) ||
+      (isShared && shared.get(channels)) ||
+      `${mediaFolder}/${takeMediaName(sanitizeMediaName(name), 'wav', taken)}`;
+    if (isShared) shared.set(channels, file);
+    return { id, file, channels, sampleRate, fileState };
+  });
+}
+
+function describeSource(source: PoolSource, { id, file, channels, sampleRate }: SessionMedia): SourceEntry {
+  const missing = missingEntry(source);
+  if (missing) return { ...missing, id, file };
+  const { length } = channels;
+  return { id, name: source.name, file, sampleRate, channels: length, frames: channels[0]?.length ?? 0 };
 }
 
 function isSoundOnly({ markers, meta }: AudioState): boolean {
