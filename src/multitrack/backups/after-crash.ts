@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { cloudParentPath, joinPath, storedVersion } from '../../files/sdk';
 import { parseSession } from '../../session/format';
-import type { RecoveredMedia } from '../files/session-media';
+import type { RecoveredMedia } from '../files/load-media';
 import type { BackupManifest } from './manifest';
 
 /** Where the newest sound of a source is, if not in the backup. */

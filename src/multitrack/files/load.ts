@@ -11,7 +11,7 @@ import { SessionDocument } from '../../session/document';
 import { parseSession, type SourceEntry } from '../../session/format';
 import { originalSourceId } from '../../session/pool';
 import type { Clip } from '../../session/records';
-import { type MediaEntry, type MediaPlaces, SessionMedia } from './session-media';
+import { type MediaEntry, MediaLoader, type MediaPlaces } from './load-media';
 import { loadSessionVideo } from './video-media';
 
 export interface StoredSession extends MediaPlaces {
@@ -29,7 +29,7 @@ export async function loadSession(app: App, stored: StoredSession): Promise<Sess
   const session = await runFileTask(
     `Opening ${stored.name}`,
     async (report, signal) => {
-      const media = new SessionMedia(app, stored, folderOf(stored.source), signal);
+      const media = new MediaLoader(app, stored, folderOf(stored.source), signal);
       try {
         return await readSession(app, stored, media, report);
       } finally {
@@ -50,7 +50,7 @@ function folderOf({ type, path }: DocumentSource): string | null {
 async function readSession(
   app: App,
   { text, name, source, findMedia, isElsewhere, recover }: StoredSession,
-  media: SessionMedia,
+  media: MediaLoader,
   report: (fraction: number) => void,
 ): Promise<SessionDocument> {
   const { state, sources, video, view } = parseSession(text);

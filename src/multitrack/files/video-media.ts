@@ -4,7 +4,7 @@ import { videoExtensions } from '../../files/formats/file-types';
 import { joinPath, ombrixSdk, readCloudFile } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { addVideoSource, type VideoEntry, type VideoMedia, videoSources } from '../../session/video';
-import type { MediaPlaces } from './session-media';
+import type { MediaPlaces } from './load-media';
 import { writeStored } from './stored-media';
 
 /** Finds the video that a session file names, at its own place or beside the session. False when it is not there. */

@@ -8,7 +8,7 @@ import type { Pool } from '../pool';
 import { clipEnd, clipsOnTrack } from '../queries';
 import type { Clip, SessionState, Track } from '../records';
 import { effectsTail, slotChain } from './chains';
-import { type PlayedClip, stretchesOf } from './handovers';
+import { type PlayedClip, playedSpans } from './handovers';
 import { Kept } from './kept';
 import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, panEnvelopeToUnit } from './levels';
 import { type ClipParts, clipRenderParts, loopPieces } from './parts';
@@ -46,7 +46,7 @@ export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): Mi
         played.set(clip, mixedClip(clip, channels, { ...parts, mono, rate }));
       }
     }
-    const pieces = stretchesOf([...played.values()], rate).flatMap(({ clip, start, end, handover }) => {
+    const pieces = playedSpans([...played.values()], rate).flatMap(({ clip, start, end, handover }) => {
       if (clipIds && !clipIds.has(clip.id)) return [];
       const { whole, before, sourceLength } = played.get(clip)!;
       return loopPieces(clip, start, end, sourceLength).map((piece): MixClip => {

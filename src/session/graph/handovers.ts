@@ -19,7 +19,7 @@ export interface PlayedClip {
 }
 
 /** Frames of the timeline in which a clip plays. */
-export interface Stretch {
+export interface PlayedSpan {
   readonly clip: Clip;
   readonly start: number;
   readonly end: number;
@@ -32,7 +32,7 @@ export interface Stretch {
  * other there. The halves of a clip that has another level from some frame on do the same. That goes by what is heard,
  * however the clips are split.
  */
-export function stretchesOf(clips: readonly PlayedClip[], rate: number): Stretch[] {
+export function playedSpans(clips: readonly PlayedClip[], rate: number): PlayedSpan[] {
   const sounds = groupSounds(clips);
   const changes = findChanges(sounds);
   const longest = Math.round(handoverSeconds * rate);
@@ -47,10 +47,6 @@ export function stretchesOf(clips: readonly PlayedClip[], rate: number): Stretch
   return sounds.flatMap(({ heard, fades, below }) => [...fadeAt(heard, fades), ...below]);
 }
 
-function heardStretches({ clip, parts }: PlayedClip): Stretch[] {
-  return parts.map(([start, end]) => ({ clip, start, end }));
-}
-
 /** Clips that sound like a single one. */
 interface Sound {
   readonly recording: string;
@@ -60,20 +56,20 @@ interface Sound {
   /** Up to where the clips reach that start no later than each one. */
   readonly reach: number[];
   /** Where no other clip covers them. */
-  readonly heard: Stretch[];
+  readonly heard: PlayedSpan[];
   /** The clips that are heard up to a frame. */
   readonly ends: Map<number, Clip>;
   /** The handovers within which they fade there, one behind the other. */
   readonly fades: Handover[];
   /** Where they go on below others. */
-  readonly below: Stretch[];
+  readonly below: PlayedSpan[];
 }
 
 function groupSounds(clips: readonly PlayedClip[]): Sound[] {
   const sounds = new Map<string, Sound>();
-  for (const played of clips.toSorted((a, b) => a.clip.start - b.clip.start)) {
-    const { clip, recording } = played;
-    const sound: Sound = sounds.get(played.sound) ?? {
+  const byStart = clips.toSorted((a, b) => a.clip.start - b.clip.start);
+  for (const { clip, parts, recording, sound: key } of byStart) {
+    const sound: Sound = sounds.get(key) ?? {
       recording,
       clips: [],
       starts: [],
@@ -83,13 +79,13 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
       fades: [],
       below: [],
     };
-    sounds.set(played.sound, sound);
+    sounds.set(key, sound);
     sound.clips.push(clip);
     sound.starts.push(clip.start);
     sound.reach.push(Math.max(clipEnd(clip), sound.reach.at(-1) ?? 0));
-    for (const stretch of heardStretches(played)) {
-      sound.heard.push(stretch);
-      sound.ends.set(stretch.end, clip);
+    for (const [start, end] of parts) {
+      sound.heard.push({ clip, start, end });
+      sound.ends.set(end, clip);
     }
   }
   return [...sounds.values()];
@@ -133,7 +129,7 @@ function handOver(lower: readonly Sound[], upper: readonly Sound[], edge: number
   if (reach.length === 0) return false;
   const inside = limit > edge ? Math.max(...reach) : Math.min(...reach);
   for (const [index, sound] of lower.entries()) {
-    sound.below.push(...below[index].map((stretch) => ({ ...stretch, handover: [inside, edge] as const })));
+    sound.below.push(...below[index].map((span) => ({ ...span, handover: [inside, edge] as const })));
   }
   for (const { fades } of upper) fades.push([edge, inside]);
   return true;
@@ -152,40 +148,40 @@ function changeOver(going: readonly Sound[], coming: readonly Sound[], frame: nu
 }
 
 /** How a sound goes on from one frame towards another one, before or behind it, as far as its clips reach without a gap. */
-function goOn({ clips, starts, reach }: Sound, from: number, to: number): Stretch[] {
+function goOn({ clips, starts, reach }: Sound, from: number, to: number): PlayedSpan[] {
   const [first, last] = [Math.min(from, to), Math.max(from, to)];
   const behind = countBelow(starts, last);
   let begin = behind;
   while (begin > 0 && reach[begin - 1] > first) begin--;
   const near = clips.slice(begin, behind).filter((clip) => clipEnd(clip) > first);
-  const stretches: Stretch[] = [];
+  const spans: PlayedSpan[] = [];
   let at = from;
   for (const clip of to > from ? near : near.reverse()) {
     const start = Math.max(clip.start, first);
     const end = Math.min(clipEnd(clip), last);
     const next = to > from ? end : start;
     if (at < start || at > end || next === at) continue;
-    stretches.push({ clip, start: Math.min(at, next), end: Math.max(at, next) });
+    spans.push({ clip, start: Math.min(at, next), end: Math.max(at, next) });
     at = next;
   }
-  return stretches;
+  return spans;
 }
 
-/** Cuts stretches where handovers begin and end, and has them fade there. */
-function fadeAt(stretches: readonly Stretch[], fades: readonly Handover[]): Stretch[] {
-  if (fades.length === 0) return [...stretches];
+/** Cuts spans where handovers begin and end, and has them fade there. */
+function fadeAt(spans: readonly PlayedSpan[], fades: readonly Handover[]): PlayedSpan[] {
+  if (fades.length === 0) return [...spans];
   const ends = fades.map((fade) => Math.max(...fade));
-  return stretches.flatMap((stretch) => {
-    const pieces: Stretch[] = [];
-    let { start } = stretch;
+  return spans.flatMap((span) => {
+    const pieces: PlayedSpan[] = [];
+    let { start } = span;
     for (let i = countBelow(ends, start + 1); i < fades.length; i++) {
       const from = Math.max(start, Math.min(...fades[i]));
-      const to = Math.min(stretch.end, ends[i]);
-      if (from >= stretch.end) break;
-      pieces.push({ ...stretch, start, end: from }, { ...stretch, start: from, end: to, handover: fades[i] });
+      const to = Math.min(span.end, ends[i]);
+      if (from >= span.end) break;
+      pieces.push({ ...span, start, end: from }, { ...span, start: from, end: to, handover: fades[i] });
       start = to;
     }
-    pieces.push({ ...stretch, start });
+    pieces.push({ ...span, start });
     return pieces.filter(({ start, end }) => end > start);
   });
 }

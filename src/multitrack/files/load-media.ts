@@ -39,7 +39,7 @@ type Report = (fraction: number) => void;
 type LoadedSource = Parameters<SessionDocument['addSource']>[0];
 
 /** The files behind the sources of a session that opens. They open beside it, so that they can be edited. */
-export class SessionMedia {
+export class MediaLoader {
   readonly #app: App;
   readonly #places: MediaPlaces;
   /** Of the session file, where that is stored. */
