@@ -1,7 +1,7 @@
+import { SampleChannel } from '../audio/samples';
 import { startPacing } from '../core/pacing';
 import type { SessionDocument } from './document';
 import { loopPieces } from './graph/parts';
-import { clipEnd } from './queries';
 import type { Clip } from './records';
 
 /** Of a clip's gain, in dB. */
@@ -34,17 +34,22 @@ export async function clipRmsLevel({ pool }: SessionDocument, clip: Clip): Promi
   return count === 0 ? Number.NEGATIVE_INFINITY : 10 * Math.log10(sum / count || 1e-12) + clip.gain;
 }
 
-/** What a clip plays of its source, an array for each channel. Null without media. */
-export function clipSourceSamples({ pool }: SessionDocument, clip: Clip): Float32Array<ArrayBuffer>[] | null {
-  const channels = pool.get(clip.sourceId)?.channels ?? [];
-  const pieces = loopPieces(clip, clip.start, clipEnd(clip), channels[0]?.length ?? 0);
-  const last = pieces.at(-1);
-  if (!last) return null;
-  return channels.map((channel) => {
-    const samples = new Float32Array(last.start + last.length - clip.start);
-    for (const { start, offset, length } of pieces) {
-      samples.set(channel.toArray(offset, offset + length), start - clip.start);
-    }
-    return samples;
-  });
+/** What a clip plays of its source. Null without media, and where the clip lies behind its end. */
+export function clipChannels(
+  { pool }: SessionDocument,
+  { sourceId, offset, length, loop }: Pick<Clip, 'sourceId' | 'offset' | 'length' | 'loop'>,
+): SampleChannel[] | null {
+  const channels = pool.get(sourceId)?.channels ?? [];
+  const pieces = loopPieces({ start: 0, offset, loop }, 0, length, channels[0]?.length ?? 0);
+  if (pieces.length === 0) return null;
+  return channels.map((channel) =>
+    SampleChannel.empty().concat(
+      ...pieces.map((piece) => channel.slice(piece.offset, piece.offset + piece.length)),
+    ),
+  );
+}
+
+/** The same as samples, an array for each channel. */
+export function clipSourceSamples(session: SessionDocument, clip: Clip): Float32Array<ArrayBuffer>[] | null {
+  return clipChannels(session, clip)?.map((channel) => channel.toArray()) ?? null;
 }

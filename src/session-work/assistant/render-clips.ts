@@ -1,4 +1,3 @@
-import { SampleChannel } from '../../audio/samples';
 import { cancellation } from '../../core/command';
 import { runProcess } from '../../effects/apply/run-process';
 import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
@@ -6,6 +5,7 @@ import { clipAssistantSettings, updateAssistantSettings } from '../../session/as
 import { durationStretchPercent } from '../../session/assistant/defaults';
 import { originalAudio, playInstead, restoreOriginal } from '../../session/assistant/original';
 import type { SoundAssistantSettings } from '../../session/assistant/settings';
+import { clipChannels } from '../../session/clip-sound';
 import type { SessionDocument } from '../../session/document';
 import { replaceClips } from '../../session/edits/clips';
 import { findClip } from '../../session/queries';
@@ -32,7 +32,7 @@ export async function matchClipLoudness(
   const { state, sampleRate } = session;
   const results: ClipLoudness[] = [];
   await forEachClip(session, ids, options, async (clip, settings, work) => {
-    const heard = heardAudio(session, clip);
+    const heard = clipChannels(session, clip);
     if (!heard) return;
     // A mixdown plays a mono clip on both sides.
     const isDoubled = heard.length === 1 && state.master.channels > 1;
@@ -69,7 +69,7 @@ export async function applyClipDurations(
     const { duration } = settings;
     if (!duration || clip.locked) return;
     const original = originalAudio(clip);
-    const heard = heardAudio(session, original);
+    const heard = clipChannels(session, original);
     const before = heard?.[0].length ?? original.length;
     const stretch = durationStretchPercent(settings, before, sampleRate);
     if (stretch === null) {
@@ -113,19 +113,4 @@ async function forEachClip(
       onProgress: (fraction) => onProgress?.((index + fraction) / ids.length),
     });
   }
-}
-
-/** What a clip plays of its source. Null where that is offline or the clip lies behind its end. */
-function heardAudio(
-  { pool }: SessionDocument,
-  { sourceId, offset, length, loop }: Pick<Clip, 'sourceId' | 'offset' | 'length' | 'loop'>,
-): SampleChannel[] | null {
-  const channels = pool.get(sourceId)?.channels.map((channel) => {
-    if (!loop || channel.length === 0) return channel.slice(offset, offset + length);
-    const from = offset % channel.length;
-    const rounds = Math.ceil((from + length) / channel.length);
-    const looped = SampleChannel.empty().concat(...Array<SampleChannel>(rounds).fill(channel));
-    return looped.slice(from, from + length);
-  });
-  return channels?.[0]?.length ? channels : null;
 }

@@ -124,7 +124,7 @@ const mostPasses = 100_000;
 
 /** What of the source plays in a part of a clip: again and again when it loops, else only as far as it goes. */
 export function loopPieces(
-  clip: Clip,
+  clip: Pick<Clip, 'start' | 'offset' | 'loop'>,
   start: number,
   end: number,
   sourceLength: number,
