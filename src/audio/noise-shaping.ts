@@ -1,3 +1,5 @@
+import { whitenerOf } from './whitener';
+
 /** How many rounding errors each sample makes up for. */
 export const shapingOrder = 5;
 
@@ -19,27 +21,11 @@ export function designShaping(rate: number): readonly number[] {
     weights.reduce((sum, weight, i) => sum + weight * Math.cos((Math.PI * lag * (i + 0.5)) / places), 0),
   );
   // Coarse steps keep the last digits, which differ between machines, out of the files.
-  return predict(correlation).map((share) => Math.round(4096 * share) / 4096);
+  return whitenerOf(correlation).map((share) => Math.round(4096 * share) / 4096);
 }
 
 /** The quietest tone that is heard at a frequency, in dB, after Terhardt (1979). */
 function hearingThreshold(frequency: number): number {
   const khz = frequency / 1000;
   return 3.64 * khz ** -0.8 - 6.5 * Math.exp(-0.6 * (khz - 3.3) ** 2) + 0.001 * khz ** 4;
-}
-
-/** The filter that whitens what has this autocorrelation, by Levinson's recursion, without its leading 1. */
-function predict(correlation: readonly number[]): number[] {
-  let shares: number[] = [];
-  let left = correlation[0];
-  for (let order = 1; order < correlation.length; order++) {
-    const miss = shares.reduce(
-      (sum, share, i) => sum + share * correlation[order - 1 - i],
-      correlation[order],
-    );
-    const reflection = -miss / left;
-    shares = [...shares.map((share, i) => share + reflection * shares[shares.length - 1 - i]), reflection];
-    left *= 1 - reflection ** 2;
-  }
-  return shares;
 }

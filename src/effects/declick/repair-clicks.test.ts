@@ -3,19 +3,34 @@ import { pinkNoise } from '../../../dsp/effects/test-effect';
 import { makeDsp } from '../../../tests/built-dsp';
 import { repairClicks } from './repair-clicks';
 
+const dsp = makeDsp();
+const places = Array.from({ length: 90 }, (_, i) => 1000 + 500 * i);
+const clicks = places.map((start) => ({ start, end: start + 12, level: 10, channels: [0] }));
+
+function repair(samples: Float32Array): Float32Array {
+  const buffer = dsp.copyIn(samples);
+  repairClicks(dsp, buffer, { channelCount: 1, clicks, oversample: 0.5 });
+  return buffer.view().slice();
+}
+
 test('what bends the wave no more sharply than all around it stays, however far it stands out', () => {
-  const dsp = makeDsp();
   const hiss = pinkNoise(48_000);
-  const places = Array.from({ length: 90 }, (_, i) => 1000 + 500 * i);
-  const clicks = places.map((start) => ({ start, end: start + 12, level: 10, channels: [0] }));
-  const repair = (samples: Float32Array) => {
-    const buffer = dsp.copyIn(samples);
-    repairClicks(dsp, buffer, { channelCount: 1, clicks, oversample: 0.5 });
-    return buffer.view();
-  };
   expect(repair(hiss)).toEqual(hiss);
   const clicked = hiss.slice();
   for (const place of places) clicked[place + 6] = 0.9;
   const repaired = repair(clicked);
   expect(places.filter((place) => repaired[place + 6] === clicked[place + 6])).toEqual([]);
+});
+
+test('the whistle of a television does not hide clicks', () => {
+  const sound = pinkNoise(48_000).map(
+    (sample, i) => 0.03 * sample + 0.02 * Math.sin((2 * Math.PI * 15_625 * i) / 48_000),
+  );
+  const clicked = sound.slice();
+  for (const place of places) {
+    for (let i = 3; i < 9; i++) clicked[place + i] += 0.1 * Math.sin((Math.PI * (i - 2)) / 7) ** 2;
+  }
+  const repaired = repair(clicked);
+  const error = (samples: Float32Array, place: number) => Math.abs(samples[place + 5] - sound[place + 5]);
+  expect(places.filter((place) => error(repaired, place) > 0.5 * error(clicked, place))).toEqual([]);
 });

@@ -1,4 +1,5 @@
 import { likenessOf } from '../../audio/likeness';
+import { whitenerOf } from '../../audio/whitener';
 import { dbToGain } from '../../core/decibels';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
 import { clickCoreWidth, clickMargin, windowPowerDb } from '../clicks';
@@ -20,6 +21,9 @@ const sure = { longest: 26, level: 4, louder: 2.5 };
 
 /** How many times more sharply a click bends the wave than the sound around it does on average. */
 const leastSharpness = 5;
+
+/** The same for how far it is from what the samples before it tell. That takes so many, out of so many around it. */
+const leastSurprise = { times: 8, taps: 8, learnedFrom: 1024 };
 
 /** How alike the changes are that one click asks for in two channels. */
 const leastLikeness = 0.9;
@@ -49,7 +53,7 @@ function repairClick(
   { start, end, level, channels: listed }: FoundPlace,
   oversample: number,
 ): void {
-  if (!listed.every((c) => bendsSharply(channels[c].view(), start, end))) return;
+  if (!listed.every((c) => standsOut(channels[c].view(), start, end))) return;
   const count = end - start;
   const core = clickCoreWidth(count, oversample);
   const before = channels.map(({ view }) => view().slice(start, end));
@@ -78,18 +82,43 @@ function repairClick(
   }
 }
 
-/** Cymbals, snares and distorted strings bend the wave like a click, but they do it all the time. */
-function bendsSharply(samples: Float32Array, start: number, end: number): boolean {
+/**
+ * Cymbals, snares and distorted strings bend the wave like a click, but they do it all the time. So does a whistle that
+ * hardly anybody hears, as in recordings from a television, but that one can tell in advance.
+ */
+function standsOut(samples: Float32Array, start: number, end: number): boolean {
+  if (excessOf(samples, start, end, [-2, 1]) > leastSharpness) return true;
+  const { times, taps, learnedFrom } = leastSurprise;
+  const beside = [
+    samples.subarray(Math.max(0, start - learnedFrom / 2), start),
+    samples.subarray(end, end + learnedFrom / 2),
+  ];
+  const correlation = Array.from({ length: taps + 1 }, (_, lag) =>
+    beside.reduce((sum, part) => sum + correlationAt(part, lag), 0),
+  );
+  return excessOf(samples, start, end, whitenerOf(correlation)) > times;
+}
+
+/** How many times as high a click stands as the sound around it on average, once both have gone through a whitener. */
+function excessOf(samples: Float32Array, start: number, end: number, whitener: readonly number[]): number {
+  const taps = whitener.length;
+  const first = Math.max(taps, start - 256);
+  const last = Math.min(samples.length, end + taps + 256);
   let most = 0;
   let powerAround = 0;
-  const first = Math.max(1, start - 256);
-  const last = Math.min(samples.length - 1, end + 256);
   for (let i = first; i < last; i++) {
-    const bend = samples[i - 1] - 2 * samples[i] + samples[i + 1];
-    if (i >= start && i < end) most = Math.max(most, Math.abs(bend));
-    else powerAround += bend ** 2;
+    let left = samples[i];
+    for (let tap = 0; tap < taps; tap++) left += whitener[tap] * samples[i - 1 - tap];
+    if (i >= start && i < end + taps) most = Math.max(most, Math.abs(left));
+    else powerAround += left ** 2;
   }
-  return most > leastSharpness * Math.sqrt(powerAround / (last - first - (end - start)));
+  return most / Math.sqrt(powerAround / (last - first - (end + taps - start)));
+}
+
+function correlationAt(samples: Float32Array, lag: number): number {
+  let sum = 0;
+  for (let i = lag; i < samples.length; i++) sum += samples[i] * samples[i - lag];
+  return sum;
 }
 
 /** The level of the louder side. */
