@@ -1,6 +1,5 @@
-import type { EffectHost } from '../mix/effect-host';
-import type { Mixer } from '../mix/mixer';
 import { inaudible } from '../mix/ringing';
+import type { LiveMix } from './live-mix';
 import type { MixerReport } from './mixer-messages';
 import { OutputTap } from './output-tap';
 
@@ -53,7 +52,7 @@ export class Monitor {
     this.#taps = new Ticker(rate / 20);
   }
 
-  watch(outputs: readonly Float32Array[], mixer: Mixer, effects: EffectHost | null, moment: Moment): void {
+  watch(outputs: readonly Float32Array[], mix: LiveMix, moment: Moment): void {
     const [left, right = left] = outputs;
     const leftPeak = peakOf(left);
     const rightPeak = peakOf(right);
@@ -61,16 +60,16 @@ export class Monitor {
     this.#left = Math.max(this.#left, leftPeak);
     this.#right = Math.max(this.#right, rightPeak);
     if (this.tapping) this.#tap(left, right, moment.frame);
-    if (this.#meters.passes(left.length)) this.#post(this.#readMeters(mixer, moment));
-    if (effects && this.#readouts.passes(left.length)) {
-      const list = effects.readouts();
+    if (this.#meters.passes(left.length)) this.#post(this.#readMeters(mix, moment));
+    if (this.#readouts.passes(left.length)) {
+      const list = mix.readouts();
       if (list.length > 0) this.#post({ type: 'readouts', frame: moment.frame, list });
     }
   }
 
   /** Forgets the last peaks before a stop, which nobody has read: they are none of what plays next. */
-  forgetPeaks(mixer: Mixer): void {
-    for (const { meter } of mixer.tracks.values()) meter.clear();
+  forgetPeaks({ tracks }: LiveMix): void {
+    for (const { meter } of tracks.values()) meter.clear();
     this.#left = 0;
     this.#right = 0;
   }
@@ -83,11 +82,11 @@ export class Monitor {
   }
 
   /** The peaks since the last reading, which begin again. */
-  #readMeters(mixer: Mixer, moment: Moment): MeterReport {
+  #readMeters(mix: LiveMix, moment: Moment): MeterReport {
     const tracks: MeterReport['tracks'] = [];
-    for (const [id, { meter }] of mixer.tracks) tracks.push([id, meter.left, meter.right]);
+    for (const [id, { meter }] of mix.tracks) tracks.push([id, meter.left, meter.right]);
     const master: MeterReport['master'] = [this.#left, this.#right];
-    this.forgetPeaks(mixer);
+    this.forgetPeaks(mix);
     return { type: 'meters', ...moment, master, tracks };
   }
 }

@@ -1,20 +1,13 @@
 import type { DspExports } from '../dsp-exports';
 import { EffectHost } from '../mix/effect-host';
 import { cosineCurve, fadeCurve } from '../mix/fade';
-import { automationFrames } from '../mix/fader';
-import { GraphReceiver } from '../mix/graph-changes';
-import { Mixer } from '../mix/mixer';
-import type { PackedGraph } from '../mix/packed-graph';
-import { foldToStereo } from '../mix/patch';
 import { filledRange, frameOnPath, framesInRow, type PlayPath } from '../mix/play-path';
-import { ringingBehind } from '../mix/ringing';
 import { SourceStore } from '../mix/source-store';
 import { buffersOf } from '../mix/sources';
-import { makeBuffers } from '../mix/sum';
 import { JumpBridge } from './jump-bridge';
+import { LiveMix } from './live-mix';
 import type { MixerCommand, MixerReport } from './mixer-messages';
 import { type Moment, Monitor } from './monitor';
-import { Rehearsal } from './rehearsal';
 
 /** In which time changes are faded over: too short to be noticed, and long enough not to click. */
 const glideSeconds = 0.01;
@@ -41,24 +34,15 @@ export interface PlayerHost {
 export class Player {
   readonly #host: PlayerHost;
   readonly #store = new SourceStore();
-  readonly #monitor: Monitor;
   /** Sources found missing since the last play; each is reported once. */
   readonly #missing = new Set<string>();
-  readonly #graphs = new GraphReceiver();
+  readonly #mix = new LiveMix(this.#store, (...dropout) => this.#tellMissing(...dropout));
+  readonly #monitor: Monitor;
   readonly #bridge: JumpBridge;
-  #effects: EffectHost | null = null;
-  #rehearsal: Rehearsal | null = null;
-  /** Whether a piece of the graph has been mixed since it came. */
-  #tried = false;
-  #graph: PackedGraph = { tracks: [], master: {} };
-  #mixer = this.#makeMixer();
   /** By how many frames the mix was last told to be behind. */
   #latency = 0;
-  readonly #surround = makeBuffers(6);
   readonly #now: Moment = { run: undefined, frame: 0, time: 0 };
   #path: PlayPath = { to: null, loop: null };
-  /** For how many frames effects ring on behind the path's end. Null: nobody has asked yet. */
-  #ringing: number | null = null;
   #playing = false;
   /** Frames that are left of a stop. */
   #releasing = 0;
@@ -73,13 +57,11 @@ export class Player {
   receive(command: MixerCommand): void {
     switch (command.type) {
       case 'init':
-        this.#begin(command.module);
+        this.#mix.equip(command.module && this.#startEffects(command.module));
+        this.#tellLatency();
         break;
       case 'graph':
-        this.#graph = this.#graphs.follow(command.change);
-        this.#ringing = null;
-        this.#tried = false;
-        this.#mixer.set(this.#graph, this.#isHeard ? Math.round(this.#host.rate * glideSeconds) : 0);
+        this.#mix.follow(command.change, this.#isHeard ? Math.round(this.#host.rate * glideSeconds) : 0);
         this.#tellLatency();
         break;
       case 'chunk':
@@ -96,7 +78,7 @@ export class Player {
         else this.#bridge.begin();
         this.#playing = true;
         this.#missing.clear();
-        this.#monitor.forgetPeaks(this.#mixer);
+        this.#monitor.forgetPeaks(this.#mix);
         this.#moveTo(command.from, command.run);
         break;
       case 'seek':
@@ -129,7 +111,7 @@ export class Player {
     for (const output of outputs) output.fill(0);
     try {
       if (!this.#isHeard) {
-        this.#prepare();
+        this.#mix.prepare(this.#now.frame);
         return;
       }
       if (!this.#playing) {
@@ -140,7 +122,7 @@ export class Player {
       this.#bridge.process(outputs);
       this.#tellLatency();
       this.#now.time = this.#host.time() + outputs[0].length / this.#host.rate;
-      this.#monitor.watch(outputs, this.#mixer, this.#effects, this.#now);
+      this.#monitor.watch(outputs, this.#mix, this.#now);
     } catch (error) {
       for (const output of outputs) output.fill(0);
       if (!this.#failed) this.#fail(error);
@@ -161,26 +143,13 @@ export class Player {
     const left = this.#releasing;
     const frames = Math.min(left, outputs[0].length);
     this.#releasing -= frames;
-    this.#mix(this.#now.frame + this.#releaseFrames - left, frames, outputs, 0, frames);
+    this.#mix.render(this.#now.frame + this.#releaseFrames - left, frames, outputs, 0, frames);
     for (const output of outputs) {
       for (let i = 0; i < frames; i++) output[i] *= fadeCurve((left - i) / this.#releaseFrames, cosineCurve);
     }
     if (this.#releasing > 0) return;
-    this.#mixer.restart();
+    this.#mix.restart();
     this.#tellLatency();
-  }
-
-  /** Uses the time while nothing plays. */
-  #prepare(): void {
-    this.#effects?.warmUp();
-    if (this.#rehearsal) {
-      if (!this.#rehearsal.goOn()) this.#rehearsal = null;
-    } else if (!this.#tried) {
-      // The first piece of a graph takes ten times as long as the others.
-      this.#tried = true;
-      this.#mixer.render(this.#now.frame, automationFrames, []);
-      this.#mixer.restart();
-    }
   }
 
   #play(outputs: readonly Float32Array[]): void {
@@ -193,7 +162,7 @@ export class Player {
       const run = Math.min(frames - done, inRow);
       if (run <= 0) break;
       if (frame !== this.#now.frame) jumpedAt = done;
-      this.#mix(frame, run, outputs, done, inRow);
+      this.#mix.render(frame, run, outputs, done, inRow);
       this.#now.frame = frame + run;
       done += run;
     }
@@ -215,38 +184,21 @@ export class Player {
       this.#bridge.jump(this.#latency);
     }
     this.#path = path;
-    this.#ringing = null;
-    this.#mixer.end = (filledRange(path.loop) ? null : path.to) ?? Number.POSITIVE_INFINITY;
+    this.#mix.end = (filledRange(path.loop) ? null : path.to) ?? Number.POSITIVE_INFINITY;
   }
 
   /** The last frame of the path is heard when the mixer is past it, and rings on in the effects. */
   #framesInRow(frame: number): number {
-    const { to, loop } = this.#path;
     const frames = framesInRow(this.#path, frame);
-    if (to === null || filledRange(loop) || frame + frames !== to) return frames;
+    if (frame + frames !== this.#mix.end) return frames;
     const left = frames + this.#latency;
-    if (left > 0 || this.#monitor.silence > longestPauseSeconds * this.#host.rate) return left;
-    this.#ringing ??= ringingBehind(this.#graph, to);
-    return left + this.#ringing;
-  }
-
-  #mix(frame: number, frames: number, outputs: readonly Float32Array[], at: number, inRow: number): void {
-    if (this.#mixer.channels === 2) {
-      this.#mixer.render(frame, frames, outputs, at, inRow);
-      return;
-    }
-    this.#mixer.render(frame, frames, this.#surround, 0, inRow);
-    for (const { from, to, gain } of foldToStereo) {
-      if (to >= outputs.length) continue;
-      const output = outputs[to];
-      const mixed = this.#surround[from];
-      for (let i = 0; i < frames; i++) output[at + i] += mixed[i] * gain;
-    }
+    const isOver = left > 0 || this.#monitor.silence > longestPauseSeconds * this.#host.rate;
+    return isOver ? left : left + this.#mix.ringing;
   }
 
   #moveTo(frame: number, run: number | undefined): void {
     this.#releasing = 0;
-    this.#mixer.restart();
+    this.#mix.restart();
     this.#tellLatency();
     this.#tellPlace(frame, run);
   }
@@ -255,16 +207,6 @@ export class Player {
     this.#now.frame = frame;
     this.#now.run = run;
     this.#reportPosition(frame, this.#host.time());
-  }
-
-  #begin(module: WebAssembly.Module | null): void {
-    this.#effects = module && this.#startEffects(module);
-    this.#rehearsal = new Rehearsal(this.#effects);
-    this.#tried = false;
-    this.#mixer = this.#makeMixer();
-    this.#mixer.set(this.#graph);
-    this.#follow(this.#path);
-    this.#tellLatency();
   }
 
   #startEffects(module: WebAssembly.Module): EffectHost | null {
@@ -277,22 +219,16 @@ export class Player {
     }
   }
 
-  #makeMixer(): Mixer {
-    return new Mixer(this.#store, {
-      effects: this.#effects,
-      metered: true,
-      missing: (key, frame, at) => {
-        // What is loaded after a stop has its audio by the next play.
-        if (!this.#playing || this.#missing.has(key)) return;
-        this.#missing.add(key);
-        this.#host.post({ type: 'underrun', key, frame, at });
-      },
-    });
+  #tellMissing(key: string, frame: number, at: number): void {
+    // What is loaded after a stop has its audio by the next play.
+    if (!this.#playing || this.#missing.has(key)) return;
+    this.#missing.add(key);
+    this.#host.post({ type: 'underrun', key, frame, at });
   }
 
   #tellLatency(): void {
-    if (this.#mixer.latency === this.#latency) return;
-    this.#latency = this.#mixer.latency;
+    if (this.#mix.latency === this.#latency) return;
+    this.#latency = this.#mix.latency;
     this.#host.post({ type: 'latency', frames: this.#latency });
   }
 
