@@ -12,3 +12,8 @@ export function roundTo(value: number, decimals: number): number {
 export function modulo(value: number, length: number): number {
   return ((value % length) + length) % length;
 }
+
+/** 7 as "07". */
+export function twoDigits(value: number | string): string {
+  return String(value).padStart(2, '0');
+}

@@ -4,6 +4,7 @@ import { cancellation, isCancellation } from '../core/command';
 import type { AppDocument, DocumentSource } from '../core/documents/document';
 import { createMarker, sortMarkers } from '../core/documents/markers';
 import { fileExtension } from '../core/file-names';
+import { twoDigits } from '../core/numbers';
 import type { CloudItem } from '../host/sdk';
 import { decodeFile } from './decode-file';
 import { runFileTask } from './file-task';
@@ -12,7 +13,6 @@ import { rememberOpenedFile } from './opened-file';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
 import { ensureSignedIn, isFolderItem, ombrixSdk, pickCloudFiles, readCloudFile, storedVersion } from './sdk';
-import { rememberStoredSound } from './stored-sound';
 
 /** A file of this device, or one in the storage. */
 export type OpenableItem = File | CloudItem;
@@ -99,7 +99,7 @@ async function createDocument(
   source: DocumentSource,
 ): Promise<AudioDocument> {
   const markers = audio.markers.map((marker, index) =>
-    createMarker({ ...marker, name: marker.name || `Marker ${String(index + 1).padStart(2, '0')}` }),
+    createMarker({ ...marker, name: marker.name || `Marker ${twoDigits(index + 1)}` }),
   );
   const document = new AudioDocument({
     name,
@@ -111,7 +111,6 @@ async function createDocument(
     source,
   });
   await rememberOpenedFile(document, data);
-  rememberStoredSound(document, document.state);
   return document;
 }
 

@@ -22,10 +22,10 @@ import { foreignPartsOf } from './opened-file';
 import { keepStorage } from './persistent-storage';
 import { addRecentFile } from './recent';
 import { reportStoredFile } from './replaced-files';
+import { retagOwnFile } from './retag-own-file';
 import { explainImportedFile, nameMissingFields } from './save-notices';
 import { askForTarget, confirmNewest } from './save-target';
 import { ensureSignedIn, joinPath, versionOf, writeCloudFile } from './sdk';
-import { rememberStoredSound, retagOwnFile } from './stored-sound';
 
 declare module '../core/services' {
   interface AppEvents {
@@ -82,7 +82,6 @@ async function save(app: App, document: AudioDocument, { saveAs, copy }: SaveOpt
   const stored = await deliver(title, path, name, data);
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
-  rememberStoredSound(document, state);
   const cut = retagged ? '' : cutPeaksNote(highestPeak(state.channels, 0, stateLength(state)), options);
   app.setStatus(`${stored ? 'Saved' : 'Downloaded'} ${name}${cut && `. ${cut}`}`);
   nameMissingFields(app, document, options);
@@ -124,7 +123,6 @@ export async function saveDocumentAs(
     }
     if (document.name !== fileName) document.rename(fileName);
     document.markSaved(state);
-    rememberStoredSound(document, state);
   }
   if (path) reportStoredFile(app, path, mode === 'saveAs' ? document : null);
   app.setStatus(stored ? `Saved ${fileName} to ${placeText(folder!)}` : `Downloaded ${fileName}`);

@@ -1,23 +1,9 @@
 import type { AudioDocument } from '../audio/audio-document';
-import type { AudioState } from '../audio/state';
 import { runInThread } from '../engine/threads/thread';
 import type { RetagProtocol } from './export/export-messages';
 import type { ExportOptions } from './export/export-options';
 import { foreignPartsOf } from './opened-file';
 import { readCloudFile, storedVersion } from './sdk';
-
-interface StoredSound {
-  /** Keeps no samples in memory that the history has given up. */
-  readonly channels: WeakRef<AudioState['channels']>;
-  readonly sampleRate: number;
-}
-
-/** What documents sounded like when their own files were read or written. */
-const storedSounds = new WeakMap<AudioDocument, StoredSound>();
-
-export function rememberStoredSound(document: AudioDocument, { channels, sampleRate }: AudioState): void {
-  storedSounds.set(document, { channels: new WeakRef(channels), sampleRate });
-}
 
 /**
  * The document's own file with the texts of today. Null unless the sound is still that of the file, in a format that would
@@ -27,9 +13,8 @@ export async function retagOwnFile(
   document: AudioDocument,
   { format, meta }: ExportOptions,
 ): Promise<Blob | null> {
-  const { state, source, length } = document;
-  const stored = storedSounds.get(document);
-  const isSame = stored?.channels.deref() === state.channels && stored.sampleRate === state.sampleRate;
+  const { state, savedState, source, length } = document;
+  const isSame = savedState?.channels === state.channels && savedState.sampleRate === state.sampleRate;
   if (!isSame || !source.path) return null;
   if (format !== 'mp3' && format !== 'opus' && format !== 'm4a') return null;
   const version = await storedVersion(source.path);
