@@ -22,7 +22,7 @@ import { registerEditor } from './waveform/registration';
 import { registerSpectral } from './waveform/spectral/registration';
 
 /** Features attach themselves in this order; a later command of the same id replaces the earlier one. */
-export const bootRegistrations: readonly ((app: App) => void)[] = [
+const bootRegistrations: readonly ((app: App) => void)[] = [
   registerCore,
   registerTimeline,
   registerEditorPanels,

@@ -1,3 +1,5 @@
+import { twoDigits } from './numbers';
+
 /** "2026-03-09", as the user's calendar has it. */
 export function localDay(date: Date): string {
   return [date.getFullYear(), ...[date.getMonth() + 1, date.getDate()].map(twoDigits)].join('-');
@@ -6,8 +8,4 @@ export function localDay(date: Date): string {
 /** "08:05:00", as the user's clock has it. */
 export function localClock(date: Date): string {
   return [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join(':');
-}
-
-function twoDigits(value: number): string {
-  return String(value).padStart(2, '0');
 }

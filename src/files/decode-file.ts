@@ -16,24 +16,23 @@ const smallBytes = 2 ** 20;
 
 /** Reads any audio file, at the rate it was made at, and leaves the page free meanwhile. Errors are worded for the user. */
 export async function decodeFile(file: Blob, name = '', controls: DecodeControls = {}): Promise<OpenedAudio> {
-  const title = `"${name || 'This file'}"`;
-  if (file.size === 0) throw new Error(`${title} is empty.`);
+  if (file.size === 0) throw new Error(`${titleOf(name)} is empty.`);
   const head = await readBytes(file, 0, 12);
   if (isChunkFile(head)) {
     const chunkFile = await readChunkFile(file);
     const mpeg = chunkFile.isWav ? findMpegInWav(chunkFile.chunks) : null;
     if (!mpeg) return decodeChunkFile(file, chunkFile, controls);
     const { markers, meta, start, size } = mpeg;
-    const opened = await decodeCompressed(file.slice(start, start + size), name, title, controls);
+    const opened = await decodeCompressed(file.slice(start, start + size), name, controls);
     return { ...opened, markers, meta, format: 'wav' };
   }
   const undecodable = undecodableFormat(fileExtension(name), head);
   if (undecodable) {
     throw new Error(
-      `${title} is ${undecodable}, which browsers cannot decode. Convert it to WAV, FLAC or MP3 first.`,
+      `${titleOf(name)} is ${undecodable}, which browsers cannot decode. Convert it to WAV, FLAC or MP3 first.`,
     );
   }
-  return decodeCompressed(file, name, title, controls);
+  return decodeCompressed(file, name, controls);
 }
 
 /** The same for callers that need plain arrays. */
@@ -59,29 +58,19 @@ async function decodeChunkFile(
   return { ...facts, channels: await decodePcmFile(file, pcm, controls) };
 }
 
-async function decodeCompressed(
-  file: Blob,
-  name: string,
-  title: string,
-  controls: DecodeControls,
-): Promise<OpenedAudio> {
+async function decodeCompressed(file: Blob, name: string, controls: DecodeControls): Promise<OpenedAudio> {
   const links = await findOggLinks(file);
-  if (links.length === 1) return decodeStream(file, name, title, controls);
+  if (links.length === 1) return decodeStream(file, name, controls);
   const { joinLinks } = await import('./decode/join-links');
-  return joinLinks(links, (link, share) => decodeStream(link, name, title, share), controls);
+  return joinLinks(links, (link, share) => decodeStream(link, name, share), controls);
 }
 
-async function decodeStream(
-  file: Blob,
-  name: string,
-  title: string,
-  controls: DecodeControls,
-): Promise<OpenedAudio> {
+async function decodeStream(file: Blob, name: string, controls: DecodeControls): Promise<OpenedAudio> {
   const { decodeCompressedFile } = await import('./decode/threads');
   const opened = await decodeCompressedFile(file, name, controls);
-  if ('undecoded' in opened) return decodeAtOnce(file, name, title, opened);
+  if ('undecoded' in opened) return decodeAtOnce(file, name, opened);
   if (opened.channels.length === 0) {
-    throw new Error(opened.flaw ? undecodedMessage(title, fileExtension(name)) : emptyMessage(title));
+    throw new Error(opened.flaw ? undecodedMessage(name) : emptyMessage(name));
   }
   return opened;
 }
@@ -90,19 +79,19 @@ async function decodeStream(
 async function decodeAtOnce(
   file: Blob,
   name: string,
-  title: string,
   { sampleRate: statedRate, undecoded, lossless, ...facts }: UndecodedFile,
 ): Promise<OpenedAudio> {
-  const extension = fileExtension(name);
   if (typeof OfflineAudioContext === 'undefined') throw new Error('This browser cannot decode audio files.');
   const audio = await decodeWithBrowser(file, statedRate).catch(() => {
-    throw new Error(undecodedMessage(title, extension));
+    throw new Error(undecodedMessage(name));
   });
   if (!audio) {
-    throw new Error(`${title} is too long for this browser to decode. Convert it to WAV or AIFF first.`);
+    throw new Error(
+      `${titleOf(name)} is too long for this browser to decode. Convert it to WAV or AIFF first.`,
+    );
   }
   const { sampleRate, channels } = audio;
-  if (!channels[0]?.length) throw new Error(emptyMessage(title));
+  if (!channels[0]?.length) throw new Error(emptyMessage(name));
   if (lossless && facts.bitDepth <= 16) restoreWholeSteps(channels);
   return {
     ...facts,
@@ -112,12 +101,16 @@ async function decodeAtOnce(
   };
 }
 
-function emptyMessage(title: string): string {
-  return `${title} contains no audio.`;
+function titleOf(name: string): string {
+  return `"${name || 'This file'}"`;
 }
 
-function undecodedMessage(title: string, extension: string): string {
-  return videoExtensions.includes(extension)
-    ? `No audio could be read from ${title}. The video may have no audio track, or its audio codec is not supported by this browser (AAC, MP3, Opus and Vorbis are).`
-    : `${title} could not be decoded. It may be damaged or in a format this browser does not support.`;
+function emptyMessage(name: string): string {
+  return `${titleOf(name)} contains no audio.`;
+}
+
+function undecodedMessage(name: string): string {
+  return videoExtensions.includes(fileExtension(name))
+    ? `No audio could be read from ${titleOf(name)}. The video may have no audio track, or its audio codec is not supported by this browser (AAC, MP3, Opus and Vorbis are).`
+    : `${titleOf(name)} could not be decoded. It may be damaged or in a format this browser does not support.`;
 }

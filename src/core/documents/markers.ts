@@ -1,3 +1,4 @@
+import { twoDigits } from '../numbers';
 import { markerPrefs } from './marker-prefs';
 import { newId } from './new-id';
 
@@ -43,7 +44,7 @@ export function createMarker({
 /** "Marker 01", or whatever number is free next. */
 export function nextMarkerName(markers: readonly Marker[], base = markerPrefs.name): string {
   const taken = new Set(markers.map((marker) => marker.name));
-  const numbered = (number: number) => `${base} ${String(number).padStart(2, '0')}`;
+  const numbered = (number: number) => `${base} ${twoDigits(number)}`;
   let number = 1;
   while (taken.has(numbered(number))) number++;
   return numbered(number);

@@ -103,7 +103,7 @@ export function mountShell(app: App, container: HTMLElement): void {
   announce('Quavelle ready');
 }
 
-export function layoutModeForWidth(width: number): LayoutMode {
+function layoutModeForWidth(width: number): LayoutMode {
   if (width < 700) return 'phone';
   return width < 1100 ? 'tablet' : 'desktop';
 }

@@ -1,3 +1,4 @@
+import { twoDigits } from '../numbers';
 import type { Prefs } from '../prefs';
 import { parseClock, plainDigits } from './number-text';
 
@@ -141,10 +142,6 @@ export function formatClock(seconds: number): string {
 
 function clockParts(seconds: number): [hours: number, minutes: number, seconds: number] {
   return [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
-}
-
-function twoDigits(value: number): string {
-  return String(value).padStart(2, '0');
 }
 
 function formatBars(seconds: number, options: TimeOptions): string {

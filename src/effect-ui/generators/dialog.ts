@@ -3,6 +3,7 @@ import type { App } from '../../core/app';
 import { playOnSpace } from '../../core/shell/keyboard';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
+import { cancelAndOk } from '../../core/ui/form';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import '../dialog/effect-dialog.css';
@@ -59,10 +60,7 @@ export async function openGeneratorDialog<Values extends EffectValues>(
     footerStart: player?.el,
     className: `fx-dialog ${body.dialogClass ?? ''}`,
     initialFocus: '.effect-controls :is(input:not([type="range"]), select, .hot-number):enabled',
-    buttons: [
-      { label: 'Cancel', value: null },
-      { label: 'OK', value: true, primary: true },
-    ],
+    buttons: cancelAndOk,
   });
   if (player) playOnSpace(player.el.closest<HTMLElement>('.dialog')!, () => player.toggle());
   const accepted = await answer;

@@ -24,7 +24,7 @@ export interface BatchExportSettings {
   readonly favorite: string;
 }
 
-export const batchExportDefaults: BatchExportSettings = {
+const batchExportDefaults: BatchExportSettings = {
   format: 'wav',
   sampleRate: 'source',
   channels: 'source',

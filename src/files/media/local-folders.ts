@@ -93,7 +93,7 @@ export async function localFolderPermission(
   }
 }
 
-export async function resolveLocalFolder(
+async function resolveLocalFolder(
   roots: readonly LocalFolderRoot[],
   path: string,
 ): Promise<FileSystemDirectoryHandle> {

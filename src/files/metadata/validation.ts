@@ -1,4 +1,5 @@
 import type { AudioState } from '../../audio/state';
+import { twoDigits } from '../../core/numbers';
 import { plainDigits } from '../../core/ui/number-text';
 import { cleanMetadata, metadataFields } from '../formats/metadata';
 import { chunkText, fitText, utf8Bytes } from '../formats/text';
@@ -45,8 +46,4 @@ function readTime(text: string): Validated {
     return { error: 'Enter a time as HH:MM:SS.' };
   }
   return { value: [hours, minutes, seconds].map(twoDigits).join(':') };
-}
-
-function twoDigits(text: string): string {
-  return text.padStart(2, '0');
 }

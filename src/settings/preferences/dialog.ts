@@ -5,6 +5,7 @@ import { preferenceSections } from '../../core/prefs/preference-section';
 import { buildButton } from '../../core/ui/button';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
+import { cancelAndOk } from '../../core/ui/form';
 import { composesText } from '../../core/ui/text-keys';
 import './dialog.css';
 import { buildPreferenceRow, type RowControl } from './row-control';
@@ -52,7 +53,7 @@ export function preferencePages(): PreferencePage[] {
 }
 
 /** Puts these settings back to what they were. Answers which of them had changed. */
-export function revertPreferences(
+function revertPreferences(
   prefs: Prefs,
   snapshot: Readonly<Record<string, unknown>>,
   keys: Iterable<string>,
@@ -246,10 +247,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
       buildButton('Reset Page', resetPage),
       buildButton('Reset All', resetAll),
     ),
-    buttons: [
-      { label: 'Cancel', value: null },
-      { label: 'OK', value: true, primary: true },
-    ],
+    buttons: cancelAndOk,
   }).then((value) => {
     stopFollowing();
     shown.abort();

@@ -4,6 +4,7 @@ import { formatShortcut, isReservedShortcut } from '../../core/shortcuts';
 import { buildButton } from '../../core/ui/button';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
+import { cancelAndOk } from '../../core/ui/form';
 import { createIcon } from '../../core/ui/icons';
 import { announce } from '../../core/ui/toast';
 import { boardKeyOf, createBoard } from './board';
@@ -199,10 +200,7 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
         'Click a shortcut, or +, then press the keys you want.',
       ),
     ),
-    buttons: [
-      { label: 'Cancel', value: null },
-      { label: 'OK', value: true, primary: true },
-    ],
+    buttons: cancelAndOk,
   });
   endCapture();
   watch.abort();
