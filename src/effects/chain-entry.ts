@@ -1,5 +1,5 @@
-import type { ChainEntry, ChannelRoute } from '../engine/mix/chain';
-import { sameRoute, straightRoute } from './channel-route';
+import { type ChainEntry, type ChannelRoute, sameRoute } from '../engine/mix/chain';
+import { straightRoute } from './channel-route';
 import type { EffectDefinition, EffectDocument } from './definition';
 import type { EffectValues } from './params';
 import { normalizeValues } from './values';

@@ -1,5 +1,5 @@
 import { SampleChannel } from '../audio/samples';
-import type { ChannelRoute } from '../engine/mix/chain';
+import { type ChannelRoute, sameRoute } from '../engine/mix/chain';
 
 /** Left in, left out; right in, right out. */
 export const straightRoute: Readonly<ChannelRoute> = { in: [0, 1], out: [0, 1] };
@@ -8,10 +8,6 @@ export const straightRoute: Readonly<ChannelRoute> = { in: [0, 1], out: [0, 1] }
 export function channelLabels(count: number): string[] {
   if (count <= 1) return ['M'];
   return count === 2 ? ['L', 'R'] : Array.from({ length: count }, (_, i) => String(i + 1));
-}
-
-export function sameRoute(a: ChannelRoute | null | undefined, b: ChannelRoute | null | undefined): boolean {
-  return Boolean(a && b) && [0, 1].every((i) => a!.in[i] === b!.in[i] && a!.out[i] === b!.out[i]);
 }
 
 /** The summary beside the routing control, such as "In: R, L | Out: L, R". */

@@ -8,9 +8,8 @@ export function readTogether(
   channels: readonly RangeChannel[],
   from: number,
   to: number,
-  used?: RangePiece['samples'],
 ): Promise<Float32Array<ArrayBuffer>[]> {
-  return Promise.all(channels.map((channel, c) => channel.read(from, to, used?.[c])));
+  return Promise.all(channels.map((channel) => channel.read(from, to)));
 }
 
 /** The same frames of several channels, an array a channel. The arrays serve again for later pieces. */

@@ -24,7 +24,7 @@ export interface SpectrumAnalyzer {
   /** `count` columns of bytes, one every `hop` samples: 0 is `floorDb` and below, 255 is 0 dB and above. */
   columns(samples: Float32Array, hop: number, count: number, floorDb?: number): Uint8Array<ArrayBuffer>;
   /** Each bin's mean level over frames that begin every `hop` samples, in dB. */
-  average(samples: Float32Array, hop: number, frames: number): Float32Array;
+  average(samples: Float32Array, hop: number, frames: number): Float32Array<ArrayBuffer>;
   free(): void;
 }
 

@@ -2,8 +2,9 @@ import { type AudioDocument, activeAudioDocument } from '../../audio/audio-docum
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { CommandArguments } from '../../core/command';
-import { sameRoute, straightRoute } from '../../effects/channel-route';
+import { straightRoute } from '../../effects/channel-route';
 import { activeRackSlots } from '../../effects/rack/rack';
+import { sameRoute } from '../../engine/mix/chain';
 import { followHistorySteps } from '../history-steps';
 import { batchCommands } from './batch-commands';
 import type { CommandAction, EffectAction, FavoriteStep } from './favorite';

@@ -5,13 +5,15 @@ import { isFlatCurve, noisePrintBlob } from '../noise-print';
 import { boolParam, curve, curveParam, decibelParam, numberParam, percentParam, sizeParam } from '../params';
 import { reduceNoise } from '../processes/noise-reduction';
 
+const kind = 135;
+
 export const noiseReduction = defineEffect({
   id: 'noiseReduction',
   name: 'Noise Reduction (process)',
   group: 'Noise Reduction / Restoration',
   about:
     'Removes a steady noise that a noise print describes. Select noise alone, choose Capture Noise Print, then select what to clean. The curve raises or lowers the threshold at each frequency.',
-  kind: 135,
+  kind,
   // Each channel has a print of its own.
   surround: true,
   needsNoisePrint: true,
@@ -51,5 +53,5 @@ export const noiseReduction = defineEffect({
       'Capture a noise print first: select noise only and choose Capture Noise Print (Shift+P).',
     );
   },
-  run: reduceNoise,
+  run: (job) => reduceNoise(job, kind),
 });

@@ -1,4 +1,5 @@
 import { dbToGain } from '../../core/decibels';
+
 /**
  * Second-order filter sections by the formulas of R. Bristow-Johnson's cookbook. Rates and frequencies are in
  * Hz, gains in dB.

@@ -3,12 +3,10 @@ import type { CurvePoint } from '../params';
 import { readPieces } from '../pieces';
 import type { EffectJob } from '../range-job';
 
-/** The kernel that is heard live. */
-const kind = 135;
-
-/** Runs all channels through the kernel at once, since each has its own print. */
+/** Runs all channels at once through the kernel that is heard live, since each has its own print. */
 export async function reduceNoise(
   job: EffectJob<{ readonly curve: readonly CurvePoint[] }, { readonly noisePrint: NoisePrint }>,
+  kind: number,
 ): Promise<void> {
   const { channels, length, rate, values, params, extra, dsp, onProgress } = job;
   const data = [{ slot: 0, values: noisePrintBlob(extra.noisePrint, values.curve) }];

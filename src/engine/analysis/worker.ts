@@ -25,8 +25,10 @@ function run(dsp: DspModule, work: AnalysisWork): AnalysisProtocol['result'] {
       const { fft, window, samples, hop, frames, floor } = work;
       return moved(findAnalyzer(dsp, fft, window).columns(samples, hop, frames, floor));
     }
-    case 'average':
-      return averageSpectrum(dsp, work);
+    case 'average': {
+      const { size, window, samples, hop, frames } = work;
+      return moved(findAnalyzer(dsp, size, window).average(samples, hop, frames));
+    }
     case 'pitch':
       return trackPitch(dsp, work);
     case 'open':
@@ -72,35 +74,12 @@ function findAnalyzer(dsp: DspModule, size: number, window: number): SpectrumAna
   return analyzer;
 }
 
-function averageSpectrum(dsp: DspModule, work: AnalysisOperations['average']['request']) {
-  const { size, window, hop, frames, samples } = work;
-  const handle = dsp.x.spec_new(size, window);
-  try {
-    return measure(dsp, samples, size / 2 + 1, (source, out) =>
-      dsp.x.spec_average(handle, source, samples.length, hop, frames, out),
-    );
-  } finally {
-    dsp.x.spec_free(handle);
-  }
-}
-
 function trackPitch(dsp: DspModule, work: AnalysisOperations['pitch']['request']) {
   const { samples, rate, n = 2048, hop, frames, fmin = 50, fmax = 2000, threshold = 0.15 } = work;
-  return measure(dsp, samples, frames, (source, out) =>
-    dsp.x.pitch_track(source, samples.length, rate, n, hop, frames, fmin, fmax, threshold, out),
-  );
-}
-
-/** Has the module write `count` values about some samples. */
-function measure(
-  dsp: DspModule,
-  samples: Float32Array,
-  count: number,
-  write: (source: number, out: number) => void,
-): Float32Array<ArrayBuffer> {
   return dsp.borrow((keep) => {
-    const out = keep(dsp.floats(count));
-    write(keep(dsp.copyIn(samples)).ptr, out.ptr);
+    const source = keep(dsp.copyIn(samples));
+    const out = keep(dsp.floats(frames));
+    dsp.x.pitch_track(source.ptr, source.n, rate, n, hop, frames, fmin, fmax, threshold, out.ptr);
     return moved(out.view().slice());
   });
 }

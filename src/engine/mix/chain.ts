@@ -13,6 +13,11 @@ export interface ChannelRoute {
   out: [first: number, second: number];
 }
 
+export function sameRoute(a: ChannelRoute | undefined, b: ChannelRoute | undefined): boolean {
+  if (!a || !b) return a === b;
+  return a.in[0] === b.in[0] && a.in[1] === b.in[1] && a.out[0] === b.out[0] && a.out[1] === b.out[1];
+}
+
 /** One effect in a chain. */
 export interface ChainEntry {
   /** Names the effect's slot, and so its running instance, across successive graphs. */

@@ -1,4 +1,4 @@
-import type { ChainEntry, ChannelRoute } from './chain';
+import { type ChainEntry, type ChannelRoute, sameRoute } from './chain';
 import { DryPath } from './dry-path';
 import type { EffectHost } from './effect-host';
 import { Glide } from './glide';
@@ -191,9 +191,4 @@ function copyRouted(route: readonly number[], from: Float32Array, to: Float32Arr
     const heard = route[c] === 0 || route[c] === 1;
     for (let i = 0; i < frames; i++) to[c * frames + i] = heard ? from[route[c] * frames + i] : 0;
   }
-}
-
-function sameRoute(a: ChannelRoute | undefined, b: ChannelRoute | undefined): boolean {
-  if (!a || !b) return a === b;
-  return a.in[0] === b.in[0] && a.in[1] === b.in[1] && a.out[0] === b.out[0] && a.out[1] === b.out[1];
 }
