@@ -49,22 +49,15 @@ export type BoundFormOptions = Omit<ParamFormOptions, 'doc' | 'range' | 'onReado
 /** The form of an effect's parameters, or of some of them, that sets and follows the dialog's values. */
 export function boundForm(context: EffectDialogContext, options: BoundFormOptions): HTMLElement {
   const { def, doc, range } = context;
-  /** The parameter that this form is setting right now. */
-  let changing: string | null = null;
-  const set = (id: string, value: unknown) => {
-    changing = id;
-    context.set(id, value);
-    changing = null;
-  };
   const onReadout = def.readout ? (listener: ReadoutListener) => context.onReadout(listener) : undefined;
-  const form = buildParamForm(def, () => context.values, set, {
+  const form = buildParamForm(def, () => context.values, setIn(context), {
     doc,
     range,
     render: heardCurve(context),
     onReadout,
     ...options,
   });
-  context.subscribe((values) => form.refresh(values, changing));
+  context.subscribe(form.refresh);
   return form.el;
 }
 

@@ -29,8 +29,7 @@ export interface ParamControl {
   /** A row of a label and what sets it, a check box with its words, or a graph over the whole width. */
   readonly kind: 'row' | 'bool' | 'wide';
   readonly cells: readonly HTMLElement[];
-  /** `changed` names the parameter that this form has just set, if it has. */
-  show(values: EffectValues, changed?: string | null): void;
+  show(values: EffectValues): void;
   setDisabled(disabled: boolean): void;
 }
 
@@ -168,9 +167,15 @@ function curveControl(
   const { id, label } = param;
   /** The points that the editor shows. */
   let shown = getValues()[id];
+  /** The editor has its own points already. Those that come back are rounded. */
+  let writing = false;
   const shared = {
     param,
-    onChange: (points: readonly unknown[]) => set(id, points),
+    onChange(points: readonly unknown[]) {
+      writing = true;
+      set(id, points);
+      writing = false;
+    },
     render,
   };
   const editor = (
@@ -192,9 +197,9 @@ function curveControl(
   return {
     kind: 'wide',
     cells: [cell],
-    show(values, changed) {
+    show(values) {
       const points = values[id];
-      if (changed === id || points === shown) editor.redraw();
+      if (writing || points === shown) editor.redraw();
       else editor.setPoints(points as readonly unknown[]);
       shown = points;
     },

@@ -12,11 +12,8 @@ import { buildParamTable } from './param-table';
 
 export interface ParamForm {
   readonly el: HTMLElement;
-  /**
-   * Shows these values. `changed` names the parameter that was set through the form, if one was: its curve already has
-   * its points.
-   */
-  refresh(values: EffectValues, changed?: string | null): void;
+  /** Shows these values. */
+  refresh(values: EffectValues): void;
 }
 
 export interface ParamFormOptions extends ParamControlOptions {
@@ -68,9 +65,9 @@ export function buildParamForm(
   );
 
   const controls = [...(bands?.controls ?? []), ...builder.controls];
-  const refresh = (values: EffectValues, changed: string | null = null) => {
+  const refresh = (values: EffectValues) => {
     for (const { param, show, setDisabled } of controls) {
-      show(values, changed);
+      show(values);
       if (param.enabledIf) setDisabled(!param.enabledIf(values));
     }
   };

@@ -15,7 +15,7 @@ import { createVerticalParamSlider } from './param-slider';
 /** What in a form follows the value of a parameter. */
 export interface FormControl {
   readonly param: EffectParam;
-  show(values: EffectValues, changed?: string | null): void;
+  show(values: EffectValues): void;
   setDisabled(disabled: boolean): void;
 }
 
