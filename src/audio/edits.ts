@@ -25,6 +25,10 @@ export function isFullMask(mask: ChannelMask): boolean {
   return mask?.every(Boolean) ?? true;
 }
 
+export function enabledChannels({ channels }: ClipAudio, mask: ChannelMask): SampleChannel[] {
+  return channels.filter((_, channel) => mask?.[channel] ?? true);
+}
+
 /** The range in whole frames of the state. An edit of an empty one returns the state that it was given. */
 export function clampRange(state: AudioState, a: number, b: number): [start: number, end: number] {
   const length = stateLength(state);
@@ -116,8 +120,8 @@ export function cropToRange(state: AudioState, a: number, b: number): AudioState
 /** The enabled channels' part of the range, as a clip. Copies no samples. */
 export function extractRange(state: AudioState, a: number, b: number, mask: ChannelMask = null): AudioClip {
   const [start, end] = clampRange(state, a, b);
-  const enabled = state.channels.filter((_, i) => mask?.[i] ?? true);
-  return { sampleRate: state.sampleRate, channels: enabled.map((channel) => channel.slice(start, end)) };
+  const channels = enabledChannels(state, mask).map((channel) => channel.slice(start, end));
+  return { sampleRate: state.sampleRate, channels };
 }
 
 /** Changes the enabled channels; the others stay the same objects. */

@@ -2,7 +2,7 @@ import { UserError } from '../core/command';
 import type { Checkpoint } from '../core/pacing';
 import { formatBytes } from '../core/ui/byte-size';
 import { convertChannelCount } from './channels';
-import { type AudioClip, type ChannelMask, insertAt } from './edits';
+import { type AudioClip, type ChannelMask, enabledChannels, insertAt } from './edits';
 import { amplify, type Process, processRange } from './processing';
 import { SampleChannel } from './samples';
 import { type AudioState, stateLength } from './state';
@@ -54,7 +54,7 @@ export async function mixPaste(
   const { type, copied = 1, existing = 1, invert = false, fadeFrames = 0, loops = 1, mask = null } = options;
   const span = (clip.channels[0]?.length ?? 0) * loops;
   if (span === 0) return state;
-  if (type !== 'insert') refuseTooLarge(span * state.channels.filter((_, i) => mask?.[i] ?? true).length);
+  if (type !== 'insert') refuseTooLarge(span * enabledChannels(state, mask).length);
   const gain = invert ? -copied : copied;
   const fitted = await convertChannelCount(clip, state.channels.length, checkpoint);
   const scaled = await scale({ ...state, channels: fitted.channels }, gain, checkpoint);

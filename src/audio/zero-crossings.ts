@@ -1,4 +1,4 @@
-import type { ChannelMask } from './edits';
+import { type ChannelMask, enabledChannels } from './edits';
 import type { SampleChannel } from './samples';
 import { type AudioState, stateLength } from './state';
 
@@ -17,7 +17,7 @@ export function findZeroCrossing(
   mask: ChannelMask = null,
 ): number {
   const length = stateLength(state);
-  const channels = state.channels.filter((_, i) => mask?.[i] ?? true);
+  const channels = enabledChannels(state, mask);
   for (let near = position + direction; near > 0 && near < length; near += direction * windowFrames) {
     const far = near + direction * (windowFrames - 1);
     const from = Math.max(1, Math.min(near, far));

@@ -1,6 +1,7 @@
 import { audioCommand, holdsStill } from '../audio/audio-command';
 import type { AudioDocument } from '../audio/audio-document';
 import { convertChannelCount } from '../audio/channels';
+import { enabledChannels } from '../audio/edits';
 import { applyLongEdit, applyProcess } from '../audio/long-edit';
 import { highestPeak } from '../audio/peaks';
 import { amplify, fade } from '../audio/processing';
@@ -69,6 +70,5 @@ function channelCountCommand(
 /** The highest level of the edited range, in the channels that are on. */
 function selectedPeak(document: AudioDocument): number {
   const { state, channelMask } = document;
-  const enabled = state.channels.filter((_, channel) => channelMask?.[channel] ?? true);
-  return highestPeak(enabled, ...document.editRange());
+  return highestPeak(enabledChannels(state, channelMask), ...document.editRange());
 }

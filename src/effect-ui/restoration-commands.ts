@@ -1,5 +1,6 @@
 import { audioCommand } from '../audio/audio-command';
 import type { AudioDocument } from '../audio/audio-document';
+import { enabledChannels } from '../audio/edits';
 import type { App } from '../core/app';
 import { unlessCancelled } from '../core/command';
 import { runWithProgress } from '../core/ui/progress';
@@ -48,9 +49,7 @@ async function captureNoisePrint(document: AudioDocument, app: App): Promise<voi
 async function learnSoundModel(document: AudioDocument, app: App): Promise<void> {
   const { state, channelMask } = document;
   const { start, end, cut } = example(document, longestExample);
-  const range = state.channels
-    .filter((_, channel) => channelMask?.[channel] ?? true)
-    .map((channel) => channel.slice(start, end));
+  const range = enabledChannels(state, channelMask).map((channel) => channel.slice(start, end));
   const values = lastValues(app.prefs, getEffect('soundRemover')!);
   try {
     const model = await unlessCancelled(

@@ -1,5 +1,12 @@
 import { convertChannelCount } from '../../audio/channels';
-import { type ChannelMask, cropToRange, deleteRange, insertSilence, silenceRange } from '../../audio/edits';
+import {
+  type ChannelMask,
+  cropToRange,
+  deleteRange,
+  enabledChannels,
+  insertSilence,
+  silenceRange,
+} from '../../audio/edits';
 import { highestPeak } from '../../audio/peaks';
 import { amplify, fade, invert, type Process, processRange, reverse } from '../../audio/processing';
 import type { AudioState } from '../../audio/state';
@@ -51,8 +58,7 @@ export const batchCommands: ReadonlyMap<string, BatchCommand> = new Map(
     'fx.fadeOut': { run: process(({ curve }) => fade('out', Number(curve ?? 0))) },
     'fx.normalizePeak': {
       async run({ state, args, start, end, mask, pause }) {
-        const enabled = state.channels.filter((_, channel) => mask?.[channel] ?? true);
-        const peak = highestPeak(enabled, start, end);
+        const peak = highestPeak(enabledChannels(state, mask), start, end);
         const gain = dbToGain(Number(args.peak ?? -0.1)) / peak;
         return {
           state: peak > 0 ? await processRange(state, start, end, amplify(gain), mask, pause) : state,
