@@ -49,7 +49,7 @@ const untouched = { status: 'ready', progress: 0, message: '', output: '' } as c
 let itemCount = 0;
 
 /** Two sources with the same key are the same row. */
-export function batchSourceKey(source: BatchSource): string {
+function batchSourceKey(source: BatchSource): string {
   switch (source.type) {
     case 'doc':
       return `doc:${source.doc.id}`;
@@ -62,7 +62,7 @@ export function batchSourceKey(source: BatchSource): string {
   }
 }
 
-export function createBatchItem(source: BatchSource, name = sourceName(source)): BatchItem {
+function createBatchItem(source: BatchSource, name = sourceName(source)): BatchItem {
   return { id: `b${++itemCount}`, name: name || 'Untitled', source, ...untouched };
 }
 

@@ -77,9 +77,7 @@ export const createHissReductionEditor = defineEffectEditor(hissReduction, { hid
 });
 
 /** Measures the noise floor where the document is selected, and sets it. */
-export async function captureNoiseFloor(
-  context: EffectDialogContext<typeof hissReduction.defaults>,
-): Promise<void> {
+async function captureNoiseFloor(context: EffectDialogContext<typeof hissReduction.defaults>): Promise<void> {
   const { app, doc } = context;
   if (!doc) return;
   const { sampleRate, state } = doc;

@@ -69,7 +69,7 @@ function createCorrectionMeter(context: EffectDialogContext) {
 }
 
 /** The name of a MIDI note: 69 is A4. */
-export function noteName(note: number): string {
+function noteName(note: number): string {
   const whole = Math.round(note);
   return `${notes[((whole % 12) + 12) % 12]}${Math.floor(whole / 12) - 1}`;
 }
