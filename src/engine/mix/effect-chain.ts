@@ -108,7 +108,10 @@ export class EffectChain {
    */
   process(signal: readonly Float64Array[], frames: number, runIn = false): void {
     if (this.#slots.length === 0) return;
-    if (!runIn && this.#still && this.#host.room.pass(this.#still[0].handle, signal, frames)) return;
+    if (!runIn && this.#still && this.#host.room.pass(this.#still[0].handle, signal, frames)) {
+      for (const effect of this.#still) effect.hasRun = true;
+      return;
+    }
     this.#host.room.toEffects(signal, frames);
     if (runIn) for (const slot of this.#slots) slot.runIn(this.#host, frames);
     else this.processSamples(frames);

@@ -7,6 +7,7 @@ import { EffectHost } from './effect-host';
 
 const amplify = 1;
 const convolutionReverb = 83;
+const tubeCompressor = 34;
 
 /** Doubles the left side and triples the right one. */
 function entry(fields: Partial<ChainEntry> = {}): ChainEntry {
@@ -91,6 +92,20 @@ describe('EffectHost', () => {
     calls = [];
     chain.set({ fx: [entry({ kind: 37 })] });
     expect(calls.filter((name) => name === 'fx_new' || name === 'fx_free')).toEqual(['fx_new', 'fx_free']);
+  });
+
+  test('tells the live values of the piece of a clip that plays, and not those of the others', () => {
+    const compressor = entry({ kind: tubeCompressor, readout: true });
+    const pieces = [compressor, compressor].map((effect) => makeChain([effect]));
+    host.readouts();
+    for (const piece of pieces) {
+      // The first time, effects are still on their way in, which they go one by one.
+      for (let time = 0; time < 3; time++) {
+        piece.process(host.room.track(2), 128);
+        expect(host.readouts()).toHaveLength(1);
+      }
+    }
+    expect(host.readouts()).toEqual([]);
   });
 
   test.each<[string, Partial<ChainEntry>, number[]]>([

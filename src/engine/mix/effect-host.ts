@@ -96,11 +96,16 @@ export class EffectHost implements EffectMemory {
     this.#running.delete(effect);
   }
 
-  /** The live values of the effects that report any, by the key of their entry. */
+  /**
+   * The live values of the effects that report any, by the key of their entry. Those that have not run since the last time
+   * are left out: the pieces of a clip that something was cut out of have effects of one key, and one piece plays.
+   */
   readouts(): [key: string, values: Float32Array<ArrayBuffer>][] {
     const read: [string, Float32Array<ArrayBuffer>][] = [];
-    for (const { key, handle, reporting } of this.#running) {
-      const count = reporting ? this.dsp.fx_readout(handle, this.block, mostReadouts) : 0;
+    for (const effect of this.#running) {
+      const { key, handle, reporting, hasRun } = effect;
+      const count = reporting && hasRun ? this.dsp.fx_readout(handle, this.block, mostReadouts) : 0;
+      effect.hasRun = false;
       if (count > 0) read.push([key, new Float32Array(this.samples.subarray(0, count))]);
     }
     return read;

@@ -20,6 +20,8 @@ export class RunningEffect {
   reporting = false;
   /** Whether it sounds on for so long that one hears what it was fed. */
   rings = false;
+  /** Whether it has run, or started over, since somebody last read its live values. */
+  hasRun = false;
   readonly handle: number;
   readonly #memory: EffectMemory;
   readonly #params: number[] = [];
@@ -52,6 +54,7 @@ export class RunningEffect {
 
   /** Starts over from silence. */
   reset(): void {
+    this.hasRun = true;
     this.#memory.dsp.fx_reset(this.handle);
   }
 
@@ -62,6 +65,7 @@ export class RunningEffect {
 
   process(frames: number): void {
     const { dsp, block } = this.#memory;
+    this.hasRun = true;
     dsp.fx_process(this.handle, block, frames);
   }
 
