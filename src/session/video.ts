@@ -3,6 +3,7 @@ import { fileExtension } from '../core/file-names';
 import { onceFor } from '../core/once-for';
 import { isRecord } from '../core/setting-shape';
 import type { SessionDocument } from './document';
+import { withChanges } from './edits/with-changes';
 import { sanitizeMediaName, takeMediaName } from './media-names';
 import { clipEnd } from './queries';
 import { readVideoClip } from './read-records';
@@ -82,8 +83,7 @@ export function updateVideoClip(
   const { video } = state;
   if (!video) return state;
   const next = createVideoClip({ ...video, ...(typeof change === 'function' ? change(video) : change) });
-  const names = Object.keys(next) as (keyof VideoClip)[];
-  return names.every((name) => next[name] === video[name]) ? state : { ...state, video: next };
+  return withChanges(state, { video: withChanges(video, next) });
 }
 
 /** Moves the picture along the time, unless it is locked. */

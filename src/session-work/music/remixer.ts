@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { isCancellation, UserError } from '../../core/command';
 import type { SessionDocument } from '../../session/document';
+import { replaceClips } from '../../session/edits/clips';
 import type { DerivedRemix, PoolSource } from '../../session/pool';
 import { findClip } from '../../session/queries';
 import type { Clip } from '../../session/records';
@@ -126,8 +127,11 @@ export class ClipRemixer {
     const xfade = Math.round(remixCrossfadeSeconds * session.sampleRate);
     const derived = this.derived(sourceId, segments, xfade);
     const remixed = remixClip(clip, { ...settings, xfade }, { segments, bpm: analysis.bpm }, derived);
-    const clips = session.state.clips.map((other) => (other === clip ? remixed : other));
-    session.apply(label, { ...session.state, clips }, { clips: [clipId] });
+    session.apply(
+      label,
+      replaceClips(session.state, [clipId], () => remixed),
+      { clips: [clipId] },
+    );
     return { ...plan, segments, length: segmentsLength(segments) };
   }
 

@@ -1,4 +1,5 @@
 import { newId } from '../../core/documents/new-id';
+import { replaceClips } from '../edits/clips';
 import { cropEnvelope, normalizeEnvelope } from '../edits/envelopes';
 import { shortenFade } from '../edits/trim';
 import { shiftEnvelope } from '../graph/levels';
@@ -21,10 +22,7 @@ export function remixClip(
 
 /** Gives clips back what they played before they were remixed. */
 export function unremixClips(state: SessionState, ids: Iterable<string>): SessionState {
-  const listed = new Set(ids);
-  if (!state.clips.some((clip) => listed.has(clip.id) && clip.remix)) return state;
-  const clips = state.clips.map((clip) => (listed.has(clip.id) ? withoutRemix(clip) : clip));
-  return { ...state, clips };
+  return replaceClips(state, ids, withoutRemix);
 }
 
 /** The clip with its own music. One that is not remixed has it already. */
@@ -66,15 +64,14 @@ export function splitRemixedClips(
   ids: Iterable<string>,
   sourceLength: (sourceId: string) => number,
 ): { state: SessionState; made: string[] } {
-  const listed = new Set(ids);
   const made: string[] = [];
-  const clips = state.clips.flatMap((clip) => {
-    if (!listed.has(clip.id) || !isRemixed(clip)) return clip;
+  const split = replaceClips(state, ids, (clip) => {
+    if (!isRemixed(clip)) return clip;
     const pieces = splitRemixedClip(clip, sourceLength(clip.remix!.sourceId) || Number.POSITIVE_INFINITY);
     made.push(...pieces.map(({ id }) => id));
     return pieces;
   });
-  return { state: made.length > 0 ? { ...state, clips } : state, made };
+  return { state: split, made };
 }
 
 /** A passage, as far as the clip shows it. */

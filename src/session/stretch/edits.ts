@@ -1,3 +1,4 @@
+import { replaceClips } from '../edits/clips';
 import type { Clip, ClipFade, ClipStretch, Envelope, SessionState } from '../records';
 import {
   activeRatio,
@@ -22,14 +23,11 @@ export function stretchClips(
   patch: StretchPatch | ((clip: Clip) => StretchPatch | null),
   derive: DeriveStretch,
 ): SessionState {
-  const listed = new Set(ids);
-  const clips = state.clips.map((clip) => {
-    const wanted = listed.has(clip.id) && (typeof patch === 'function' ? patch(clip) : patch);
-    if (!wanted) return clip;
-    const allowed = clip.locked ? keepLength(clip, wanted) : wanted;
+  return replaceClips(state, ids, (clip) => {
+    const wanted = typeof patch === 'function' ? patch(clip) : patch;
+    const allowed = wanted && clip.locked ? keepLength(clip, wanted) : wanted;
     return allowed ? stretchClip(clip, allowed, derive) : clip;
   });
-  return clips.every((clip, i) => clip === state.clips[i]) ? state : { ...state, clips };
 }
 
 /** What a patch may change in a locked clip. Switching off a stretch that changed the length would change it back. */
