@@ -13,15 +13,6 @@ export interface DerivedRender {
   onProgress(fraction: number): void;
 }
 
-/** What the queue does and how it tells of it. */
-export interface RenderWork {
-  /** Such as "Stretching", before the name of the audio. */
-  readonly doing: string;
-  /** Such as "stretch", for when it could not be done. */
-  readonly deed: string;
-  render(work: DerivedRender): Promise<readonly SampleChannel[]>;
-}
-
 /** In bytes: what finished renders may take that only undo can bring back. */
 const mostForUndo = 2 ** 28;
 
@@ -32,16 +23,20 @@ const mostForUndo = 2 ** 28;
 export class RenderQueue implements DerivedRenders {
   readonly #app: App;
   readonly #session: SessionDocument;
-  readonly #work: RenderWork;
+  readonly #render: (work: DerivedRender) => Promise<readonly SampleChannel[]>;
   #keys: string[] = [];
   #running: { readonly key: string; readonly aborting: AbortController } | null = null;
   /** Settles when nothing is left to do. */
   #idle: { readonly promise: Promise<void>; readonly resolve: () => void } | null = null;
 
-  constructor(app: App, session: SessionDocument, work: RenderWork) {
+  constructor(
+    app: App,
+    session: SessionDocument,
+    render: (work: DerivedRender) => Promise<readonly SampleChannel[]>,
+  ) {
     this.#app = app;
     this.#session = session;
-    this.#work = work;
+    this.#render = render;
   }
 
   get busy(): boolean {
@@ -89,9 +84,9 @@ export class RenderQueue implements DerivedRenders {
     try {
       if (!original || original.channels.length === 0) throw new Error('The original audio is offline.');
       const { signal } = aborting;
-      const label = `${this.#work.doing} ${original.name || 'clip'}`;
+      const label = `Stretching ${original.name || 'clip'}`;
       const onProgress = tellProgress(this.#app, label);
-      const channels = await this.#work.render({ original, source, signal, onProgress });
+      const channels = await this.#render({ original, source, signal, onProgress });
       if (signal.aborted) return;
       if (this.#session.pool.get(key)?.derived?.fromRef === original.channels) {
         // A stored render was open as a file of its own. What is new is not in there.
@@ -107,11 +102,11 @@ export class RenderQueue implements DerivedRenders {
       } else this.#keys.push(key);
     } catch (error) {
       if (isCancellation(error)) return;
-      console.error(`[${this.#work.deed}]`, error);
+      console.error('[stretch]', error);
       this.#session.updateSource(key, { pending: false, failed: true });
       const reason = error instanceof Error ? error.message : String(error);
       const name = original?.name || 'the clip';
-      this.#app.notify(`Could not ${this.#work.deed} ${name}: ${reason}`, { error: true });
+      this.#app.notify(`Could not stretch ${name}: ${reason}`, { error: true });
     } finally {
       this.#running = null;
       this.#letGo();

@@ -30,15 +30,9 @@ export class ClipStretcher {
   constructor(app: App, session: SessionDocument, render = renderStretch) {
     this.#app = app;
     this.#session = session;
-    this.#queue = new RenderQueue(app, session, {
-      doing: 'Stretching',
-      deed: 'stretch',
-      render: ({ original, source, signal, onProgress }) =>
-        render(original.channels, session.sampleRate, source.derived as DerivedStretch, {
-          signal,
-          onProgress,
-        }),
-    });
+    this.#queue = new RenderQueue(app, session, ({ original, source, ...options }) =>
+      render(original.channels, session.sampleRate, source.derived as DerivedStretch, options),
+    );
     stretchers.set(session, this);
     session.renders = this.#queue;
     session.on('close', () => this.#queue.cancel());
