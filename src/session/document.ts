@@ -1,11 +1,11 @@
 import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/documents/document';
 import type { EditPlacement, Quietly } from '../core/documents/timeline-document';
+import { Kept } from '../core/kept';
 import { regenerateDucking } from './assistant/ducking';
 import { updateClips } from './edits/clips';
 import { bringClipsToFront } from './edits/groups';
 import { updateTrack } from './edits/tracks';
 import { withChanges } from './edits/with-changes';
-import { Kept } from './graph/kept';
 import { PooledDocument } from './pooled-document';
 import {
   allTracks,

@@ -1,6 +1,6 @@
+import { Kept } from '../../core/kept';
 import { onceFor } from '../../core/once-for';
 import type { FrameSpan } from '../../effects/silence';
-import { Kept } from '../../session/graph/kept';
 import { type ClipParts, clipRenderParts, uncoveredParts } from '../../session/graph/parts';
 import { clipEnd, clipStackOrder, clipsOnTrack } from '../../session/queries';
 import { type Clip, type SessionState, type Track, trackColors } from '../../session/records';

@@ -1,5 +1,5 @@
+import { Kept } from '../../core/kept';
 import type { FrameSpan } from '../../effects/silence';
-import { Kept } from '../graph/kept';
 import { clipEnd, clipsOnTrack } from '../queries';
 import type { Clip, SessionState } from '../records';
 import { keepsOverlaps, keptAs, keptCrossfade } from './kept-overlaps';

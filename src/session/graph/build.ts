@@ -1,5 +1,6 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { PlaybackGraph } from '../../core/documents/document';
+import { Kept } from '../../core/kept';
 import { chainSetting } from '../../effects/rack/rack-chain';
 import type { MixGraph, MixMaster, MixSend, MixTrack, PanLaw } from '../../engine/mix/graph';
 import { type SourceMap, sourceKey } from '../../engine/mix/sources';
@@ -10,7 +11,6 @@ import type { LevelOverrides } from '../track-controls';
 import { equalizerChain, trackChainEntries } from './chains';
 import { clickTrack } from './click-track';
 import { type ClipContext, clipsOf } from './clips';
-import { Kept } from './kept';
 import { dbEnvelopeToGain, dbToGain, panEnvelopeToUnit } from './levels';
 
 export interface SessionGraphOptions {

@@ -1,8 +1,8 @@
 import type { SampleChannel } from '../../audio/samples';
+import { Kept } from '../../core/kept';
 import type { MixTrack } from '../../engine/mix/graph';
 import { sourceKey } from '../../engine/mix/sources';
 import type { SessionState } from '../records';
-import { Kept } from './kept';
 
 const mostClicks = 20_000;
 

@@ -1,4 +1,5 @@
 import type { SampleChannel } from '../../audio/samples';
+import { Kept } from '../../core/kept';
 import { modulo } from '../../core/numbers';
 import { chainSetting } from '../../effects/rack/rack-chain';
 import type { MixClip } from '../../engine/mix/graph';
@@ -9,7 +10,6 @@ import { clipEnd, clipsOnTrack } from '../queries';
 import type { Clip, SessionState, Track } from '../records';
 import { effectsTail, slotChain } from './chains';
 import { type PlayedClip, playedSpans } from './handovers';
-import { Kept } from './kept';
 import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, panEnvelopeToUnit } from './levels';
 import { type ClipParts, clipRenderParts, loopPieces } from './parts';
 import { shareChains, soundOf } from './shared-chains';

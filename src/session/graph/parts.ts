@@ -1,3 +1,4 @@
+import { Kept } from '../../core/kept';
 import type { FrameSpan } from '../../effects/silence';
 import { cutFade } from '../edits/fades';
 import { keptAs } from '../edits/kept-overlaps';
@@ -5,7 +6,6 @@ import { crossfadesOnTrack, doCrossfade, type Overlap } from '../edits/overlaps'
 import { clipEnd, clipStackOrder, clipsOnTrack } from '../queries';
 import type { Clip, ClipFade, SessionState } from '../records';
 import { coveredClips } from './covered-clips';
-import { Kept } from './kept';
 
 /** What of a clip is heard, and how it fades there. */
 export interface ClipParts {
