@@ -1,36 +1,20 @@
 import { AudioDocument } from '../../audio/audio-document';
-import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
-import { createMarker, markersInRange } from '../../core/documents/markers';
-import { stripExtension } from '../../core/file-names';
-import { announce } from '../../core/ui/toast';
-import { type FrameRange, filledRange } from '../../engine/mix/play-path';
+import { filledRange } from '../../engine/mix/play-path';
 import { showCountdown } from '../../recording/preroll';
 import { type RecordedTake, type Recording, roundTripSeconds } from '../../recording/recording';
 import type { SessionDocument } from '../../session/document';
-import { topLevel } from '../../session/edits/clips';
 import { sessionBaseName } from '../../session/media-names';
-import { armedTracks, findTrack } from '../../session/queries';
-import { type Clip, createClip, type Track } from '../../session/records';
-import { sourceFromDocument } from '../../session-work/media/mirrors';
-import { addTakes, splitTakes, type TakeSlice, takeToHear } from './takes';
+import { armedTracks } from '../../session/queries';
+import { placeTakes, type TakePlace } from './place-takes';
 
-/** Less than this is a slip of the finger. */
-const fewestFrames = 16;
 /** How long to wait for the last of the input. A device that is gone may never send it. */
 const longestWaitMs = 2000;
 /** Browsers are wrong about the latency by some milliseconds at any one time. Several seconds tell. */
 const mostLatencies = 200;
 
 /** A recording from the request for the input until its takes are on their tracks. */
-interface SessionTake {
-  readonly session: SessionDocument;
-  /** The tracks that were armed when it began. */
-  readonly armed: readonly Track[];
-  /** Where playback starts. */
-  readonly from: number;
-  readonly punch: FrameRange | null;
-  readonly loop: boolean;
+interface SessionTake extends TakePlace {
   /** Playback has begun: where it ends, the recording does. */
   plays?: boolean;
   /** When the input begins, in seconds of the audio clock. */
@@ -83,11 +67,6 @@ export class SessionRecorder {
   recordedTracks(session: SessionDocument): readonly string[] {
     const take = this.#take;
     return take?.session === session ? take.armed.map(({ id }) => id) : [];
-  }
-
-  /** From the request for the input until the takes are on their tracks. */
-  get active(): boolean {
-    return this.#take !== null;
   }
 
   /** A hasty second press does nothing while the input still opens. */
@@ -187,108 +166,15 @@ export class SessionRecorder {
     });
   }
 
-  /** Puts the takes on their tracks, as clips of files of their own. */
   async #place(take: SessionTake, recorded: RecordedTake) {
-    const app = this.#app;
-    const { session, armed, from, punch, loop } = take;
+    const { session, played } = take;
     session.recordedTo = 0;
     // The input is switched on first, so that nothing is missing.
     const begun = mixingTime(take, recorded);
-    const early = Math.max(0, Math.round(((take.played ?? begun) - begun) * session.sampleRate));
+    const early = Math.max(0, Math.round(((played ?? begun) - begun) * session.sampleRate));
     const channels = recorded.channels.map((channel) => channel.slice(Math.min(early, channel.length)));
-    const { length } = channels[0];
-    if (length <= fewestFrames) {
-      app.notify('Nothing was recorded.');
-      return null;
-    }
-    const slices = splitTakes(length, from, punch, loop, session.sampleRate);
-    if (slices.length === 0) {
-      app.notify('Recording stopped before the selection.');
-      return null;
-    }
-    const tracks = armed.flatMap(({ id }) => findTrack(session.state, id) ?? []);
-    const { mono, stereo } = cutTakes(channels, slices);
-    const soundsOf = (track: Track) => (track.channels === 1 ? mono : stereo);
-    const openFiles = (track: Track) => this.#openFiles(session, track, slices, soundsOf(track));
-    const files = tracks.map(openFiles);
-    // What no track that is left holds of the take is still there as files.
-    const held = new Set(tracks.map(soundsOf));
-    const deleted = held.has(stereo) ? [] : armed.filter((track) => !held.has(soundsOf(track)));
-    const others = deleted.flatMap(openFiles);
-    if (tracks.length > 0 && app.documents.includes(session)) {
-      await this.#addClips(session, tracks, files, slices);
-    }
-    const places = others.map(({ name }) => `"${name}"`);
-    if (places.length > 0)
-      app.notify(`The track is gone. The take is in ${places.join(', ')}.`, { warning: true });
-    const count = slices.length > 1 ? slices.length : tracks.length + deleted.length;
-    announce(count === 1 ? 'Recorded 1 take' : `Recorded ${count} takes`);
-    // What came in before the first of them, and after the last one, is no part of them.
-    const frames = slices.reduce((sum, { length: recordedFrames }) => sum + recordedFrames, 0);
-    return { document: files.flat()[0] ?? others[0], frames, sampleRate: session.sampleRate };
+    return placeTakes(this.#app, take, channels);
   }
-
-  #openFiles(
-    session: SessionDocument,
-    track: Track,
-    slices: readonly TakeSlice[],
-    sounds: readonly (readonly SampleChannel[])[],
-  ): AudioDocument[] {
-    const app = this.#app;
-    return slices.map(({ length, at }, index) => {
-      const number = slices.length > 1 ? ` ${index + 1}` : '';
-      const markers = app.prefs.get('markersInMixdowns')
-        ? markersInRange(session.state.markers, at, at + length).map(createMarker)
-        : [];
-      const file = new AudioDocument({
-        name: app.uniqueName(`${track.name}_Take${number}`, '.wav'),
-        sampleRate: session.sampleRate,
-        channels: sounds[index],
-        markers,
-        info: { bitDepth: 32, format: 'wav' },
-      });
-      file.savedState = null;
-      return app.addDocument(file, { activate: false });
-    });
-  }
-
-  /** One clip a take. The one that is heard lies on top. */
-  async #addClips(
-    session: SessionDocument,
-    tracks: readonly Track[],
-    files: readonly (readonly AudioDocument[])[],
-    slices: readonly TakeSlice[],
-  ): Promise<void> {
-    const sources = await Promise.all(files.flat().map((file) => sourceFromDocument(session, file)));
-    const z = topLevel(session.state);
-    const heard = takeToHear(slices);
-    const clips = tracks.map(({ id: trackId }, row) =>
-      slices.map(({ length, at: start }, index): Clip => {
-        const name = stripExtension(files[row][index].name);
-        const sourceId = sources[row * slices.length + index];
-        return createClip({
-          trackId,
-          sourceId,
-          name,
-          start,
-          length,
-          z: index === heard ? z + slices.length : z + index,
-        });
-      }),
-    );
-    this.#app.activate(session);
-    session.apply(slices.length > 1 ? 'Record Takes' : 'Record', addTakes(session.state, clips), {
-      clips: clips.map((takes) => takes[heard].id),
-    });
-    session.setCursor(slices[0].at);
-  }
-}
-
-/** The channels of each take. Tracks share them, so that a backup or an archive holds them once. */
-function cutTakes([left, right = left]: readonly SampleChannel[], slices: readonly TakeSlice[]) {
-  const cut = (channels: readonly SampleChannel[]) =>
-    slices.map(({ start, length }) => channels.map((channel) => channel.slice(start, start + length)));
-  return { mono: cut([left]), stereo: cut([left, right]) };
 }
 
 /** When was mixed what a recording begins with, in seconds of the audio clock. */
