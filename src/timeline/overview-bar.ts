@@ -4,12 +4,21 @@ import { CrispCanvas, placeMark } from '../core/ui/crisp-canvas';
 import { type Drag, onDrag } from '../core/ui/drag';
 import { buildElement } from '../core/ui/element';
 import './overview-bar.css';
-import type { RulerHost, Timeline } from './ruler-host';
+import type { TimelineView } from './timeline-view';
+import { centreView } from './zoom';
 
 const grabDistance = 6;
 const narrowestWindow = 6;
 
 type Grip = 'start' | 'end' | 'window';
+
+/** The waveform of the whole timeline. */
+interface OverviewSource {
+  /** The lowest and highest values per column, one array a lane. */
+  read(columns: number, frames: number): readonly Float32Array[];
+  /** Changes whenever they would. */
+  key(): unknown;
+}
 
 /**
  * The whole timeline as a scroll bar: a frame shows the part in view, and moving or resizing it scrolls and
@@ -33,18 +42,20 @@ export class OverviewBar {
     this.#window,
     this.#playhead,
   );
-  readonly #host: RulerHost;
+  readonly #view: TimelineView;
+  readonly #source: OverviewSource;
   #peaks: readonly Float32Array[] = [];
   /** What the peaks were read for. */
   #peaksFor: { content: unknown; columns: number; frames: number } | null = null;
 
-  constructor(host: RulerHost) {
-    this.#host = host;
+  constructor(view: TimelineView, source: OverviewSource) {
+    this.#view = view;
+    this.#source = source;
     onDrag(this.el, (event) => this.#press(event));
     this.el.addEventListener('pointermove', (event) => {
       if (event.buttons === 0) this.el.style.cursor = this.#cursorAt(event.offsetX);
     });
-    this.el.addEventListener('dblclick', () => host.setView(0, Math.max(1, host.timeline().length)));
+    this.el.addEventListener('dblclick', () => view.doc.setView(0, Math.max(1, view.doc.length)));
     this.el.addEventListener('keydown', (event) => this.#onKeyDown(event));
   }
 
@@ -59,35 +70,41 @@ export class OverviewBar {
   }
 
   placePlayhead(frame: number): void {
-    placeMark(this.#playhead, this.#xOf(frame, this.#host.timeline()), this.#canvas);
+    placeMark(this.#playhead, this.#xOf(frame), this.#canvas);
   }
 
   draw(): void {
     const { width, height } = this.#canvas;
     if (width === 0 || height === 0) return;
-    const timeline = this.#host.timeline();
-    const { view, selection } = timeline;
+    const { view, selection } = this.#view.doc;
     this.#canvas.clear();
-    this.#readPeaks(totalFrames(timeline));
-    const [left, right] = this.#windowEdges(timeline);
+    this.#readPeaks();
+    const [left, right] = this.#windowEdges();
     this.#peaks.forEach((lane, i) => this.#drawLane(lane, i, left, right));
     if (selection.end > selection.start) {
-      const from = this.#xOf(selection.start, timeline);
-      const to = Math.max(from + 1 / this.#canvas.dpr, this.#xOf(selection.end, timeline));
+      const from = this.#xOf(selection.start);
+      const to = Math.max(from + 1 / this.#canvas.dpr, this.#xOf(selection.end));
       this.#canvas.fill(readCssVar('--sel-bg'), from, 0, to, height);
     }
-    this.placePlayhead(timeline.cursor);
+    this.placePlayhead(this.#view.playhead);
     this.#window.style.transform = `translateX(${left}px)`;
     this.#window.style.width = `${right - left}px`;
-    this.el.ariaValueNow = String(Math.round((view.start / totalFrames(timeline)) * 100));
+    this.el.ariaValueNow = String(Math.round((view.start / this.#frames) * 100));
   }
 
-  #readPeaks(frames: number): void {
-    const content = this.#host.peaksKey?.();
+  /** A view that reaches beyond the end widens the bar, so that its frame never leaves it. */
+  get #frames(): number {
+    const { length, view } = this.#view.doc;
+    return Math.max(length, view.end, 1);
+  }
+
+  #readPeaks(): void {
+    const frames = this.#frames;
+    const content = this.#source.key();
     const columns = this.#canvas.el.width;
     const known = this.#peaksFor;
     if (known?.content === content && known?.columns === columns && known?.frames === frames) return;
-    this.#peaks = this.#host.overviewPeaks?.(columns, frames) ?? [];
+    this.#peaks = this.#source.read(columns, frames);
     this.#peaksFor = { content, columns, frames };
   }
 
@@ -117,30 +134,26 @@ export class OverviewBar {
     if (event.button !== 0) return;
     const { offsetX: pressX } = event;
     const grip = this.#gripAt(pressX);
-    const timeline = this.#host.timeline();
-    const frames = totalFrames(timeline);
-    if (!grip) {
-      const middle = this.#frameAt(pressX, timeline);
-      const half = (timeline.view.end - timeline.view.start) / 2;
-      this.#host.setView(middle - half, middle + half);
-    }
-    const { start, end } = this.#host.timeline().view;
+    const { doc } = this.#view;
+    const frames = this.#frames;
+    if (!grip) centreView(doc, this.#frameAt(pressX));
+    const { start, end } = doc.view;
     return {
       move: ({ offsetX }) => {
-        const moved = this.#frameAt(offsetX, timeline) - this.#frameAt(pressX, timeline);
+        const moved = this.#frameAt(offsetX) - this.#frameAt(pressX);
         if (grip === 'start') {
-          this.#host.setView(Math.min(end - shortestView, Math.max(0, start + moved)), end);
+          doc.setView(Math.min(end - shortestView, Math.max(0, start + moved)), end);
         } else if (grip === 'end') {
-          this.#host.setView(start, Math.max(start + shortestView, Math.min(frames, end + moved)));
+          doc.setView(start, Math.max(start + shortestView, Math.min(frames, end + moved)));
         } else {
-          this.#host.setView(start + moved, end + moved);
+          doc.setView(start + moved, end + moved);
         }
       },
     };
   }
 
   #gripAt(x: number): Grip | undefined {
-    const [left, right] = this.#windowEdges(this.#host.timeline());
+    const [left, right] = this.#windowEdges();
     if (x < left - grabDistance || x > right + grabDistance) return undefined;
     // Grips would leave no room to take hold of a narrow window and move it.
     if (right - left < 4 * grabDistance) return 'window';
@@ -149,9 +162,10 @@ export class OverviewBar {
   }
 
   /** Always wide enough to be seen and taken hold of, at the bar's end too. */
-  #windowEdges(timeline: Timeline): [left: number, right: number] {
-    const left = Math.min(this.#xOf(timeline.view.start, timeline), this.#canvas.width - narrowestWindow);
-    return [left, Math.max(this.#xOf(timeline.view.end, timeline), left + narrowestWindow)];
+  #windowEdges(): [left: number, right: number] {
+    const { start, end } = this.#view.doc.view;
+    const left = Math.min(this.#xOf(start), this.#canvas.width - narrowestWindow);
+    return [left, Math.max(this.#xOf(end), left + narrowestWindow)];
   }
 
   #cursorAt(x: number): string {
@@ -161,8 +175,9 @@ export class OverviewBar {
   }
 
   #onKeyDown(event: KeyboardEvent): void {
-    const { view, length } = this.#host.timeline();
-    const { start, end } = view;
+    const { doc } = this.#view;
+    const { length } = doc;
+    const { start, end } = doc.view;
     const span = end - start;
     const closer = Math.min(span / 4, (span - shortestView) / 2);
     const views: Record<string, [start: number, end: number]> = {
@@ -178,19 +193,14 @@ export class OverviewBar {
     if (!next || event.ctrlKey || event.metaKey || event.altKey) return;
     event.preventDefault();
     event.stopPropagation();
-    this.#host.setView(...next);
+    doc.setView(...next);
   }
 
-  #xOf(frame: number, timeline: Timeline): number {
-    return (frame / totalFrames(timeline)) * this.#canvas.width;
+  #xOf(frame: number): number {
+    return (frame / this.#frames) * this.#canvas.width;
   }
 
-  #frameAt(x: number, timeline: Timeline): number {
-    return (x / this.#canvas.width) * totalFrames(timeline);
+  #frameAt(x: number): number {
+    return (x / this.#canvas.width) * this.#frames;
   }
-}
-
-/** A view that reaches beyond the end widens the bar, so that its frame never leaves it. */
-function totalFrames({ length, view }: Timeline): number {
-  return Math.max(length, view.end, 1);
 }

@@ -1,13 +1,13 @@
-import type { App } from '../core/app';
-import { markerEnd } from '../core/documents/markers';
+import { type Marker, markerEnd } from '../core/documents/markers';
 import { readCssVar } from '../core/ui/colors';
 import { CrispCanvas, canvasLabelFont, placeMark } from '../core/ui/crisp-canvas';
 import { type Drag, onDrag } from '../core/ui/drag';
 import { buildElement } from '../core/ui/element';
 import { markerColor } from './marker-color';
-import type { RulerHost, Timeline, TimelineMarker } from './ruler-host';
 import { multiplesBetween, pickRulerTicks, rulerUnit, timeScaleOf } from './ruler-ticks';
 import './time-ruler.css';
+import type { TimelineView } from './timeline-view';
+import type { ViewMarkers } from './view-markers';
 
 const grabDistance = 5;
 const touchGrabDistance = 14;
@@ -30,12 +30,12 @@ export class TimeRuler {
     this.#canvas.el,
     this.#handle,
   );
-  readonly #app: App;
-  readonly #host: RulerHost;
+  readonly #view: TimelineView;
+  readonly #markers: ViewMarkers;
 
-  constructor(app: App, host: RulerHost) {
-    this.#app = app;
-    this.#host = host;
+  constructor(view: TimelineView, markers: ViewMarkers) {
+    this.#view = view;
+    this.#markers = markers;
     onDrag(this.el, (event) => this.#press(event));
     // Browsers move a finger's press to the nearest thing that listens to the mouse, so this one has to.
     this.el.addEventListener('mousemove', (event) => {
@@ -46,7 +46,7 @@ export class TimeRuler {
     });
     this.el.addEventListener('dblclick', ({ offsetX }) => {
       const marker = this.#markerNear(offsetX);
-      if (marker) host.renameMarker?.(marker.id);
+      if (marker) view.app.commands.run('marker.rename', { id: marker.id });
     });
   }
 
@@ -54,49 +54,50 @@ export class TimeRuler {
     this.#canvas.resize(width, height);
   }
 
-  xOf(frame: number, { view } = this.#host.timeline()): number {
-    return ((frame - view.start) / (view.end - view.start)) * this.#canvas.width;
+  #xOf(frame: number): number {
+    const { start, end } = this.#view.doc.view;
+    return ((frame - start) / (end - start)) * this.#canvas.width;
   }
 
-  frameAt(x: number): number {
-    const { view } = this.#host.timeline();
-    return view.start + (x / this.#canvas.width) * (view.end - view.start);
+  #frameAt(x: number): number {
+    const { start, end } = this.#view.doc.view;
+    return start + (x / this.#canvas.width) * (end - start);
   }
 
   /** Moves the handle, which costs no drawing. */
   placePlayhead(frame: number): void {
-    const timeline = this.#host.timeline();
-    placeMark(this.#handle, this.xOf(frame, timeline), this.#canvas);
-    const seconds = Math.round(frame / timeline.rate);
+    const { app, doc } = this.#view;
+    placeMark(this.#handle, this.#xOf(frame), this.#canvas);
+    const seconds = Math.round(frame / doc.sampleRate);
     if (this.el.ariaValueNow === String(seconds)) return;
     this.el.ariaValueNow = String(seconds);
-    this.el.ariaValueText = this.#app.formatTime(seconds * timeline.rate, timeline.rate);
+    this.el.ariaValueText = app.formatTime(seconds * doc.sampleRate, doc.sampleRate);
   }
 
   draw(): void {
-    const timeline = this.#host.timeline();
+    const { view, selection, length, sampleRate } = this.#view.doc;
     const canvas = this.#canvas;
     const { width, height } = canvas;
     canvas.clear();
     canvas.fill(readCssVar('--bg-ruler'), 0, 0, width, height);
-    if (!(timeline.view.end > timeline.view.start && width > 0)) return;
-    this.#drawTimes(timeline);
-    const { start, end } = timeline.selection;
-    const left = Math.max(0, this.xOf(start, timeline));
-    const right = Math.min(width, this.xOf(end, timeline));
+    if (!(view.end > view.start && width > 0)) return;
+    this.#drawTimes();
+    const left = Math.max(0, this.#xOf(selection.start));
+    const right = Math.min(width, this.#xOf(selection.end));
     if (right > left) canvas.fill(readCssVar('--accent-soft'), left, height - 6, right, height);
-    this.#drawMarkers(timeline);
-    this.el.ariaValueMax = String(Math.round(timeline.length / timeline.rate));
+    this.#drawMarkers();
+    this.el.ariaValueMax = String(Math.round(length / sampleRate));
   }
 
-  #drawTimes(timeline: Timeline): void {
-    const { start, end } = timeline.view;
+  #drawTimes(): void {
+    const { app, doc } = this.#view;
+    const { start, end } = doc.view;
     const { context, width, height } = this.#canvas;
-    const scale = timeScaleOf(this.#app, timeline.rate);
+    const scale = timeScaleOf(app, doc.sampleRate);
     const ticks = pickRulerTicks((end - start) / width, scale);
     const tickColor = readCssVar('--text-faint');
     for (const frame of multiplesBetween(ticks.minor, start, end)) {
-      this.#canvas.upright(tickColor, this.xOf(frame, timeline), height - 4);
+      this.#canvas.upright(tickColor, this.#xOf(frame), height - 4);
     }
     context.font = canvasLabelFont;
     context.textBaseline = 'top';
@@ -104,7 +105,7 @@ export class TimeRuler {
     let free = context.measureText(unit).width + labelGap;
     let last = '';
     for (const frame of multiplesBetween(ticks.major, start, end)) {
-      const x = this.xOf(frame, timeline);
+      const x = this.#xOf(frame);
       this.#canvas.upright(tickColor, x, height - 9);
       const label = ticks.label(frame);
       const labelWidth = context.measureText(label).width;
@@ -121,31 +122,32 @@ export class TimeRuler {
   }
 
   /** Of markers that share a column the first is drawn, and every selected one. */
-  #drawMarkers(timeline: Timeline): void {
+  #drawMarkers(): void {
     const taken = new Set<number>();
-    for (const marker of timeline.markers) {
-      const column = Math.round(this.xOf(marker.start, timeline));
-      if (marker.duration === 0 && !marker.selected && taken.has(column)) continue;
+    for (const marker of this.#markers.list()) {
+      const isSelected = this.#markers.selected.has(marker.id);
+      const column = Math.round(this.#xOf(marker.start));
+      if (marker.duration === 0 && !isSelected && taken.has(column)) continue;
       taken.add(column);
-      this.#drawMarker(marker, timeline);
+      this.#drawMarker(marker, isSelected);
     }
   }
 
-  #describe({ name, start, duration }: TimelineMarker): string {
-    const { rate } = this.#host.timeline();
+  #describe({ name, start, duration }: Marker): string {
+    const { app, doc } = this.#view;
     const times = (duration > 0 ? [start, start + duration] : [start]).map((frame) =>
-      this.#app.formatTime(frame, rate),
+      app.formatTime(frame, doc.sampleRate),
     );
     return `${name || 'Marker'}, ${times.join(' – ')}`;
   }
 
-  #drawMarker(marker: TimelineMarker, timeline: Timeline): void {
+  #drawMarker(marker: Marker, isSelected: boolean): void {
     const { width, height } = this.#canvas;
-    const start = this.xOf(marker.start, timeline);
-    const end = this.xOf(markerEnd(marker), timeline);
+    const start = this.#xOf(marker.start);
+    const end = this.#xOf(markerEnd(marker));
     if (end < -10 || start > width + 10) return;
     const { context } = this.#canvas;
-    const color = marker.selected ? readCssVar('--text-strong') : markerColor(marker.type);
+    const color = isSelected ? readCssVar('--text-strong') : markerColor(marker.type);
     const top = height - 12;
     if (marker.duration > 0) {
       context.globalAlpha = 0.35;
@@ -169,45 +171,44 @@ export class TimeRuler {
   #press(event: PointerEvent): Drag | undefined {
     if (event.button !== 0) return;
     const marker = this.#flagAt(event, event.pointerType === 'touch' ? touchGrabDistance : grabDistance);
-    return marker && this.#host.moveMarker ? this.#dragMarker(marker, event) : this.#dragPlayhead(event);
+    return marker ? this.#dragMarker(marker, event) : this.#dragPlayhead(event);
   }
 
   #dragPlayhead(event: PointerEvent): Drag {
+    const view = this.#view;
     const move = ({ offsetX }: PointerEvent) => {
-      const frame = this.frameAt(offsetX);
-      const snapped = this.#host.snap?.(frame) ?? frame;
-      this.#host.seek(snapped);
-      this.#app.transport.scrub(snapped);
+      const frame = view.snap(this.#frameAt(offsetX), { moves: 'playhead' });
+      view.seek(frame);
+      view.app.transport.scrub(frame);
     };
     move(event);
     return { move };
   }
 
-  #dragMarker({ id, start }: TimelineMarker, event: PointerEvent): Drag {
-    const grip = event.offsetX - this.xOf(start);
+  #dragMarker({ id, start }: Marker, event: PointerEvent): Drag {
+    const markers = this.#markers;
+    const grip = event.offsetX - this.#xOf(start);
     let place: number | undefined;
-    const drop = () => place !== undefined && this.#host.moveMarker?.(id, place, { preview: false });
-    this.#host.selectMarker?.(id);
+    const drop = () => place !== undefined && markers.move(id, place);
+    markers.select([id]);
     return {
       move: ({ offsetX }) => {
-        const frame = this.frameAt(offsetX - grip);
-        place = Math.max(0, this.#host.snap?.(frame, { exclude: id }) ?? frame);
-        this.#host.moveMarker?.(id, place, { preview: true });
+        place = Math.max(0, this.#view.snap(this.#frameAt(offsetX - grip), { exclude: id }));
+        markers.move(id, place, { preview: true });
       },
       end: drop,
       cancel: drop,
-      takeBack: () => this.#host.moveMarker?.(id, start, { preview: false }),
+      takeBack: () => markers.move(id, start),
     };
   }
 
-  #flagAt({ offsetX, offsetY }: MouseEvent, reach = grabDistance): TimelineMarker | undefined {
+  #flagAt({ offsetX, offsetY }: MouseEvent, reach = grabDistance): Marker | undefined {
     return offsetY > flagsFrom * this.#canvas.height ? this.#markerNear(offsetX, reach) : undefined;
   }
 
-  #markerNear(x: number, reach = grabDistance): TimelineMarker | undefined {
-    const timeline = this.#host.timeline();
-    const distance = ({ start }: TimelineMarker) => Math.abs(this.xOf(start, timeline) - x);
-    const near = timeline.markers.filter((marker) => distance(marker) <= reach);
+  #markerNear(x: number, reach = grabDistance): Marker | undefined {
+    const distance = ({ start }: Marker) => Math.abs(this.#xOf(start) - x);
+    const near = this.#markers.list().filter((marker) => distance(marker) <= reach);
     return near.sort((a, b) => distance(a) - distance(b))[0];
   }
 }

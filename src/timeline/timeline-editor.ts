@@ -8,7 +8,6 @@ import { LaneSpeech, type LaneTexts } from './lane-speech';
 import { handleLaneWheel } from './lane-wheel';
 import { OverviewBar } from './overview-bar';
 import { followPlayhead } from './playhead';
-import { createRulerHost } from './ruler-host';
 import { TimeRuler } from './time-ruler';
 import './timeline-editor.css';
 import type { DocumentOverTime, Snapped, TimelinePart, TimelineView } from './timeline-view';
@@ -51,12 +50,11 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     this.doc = doc;
     this.#parts = [...sharedParts, ...parts];
     this.#dirty = this.#flagAll(true);
-    const host = createRulerHost(this, this.#markers, {
-      peaksKey: () => this.overviewKey(),
-      overviewPeaks: (columns, frames) => this.readOverview(columns, frames),
+    this.ruler = new TimeRuler(this, this.#markers);
+    this.overview = new OverviewBar(this, {
+      read: (columns, frames) => this.readOverview(columns, frames),
+      key: () => this.overviewKey(),
     });
-    this.ruler = new TimeRuler(app, host);
-    this.overview = new OverviewBar(host);
     this.#speech = new LaneSpeech(this, texts);
     this.surface.addEventListener(
       'wheel',
@@ -153,10 +151,6 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
 
   selectMarkers(ids: Iterable<string>): void {
     this.#markers.select(ids);
-  }
-
-  moveMarker(id: string, frame: number, preview = false): void {
-    this.#markers.move(id, frame, preview);
   }
 
   addMarker({ range = false } = {}): Marker {

@@ -27,7 +27,7 @@ export class ViewMarkers {
   }
 
   /** Moves a marker as one step or, with `preview`, only shows it there. */
-  move(id: string, frame: number, preview: boolean): void {
+  move(id: string, frame: number, { preview = false } = {}): void {
     const { doc } = this.#view;
     const { markers } = doc.state;
     const { duration = 0, start: from } = markers.find((marker) => marker.id === id) ?? {};
