@@ -1,6 +1,6 @@
 import { levelAt } from '../../session/graph/levels';
 import type { TrackLevel } from '../../session/records';
-import { bandPlaces, bandTexts } from '../view/clip-frames';
+import { bandPlaces, bandTexts } from '../view/clip-band';
 import { type ClipRect, clipRects } from '../view/clip-rects';
 import {
   automationArea,

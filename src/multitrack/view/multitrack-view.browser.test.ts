@@ -8,7 +8,7 @@ import { addTrack } from '../../session/edits/tracks';
 import { createChannel } from '../../waveform/commands/test-app';
 import { frames } from '../../waveform/view/test-view';
 import { showSession } from '../test-session';
-import { bandPlaces } from './clip-frames';
+import { bandPlaces } from './clip-band';
 import { clipRects } from './clip-rects';
 
 test('a session plays, and a clip that is dragged goes where the pointer is, until it is undone', async () => {
