@@ -141,8 +141,8 @@ const plainTrack: Partial<Track> = {
 
 /** Makes one clip of several, with their fades, envelopes and effects, and with silence between them. */
 export async function mergeClips(
-  session: SessionDocument,
   app: App,
+  session: SessionDocument,
   merging: readonly Clip[],
 ): Promise<void> {
   const offline = merging.find(({ sourceId }) => session.sourceLength(sourceId) === 0);

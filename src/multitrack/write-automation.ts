@@ -16,13 +16,13 @@ export function writeAutomation(app: App): void {
       const { document } = transport;
       if (!isSession(document) || !engine.playing || document === written || transport.scrubbing) return;
       written = document;
-      document.controls?.begin();
+      document.controls.begin();
     } else if (written && !engine.playing) {
       const session = written;
       written = null;
-      session.controls?.commit(engine.lastPos.frame);
+      session.controls.commit(engine.lastPos.frame);
     }
   });
-  app.engine.on('jump', (from, to) => written?.controls?.jump(from, to));
-  app.engine.on('meters', () => written?.controls?.follow());
+  app.engine.on('jump', (from, to) => written?.controls.jump(from, to));
+  app.engine.on('meters', () => written?.controls.follow());
 }

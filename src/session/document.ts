@@ -3,19 +3,11 @@ import type { EditPlacement, Quietly } from '../core/documents/timeline-document
 import { Kept } from '../core/kept';
 import { regenerateDucking } from './assistant/ducking';
 import { updateClips } from './edits/clips';
-import { bringClipsToFront } from './edits/groups';
+import { areCovered, bringClipsToFront } from './edits/groups';
 import { updateTrack } from './edits/tracks';
 import { withChanges } from './edits/with-changes';
 import { PooledDocument } from './pooled-document';
-import {
-  allTracks,
-  clipEnd,
-  clipStackOrder,
-  expandGroups,
-  findClip,
-  findTrack,
-  sessionContentEnd,
-} from './queries';
+import { allTracks, clipEnd, expandGroups, findClip, findTrack, sessionContentEnd } from './queries';
 import {
   type Clip,
   createSessionState,
@@ -71,7 +63,8 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
   groupsSuspended = false;
   /** The clip that was asked for last. */
   focusClipId: string | null = null;
-  controls?: TrackControls;
+  /** The App gives them to every session that it takes in. */
+  declare controls: TrackControls;
   overrides: LevelOverrides = new Map();
   /** How far a recording has come, which has no clips until it ends. In frames. */
   recordedTo = 0;
@@ -228,7 +221,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
    */
   raiseClips(ids: Iterable<string>): boolean {
     const listed = expandGroups(this.state, ids);
-    if (!isCovered(this.state, new Set(listed))) return false;
+    if (!areCovered(this.state, listed)) return false;
     const raised = new Map(
       this.history.entries.map(({ state }) => [state, bringClipsToFront(state, listed)]),
     );
@@ -327,21 +320,4 @@ function clipsBeyond(earlier: readonly Clip[], clips: readonly Clip[]): string[]
   if (earlier === clips) return [];
   const lengths = new Map(earlier.map(({ id, length }) => [id, length]));
   return clips.flatMap(({ id, length }) => (length > (lengths.get(id) ?? 0) ? id : []));
-}
-
-/** Whether a clip that is not listed lies over one that is. */
-function isCovered(state: SessionState, ids: ReadonlySet<string>): boolean {
-  const order = clipStackOrder(state);
-  const listed = state.clips.filter(({ id }) => ids.has(id));
-  return state.clips.some(
-    (other) =>
-      !ids.has(other.id) &&
-      listed.some(
-        (clip) =>
-          clip.trackId === other.trackId &&
-          other.start < clipEnd(clip) &&
-          clipEnd(other) > clip.start &&
-          order.get(other.id)! > order.get(clip.id)!,
-      ),
-  );
 }

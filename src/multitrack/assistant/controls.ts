@@ -77,7 +77,9 @@ export function createSettingSlider(
 ): [slider: HTMLInputElement, text: HTMLElement] {
   const slider = buildElement('input', {
     type: 'range',
-    ...{ min, max, step },
+    min,
+    max,
+    step,
     'aria-label': label,
     onkeydown(event: KeyboardEvent) {
       // Undo and Save act here, too; plain keys move the slider or do nothing.

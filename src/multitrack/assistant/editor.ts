@@ -28,7 +28,10 @@ export function createAssistantEditor(
   const followers: ((target: EditedTarget) => void)[] = [];
   const forClips = mode === 'session';
   const context: SectionContext = {
-    ...{ edits, tasks, type, forClips },
+    edits,
+    tasks,
+    type,
+    forClips,
     follow: (show) => followers.push(show),
   };
   const { icon, label, tasks: sections } = audioTypes.find(({ id }) => id === type)!;

@@ -114,7 +114,9 @@ function loudnessControls(context: SectionContext): HTMLElement[] {
 function durationControls(context: SectionContext): HTMLElement[] {
   const { edits, follow, forClips } = context;
   const field = buildNumberField({
-    ...{ min: 0.1, max: 36_000, step: 0.1 },
+    min: 0.1,
+    max: 36_000,
+    step: 0.1,
     'aria-label': 'Target duration in seconds',
     onkeydown: keepTypingKeys,
     onchange() {

@@ -71,7 +71,7 @@ export const bounceCommands: Command[] = [
       clipSelection.length > 1 && new Set(clipSelection.map(({ trackId }) => trackId)).size === 1,
     async run(session, app) {
       const clips = session.clipSelection;
-      return (await load()).mergeClips(session, app, clips);
+      return (await load()).mergeClips(app, session, clips);
     },
   }),
 ];

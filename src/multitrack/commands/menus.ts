@@ -70,15 +70,13 @@ export const laneMenuItems = (frame?: number): readonly MenuEntry[] => [
 
 const visibilityPresets = [1, 2, 3, 4, 5, 6, 7, 8, 9];
 
+// biome-ignore format: a line holds what belongs together in the menu
 export const trackVisibilityMenu: MenuEntry[] = [
-  ...['mt.hideTrack', 'mt.showAll', '-', 'mt.showAudioOnly', 'mt.showBusOnly', 'mt.showWithClips'],
-  ...['mt.showWithClipsInSelection', 'mt.showWithClipsAtPlayhead', '-'],
-  {
-    label: 'Load Track Visibility',
-    submenu: visibilityPresets.map((preset) => `mt.loadVisibility${preset}`),
-  },
-  {
-    label: 'Save Track Visibility',
-    submenu: visibilityPresets.map((preset) => `mt.saveVisibility${preset}`),
-  },
+  'mt.hideTrack', 'mt.showAll',
+  '-',
+  'mt.showAudioOnly', 'mt.showBusOnly', 'mt.showWithClips', 'mt.showWithClipsInSelection',
+  'mt.showWithClipsAtPlayhead',
+  '-',
+  { label: 'Load Track Visibility', submenu: visibilityPresets.map((preset) => `mt.loadVisibility${preset}`) },
+  { label: 'Save Track Visibility', submenu: visibilityPresets.map((preset) => `mt.saveVisibility${preset}`) },
 ];

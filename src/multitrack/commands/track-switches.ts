@@ -1,8 +1,8 @@
 import type { Command } from '../../core/command';
-import { updateTrack, updateTracks } from '../../session/edits/tracks';
+import { updateTracks } from '../../session/edits/tracks';
 import type { Track } from '../../session/records';
 import type { TrackSwitch } from '../../session/track-controls';
-import { sessionCommand, targetTrack } from './session-command';
+import { sessionCommand } from './session-command';
 
 type TrackTest = (track: Track) => boolean;
 
@@ -44,12 +44,8 @@ function trackSwitch(id: string, label: string, property: TrackSwitch, test: Tra
     id,
     label,
     enabled: ({ trackSelection }) => trackSelection && test(trackSelection),
-    checked: (session) => targetTrack(session)?.[property],
-    run(session) {
-      const track = targetTrack(session)!;
-      if (session.controls) session.controls.toggle(track.id, property);
-      else session.apply('Track', updateTrack(session.state, track.id, { [property]: !track[property] }));
-    },
+    checked: ({ trackSelection }) => trackSelection?.[property],
+    run: (session) => session.controls.toggle(session.selectedTrack!, property),
   });
 }
 

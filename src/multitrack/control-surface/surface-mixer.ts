@@ -31,7 +31,7 @@ export class SurfaceMixer {
     }
     const track = this.#trackFor(session, action);
     const { controls } = session;
-    if (!track || !controls) return;
+    if (!track) return;
     if (action.kind === 'select') session.selectTrack(track.id);
     else if (action.kind === 'toggle') controls.toggle(track.id, action.key);
     else controls.set(track.id, ...movedLevel(action, () => controls.value(track, 'pan')), 'loose');
@@ -41,7 +41,7 @@ export class SurfaceMixer {
   display(): SurfaceDisplay {
     const { engine, recording = false, loop } = this.#app;
     const session = activeSession(this.#app);
-    const volume = (track: Track) => session?.controls?.value(track, 'volume') ?? silentVolume;
+    const volume = (track: Track) => session?.controls.value(track, 'volume') ?? silentVolume;
     const strips = session ? this.#strips(session) : [];
     return {
       strips: strips.map((track) => ({

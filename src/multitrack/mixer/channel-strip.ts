@@ -160,11 +160,11 @@ export class ChannelStrip implements TrackStrip {
   updateValues(): void {
     const { controls } = this.#doc;
     const { track } = this;
-    const volume = controls?.value(track, 'volume') ?? track.volume;
+    const volume = controls.value(track, 'volume');
     if (this.#fader.getValue() !== volume) this.#fader.setValue(volume);
     this.#volume.setValue(volume);
-    this.#fader.classList.toggle('automated', controls?.automated(track, 'volume') ?? false);
-    const pan = controls?.value(track, 'pan') ?? track.pan;
+    this.#fader.classList.toggle('automated', controls.automated(track, 'volume'));
+    const pan = controls.value(track, 'pan');
     this.#pan.setValue(pan);
     if (pan === this.#toldPan) return;
     this.#toldPan = pan;
@@ -177,7 +177,7 @@ export class ChannelStrip implements TrackStrip {
   }
 
   #set(level: TrackLevel, value: number, phase: 'input' | 'change'): void {
-    this.#doc.controls?.set(this.track.id, level, value, phase);
+    this.#doc.controls.set(this.track.id, level, value, phase);
   }
 }
 

@@ -125,12 +125,12 @@ test('an empty effect slot offers the effects at once', async () => {
 
 test("the master's Mute silences what is heard", async () => {
   const { app, session } = await showSession({});
-  session.controls!.toggle(session.state.master.id, 'mute');
+  session.controls.toggle(session.state.master.id, 'mute');
   let loudest = 0;
   app.engine.on('meters', ({ master }) => (loudest = Math.max(loudest, ...master)));
   await app.play();
   await expect.poll(() => app.engine.position).toBeGreaterThan(session.sampleRate / 4);
   expect(loudest).toBe(0);
-  session.controls!.toggle(session.state.master.id, 'mute');
+  session.controls.toggle(session.state.master.id, 'mute');
   await expect.poll(() => loudest).toBeGreaterThan(0.4);
 });

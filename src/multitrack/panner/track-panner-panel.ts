@@ -19,7 +19,7 @@ export function createTrackPannerPanel(app: App): PanelInstance {
   );
   const stereo = createStereoPanner(app, (pan, phase) => {
     const shown = target();
-    shown?.document.controls?.set(shown.track.id, 'pan', pan, phase);
+    shown?.document.controls.set(shown.track.id, 'pan', pan, phase);
   });
   const surround = createSurroundPanner(target);
   const note = buildElement(
@@ -58,10 +58,10 @@ export function createTrackPannerPanel(app: App): PanelInstance {
     const face = master.channels !== 6 ? stereo.el : track.channels === 6 ? note : surround.el;
     for (const other of faces) other.hidden = other !== face;
     const { controls } = document;
-    badge.hidden = face !== stereo.el || !controls?.automated(track, 'pan');
+    badge.hidden = face !== stereo.el || !controls.automated(track, 'pan');
     if (face === surround.el) surround.render(track);
     if (face !== stereo.el) return;
-    stereo.show(controls?.value(track, 'pan') ?? track.pan);
+    stereo.show(controls.value(track, 'pan'));
     if (app.engine.playing) redraw();
   }
 

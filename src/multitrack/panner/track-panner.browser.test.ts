@@ -22,7 +22,7 @@ async function open() {
 
 test('a stereo track is panned by keys and shows what is heard under the pan law', async () => {
   const { app, session, id, panel, press, outputs, track } = await open();
-  session.controls!.set(id, 'pan', 49);
+  session.controls.set(id, 'pan', 49);
   await frames(2);
   press('ArrowRight');
   expect(track().pan).toBe(50);

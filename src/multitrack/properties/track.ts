@@ -17,7 +17,7 @@ export function trackSection(app: App, session: SessionDocument): HTMLElement | 
   const { id, type, name, color, channels, mode } = track;
   const isMaster = type === 'master';
   const change = (label: string, patch: Partial<Track>) => session.changeTrack(label, id, patch);
-  const level = (which: TrackLevel) => session.controls?.value(track, which) ?? track[which];
+  const level = (which: TrackLevel) => session.controls.value(track, which);
   return buildPropertySection(headings[type], [
     textRow(app, 'Name', name, (text) => {
       if (text.trim()) change('Rename Track', { name: text.trim() });

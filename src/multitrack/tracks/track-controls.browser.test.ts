@@ -59,7 +59,7 @@ test.each([
   async (mode, phase) => {
     const volume = [{ t: 0, v: 0 }];
     const { app, session, id, track, playTo } = await open({ mode, automation: { volume, pan: [] } });
-    const controls = session.controls!;
+    const controls = session.controls;
     await app.play();
     await playTo(second / 4);
     controls.set(id, 'volume', -20, phase);
@@ -79,6 +79,6 @@ test('with a lane that plays, a move by hand sets the point at the playhead', as
   const volume = [48_000, 48_192].map((t) => ({ t, v: 0 }));
   const { session, id, track } = await open({ volume: -1, automation: { volume, pan: [] } });
   session.setCursor(48_096);
-  session.controls!.set(id, 'volume', -6);
+  session.controls.set(id, 'volume', -6);
   expect(track()).toMatchObject({ volume: -1, automation: { volume: [{ t: 48_096, v: -6 }] } });
 });

@@ -184,10 +184,10 @@ export class TrackHeader implements TrackStrip {
   updateValues(): void {
     const { controls } = this.#view.doc;
     for (const [level, { knob, number }] of this.#levels) {
-      const value = controls?.value(this.track, level) ?? this.track[level];
+      const value = controls.value(this.track, level);
       knob.setValue(value);
       number.setValue(value);
-      knob.classList.toggle('automated', controls?.automated(this.track, level) ?? false);
+      knob.classList.toggle('automated', controls.automated(this.track, level));
     }
   }
 
@@ -224,7 +224,7 @@ export class TrackHeader implements TrackStrip {
 
   #addLevel(level: TrackLevel): HTMLElement[] {
     const set = (value: number, phase: 'input' | 'change') =>
-      this.#view.doc.controls?.set(this.track.id, level, value, phase);
+      this.#view.doc.controls.set(this.track.id, level, value, phase);
     const size = 20;
     const [knob, number] =
       level === 'volume'

@@ -50,7 +50,7 @@ export class TrackParts {
         ariaLabel: label,
         title,
         dataset: { switch: property },
-        onclick: () => this.#doc.controls?.toggle(this.#id, property),
+        onclick: () => this.#doc.controls.toggle(this.#id, property),
       },
       letters[property] ?? createIcon(glyphs[property]!, 14),
     );

@@ -55,7 +55,8 @@ export async function applyAssistantToRange(
     state.sampleRate,
     {
       values: { algorithm: 0, stretch },
-      ...{ selected: mask, signal },
+      selected: mask,
+      signal,
       onProgress: (fraction) => onProgress?.(0.7 + 0.3 * fraction),
     },
   );

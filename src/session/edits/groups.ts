@@ -1,11 +1,29 @@
 import { newId } from '../../core/documents/new-id';
-import { expandGroups, findClip } from '../queries';
+import { clipEnd, clipStackOrder, expandGroups, findClip } from '../queries';
 import type { SessionState } from '../records';
 import { topLevel, updateClips } from './clips';
 
 /** Puts clips over all others. */
 export function bringClipsToFront(state: SessionState, ids: Iterable<string>): SessionState {
   return updateClips(state, ids, { z: topLevel(state) + 1 });
+}
+
+/** Whether a clip that is not listed lies over one that is. */
+export function areCovered(state: SessionState, listedIds: Iterable<string>): boolean {
+  const ids = new Set(listedIds);
+  const order = clipStackOrder(state);
+  const listed = state.clips.filter(({ id }) => ids.has(id));
+  return state.clips.some(
+    (other) =>
+      !ids.has(other.id) &&
+      listed.some(
+        (clip) =>
+          clip.trackId === other.trackId &&
+          other.start < clipEnd(clip) &&
+          clipEnd(other) > clip.start &&
+          order.get(other.id)! > order.get(clip.id)!,
+      ),
+  );
 }
 
 /** Puts clips below all others. */
