@@ -10,12 +10,8 @@ import type { SessionDocument } from '../../session/document';
 import { replaceClips } from '../../session/edits/clips';
 import { findClip } from '../../session/queries';
 import type { Clip, SessionState } from '../../session/records';
+import type { WorkOptions } from '../tell-progress';
 import { type MatchedLoudness, measureAssistantLoudness } from './processing';
-
-export interface ClipWorkOptions {
-  signal?: AbortSignal;
-  onProgress?(fraction: number): void;
-}
 
 export interface ClipLoudness {
   readonly id: string;
@@ -27,7 +23,7 @@ export interface ClipLoudness {
 export async function matchClipLoudness(
   session: SessionDocument,
   ids: readonly string[],
-  options: ClipWorkOptions = {},
+  options: WorkOptions = {},
 ): Promise<{ state: SessionState; results: ClipLoudness[] }> {
   const { state, sampleRate } = session;
   const results: ClipLoudness[] = [];
@@ -61,7 +57,7 @@ export async function matchClipLoudness(
 export async function applyClipDurations(
   session: SessionDocument,
   ids: readonly string[],
-  options: ClipWorkOptions = {},
+  options: WorkOptions = {},
 ): Promise<SessionState> {
   const { state, sampleRate } = session;
   const changed = new Map<string, Clip>();
@@ -98,8 +94,8 @@ export async function applyClipDurations(
 async function forEachClip(
   session: SessionDocument,
   ids: readonly string[],
-  { signal, onProgress }: ClipWorkOptions,
-  work: (clip: Clip, settings: SoundAssistantSettings, options: ClipWorkOptions) => Promise<void>,
+  { signal, onProgress }: WorkOptions,
+  work: (clip: Clip, settings: SoundAssistantSettings, options: WorkOptions) => Promise<void>,
 ): Promise<void> {
   const { state } = session;
   await session.whenSettled();

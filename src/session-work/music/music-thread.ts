@@ -7,12 +7,8 @@ import { transfer } from '../../engine/threads/thread-protocol';
 import type { MusicAnalysis } from '../../session/remix/analysis';
 import type { PlanOptions, RemixPlan } from '../../session/remix/plan';
 import type { AlignedSpeech, AlignPrecision } from '../../session/speech-align';
+import type { WorkOptions } from '../tell-progress';
 import type { AlignProtocol, AnalyzeProtocol, PlanProtocol } from './music-messages';
-
-export interface MusicJobOptions {
-  signal?: AbortSignal;
-  onProgress?(fraction: number): void;
-}
 
 const startWorker = () => new Worker(new URL('./music-worker.ts', import.meta.url), { type: 'module' });
 
@@ -20,7 +16,7 @@ const startWorker = () => new Worker(new URL('./music-worker.ts', import.meta.ur
 export function analyzeInThread(
   channels: readonly SampleChannel[],
   rate: number,
-  { signal, onProgress }: MusicJobOptions = {},
+  { signal, onProgress }: WorkOptions = {},
 ): Promise<MusicAnalysis> {
   const request = { type: 'analyze', rate, length: channels[0]?.length ?? 0 } as const;
   return runInThread<AnalyzeProtocol>(startWorker, request, {
@@ -53,7 +49,7 @@ export function alignInThread(
   reference: readonly Float32Array<ArrayBuffer>[],
   unaligned: readonly Float32Array<ArrayBuffer>[],
   rate: number,
-  { precision = 'medium', signal, onProgress }: MusicJobOptions & { precision?: AlignPrecision } = {},
+  { precision = 'medium', signal, onProgress }: WorkOptions & { precision?: AlignPrecision } = {},
 ): Promise<AlignedSpeech> {
   const request = { type: 'align', reference, unaligned, rate, precision } as const;
   return runInThread<AlignProtocol>(startWorker, transfer(request, [...reference, ...unaligned]), {

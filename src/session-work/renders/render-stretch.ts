@@ -2,14 +2,14 @@ import { SampleChannel } from '../../audio/samples';
 import { runProcess } from '../../effects/apply/run-process';
 import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
 import type { StretchSettings } from '../../session/stretch/settings';
-import type { MusicJobOptions } from '../music/music-thread';
+import type { WorkOptions } from '../tell-progress';
 
 /** Stretches and shifts whole channels in a thread: quickly for "realtime", as well as can be for "rendered". */
 export async function renderStretch(
   channels: readonly SampleChannel[],
   rate: number,
   { mode, ratio, semitones, formants }: StretchSettings,
-  options: MusicJobOptions = {},
+  options: WorkOptions = {},
 ): Promise<SampleChannel[]> {
   const precision = mode === 'rendered' ? 2 : 0;
   const stretched = await runProcess(stretchPitch, channels, rate, {
