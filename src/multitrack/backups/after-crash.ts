@@ -1,8 +1,31 @@
+import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { cloudParentPath, joinPath, storedVersion } from '../../files/sdk';
 import { parseSession } from '../../session/format';
+import type { PoolSource } from '../../session/pool';
 import type { RecoveredMedia } from '../files/load-media';
-import type { BackupManifest } from './manifest';
+import type { BackupManifest, BackupSource } from './manifest';
+
+/**
+ * What a later page has to know of a source to find its newest sound. The backup was begun at that time, and may hold the
+ * sound itself.
+ */
+export function describeSource(
+  app: App,
+  { id, docId, stateRef, channels, savedRef, savedVersion: version }: PoolSource,
+  begun: number,
+  isKept: boolean,
+): BackupSource {
+  const known = { id, version, isStored: savedRef === channels };
+  const document = openAudioDocuments(app).find((open) => open.id === docId);
+  const copy = document && stateRef && app.autosave?.copies.placeOf(document, stateRef);
+  if (!copy) return { ...known, isChanged: document?.dirty ?? false };
+  const { key, since = begun, takes } = copy;
+  // A take that the backup does not have yet comes back as a file, and the session finds it there.
+  if (!isKept && takes.length > 0)
+    return { ...known, isChanged: document.dirty, copy: takes[0], copiedSince: 0 };
+  return { ...known, isChanged: document.dirty, copy: key, copiedSince: since, takes };
+}
 
 /** Where the newest sound of a source is, if not in the backup. */
 export interface ReturningSource extends RecoveredMedia {

@@ -1,18 +1,15 @@
-import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { isSession } from '../../core/session';
 import { liveTabs } from '../../files/origin/tab-lock';
-import { cloudParentPath, readCloudFile } from '../../files/sdk';
+import { cloudParentPath } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
-import { parseSession, serializeSession } from '../../session/format';
-import type { PoolSource } from '../../session/pool';
+import { serializeSession } from '../../session/format';
 import type { SessionState } from '../../session/records';
-import { findReturning, type ReturningSource } from './after-crash';
+import { describeSource } from './after-crash';
 import { BackupSounds } from './backup-sounds';
 import {
   type BackupManifest,
   type BackupMedia,
-  type BackupSource,
   cleanKey,
   expiredBackups,
   newestFirst,
@@ -113,7 +110,7 @@ export class SessionBackup {
       const keys = new Set(media.map((item) => item.key));
       const sources = used.map((source) => {
         const isKept = keys.has(this.#sounds.keyOf(source.channels) ?? '');
-        return this.#describeSource(source, savedAt, isKept);
+        return describeSource(this.#app, source, savedAt, isKept);
       });
       const offered = !this.#app.documents.includes(session);
       const manifest: BackupManifest = { ...facts, dirty: session.dirty, offered, media, sources };
@@ -159,78 +156,16 @@ export class SessionBackup {
     }
   }
 
-  /**
-   * Opens a backup as a changed session of its own or, after a crash, as the one that it was: in its place, and with the
-   * files that came back before it.
-   */
+  /** Opens a backup as a session of its own or, after a crash, as the one that it was. */
   async restore(manifest: BackupManifest, { afterCrash = false } = {}): Promise<SessionDocument> {
-    const app = this.#app;
-    const { text, name, source, media } = manifest;
-    const isOpen = app.documents.some((document) => document.source.path === source.path);
-    const returns = afterCrash && source.type === 'ombrix' && !isOpen;
-    const returning = await findReturning(app, manifest, { afterCrash, returns });
-    const keys = new Map(media.map(({ file, key }) => [file, key]));
-    const { loadSession } = await import('../files/load');
-    const session = await loadSession(app, {
-      text,
-      name: returns ? name : app.uniqueName(name.replace(/\.qvsx$/i, ''), '.qvsx'),
-      source: returns ? source : { type: 'recovered' },
-      isElsewhere: ({ id }) => !returning.get(id)?.path,
-      recover: ({ id }) => returning.get(id) ?? {},
-      findMedia: async ({ id, file = '' }) => {
-        const { path, isNewer } = returning.get(id) ?? {};
-        if (path && !isNewer) return readCloudFile(path);
-        const key = keys.get(file);
-        return key ? this.store.readMedia(key) : null;
-      },
-    });
-    session.savedState = null;
-    this.#takeOver(session, manifest, returning);
+    const { restoreBackup } = await import('./restore-backup');
+    const options = { store: this.store, sounds: this.#sounds, afterCrash };
+    const session = await restoreBackup(this.#app, manifest, options);
     if (afterCrash) {
       this.#origins.set(session, manifest);
       session.on('close', () => this.#settle(session));
     }
-    return app.addDocument(session);
-  }
-
-  /** Sound that came back as it was in the backup is not written again for the next one, nor offered as a take. */
-  #takeOver(
-    { pool }: SessionDocument,
-    { text, media, sources = [] }: BackupManifest,
-    returning: ReadonlyMap<string, ReturningSource>,
-  ): void {
-    const keys = new Map(media.map(({ file, key }) => [file, key]));
-    const known = new Map(sources.map((source) => [source.id, source]));
-    for (const { id, file } of parseSession(text).sources) {
-      const { channels = [], docId } = pool.get(id) ?? {};
-      const key = keys.get(file);
-      if (!key || channels.length === 0 || returning.get(id)?.file) continue;
-      this.#sounds.takeOver(channels, key);
-      const document = openAudioDocuments(this.#app).find((open) => open.id === docId);
-      if (!document) continue;
-      const { takes = [], copy, copiedSince = 0 } = known.get(id) ?? {};
-      this.#app.autosave?.copies.replace(takes, document);
-      // The session finds it again, should this page end before it has a backup.
-      if (copy && returning.has(id))
-        this.#app.autosave?.copies.standInFor({ key: copy, savedAt: copiedSince }, document);
-    }
-  }
-
-  /** What a later page has to know of a source to find its newest sound. */
-  #describeSource(
-    { id, docId, stateRef, channels, savedRef, savedVersion: version }: PoolSource,
-    begun: number,
-    isKept: boolean,
-  ): BackupSource {
-    const known = { id, version, isStored: savedRef === channels };
-    const document = openAudioDocuments(this.#app).find((open) => open.id === docId);
-    const copy = document && stateRef && this.#app.autosave?.copies.placeOf(document, stateRef);
-    if (!copy) return { ...known, isChanged: document?.dirty ?? false };
-    const { key, since = begun, takes } = copy;
-    // A take that the backup does not have yet comes back as a file, and the session finds it there.
-    if (!isKept && takes.length > 0)
-      return { ...known, isChanged: document.dirty, copy: takes[0], copiedSince: 0 };
-    return { ...known, isChanged: document.dirty, copy: key, copiedSince: since, takes };
+    return this.#app.addDocument(session);
   }
 
   #schedule(): void {

@@ -1,0 +1,67 @@
+import { openAudioDocuments } from '../../audio/audio-document';
+import type { App } from '../../core/app';
+import { readCloudFile } from '../../files/sdk';
+import type { SessionDocument } from '../../session/document';
+import { parseSession } from '../../session/format';
+import { loadSession } from '../files/load';
+import { findReturning, type ReturningSource } from './after-crash';
+import type { BackupSounds } from './backup-sounds';
+import type { BackupManifest } from './manifest';
+import type { BackupStore } from './store';
+
+/**
+ * Makes a changed session of a backup or, after a crash, the one that it was: in its place, and with the files that came
+ * back before it. The caller adds it to the App.
+ */
+export async function restoreBackup(
+  app: App,
+  manifest: BackupManifest,
+  { store, sounds, afterCrash }: { store: BackupStore; sounds: BackupSounds; afterCrash: boolean },
+): Promise<SessionDocument> {
+  const { text, name, source, media } = manifest;
+  const isOpen = app.documents.some((document) => document.source.path === source.path);
+  const returns = afterCrash && source.type === 'ombrix' && !isOpen;
+  const returning = await findReturning(app, manifest, { afterCrash, returns });
+  const keys = new Map(media.map(({ file, key }) => [file, key]));
+  const session = await loadSession(app, {
+    text,
+    name: returns ? name : app.uniqueName(name.replace(/\.qvsx$/i, ''), '.qvsx'),
+    source: returns ? source : { type: 'recovered' },
+    isElsewhere: ({ id }) => !returning.get(id)?.path,
+    recover: ({ id }) => returning.get(id) ?? {},
+    findMedia: async ({ id, file = '' }) => {
+      const { path, isNewer } = returning.get(id) ?? {};
+      if (path && !isNewer) return readCloudFile(path);
+      const key = keys.get(file);
+      return key ? store.readMedia(key) : null;
+    },
+  });
+  session.savedState = null;
+  takeOver(app, session, manifest, sounds, returning);
+  return session;
+}
+
+/** Sound that came back as it was in the backup is not written again for the next one, nor offered as a take. */
+function takeOver(
+  app: App,
+  { pool }: SessionDocument,
+  { text, media, sources = [] }: BackupManifest,
+  sounds: BackupSounds,
+  returning: ReadonlyMap<string, ReturningSource>,
+): void {
+  const keys = new Map(media.map(({ file, key }) => [file, key]));
+  const known = new Map(sources.map((source) => [source.id, source]));
+  for (const { id, file } of parseSession(text).sources) {
+    const { channels = [], docId } = pool.get(id) ?? {};
+    const key = keys.get(file);
+    if (!key || channels.length === 0 || returning.get(id)?.file) continue;
+    sounds.takeOver(channels, key);
+    const document = openAudioDocuments(app).find((open) => open.id === docId);
+    if (!document) continue;
+    const { takes = [], copy, copiedSince = 0 } = known.get(id) ?? {};
+    app.autosave?.copies.replace(takes, document);
+    // The session finds it again, should this page end before it has a backup.
+    if (copy && returning.has(id))
+      app.autosave?.copies.standInFor({ key: copy, savedAt: copiedSince }, document);
+  }
+}
