@@ -19,8 +19,8 @@ export interface PlayOptions {
   skips?: boolean;
 }
 
-/** Whose end playback stops at. Null: an end of its own. */
-type EndOf = 'document' | 'selection' | null;
+/** Whose end playback stops at, or a frame of its own, which moves with the audio. Null: one that stays. */
+type PlaybackEnd = 'document' | 'selection' | number | null;
 
 /** Decides what plays, whether it loops, and where the cursor lands when it stops. */
 export class Transport {
@@ -33,13 +33,11 @@ export class Transport {
   readonly sound: HeardSound;
   #lastScrub = Number.NEGATIVE_INFINITY;
   #scrubTimer: ReturnType<typeof setTimeout> | undefined;
-  #endOf: EndOf = null;
+  #end: PlaybackEnd = null;
   /** The document's, when loop and end were last fitted to it. */
   #length = 0;
   /** Whether the playback that runs leaves out the selection, with the setting on. */
   #skips = false;
-  /** Where it ends when that was told it, as a pre-roll and a playlist do, and never loops. Moves with the audio. */
-  ownEnd: number | null = null;
   readonly #app: App;
 
   constructor(app: App) {
@@ -115,6 +113,11 @@ export class Transport {
     return { start: 0, end: Math.max(1, Math.round(this.loopEnd(document) || lengthToPlay(document))) };
   }
 
+  /** Where playback ends that never loops, such as a pre-roll and the ranges of a playlist. */
+  get ownEnd(): number | null {
+    return typeof this.#end === 'number' ? this.#end : null;
+  }
+
   /** Has what plays loop, or not, as the setting says by now. */
   followLoopSetting(): void {
     const { engine } = this.#app;
@@ -132,13 +135,12 @@ export class Transport {
     }
     this.endScrub();
     this.#skips = skips;
-    this.ownEnd = loop === false ? (to ?? null) : null;
     const skip = this.#skipRange();
     this.#length = lengthToPlay(active);
     const first = firstFrame(active, from, to);
-    this.#endOf = this.#chooseEnd(active, first, to);
+    this.#end = this.#chooseEnd(active, first, { to, loop });
     const range = (loop ?? this.loop) ? this.loopRange(active) : null;
-    let last = this.#endOf === 'selection' ? active.selection.end : (to ?? this.#length);
+    let last = this.#end === 'selection' ? active.selection.end : (to ?? this.#length);
     if (range && !active.hasSelection) last = Math.max(to ?? 0, range.end);
     this.pendingReturn = null;
     this.playStart = first;
@@ -181,7 +183,7 @@ export class Transport {
     this.#lastScrub = now;
     this.scrubbing = true;
     this.#skips = false;
-    this.#endOf = null;
+    this.#end = null;
     clearTimeout(this.#scrubTimer);
     this.#scrubTimer = setTimeout(() => {
       this.endScrub();
@@ -199,7 +201,8 @@ export class Transport {
   }
 
   /** For playback from `first` on. */
-  #chooseEnd(document: AppDocument, first: number, to: number | undefined): EndOf {
+  #chooseEnd(document: AppDocument, first: number, { to, loop }: PlayOptions): PlaybackEnd {
+    if (to !== undefined && loop === false) return to;
     if (to !== undefined) return to === this.#length ? 'document' : null;
     const stopsInside = this.#app.prefs.get('stopAtSelectionEnd') && !this.#skipRange();
     return stopsInside && isSelected(document, first) ? 'selection' : 'document';
@@ -247,7 +250,7 @@ export class Transport {
     if (kind !== 'selection' || this.recorded) return;
     const { start, end } = document.selection;
     if (engine.playing && engine.loop && end > start) engine.setLoop({ start, end });
-    if (this.#endOf === 'selection') this.#followEnd();
+    if (this.#end === 'selection') this.#followEnd();
     this.#followSkip();
   }
 
@@ -263,20 +266,13 @@ export class Transport {
     const moved = place(frame);
     // Playback past its end stops at once: a later end comes before the move, an earlier one after it.
     const isLonger = lengthToPlay(active) > this.#length;
-    const followEnd = () => {
-      this.#followEnd(moved);
-      if (this.ownEnd === null) return;
-      const end = Math.min(lengthToPlay(active), place(this.ownEnd - 1) + 1);
-      if (end !== this.ownEnd) engine.setEnd(end);
-      this.ownEnd = end;
-    };
-    if (isLonger) followEnd();
+    if (isLonger) this.#followEnd(moved, place);
     if (moved !== frame) engine.seek(moved + engine.outputLatencyFrames);
-    if (!isLonger) followEnd();
+    if (!isLonger) this.#followEnd(moved, place);
   }
 
   /** Fits loop and end anew to what they were taken from: the selection, or a document that has another length. */
-  #followEnd(position = this.#app.engine.position): void {
+  #followEnd(position = this.#app.engine.position, place = (frame: number) => frame): void {
     const { active, engine } = this.#app;
     if (!engine.playing || this.scrubbing || !active) return;
     const { selection } = active;
@@ -289,10 +285,14 @@ export class Transport {
     }
     if (resized && engine.loop) engine.setLoop(this.loopRange(active));
     const inSelection = position >= selection.start && position < selection.end;
-    if (this.#endOf === 'selection' && inSelection) {
+    if (typeof this.#end === 'number') {
+      const end = Math.min(length, place(this.#end - 1) + 1);
+      if (end !== this.#end) engine.setEnd(end);
+      this.#end = end;
+    } else if (this.#end === 'selection' && inSelection) {
       engine.setEnd(selection.end);
-    } else if (this.#endOf === 'selection' || (this.#endOf === 'document' && resized)) {
-      this.#endOf = 'document';
+    } else if (this.#end === 'selection' || (this.#end === 'document' && resized)) {
+      this.#end = 'document';
       engine.setEnd(length);
     }
   }
