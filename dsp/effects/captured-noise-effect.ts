@@ -1,7 +1,11 @@
 import { pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
-import { NoiseEffect } from './noise-effect';
+import { NoiseEffect, overlapFor } from './noise-effect';
+import { frameSizeFrom } from './sized-effect';
+
+const smallest = 256;
+const largest = 16384;
 
 /** An effect that turns down noise measured beforehand. It reads the measurement once for each size of its frames. */
 export abstract class CapturedNoiseEffect extends NoiseEffect {
@@ -10,7 +14,13 @@ export abstract class CapturedNoiseEffect extends NoiseEffect {
   private rowLength: i32;
   private known: StaticArray<bool>;
 
-  constructor(rate: f32, channels: i32, smallest: i32, largest: i32) {
+  /** With the places of FFT Size and Precision Factor among the parameters. */
+  constructor(
+    rate: f32,
+    channels: i32,
+    private sizeIndex: i32,
+    private precisionIndex: i32,
+  ) {
     super(rate, channels, smallest, largest);
     const rowLength = largest / 2 + 4;
     this.rowLength = rowLength;
@@ -20,6 +30,14 @@ export abstract class CapturedNoiseEffect extends NoiseEffect {
 
   /** Writes the power that the captured noise of a channel has in each bin of `frames`. */
   protected abstract readNoise(out: usize, frames: OverlapAdd, channel: i32): void;
+
+  protected frameSize(): i32 {
+    return frameSizeFrom(this.setting(this.sizeIndex), smallest, largest);
+  }
+
+  protected overlap(): i32 {
+    return overlapFor(this.setting(this.precisionIndex));
+  }
 
   protected capturedNoise(frames: OverlapAdd, channel: i32): usize {
     const lane = frames.firstLane + channel;

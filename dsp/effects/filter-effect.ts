@@ -10,8 +10,7 @@ export abstract class FilterEffect extends Effect {
   protected sections: Sections;
   /** What Ultra-Quiet does: a boost lifts the noise of pauses too. */
   protected hush: Hush;
-  private leftGain: Gain = new Gain();
-  private rightGain: Gain = new Gain();
+  protected level: Gain = new Gain();
 
   constructor(rate: f32, channels: i32, sections: i32) {
     super(rate, channels);
@@ -25,16 +24,10 @@ export abstract class FilterEffect extends Effect {
     this.hush.clear();
   }
 
-  protected slideGain(decibels: f32, frames: i32): void {
-    this.leftGain.slideToDecibels(decibels, frames);
-    this.rightGain.slideToDecibels(decibels, frames);
-  }
-
   render(samples: usize, stride: usize, frames: i32): void {
     const other = this.channels > 1 ? samples + stride : samples;
     this.sections.process(samples, other, frames);
-    this.leftGain.apply(samples, frames);
-    if (this.channels > 1) this.rightGain.apply(other, frames);
+    this.level.applyToAll(samples, stride, this.channels, frames);
     this.hush.apply(samples, other, frames);
   }
 }

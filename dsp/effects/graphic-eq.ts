@@ -40,7 +40,7 @@ export class GraphicEq extends FilterEffect {
   }
 
   tune(step: i32): void {
-    this.slideGain(within(this.value(masterGain), -50, 50), step);
+    this.level.slideToDecibels(within(this.value(masterGain), -50, 50), step);
     for (let i = 0; i < this.bands; i++) {
       setFloat(this.sliders, i, within(this.setting(firstBand + i), -24, 24));
     }

@@ -4,8 +4,7 @@ import { copyFloats, pointerTo } from '../kit/floats';
 import { OverlapAdd } from '../kit/overlap-add';
 import { SpectralGate } from '../noise/spectral-gate';
 import { CapturedNoiseEffect } from './captured-noise-effect';
-import { decaySeconds, overlapFor } from './noise-effect';
-import { frameSizeFrom } from './sized-effect';
+import { decaySeconds } from './noise-effect';
 
 const noiseFloor = 0;
 const reduceBy = 1;
@@ -14,9 +13,6 @@ const precision = 3;
 const transition = 4;
 const fftSize = 5;
 const hissOnly = 6;
-
-const smallest = 256;
-const largest = 16384;
 
 /** Captured floors hold the levels of frames of this size. */
 const capturedSize: f32 = 4096;
@@ -27,15 +23,7 @@ const quietShare: f32 = 0.15;
 /** Kind 131: turns hiss down under the floor captured for each channel, or under the one it finds by itself. */
 export class HissReduction extends CapturedNoiseEffect {
   constructor(rate: f32, channels: i32) {
-    super(rate, channels, smallest, largest);
-  }
-
-  protected frameSize(): i32 {
-    return frameSizeFrom(this.setting(fftSize), smallest, largest);
-  }
-
-  protected overlap(): i32 {
-    return overlapFor(this.setting(precision));
+    super(rate, channels, fftSize, precision);
   }
 
   protected findNoise(frames: OverlapAdd, channel: i32): void {

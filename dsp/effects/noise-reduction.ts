@@ -3,8 +3,7 @@ import { OverlapAdd } from '../kit/overlap-add';
 import { isNoisePrint, NoisePrintReader } from '../noise/noise-print';
 import { SpectralGate } from '../noise/spectral-gate';
 import { CapturedNoiseEffect } from './captured-noise-effect';
-import { decaySeconds, overlapFor } from './noise-effect';
-import { frameSizeFrom } from './sized-effect';
+import { decaySeconds } from './noise-effect';
 
 const reduction = 0;
 const reduceBy = 1;
@@ -15,9 +14,6 @@ const transition = 5;
 const fftSize = 6;
 const noiseOnly = 7;
 
-const smallest = 256;
-const largest = 16384;
-
 /**
  * Kind 135: turns down the noise that a print describes. Noise Reduction is the share of Reduce By that the noise is
  * given, and raises the level from which sound counts as such; without a print, sound passes.
@@ -26,15 +22,7 @@ export class NoiseReduction extends CapturedNoiseEffect {
   private reader: NoisePrintReader = new NoisePrintReader();
 
   constructor(rate: f32, channels: i32) {
-    super(rate, channels, smallest, largest);
-  }
-
-  protected frameSize(): i32 {
-    return frameSizeFrom(this.setting(fftSize), smallest, largest);
-  }
-
-  protected overlap(): i32 {
-    return overlapFor(this.setting(precision));
+    super(rate, channels, fftSize, precision);
   }
 
   protected findNoise(frames: OverlapAdd, channel: i32): void {

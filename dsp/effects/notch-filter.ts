@@ -20,7 +20,7 @@ export class NotchFilter extends FilterEffect {
   }
 
   tune(step: i32): void {
-    this.slideGain(within(this.value(masterGain), -24, 24), step);
+    this.level.slideToDecibels(within(this.value(masterGain), -24, 24), step);
     this.hush.slideTo(within(this.value(ultraQuiet), 0, 1), step);
     for (let i = 0; i < notches; i++) {
       const notch = firstNotch + 3 * i;

@@ -27,7 +27,7 @@ export class ParametricEq extends FilterEffect {
   }
 
   tune(step: i32): void {
-    this.slideGain(within(this.value(masterGain), -80, 40), step);
+    this.level.slideToDecibels(within(this.value(masterGain), -80, 40), step);
     this.hush.slideTo(within(this.value(ultraQuiet), 0, 1), step);
     const frames = this.slideFrames;
     this.tuneSlope(0, highPass, true, frames);

@@ -30,8 +30,7 @@ export class ScientificFilter extends SizedEffect {
   private designs: StaticArray<AnalogDesign> = new StaticArray<AnalogDesign>(2);
   /** What both sets were made from. */
   private madeFrom: usize = allocateFloats(2 * designParameters);
-  private leftGain: Gain = new Gain();
-  private rightGain: Gain = new Gain();
+  private level: Gain = new Gain();
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels);
@@ -79,14 +78,11 @@ export class ScientificFilter extends SizedEffect {
   }
 
   tune(step: i32): void {
-    const level = within(this.value(masterGain), -50, 50);
-    this.leftGain.slideToDecibels(level, step);
-    this.rightGain.slideToDecibels(level, step);
+    this.level.slideToDecibels(within(this.value(masterGain), -50, 50), step);
   }
 
   render(samples: usize, stride: usize, frames: i32): void {
     super.render(samples, stride, frames);
-    this.leftGain.apply(samples, frames);
-    if (this.channels > 1) this.rightGain.apply(samples + stride, frames);
+    this.level.applyToAll(samples, stride, this.channels, frames);
   }
 }
