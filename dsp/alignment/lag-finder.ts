@@ -40,6 +40,8 @@ export class LagFinder {
   private possible: usize;
   /** How many bins are strong enough to say something. */
   private counted: f32 = 1;
+  /** How many of them go their own way, about: those around a strong tone all follow it. */
+  private independent: f32 = 1;
   /** The share of those, faint or strong, whose phases agree with the lag that was refined last. */
   private agreed: f32 = 0;
   private correlation: usize;
@@ -120,7 +122,7 @@ export class LagFinder {
     const enough = agreement * (1 + 1 / this.frames);
     if (best < enough * shared(found, frames) * total && agreed < enough) return;
     const gain = agreed - this.agreementAsTheyAre(frames) - clearly;
-    const chance = Math.sqrt(max<f32>(0, 1 - agreed * agreed) / (this.heard * this.counted));
+    const chance = Math.sqrt(max<f32>(0, 1 - agreed * agreed) / (this.heard * this.independent));
     if (gain <= 0) this.lag = 0;
     else if (gain > byChance * <f32>chance) this.lag = lag;
   }
@@ -181,6 +183,7 @@ export class LagFinder {
     const least = f32x4.mul(strongest, f32x4.splat(faintest));
     let sum = f32x4.splat(0);
     let counts = f32x4.splat(0);
+    let squares = f32x4.splat(0);
     for (let at: usize = 0; at < end; at += 16) {
       const strength = this.strength(at);
       const root = f32x4.sqrt(strength);
@@ -190,12 +193,15 @@ export class LagFinder {
       const whole = f32x4.mul(factor, strength);
       v128.store(this.possible + at, whole);
       sum = f32x4.add(sum, whole);
+      squares = f32x4.add(squares, f32x4.mul(whole, whole));
       counts = f32x4.add(counts, v128.and(f32x4.gt(strength, least), one));
     }
     // A constant has no time.
     setFloat(this.weightedRe, 0, 0);
     this.counted = max<f32>(1, sumOfLanes(counts));
-    return (2 * sumOfLanes(sum)) / <f32>frames.size;
+    const total = sumOfLanes(sum);
+    this.independent = max<f32>(1, (total * total) / max<f32>(sumOfLanes(squares), 1e-30));
+    return (2 * total) / <f32>frames.size;
   }
 
   /** The power that both channels could have in common in four bins. */

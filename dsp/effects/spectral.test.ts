@@ -152,9 +152,12 @@ describe('Automatic Phase Correction', () => {
     }
   });
 
-  it('leaves a chord alone that two microphones hear from different places', () => {
+  it.each([
+    { sound: 'a chord', tones: [196, 247, 294, 392], other: 2 },
+    { sound: 'a single string', tones: [82], other: 8 },
+  ])('leaves $sound alone that two microphones hear from different places', ({ tones, other }) => {
     // Each hears every partial at a time of its own, as a piano's microphones do.
-    const partials = [196, 247, 294, 392].flatMap((tone) => [1, 2, 3, 4, 5, 6].map((k) => ({ tone, k })));
+    const partials = tones.flatMap((tone) => [1, 2, 3, 4, 5, 6].map((k) => ({ tone, k })));
     const microphone = (place: number) =>
       Float32Array.from({ length: rate }, (_, i) =>
         partials.reduce(
@@ -163,7 +166,7 @@ describe('Automatic Phase Correction', () => {
           0,
         ),
       );
-    const input = [microphone(1), microphone(2)];
+    const input = [microphone(1), microphone(other)];
     const output = applyEffect(autoPhaseCorrection, {}, input);
     input.forEach((samples, c) => expect(difference([samples, output[c]])).toBeLessThan(-100));
   });
