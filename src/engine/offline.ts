@@ -27,8 +27,11 @@ export interface RenderOptions {
 
 let renderers: ThreadPool<RenderProtocol> | undefined;
 
-/** Stretches begin where blocks do, and a shorter one is not worth a thread. */
-const [blockFrames, leastBlocks] = [65_536, 16];
+/** Stretches of a mix that are rendered side by side begin where blocks do. */
+const blockFrames = 65_536;
+/** A shorter stretch is not worth a thread. */
+const leastBlocks = 16;
+/** Until slow effects have settled. */
 const settlingSeconds = 2;
 
 /**
@@ -57,27 +60,21 @@ export async function renderGraph(
   const done = starts.map(() => 0);
   const failing = new AbortController();
   const ending = AbortSignal.any(signal ? [signal, failing.signal] : [failing.signal]);
-  const render = (from: number, index: number) =>
-    threads.run(
-      { graph: packed, start: from, end: starts[index + 1] ?? end, runIn, inBlocks: Boolean(onData), module },
-      {
-        signal: ending,
-        failure: 'Rendering failed',
-        async onPart(part) {
-          switch (part.type) {
-            case 'need':
-              return cutChunks(sources, part);
-            case 'data': {
-              const unused = (await onData?.(from - start + part.at, part.channels)) ?? [];
-              return transfer([unused], unused);
-            }
-            case 'progress':
-              done[index] = part.done;
-              onProgress?.(done.reduce((sum, part) => sum + part) / (end - start));
-          }
-        },
-      },
-    );
+  const render = (from: number, index: number) => {
+    const stretch = { start: from, end: starts[index + 1] ?? end, runIn };
+    const onPart = async (part: RenderProtocol['part']) => {
+      if (part.type === 'need') return cutChunks(sources, part);
+      if (part.type === 'data') {
+        const unused = (await onData?.(from - start + part.at, part.channels)) ?? [];
+        return transfer([unused], unused);
+      }
+      done[index] = part.done;
+      onProgress?.(done.reduce((sum, frames) => sum + frames) / (end - start));
+      return undefined;
+    };
+    const request = { graph: packed, ...stretch, inBlocks: Boolean(onData), module };
+    return threads.run(request, { signal: ending, failure: 'Rendering failed', onPart });
+  };
   try {
     const [mix] = await Promise.all(starts.map(render));
     return mix;

@@ -13,6 +13,13 @@ const warmBytes = 32 * 2 ** 20;
 const warmAtOnce = 2 ** 16;
 const pageBytes = 4096;
 
+interface EffectHostOptions {
+  /** Fails where an enabled effect cannot run. Otherwise the chain is heard without it. */
+  strict?: boolean;
+  /** The most frames that are processed at a time. */
+  blockFrames?: number;
+}
+
 /** Runs the effects of a mix in one instance of the DSP module. */
 export class EffectHost implements EffectMemory {
   readonly dsp: DspExports;
@@ -28,8 +35,11 @@ export class EffectHost implements EffectMemory {
   #reserve = 0;
   #warmed = 0;
 
-  /** `strict` fails where an enabled effect cannot run; otherwise the chain is heard without it. */
-  constructor(dsp: DspExports, rate: number, { strict = false, blockFrames = automationFrames } = {}) {
+  constructor(
+    dsp: DspExports,
+    rate: number,
+    { strict = false, blockFrames = automationFrames }: EffectHostOptions = {},
+  ) {
     this.dsp = dsp;
     this.#rate = rate;
     this.#strict = strict;
@@ -38,6 +48,12 @@ export class EffectHost implements EffectMemory {
     const room = this.#allocate(roomBytes / floatBytes);
     if (this.block === 0 || room === 0) throw new Error('Out of DSP memory');
     this.room = new SignalRoom(this, room);
+  }
+
+  /** The same in an instance of its own. */
+  static start(module: WebAssembly.Module, rate: number, options?: EffectHostOptions): EffectHost {
+    const { exports } = new WebAssembly.Instance(module, {});
+    return new EffectHost(exports as unknown as DspExports, rate, options);
   }
 
   /** The block in the module's memory. When that grows, views made before it are empty. */

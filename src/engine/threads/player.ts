@@ -1,4 +1,3 @@
-import type { DspExports } from '../dsp-exports';
 import { EffectHost } from '../mix/effect-host';
 import { cosineCurve, fadeCurve } from '../mix/fade';
 import { filledRange, frameOnPath, framesInRow, type PlayPath } from '../mix/play-path';
@@ -211,8 +210,7 @@ export class Player {
 
   #startEffects(module: WebAssembly.Module): EffectHost | null {
     try {
-      const { exports } = new WebAssembly.Instance(module, {});
-      return new EffectHost(exports as unknown as DspExports, this.#host.rate);
+      return EffectHost.start(module, this.#host.rate);
     } catch (error) {
       this.#fail(error);
       return null;
