@@ -21,8 +21,11 @@ import { createPresetsBar } from './presets-bar';
 import { createPreviewBar } from './preview-bar';
 
 export interface EffectDialogOptions {
-  /** "apply" answers with values that were chosen; "edit" tells every change at once. Default "apply". */
-  mode?: 'apply' | 'edit';
+  /**
+   * "apply" sets an effect up for the file that it is tried on, "choose" for whatever comes later, and "edit" changes
+   * one that works already and tells every change at once. Default "apply".
+   */
+  mode?: 'apply' | 'choose' | 'edit';
   /** Default: those that were applied last. */
   values?: EffectValues;
   title?: string;
@@ -38,8 +41,12 @@ export interface EffectDialogOptions {
   doc?: AudioDocument | null;
   /** The slot of a rack that is edited, behind the track or the clip that has it. */
   slotId?: string;
-  /** Takes the chosen channels. Without it, channels cannot be chosen. */
-  routing?: { route?: ChannelRoute | null };
+}
+
+export interface ChosenEffect {
+  readonly values: EffectValues;
+  /** The channels that it goes by, in a stereo file that it is applied to. */
+  readonly route: ChannelRoute | null;
 }
 
 /** What is being set up for a file right now, for whoever shows what it would do. */
@@ -58,30 +65,30 @@ declare module '../../core/services' {
 
 const confined = 'Apply keeps to the selected frequencies.';
 
-/** Sets up an effect while it is heard. Answers with the values in mode "apply", and with null for a dismissal. */
+/** Sets up an effect while it is heard. Answers with null for a dismissal, and in mode "edit". */
 export const openEffectDialog = oneAtATime(setUpEffect);
 
 async function setUpEffect(
   app: App,
   def: EffectDefinition,
   options: EffectDialogOptions = {},
-): Promise<EffectValues | null> {
-  const { mode = 'apply', doc = activeAudioDocument(app), slotId, routing, onChange } = options;
+): Promise<ChosenEffect | null> {
+  const { mode = 'apply', doc = activeAudioDocument(app), slotId, onChange } = options;
   const { values = lastValues(app.prefs, def), enabled = true } = options;
   const applies = mode === 'apply';
+  const edits = mode === 'edit';
   const effect = new EditedEffect({ app, def, values, doc, slotId });
-  const channels = doc?.channelCount ?? 2;
-  const route = applies && routing && doc && channels === 2 ? usualRoute(def.id, doc.channelMask) : null;
+  const route = applies && doc?.channelCount === 2 ? usualRoute(def.id, doc.channelMask) : null;
 
   const { el: previewBar, preview } = createPreviewBar(effect, {
-    inChain: applies,
+    inChain: !edits,
     power: enabled,
     route,
-    onPower: applies ? undefined : options.onPower,
+    onPower: edits ? options.onPower : undefined,
   });
 
   const editor = chooseEffectEditor(def);
-  const isConfined = routing && !def.measureOnly && app.spectral?.selection(doc);
+  const isConfined = applies && !def.measureOnly && app.spectral?.selection(doc);
   const body = buildElement(
     'div.effect-body',
     createPresetsBar(effect, preview),
@@ -94,7 +101,7 @@ async function setUpEffect(
   /** A file that is still being loaded may change the values when the dialog has closed. */
   let isOpen = true;
   const showTrial = () => {
-    if (isOpen && applies && doc) app.emit('effect-values', { def, values: effect.values, doc });
+    if (isOpen && !edits && doc) app.emit('effect-values', { def, values: effect.values, doc });
   };
   effect.subscribe((changed) => {
     onChange?.(changed);
@@ -103,12 +110,12 @@ async function setUpEffect(
   showTrial();
 
   const buttons: DialogButton[] =
-    applies && !def.measureOnly
-      ? [
+    edits || def.measureOnly
+      ? [{ label: 'Close', value: null, primary: true }]
+      : [
           { label: 'Close', value: null },
           { label: options.applyLabel ?? 'Apply', value: true, primary: true },
-        ]
-      : [{ label: 'Close', value: null, primary: true }];
+        ];
   const answer = showDialog({
     title: options.title ?? `Effect - ${def.name}`,
     body,
@@ -120,18 +127,15 @@ async function setUpEffect(
   });
   const dialog = body.closest<HTMLElement>('.dialog')!;
   if (preview.available) playOnSpace(dialog, () => preview.toggle());
-  if (applies) placeBesideSelection(app, dialog);
+  if (!edits) placeBesideSelection(app, dialog);
   const accepted = await answer;
 
   isOpen = false;
-  if (applies && doc) app.emit('effect-values', null);
+  if (!edits && doc) app.emit('effect-values', null);
   effect.close();
   if (!accepted) return null;
-  if (routing && preview.route) {
-    routing.route = preview.route;
-    rememberRoute(def.id, preview.route, doc?.channelMask);
-  }
-  return effect.values;
+  if (preview.route) rememberRoute(def.id, preview.route, doc?.channelMask);
+  return { values: effect.values, route: preview.route };
 }
 
 /** The effect's editor over its form, or both on the pages that the effect's layout has. */

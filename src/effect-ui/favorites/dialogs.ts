@@ -153,9 +153,11 @@ async function askSettings(
   values: EffectValues,
 ): Promise<EffectValues | null> {
   if (def.params.length === 0) return {};
-  return openEffectDialog(app, def, {
+  const chosen = await openEffectDialog(app, def, {
+    mode: 'choose',
     values,
     title: `Favorite Settings - ${def.name}`,
     applyLabel: 'Save Favorite',
   });
+  return chosen?.values ?? null;
 }
