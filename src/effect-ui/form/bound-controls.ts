@@ -6,7 +6,7 @@ import type { EffectDialogContext, ReadoutListener } from '../editor';
 import { heardCurve } from '../graphs/heard-curve';
 import { follow } from './conditions';
 import { buildParamForm, type ParamFormOptions } from './param-form';
-import { createParamNumber, type SetParam } from './param-number';
+import { type BoundValues, createParamNumber } from './param-number';
 import { createParamRadios, type ParamRadiosOptions } from './param-radios';
 import { createVerticalParamSlider } from './param-slider';
 
@@ -47,7 +47,7 @@ export type BoundFormOptions = Omit<ParamFormOptions, 'doc' | 'range' | 'onReado
 export function boundForm(context: EffectDialogContext, options: BoundFormOptions): HTMLElement {
   const { def, doc, range } = context;
   const onReadout = def.readout ? (listener: ReadoutListener) => context.onReadout(listener) : undefined;
-  const form = buildParamForm(def, () => context.values, setIn(context), {
+  const form = buildParamForm(def, context, {
     doc,
     range,
     render: heardCurve(context),
@@ -62,10 +62,16 @@ export function boundForm(context: EffectDialogContext, options: BoundFormOption
 export function paramHotNumber<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
   id: ParamId<Values>,
-  { label, set = setIn(context) }: { label?: string; set?: SetParam } = {},
+  { label, set }: { label?: string; set?: BoundValues['set'] } = {},
 ): HotNumber {
   const param = paramOf(context, id, 'number');
-  const hot = createParamNumber(param, () => context.values, set, { label, linear: true });
+  const bound = set && {
+    get values() {
+      return context.values;
+    },
+    set,
+  };
+  const hot = createParamNumber(param, bound ?? context, { label, linear: true });
   context.subscribe((values) => hot.setValue(Number(values[id])));
   return hot;
 }
@@ -77,7 +83,7 @@ export function paramFader<Values extends EffectValues>(
   { label }: { label?: string } = {},
 ): HTMLElement {
   const param = paramOf(context, id, 'number');
-  const fader = createVerticalParamSlider(param, () => context.values, setIn(context), { label });
+  const fader = createVerticalParamSlider(param, context, { label });
   context.subscribe(fader.show);
   return fader.el;
 }
@@ -90,7 +96,7 @@ export function paramRadios<Values extends EffectValues>(
 ): HTMLElement {
   const param = paramOf(context, id, 'choice');
   const name = label || param.label;
-  const radios = createParamRadios(param, () => context.values, setIn(context), { label: name, ...options });
+  const radios = createParamRadios(param, context, { label: name, ...options });
   context.subscribe(radios.show);
   if (label === null) return radios.el;
   return buildParamRow(name, radios.el);
@@ -127,10 +133,6 @@ export function valueReadout<Values extends EffectValues>(
     el.textContent = format(values);
   });
   return el;
-}
-
-function setIn(context: EffectDialogContext): SetParam {
-  return (id, value) => context.set(id, value);
 }
 
 /** One of the effect's parameters. A misspelt id fails at once. */

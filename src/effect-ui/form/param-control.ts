@@ -20,7 +20,7 @@ import {
   type PointsEditor,
 } from '../graphs/envelope-editor';
 import { createFrequencyCurveEditor } from '../graphs/frequency-curve';
-import type { SetParam } from './param-number';
+import type { BoundValues } from './param-number';
 import { createParamRadios } from './param-radios';
 import { createParamSlider } from './param-slider';
 
@@ -44,24 +44,21 @@ export interface ParamControlOptions {
 /** The control that suits a parameter. */
 export function createParamControl(
   param: EffectParam,
-  getValues: () => EffectValues,
-  set: SetParam,
+  bound: BoundValues,
   options: ParamControlOptions = {},
 ): ParamControl {
   switch (param.type) {
     case 'bool':
-      return checkBoxControl(param, getValues, set);
+      return checkBoxControl(param, bound);
     case 'choice':
-      return fitsRadios(param)
-        ? radioControl(param, getValues, set)
-        : selectControl(param, param.options, getValues, set);
+      return fitsRadios(param) ? radioControl(param, bound) : selectControl(param, param.options, bound);
     case 'number':
       return param.control === 'select'
-        ? selectControl(param, numberOptions(param), getValues, set)
-        : sliderControl(param, getValues, set);
+        ? selectControl(param, numberOptions(param), bound)
+        : sliderControl(param, bound);
     case 'envelope':
     case 'curve':
-      return curveControl(param, getValues, set, options);
+      return curveControl(param, bound, options);
     default:
       throw new Error(`A parameter of type "${param.type}" has no control.`);
   }
@@ -80,8 +77,8 @@ function numberOptions({ min, max, step }: NumberParam): ParamOption[] {
   });
 }
 
-function sliderControl(param: NumberParam, getValues: () => EffectValues, set: SetParam): ParamControl {
-  const { wrap, hot, show, setDisabled } = createParamSlider(param, getValues, set);
+function sliderControl(param: NumberParam, bound: BoundValues): ParamControl {
+  const { wrap, hot, show, setDisabled } = createParamSlider(param, bound);
   const label = rowLabel(param, hot);
   return {
     kind: 'row',
@@ -94,8 +91,8 @@ function sliderControl(param: NumberParam, getValues: () => EffectValues, set: S
   };
 }
 
-function radioControl(param: ChoiceParam, getValues: () => EffectValues, set: SetParam): ParamControl {
-  const { el, show, setDisabled } = createParamRadios(param, getValues, set);
+function radioControl(param: ChoiceParam, bound: BoundValues): ParamControl {
+  const { el, show, setDisabled } = createParamRadios(param, bound);
   const label = rowLabel(param, el);
   return {
     kind: 'row',
@@ -111,14 +108,13 @@ function radioControl(param: ChoiceParam, getValues: () => EffectValues, set: Se
 function selectControl(
   param: ChoiceParam | NumberParam,
   options: readonly ParamOption[],
-  getValues: () => EffectValues,
-  set: SetParam,
+  bound: BoundValues,
 ): ParamControl {
   const { id, label } = param;
   const select = createSelect({
-    value: String(getValues()[id]),
+    value: String(bound.values[id]),
     options,
-    onChange: (text) => set(id, options.find(({ value }) => String(value) === text)?.value),
+    onChange: (text) => bound.set(id, options.find(({ value }) => String(value) === text)?.value),
     label,
   });
   const name = rowLabel(param, select);
@@ -136,14 +132,10 @@ function selectControl(
   };
 }
 
-function checkBoxControl(
-  { id, label, description = '' }: BoolParam,
-  getValues: () => EffectValues,
-  set: SetParam,
-): ParamControl {
-  const { el, box } = buildCheckBox(label, Boolean(getValues()[id]));
+function checkBoxControl({ id, label, description = '' }: BoolParam, bound: BoundValues): ParamControl {
+  const { el, box } = buildCheckBox(label, Boolean(bound.values[id]));
   el.title = description;
-  box.addEventListener('change', () => set(id, box.checked));
+  box.addEventListener('change', () => bound.set(id, box.checked));
   const reason = {};
   return {
     kind: 'bool',
@@ -160,20 +152,19 @@ function checkBoxControl(
 
 function curveControl(
   param: EnvelopeParam | CurveParam,
-  getValues: () => EffectValues,
-  set: SetParam,
+  bound: BoundValues,
   { doc, range, render }: ParamControlOptions,
 ): ParamControl {
   const { id, label } = param;
   /** The points that the editor shows. */
-  let shown = getValues()[id];
+  let shown = bound.values[id];
   /** The editor has its own points already. Those that come back are rounded. */
   let writing = false;
   const shared = {
     param,
     onChange(points: readonly unknown[]) {
       writing = true;
-      set(id, points);
+      bound.set(id, points);
       writing = false;
     },
     render,
@@ -185,7 +176,7 @@ function curveControl(
   ) as PointsEditor<unknown>;
   const reset = buildIconButton('rotate-ccw', `Reset ${label.toLowerCase()}`, {
     onclick: () => {
-      set(id, structuredClone(param.default));
+      bound.set(id, structuredClone(param.default));
       editor.setPoints(param.default);
     },
   });

@@ -6,7 +6,7 @@ import { fxColumns } from './layout';
 import type { ParamControlOptions } from './param-control';
 import './param-form.css';
 import { ParamGroups } from './param-groups';
-import type { SetParam } from './param-number';
+import type { BoundValues } from './param-number';
 import { groupParamSections } from './param-sections';
 import { buildParamTable } from './param-table';
 
@@ -33,16 +33,15 @@ export interface ParamFormOptions extends ParamControlOptions {
  */
 export function buildParamForm(
   definition: Pick<EffectDefinition, 'params' | 'layout' | 'bands'>,
-  getValues: () => EffectValues,
-  set: SetParam,
+  bound: BoundValues,
   options: ParamFormOptions = {},
 ): ParamForm {
   const { params = definition.params, layout = definition.layout ?? {}, sections } = options;
   const { table, columns = [], order = [] } = layout;
-  const bands = table && buildParamTable(table, definition.bands ?? [], params, getValues, set);
+  const bands = table && buildParamTable(table, definition.bands ?? [], params, bound);
   const inTable = new Set(bands?.controls.map(({ param }) => param));
 
-  const builder = new ParamGroups(getValues, set, { ...options, layout });
+  const builder = new ParamGroups(bound, { ...options, layout });
   const groups = new Map(
     groupParamSections(params.filter((param) => !inTable.has(param)))
       .filter(({ name }) => !sections || sections.includes(name))
@@ -71,6 +70,6 @@ export function buildParamForm(
       if (param.enabledIf) setDisabled(!param.enabledIf(values));
     }
   };
-  refresh(getValues());
+  refresh(bound.values);
   return { el, refresh };
 }

@@ -2,20 +2,16 @@ import { blockControl } from '../../core/ui/controls/blocking';
 import { createKnob } from '../../core/ui/controls/knob';
 import { buildElement } from '../../core/ui/element';
 import { formatParam } from '../../effects/param-text';
-import type { EffectValues, NumberParam } from '../../effects/params';
+import type { NumberParam } from '../../effects/params';
 import { coerceParam } from '../../effects/values';
-import { type BoundControl, createParamNumber, type SetParam, scaleOf } from './param-number';
+import { type BoundControl, type BoundValues, createParamNumber, scaleOf } from './param-number';
 
 /** A knob with its number and name below, to stand in a row with others. */
-export function createParamKnob(
-  param: NumberParam,
-  getValues: () => EffectValues,
-  set: SetParam,
-): BoundControl {
+export function createParamKnob(param: NumberParam, bound: BoundValues): BoundControl {
   const { id, min, max, label, short } = param;
-  const change = (value: number) => set(id, value);
+  const change = (value: number) => bound.set(id, value);
   const knob = createKnob({
-    value: Number(getValues()[id]),
+    value: Number(bound.values[id]),
     min,
     max,
     step: 0.002,
@@ -28,7 +24,7 @@ export function createParamKnob(
     defaultValue: param.default,
     size: 40,
   });
-  const hot = createParamNumber(param, getValues, set);
+  const hot = createParamNumber(param, bound);
   const name = buildElement('span.param-name', { 'aria-hidden': 'true' }, short || label || id);
   const reason = {};
   return {
