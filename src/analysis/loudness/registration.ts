@@ -1,5 +1,6 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import type { MatchLoudnessPanel } from './panel';
 
 export function registerMatchLoudness(app: App): void {
   app.registerPanel({
@@ -13,9 +14,9 @@ export function registerMatchLoudness(app: App): void {
     label: 'Match Loudness...',
     async run(app) {
       app.dock?.openPanel('loudness');
-      await app.dock?.whenReady('loudness');
+      const panel = (await app.dock?.whenReady('loudness')) as MatchLoudnessPanel | null;
       const document = activeAudioDocument(app);
-      if (document) app.matchLoudnessAdd?.(document);
+      if (document) panel?.add(document);
     },
   });
 }
