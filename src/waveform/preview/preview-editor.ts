@@ -1,4 +1,3 @@
-import { AudioDocument } from '../../audio/audio-document';
 import { PeakBudget } from '../../audio/peaks';
 import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
@@ -8,9 +7,8 @@ import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { oncePerFrame } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
+import type { EffectTrial } from '../../effect-ui/dialog/effect-dialog';
 import { renderEffect } from '../../effects/apply/render-effect';
-import type { EffectDefinition } from '../../effects/definition';
-import type { EffectValues } from '../../effects/params';
 import { GpuCanvas } from '../../timeline/gpu-canvas';
 import { createWaveRenderer } from '../../timeline/wave-renderer';
 import { getSpectralSelection } from '../spectral/selection';
@@ -23,13 +21,6 @@ const valuesRestMs = 250;
 const viewRestMs = 120;
 /** What a frame may spend on peaks. */
 const peakBudgetMs = 12;
-
-/** An effect that is being set up for a file. */
-interface Trial {
-  readonly def: EffectDefinition;
-  readonly values: EffectValues;
-  readonly doc: AudioDocument;
-}
 
 /** What the frames in view would become, and how many there would be. */
 interface Rendered {
@@ -46,7 +37,7 @@ export class PreviewEditor {
   readonly #surface = buildElement('div.preview-surface');
   readonly #wave = new GpuCanvas('preview-canvas', (canvas) => createWaveRenderer(canvas, this.#redraw));
   readonly #redraw = oncePerFrame(() => this.#draw());
-  #trial: Trial | null = null;
+  #trial: EffectTrial | null = null;
   #result: Rendered | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #rendering: AbortController | null = null;
@@ -86,18 +77,18 @@ export class PreviewEditor {
     });
   }
 
-  #follow(trial: { def: EffectDefinition; values: EffectValues; doc: unknown } | null): void {
+  #follow(trial: EffectTrial | null): void {
     const before = this.#trial;
-    this.#trial = trial?.doc instanceof AudioDocument ? { ...trial, doc: trial.doc } : null;
-    if (!this.#trial) {
+    this.#trial = trial;
+    if (!trial) {
       this.#rendering?.abort();
       clearTimeout(this.#timer);
       this.#result = null;
     }
-    const other = before?.def !== this.#trial?.def || before?.doc !== this.#trial?.doc;
+    const other = before?.def !== trial?.def || before?.doc !== trial?.doc;
     if (other) this.#changesLength = this.#isDismissed = false;
     this.#sync();
-    if (this.#trial) this.#renderIn(other ? 0 : valuesRestMs);
+    if (trial) this.#renderIn(other ? 0 : valuesRestMs);
   }
 
   #followDocument({ kind }: DocumentChange): void {
@@ -175,7 +166,7 @@ export class PreviewEditor {
   }
 
   /** Out of sight, only what may change the length is worth the work: the strip then opens by itself. */
-  #worthRendering({ def }: Trial): boolean {
+  #worthRendering({ def }: EffectTrial): boolean {
     return !this.el.hidden || (this.#app.prefs.get('previewAuto') && def.run !== undefined);
   }
 

@@ -91,7 +91,8 @@ export class PitchContour {
   }
 
   async #load(key: string): Promise<void> {
-    const { app, doc, width, invalidate } = this.#band.view;
+    const { view } = this.#band;
+    const { app, doc, width } = view;
     const { sampleRate: rate, length } = doc;
     const { n, fmin, fmax } = pitchOverlaySettings(app.prefs, rate);
     const start = Math.max(0, doc.view.start);
@@ -116,6 +117,6 @@ export class PitchContour {
       console.warn('[spectral] pitch', error);
       if (key === this.#key) this.#contour = null;
     }
-    invalidate.call(this.#band.view, 'overlay');
+    view.invalidate('overlay');
   }
 }
