@@ -14,33 +14,11 @@ const centerSnap = 3;
 
 /** An arc on which a track is put between left and right. */
 export function createStereoPanner(app: App, send: (pan: number, phase: 'input' | 'change') => void) {
-  const [x, y] = stereoStageCenter;
-  const fill = buildSvg('path', { class: 'fill' });
-  const ray = buildSvg('line', { class: 'ray', x1: x, y1: y });
-  const puck = buildSvg('circle', { class: 'puck', r: 7.5 });
-  const drawing = buildSvg(
-    'svg',
-    { viewBox: '0 0 200 116', 'aria-hidden': true },
-    buildSvg('line', { class: 'guide', x1: 10, x2: 190, y1: y, y2: y }),
-    [0.35, 0.7].map((part) => buildSvg('path', { class: 'guide', d: arc(-100, 100, part) })),
-    Array.from({ length: 9 }, (_, index) => {
-      const pan = (index - 4) * 25;
-      const [x2, y2] = stereoStagePoint(pan);
-      return buildSvg('line', { class: pan % 100 === 0 ? 'guide main' : 'guide', x1: x, y1: y, x2, y2 });
-    }),
-    buildSvg('path', { class: 'track', d: arc(-100, 100) }),
-    fill,
-    ray,
-    buildSvg('text', { x: 8, y: 96 }, 'L'),
-    buildSvg('text', { x: 100, y: 9 }, 'C'),
-    buildSvg('text', { x: 192, y: 96 }, 'R'),
-    buildSvg('circle', { class: 'listener', cx: x, cy: y, r: 4 }),
-    puck,
-  );
+  const stage = buildStage();
   const pad = buildElement(
     'div.pad',
     { role: 'slider', tabIndex: 0, ariaLabel: 'Pan', 'aria-valuemin': -100, 'aria-valuemax': 100 },
-    drawing,
+    stage.el,
   );
   const field = createPanField({ label: 'Pan', set });
   // They follow the automation, so that nobody reads them out.
@@ -61,10 +39,7 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
 
   function draw(value: number): void {
     pan = value;
-    const [cx, cy] = stereoStagePoint(value);
-    setSvg(puck, { cx, cy });
-    setSvg(ray, { x2: cx, y2: cy });
-    setSvg(fill, { d: value === 0 ? '' : arc(Math.min(0, value), Math.max(0, value)) });
+    stage.show(value);
     pad.ariaValueNow = String(value);
     pad.ariaValueText = formatPan(value);
     field.setValue(value);
@@ -84,7 +59,7 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
     dragging = true;
     const before = pan;
     const follow = (event: PointerEvent) => {
-      const place = placeInDrawing(drawing, event);
+      const place = placeInDrawing(stage.el, event);
       const value = stereoStagePan(place.x, place.y);
       set(!event.shiftKey && Math.abs(value) <= centerSnap ? 0 : value, 'input');
     };
@@ -108,6 +83,42 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
     /** Shows where the track stands, unless a hand is just moving it. */
     show(value: number): void {
       if (!dragging) draw(Math.round(value));
+    },
+  };
+}
+
+/** An arc over the listener, and the track on it. */
+function buildStage() {
+  const [x, y] = stereoStageCenter;
+  const fill = buildSvg('path', { class: 'fill' });
+  const ray = buildSvg('line', { class: 'ray', x1: x, y1: y });
+  const puck = buildSvg('circle', { class: 'puck', r: 7.5 });
+  const el = buildSvg(
+    'svg',
+    { viewBox: '0 0 200 116', 'aria-hidden': true },
+    buildSvg('line', { class: 'guide', x1: 10, x2: 190, y1: y, y2: y }),
+    [0.35, 0.7].map((part) => buildSvg('path', { class: 'guide', d: arc(-100, 100, part) })),
+    Array.from({ length: 9 }, (_, index) => {
+      const pan = (index - 4) * 25;
+      const [x2, y2] = stereoStagePoint(pan);
+      return buildSvg('line', { class: pan % 100 === 0 ? 'guide main' : 'guide', x1: x, y1: y, x2, y2 });
+    }),
+    buildSvg('path', { class: 'track', d: arc(-100, 100) }),
+    fill,
+    ray,
+    buildSvg('text', { x: 8, y: 96 }, 'L'),
+    buildSvg('text', { x: 100, y: 9 }, 'C'),
+    buildSvg('text', { x: 192, y: 96 }, 'R'),
+    buildSvg('circle', { class: 'listener', cx: x, cy: y, r: 4 }),
+    puck,
+  );
+  return {
+    el,
+    show(pan: number): void {
+      const [cx, cy] = stereoStagePoint(pan);
+      setSvg(puck, { cx, cy });
+      setSvg(ray, { x2: cx, y2: cy });
+      setSvg(fill, { d: pan === 0 ? '' : arc(Math.min(0, pan), Math.max(0, pan)) });
     },
   };
 }

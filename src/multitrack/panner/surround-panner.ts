@@ -1,5 +1,5 @@
 import { formatDb } from '../../core/decibels';
-import { createHotNumber, type HotNumber } from '../../core/ui/controls/hot-number';
+import { createHotNumber } from '../../core/ui/controls/hot-number';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { beforeEachPress } from '../../core/ui/presses';
@@ -26,46 +26,26 @@ export interface PannerTarget {
   readonly track: Track;
 }
 
-const fields: readonly (readonly [name: keyof SurroundSettings, label: string, min: number, max: number])[] =
-  [
-    ['angle', 'Angle', -180, 180],
-    ['spread', 'Stereo Spread', 0, 180],
-    ['radius', 'Radius', 0, 100],
-    ['center', 'Center', 0, 100],
-    ['lfe', 'LFE', 0, 100],
-  ];
+const settingFields: readonly (readonly [
+  name: keyof SurroundSettings,
+  label: string,
+  min: number,
+  max: number,
+])[] = [
+  ['angle', 'Angle', -180, 180],
+  ['spread', 'Stereo Spread', 0, 180],
+  ['radius', 'Radius', 0, 100],
+  ['center', 'Center', 0, 100],
+  ['lfe', 'LFE', 0, 100],
+];
+
+type Edit = (change: Partial<SurroundSettings>, phase?: 'input' | 'change') => void;
 
 /** Puts a track among the speakers of a 5.1 mix. */
 export function createSurroundPanner(target: () => PannerTarget | null) {
-  const [x, y] = pannerStageCenter;
-  const ray = buildSvg('line', { class: 'ray', x1: x, y1: y });
-  const puck = buildSvg('circle', { class: 'puck', r: 7.5 });
-  const inputs = [buildSvg('circle', { class: 'input', r: 4 }), buildSvg('circle', { class: 'input', r: 4 })];
-  const drawing = buildSvg(
-    'svg',
-    { viewBox: '0 0 200 200', 'aria-hidden': true },
-    [0.33, 0.66].map((part) =>
-      buildSvg('circle', { class: 'guide', cx: x, cy: y, r: pannerStageRadius * part }),
-    ),
-    Array.from({ length: 12 }, (_, index) => {
-      const [x2, y2] = pannerStagePoint(index * 30, 100);
-      return buildSvg('line', { class: 'guide', x1: x, y1: y, x2, y2 });
-    }),
-    buildSvg('circle', { class: 'track', cx: x, cy: y, r: pannerStageRadius }),
-    surroundSpeakerRing.map(([channel, azimuth]) => {
-      const [left, top] = pannerStagePoint(azimuth, 100, 89);
-      return buildSvg(
-        'g',
-        { class: 'speaker', transform: `translate(${left} ${top})` },
-        buildSvg('rect', { x: -9, y: -7, width: 18, height: 14, rx: 3 }),
-        buildSvg('text', { y: 3.5 }, surroundChannelNames[channel]),
-      );
-    }),
-    ray,
-    buildSvg('circle', { class: 'listener', cx: x, cy: y, r: 4 }),
-    inputs,
-    puck,
-  );
+  const stage = buildStage();
+  const fields = buildSettingFields(edit);
+  const levels = buildElement('div.speaker-levels', { role: 'group', ariaLabel: 'Speaker levels' });
   const pad = buildElement(
     'div.pad',
     {
@@ -73,33 +53,12 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
       tabIndex: 0,
       ariaLabel: 'Surround position: arrow keys turn and move the source',
     },
-    drawing,
+    stage.el,
   );
-  const numbers = new Map<keyof SurroundSettings, HotNumber>();
-  const form = buildElement(
-    'div.fields',
-    fields.map(([name, label, min, max]) => {
-      const unit = name === 'angle' || name === 'spread' ? '°' : ' %';
-      const number = createHotNumber({
-        min,
-        max,
-        step: 1,
-        value: surroundDefaults[name],
-        defaultValue: surroundDefaults[name],
-        label,
-        format: (value) => `${value}${unit}`,
-        onInput: (value) => edit({ [name]: value }, 'input'),
-        onChange: (value) => edit({ [name]: value }),
-      });
-      numbers.set(name, number);
-      return buildElement('label', { class: name }, label, number);
-    }),
-  );
-  const levels = buildElement('div.speaker-levels', { role: 'group', ariaLabel: 'Speaker levels' });
   const el = buildElement(
     'div.surround-panner',
     pad,
-    form,
+    fields.el,
     buildElement('button', { type: 'button', onclick: () => edit(surroundDefaults) }, 'Reset'),
     levels,
   );
@@ -108,17 +67,8 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
   let dragging = false;
 
   function draw(): void {
-    const { angle, radius, spread } = settings;
-    const [cx, cy] = pannerStagePoint(angle, radius);
-    setSvg(puck, { cx, cy });
-    setSvg(ray, { x2: cx, y2: cy });
-    inputs.forEach((dot, index) => {
-      const [dotX, dotY] = pannerStagePoint(angle + (index - 0.5) * spread, radius);
-      setSvg(dot, { cx: dotX, cy: dotY });
-      dot.style.display = stereo ? '' : 'none';
-    });
-    for (const [name, number] of numbers)
-      if (number.getValue() !== settings[name]) number.setValue(settings[name]);
+    stage.show(settings, stereo);
+    fields.show(settings);
     el.classList.toggle('mono', !stereo);
     levels.replaceChildren(
       ...speakerLevels(settings, stereo ? 2 : 1).map(({ name, db }) =>
@@ -143,7 +93,7 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
     dragging = true;
     const before = settings;
     const follow = (event: PointerEvent) => {
-      const place = placeInDrawing(drawing, event);
+      const place = placeInDrawing(stage.el, event);
       edit(pannerStagePosition(place.x, place.y), 'input');
     };
     const finish = () => {
@@ -161,15 +111,7 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
   beforeEachPress(pad, () => target()?.document.endGesture());
   pad.addEventListener('keydown', (event) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
-    const step = event.shiftKey ? 15 : 5;
-    const turn = (by: number) => ({ angle: ((settings.angle + by + 540) % 360) - 180 });
-    const changes: Record<string, Partial<SurroundSettings>> = {
-      ArrowLeft: turn(-step),
-      ArrowRight: turn(step),
-      ArrowUp: { radius: settings.radius + step },
-      ArrowDown: { radius: settings.radius - step },
-    };
-    const change = changes[event.key];
+    const change = changeByKey(settings, event);
     if (!change) return;
     event.preventDefault();
     event.stopPropagation();
@@ -186,4 +128,93 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
       draw();
     },
   };
+}
+
+/** The speakers around the listener, and the track among them. */
+function buildStage() {
+  const [x, y] = pannerStageCenter;
+  const ray = buildSvg('line', { class: 'ray', x1: x, y1: y });
+  const puck = buildSvg('circle', { class: 'puck', r: 7.5 });
+  const inputs = [buildSvg('circle', { class: 'input', r: 4 }), buildSvg('circle', { class: 'input', r: 4 })];
+  const el = buildSvg(
+    'svg',
+    { viewBox: '0 0 200 200', 'aria-hidden': true },
+    [0.33, 0.66].map((part) =>
+      buildSvg('circle', { class: 'guide', cx: x, cy: y, r: pannerStageRadius * part }),
+    ),
+    Array.from({ length: 12 }, (_, index) => {
+      const [x2, y2] = pannerStagePoint(index * 30, 100);
+      return buildSvg('line', { class: 'guide', x1: x, y1: y, x2, y2 });
+    }),
+    buildSvg('circle', { class: 'track', cx: x, cy: y, r: pannerStageRadius }),
+    surroundSpeakerRing.map(([channel, azimuth]) => {
+      const [left, top] = pannerStagePoint(azimuth, 100, 89);
+      return buildSvg(
+        'g',
+        { class: 'speaker', transform: `translate(${left} ${top})` },
+        buildSvg('rect', { x: -9, y: -7, width: 18, height: 14, rx: 3 }),
+        buildSvg('text', { y: 3.5 }, surroundChannelNames[channel]),
+      );
+    }),
+    ray,
+    buildSvg('circle', { class: 'listener', cx: x, cy: y, r: 4 }),
+    inputs,
+    puck,
+  );
+  return {
+    el,
+    show({ angle, radius, spread }: SurroundSettings, stereo: boolean): void {
+      const [cx, cy] = pannerStagePoint(angle, radius);
+      setSvg(puck, { cx, cy });
+      setSvg(ray, { x2: cx, y2: cy });
+      inputs.forEach((dot, index) => {
+        const [dotX, dotY] = pannerStagePoint(angle + (index - 0.5) * spread, radius);
+        setSvg(dot, { cx: dotX, cy: dotY });
+        dot.style.display = stereo ? '' : 'none';
+      });
+    },
+  };
+}
+
+function buildSettingFields(edit: Edit) {
+  const numbers = settingFields.map(([name, label, min, max]) => {
+    const unit = name === 'angle' || name === 'spread' ? '°' : ' %';
+    const number = createHotNumber({
+      min,
+      max,
+      step: 1,
+      value: surroundDefaults[name],
+      defaultValue: surroundDefaults[name],
+      label,
+      format: (value) => `${value}${unit}`,
+      onInput: (value) => edit({ [name]: value }, 'input'),
+      onChange: (value) => edit({ [name]: value }),
+    });
+    return { name, label, number };
+  });
+  return {
+    el: buildElement(
+      'div.fields',
+      numbers.map(({ name, label, number }) => buildElement('label', { class: name }, label, number)),
+    ),
+    show(settings: SurroundSettings): void {
+      for (const { name, number } of numbers)
+        if (number.getValue() !== settings[name]) number.setValue(settings[name]);
+    },
+  };
+}
+
+function changeByKey(
+  { angle, radius }: SurroundSettings,
+  { key, shiftKey }: KeyboardEvent,
+): Partial<SurroundSettings> | undefined {
+  const step = shiftKey ? 15 : 5;
+  const turn = (by: number) => ({ angle: ((angle + by + 540) % 360) - 180 });
+  const changes: Record<string, Partial<SurroundSettings>> = {
+    ArrowLeft: turn(-step),
+    ArrowRight: turn(step),
+    ArrowUp: { radius: radius + step },
+    ArrowDown: { radius: radius - step },
+  };
+  return changes[key];
 }
