@@ -67,10 +67,7 @@ export class ClipRemixer {
     sourceId: string,
     { onProgress }: { onProgress?: (fraction: number) => void } = {},
   ): Promise<MusicAnalysis> {
-    const source = this.#session.pool.get(sourceId);
-    if (!source || source.channels.length === 0) {
-      throw new UserError('This clip’s media is offline, so it cannot be remixed.');
-    }
+    const source = this.#findMusic(sourceId);
     let entry = this.#analyses.get(sourceId);
     if (entry?.ref !== source.channels) this.#analyses.set(sourceId, (entry = this.#analyse(source)));
     if (!onProgress) return entry.promise;
@@ -159,11 +156,7 @@ export class ClipRemixer {
     key = remixSourceKey(sourceId, segments, xfade),
   ): string {
     if (this.#session.sourceLength(key) > 0) return key;
-    const source = this.#session.pool.get(sourceId);
-    if (!source || source.channels.length === 0) {
-      throw new UserError('This clip’s media is offline, so it cannot be remixed.');
-    }
-    const { name, channels } = source;
+    const { name, channels } = this.#findMusic(sourceId);
     this.#session.addSource({
       id: key,
       name: `${name || 'Audio'} (remix)`,
@@ -185,6 +178,12 @@ export class ClipRemixer {
   cancel(): void {
     this.#analysing.abort();
     this.#analysing = new AbortController();
+  }
+
+  #findMusic(sourceId: string): PoolSource {
+    const source = this.#session.pool.get(sourceId);
+    if (source && source.channels.length > 0) return source;
+    throw new UserError('This clip’s media is offline, so it cannot be remixed.');
   }
 
   #follow({ sourceId: key, remix }: Clip): void {

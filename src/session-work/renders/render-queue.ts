@@ -17,7 +17,7 @@ export interface DerivedRender {
 const mostForUndo = 2 ** 28;
 
 /**
- * Renders the derived sources of a session one after another, in the order in which they were asked for. What no clip
+ * Renders the stretches of a session one after another, in the order in which they were asked for. What no clip
  * plays any more is dropped, and what has changed meanwhile is rendered again.
  */
 export class RenderQueue implements DerivedRenders {
