@@ -1,7 +1,8 @@
 import { pointerTo } from '../kit/floats';
 import { CleanPredictor } from './clean-predictor';
-import { ClickSearch, clickTaps } from './click-search';
+import { ClickSearch } from './click-search';
 import { comesAgain } from './recurrence';
+import { clickTaps } from './sample-errors';
 
 /** Samples that share a predictor, which is learned from twice as many. */
 const block = 1024;

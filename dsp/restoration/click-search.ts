@@ -1,16 +1,12 @@
-import { clearDoubles, doubleAt, setDouble, toDouble } from '../kit/doubles';
+import { doubleAt } from '../kit/doubles';
 import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
-import { allocateDoubles, allocateFloats } from '../kit/memory';
+import { allocateFloats } from '../kit/memory';
 import { softestClick } from './clean-predictor';
+import { Expectation } from './expectation';
 import { GapFiller } from './gap-filler';
 import { Predictor } from './predictor';
+import { clickTaps, levelCell, SampleErrors } from './sample-errors';
 
-/** How far predictors look for clicks. */
-export const clickTaps = 32;
-/** Samples whose errors make one level. */
-export const levelCell = 64;
-/** The median of errors that are the smaller ones of two, for noise that a single prediction misses by 1. */
-const medianOfNoise: f32 = 0.376;
 const longestClick = 1024;
 /** What stands out for longer is louder sound, in which clicks are looked for anew. */
 const longestRun = 4096;
@@ -26,7 +22,6 @@ const newSound: f32 = 3;
 const before = 1024;
 const behind = 128;
 const fewestBefore = 16;
-const closest = 24;
 /**
  * A long run begins a stroke where the sound gets this many times as loud, judged by so many samples on each side. Less
  * will do where it goes on otherwise than before: by so many times the usual errors.
@@ -51,28 +46,13 @@ const longestPeriod = 400;
  * Looks for clicks: short runs of samples that neither those before nor those behind them lead to expect. How far one
  * stands out is its largest error, as a multiple of what is usual around it.
  */
-export class ClickSearch {
-  /** The sound, and up to where its errors are known. */
-  protected samples: usize = 0;
-  protected length: i32 = 0;
-  /** How unexpected each sample is, and each step from one to the next. */
-  protected errors: usize;
-  protected steps: usize;
-  /** The usual error in each cell. */
-  protected levels: usize;
-  /** The factors of all predictors, 64-bit floats. */
-  private factors: usize;
-  private sorted: usize = allocateFloats(behind);
+export class ClickSearch extends SampleErrors {
   private beside: usize = allocateFloats(behind);
   private past: Predictor = new Predictor(before, clickTaps);
   /** The predictor of the place at hand. */
   private shared: Predictor = new Predictor(0, clickTaps);
   private bridge: GapFiller = new GapFiller(longestClick + 2 * clickTaps, longestClick, clickTaps);
-  /** What would have followed without a click, and what a single error leads to, 64-bit floats. */
-  private expected: usize = allocateDoubles(clickTaps + 2 * longestClick + 16);
-  private answer: usize = allocateDoubles(clickTaps + 2 * longestClick + 16);
-  /** How far what is expected may be off by now: a multiple of the power that single errors have. */
-  private spread: f64 = 0;
+  private expectation: Expectation = new Expectation(clickTaps, 2 * longestClick + 16);
 
   /** The run that `next` has found: its first sample, its length, and how far it stands out. */
   start: i32 = 0;
@@ -83,30 +63,6 @@ export class ClickSearch {
   /** By how much errors must be higher than usual to count, and until where. */
   private raise: f32 = 1;
   protected raisedEnd: i32 = 0;
-
-  /** `block` samples share a predictor. */
-  constructor(
-    longest: i32,
-    private block: i32,
-  ) {
-    this.errors = allocateFloats(longest + 1);
-    this.steps = allocateFloats(longest + 1);
-    this.levels = allocateFloats(longest / levelCell + 1);
-    this.factors = allocateDoubles((longest / block + 1) * (clickTaps + 1));
-  }
-
-  /** Listens to the samples from `start` to `end`, which begin a cell. */
-  protected measure(predictor: Predictor, known: i32, start: i32, end: i32): void {
-    const factors = this.factorsAt(start);
-    clearDoubles(factors, clickTaps + 1);
-    memory.copy(factors, predictor.factors, (predictor.taps + 1) * 8);
-    const errors = pointerTo(this.errors, start);
-    predictor.writeErrors(this.samples, known, start, end, errors, pointerTo(this.steps, start));
-    for (; start < end; start += levelCell) {
-      const level = this.median(pointerTo(this.errors, start), min(levelCell, end - start)) / medianOfNoise;
-      setFloat(this.levels, start / levelCell, max(softestClick, level));
-    }
-  }
 
   /**
    * Goes on to the next click of at most `longest` samples that stands out by `detection` and by `discrimination`.
@@ -147,12 +103,7 @@ export class ClickSearch {
       this.place = end;
       let usual = max(before, this.levelAround(end - 1, 1));
       if (this.raise > 1) usual = max(usual, this.levelBeside(start, end) / 3);
-      if (
-        largest >= least * usual &&
-        !this.recurs(start, end, max(this.largest(start, end), floatAt(this.steps, start))) &&
-        this.isAlone(start, end, largest) &&
-        !this.isAttack(start, end, before)
-      ) {
+      if (largest >= least * usual && this.isClick(start, end, largest, before)) {
         this.start = start;
         this.count = end - start;
         this.ratio = largest / usual;
@@ -160,6 +111,14 @@ export class ClickSearch {
       }
     }
     return false;
+  }
+
+  /** Whether a run that stands out, by its largest `error`, is no part of the sound. */
+  private isClick(start: i32, end: i32, error: f32, usual: f32): bool {
+    const own = max(this.largest(start, end), floatAt(this.steps, start));
+    return (
+      !this.recurs(start, end, own) && this.isAlone(start, end, error) && !this.isAttack(start, end, usual)
+    );
   }
 
   /** The end of a run of errors above `limit`, with short interruptions. */
@@ -178,45 +137,20 @@ export class ClickSearch {
    */
   private tailOf(start: i32, usual: f32, longest: i32): i32 {
     if (start < clickTaps || this.start + this.count > start - clickTaps) return start;
-    this.expectFrom(start);
+    const expectation = this.expectation;
+    expectation.begin(pointerTo(this.samples, start), this.factorsAt(start));
     let loudest: f64 = 0;
     let length = 0;
     // As long a stretch without a miss, and a little more, ends the click.
     for (let i = 0; i <= 2 * length + 8 && start + i < this.length; i++) {
-      const miss = this.missNext(start, i);
+      const miss = expectation.miss(floatAt(this.samples, start + i));
       if (i < attack) loudest = Math.max(loudest, miss);
       // Clicks fade. What misses by more and more is the prediction.
       else if (miss > 1.5 * loudest) return start;
-      if (miss > 4 * usual * Math.sqrt(this.spread)) length = i + 1;
+      if (miss > 4 * usual * Math.sqrt(expectation.spread)) length = i + 1;
       if (length > longest) return start;
     }
     return start + length;
-  }
-
-  /** Begins to tell how the sound before `start` would have gone on. */
-  private expectFrom(start: i32): void {
-    this.spread = 0;
-    for (let i = 0; i < clickTaps; i++) {
-      setDouble(this.expected, i, <f64>floatAt(this.samples, start - clickTaps + i));
-      setDouble(this.answer, i, 0);
-    }
-  }
-
-  /** How far the next sample is from that, `index` behind `start`. */
-  private missNext(start: i32, index: i32): f64 {
-    const factors = this.factorsAt(start);
-    const place = clickTaps + index;
-    let expected: f64 = 0;
-    let answer: f64 = index == 0 ? 1 : 0;
-    for (let tap = 1; tap <= clickTaps; tap++) {
-      const factor = doubleAt(factors, tap);
-      expected -= factor * doubleAt(this.expected, place - tap);
-      answer -= factor * doubleAt(this.answer, place - tap);
-    }
-    setDouble(this.expected, place, expected);
-    setDouble(this.answer, place, answer);
-    this.spread += answer * answer;
-    return Math.abs(<f64>floatAt(this.samples, start + index) - expected);
   }
 
   /** Whether a run is all of a click: the sound before it goes on behind it. */
@@ -283,11 +217,12 @@ export class ClickSearch {
     if (rise < hardlyLouder) return false;
     const first = end - start + attack;
     const last = min(first + 2 * clickTaps, this.length - start);
-    this.expectFrom(start);
+    const expectation = this.expectation;
+    expectation.begin(pointerTo(this.samples, start), this.factorsAt(start));
     let power: f64 = 0;
     for (let i = 0; i < last; i++) {
-      const miss = this.missNext(start, i);
-      if (i >= first) power += (miss * miss) / this.spread;
+      const miss = expectation.miss(floatAt(this.samples, start + i));
+      if (i >= first) power += (miss * miss) / expectation.spread;
     }
     return Math.sqrt(power / <f64>(last - first)) > newCourse * <f64>usual;
   }
@@ -339,47 +274,5 @@ export class ClickSearch {
       if (max(floatAt(this.errors, i), floatAt(this.steps, i)) >= least) return true;
     }
     return false;
-  }
-
-  protected factorsAt(place: i32): usize {
-    return toDouble(this.factors, (place / this.block) * (clickTaps + 1));
-  }
-
-  private largest(start: i32, end: i32): f32 {
-    let largest: f32 = 0;
-    for (let i = start; i < end; i++) largest = max(largest, floatAt(this.errors, i));
-    return largest;
-  }
-
-  /** What is usual in the two cells before or behind that of a sample. */
-  private levelAround(place: i32, side: i32): f32 {
-    const cells = (this.length + levelCell - 1) / levelCell;
-    const own = place / levelCell;
-    const near = own + side;
-    if (near < 0 || near >= cells) return floatAt(this.levels, own);
-    const far = near + side;
-    if (far < 0 || far >= cells) return floatAt(this.levels, near);
-    return (floatAt(this.levels, near) + floatAt(this.levels, far)) / 2;
-  }
-
-  /** What is usual right beside a run: parts of a pop that is too long to repair lie next to more of it. */
-  private levelBeside(start: i32, end: i32): f32 {
-    const first = max(0, start - closest);
-    const last = min(this.length, end + closest);
-    const before = start > first ? this.median(pointerTo(this.errors, first), start - first) : 0;
-    const behind = last > end ? this.median(pointerTo(this.errors, end), last - end) : 0;
-    return max(before, behind) / medianOfNoise;
-  }
-
-  private median(errors: usize, count: i32): f32 {
-    for (let i = 0; i < count; i++) {
-      const error = floatAt(errors, i);
-      let place = i;
-      for (; place > 0 && floatAt(this.sorted, place - 1) > error; place--) {
-        setFloat(this.sorted, place, floatAt(this.sorted, place - 1));
-      }
-      setFloat(this.sorted, place, error);
-    }
-    return floatAt(this.sorted, count / 2);
   }
 }

@@ -1,9 +1,10 @@
 import { clearFloats, copyFloats, largestSize, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { CleanPredictor } from './clean-predictor';
-import { ClickSearch, clickTaps, levelCell } from './click-search';
+import { ClickSearch } from './click-search';
 import { GapFiller } from './gap-filler';
 import { fitsIn, mostLeft, reachBeside, shortClick, sparesMargins } from './gap-repair';
+import { clickTaps, levelCell } from './sample-errors';
 
 /** How far the sound that comes out lies behind. */
 export const clickWindow: i32 = 336;
