@@ -38,6 +38,18 @@ test.each([40, 50, 62.5])('syncopated beats of 50 frames are found where %d seem
   expect(beats.filter((frame) => Math.min(frame % 50, 50 - (frame % 50)) < 4).length).toBeGreaterThan(150);
 });
 
+test('beats stay in time where off-beats are louder for a while', () => {
+  const period = 43.3;
+  const envelope = new Float32Array(10_000);
+  for (let half = 0; half * period < 2 * envelope.length; half++) {
+    const offBeatsAreLouder = half > 150 && half < 270;
+    envelope[Math.round((half * period) / 2)] = (half % 2 === 1) === offBeatsAreLouder ? 5 : 3;
+  }
+  const beats = findBeats(envelope, period);
+  expect(beats.length).toBeGreaterThanOrEqual(230);
+  for (const frame of beats) expect(Math.abs(frame / period - Math.round(frame / period))).toBeLessThan(0.05);
+});
+
 test('the length of beats is told finer than where each one lies, also when the first and the last are off', () => {
   const beats = Array.from({ length: 60 }, (_, i) => Math.round(36.6 * i));
   beats[0] -= 4;

@@ -59,12 +59,12 @@ export async function analyzeMusic(
   const thumps = onsetEnvelope(features.thump);
   const accents = onsetEnvelope(features.flux).map((onset, frame) => onset + thumpWeight * thumps[frame]);
   const tempo = estimateTempo(accents, rate, hop);
-  const frames = findBeats(accents, tempo.period);
+  const found = findBeats(accents, tempo.period);
   // The tempo that people see is that of the beats.
-  const period = hop * (usualLength(frames) || tempo.period);
+  const period = hop * (usualLength(found) || tempo.period);
   // What a frame gained over the one before it began before its middle.
-  const beats = Int32Array.from(frames, (frame) => Math.max(0, (frame - 1) * hop));
-  const described = describeBeats(features, frames, Math.round(period / hop));
+  const beats = Int32Array.from(found, (frame) => Math.max(0, Math.round((frame - 1) * hop)));
+  const described = describeBeats(features, found.map(Math.round), Math.round(period / hop));
   onProgress(1);
   return { rate, length, bpm: (60 * rate) / period, period, beats, ...described };
 }

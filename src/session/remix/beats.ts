@@ -1,3 +1,5 @@
+import { valueAt } from './tempo';
+
 /** How far the tempo may wander from its usual one, as ratios of the beat's length. */
 const range = { shortest: 0.85, longest: 1.18 };
 /** In syncopated music, beats that are so much longer seem likely, too. */
@@ -8,14 +10,21 @@ const clearly = 1.2;
 const steadiness = 2000;
 /** By how many frames a beat's length may differ from the one before it. */
 const largestChange = 6;
+/** How far the tempo of a click may be from that of beats which slipped somewhere, as a share of it. */
+const slip = 0.02;
+/** Music is taken for made to a click if that meets so much of what beats of any length would. */
+const clickShare = 0.75;
 
-/** Finds the beats of music whose tempo is about known: of those that it may be taken for, the one that onsets prefer. */
+/**
+ * Finds the beats of music whose tempo is about known: of those that it may be taken for, the one that onsets prefer.
+ * They lie between frames where the music was made to a click.
+ */
 export function findBeats(envelope: Float32Array, period: number): number[] {
   const onsets = smoothOnsets(envelope, period / 32);
   const mean = onsets.reduce((sum, onset) => sum + onset, 0) / Math.max(1, onsets.length);
   // More beats stand out from chance by less each.
   const standOut = (beats: readonly number[]) =>
-    beats.reduce((sum, frame) => sum + onsets[frame] - mean, 0) / Math.sqrt(beats.length);
+    beats.reduce((sum, frame) => sum + onsets[Math.round(frame)] - mean, 0) / Math.sqrt(beats.length);
   let best = trackBeats(envelope, period);
   let most = clearly * standOut(best);
   for (const ratio of otherLengths) {
@@ -25,7 +34,48 @@ export function findBeats(envelope: Float32Array, period: number): number[] {
     best = beats;
     most = score;
   }
+  const even = evenBeats(onsets, usualLength(best) || period);
+  return standOut(even) > clickShare * standOut(best) ? even : best;
+}
+
+/**
+ * The beats of the click that meets the most onsets. Beats that may wander slip by half a beat wherever the off-beats are
+ * louder for a while; these never do.
+ */
+function evenBeats(onsets: Float32Array, about: number): number[] {
+  // From each period to the next, the last beat moves by a quarter of one.
+  const step = about ** 2 / onsets.length / 4;
+  const rough = findClick(
+    onsets,
+    valuesAround(about, slip * about, step),
+    valuesAround(about / 2, about / 2, 1),
+  );
+  const { first, period } = findClick(
+    onsets,
+    valuesAround(rough.period, step, step / 8),
+    valuesAround(rough.first, 1, 1 / 4),
+  );
+  return Array.from(
+    { length: Math.ceil((onsets.length - 1 - first) / period) },
+    (_, i) => first + i * period,
+  );
+}
+
+function findClick(onsets: Float32Array, periods: readonly number[], firsts: readonly number[]) {
+  let best = { period: periods[0], first: firsts[0], met: Number.NEGATIVE_INFINITY };
+  for (const period of periods) {
+    for (const first of firsts) {
+      let met = 0;
+      for (let at = first; at < onsets.length - 1; at += period) met += valueAt(onsets, at);
+      if (met > best.met) best = { period, first, met };
+    }
+  }
   return best;
+}
+
+function valuesAround(middle: number, reach: number, step: number): number[] {
+  const steps = Math.floor(reach / step) || 0;
+  return Array.from({ length: 2 * steps + 1 }, (_, i) => Math.max(0, middle + (i - steps) * step));
 }
 
 /**

@@ -68,7 +68,8 @@ function correlationAt(values: Float64Array, lag: number): number {
   return sum / Math.max(1, values.length - lag);
 }
 
-function valueAt(values: Float64Array, at: number): number {
+/** The value between two others, by a straight line. */
+export function valueAt(values: Float32Array | Float64Array, at: number): number {
   const i = Math.floor(at);
   return values[i] + (at - i) * (values[i + 1] - values[i]);
 }
