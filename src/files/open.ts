@@ -6,10 +6,8 @@ import { createMarker, sortMarkers } from '../core/documents/markers';
 import { fileExtension } from '../core/file-names';
 import { twoDigits } from '../core/numbers';
 import type { CloudItem } from '../host/sdk';
-import { decodeFile } from './decode-file';
 import { runFileTask } from './file-task';
 import type { DecodeControls, FileFlaw, OpenedAudio } from './formats/decoded-audio';
-import { rememberOpenedFile } from './opened-file';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
 import { ensureSignedIn, isFolderItem, ombrixSdk, pickCloudFiles, readCloudFile, storedVersion } from './sdk';
@@ -87,6 +85,7 @@ export async function openAudioFile(
   source: DocumentSource = { type: 'local' },
   { onFlaw, ...controls }: DecodeControls & { onFlaw?(text: string, flaw: FileFlaw): void } = {},
 ): Promise<AudioDocument> {
+  const { decodeFile } = await import('./decode-file');
   const audio = await decodeFile(data, name, controls);
   if (audio.flaw) onFlaw?.(flawTexts[audio.flaw], audio.flaw);
   return createDocument(audio, data, name, source);
@@ -110,6 +109,7 @@ async function createDocument(
     info: { bitDepth: audio.bitDepth, format: audio.format, size: data.size },
     source,
   });
+  const { rememberOpenedFile } = await import('./opened-file');
   await rememberOpenedFile(document, data);
   return document;
 }
@@ -213,6 +213,7 @@ async function openAsAudio(
   source: DocumentSource,
   troubles: Troubles,
 ): Promise<AudioDocument> {
+  const { decodeFile } = await import('./decode-file');
   const audio = await runFileTask(
     `Opening ${name}`,
     (onProgress, signal) => decodeFile(data, name, { onProgress, signal }),

@@ -4,7 +4,6 @@ import type { OpenItem } from '../core/file-service';
 import { submenus } from '../core/submenus';
 import { createAccountButton } from './account-button';
 import { registerAutosave } from './autosave/registration';
-import { decodeAudioFile } from './decode-file';
 import { downloadBlob } from './download';
 import { audioFileAccept } from './formats/file-types';
 import { writeWav } from './formats/wav-file';
@@ -32,7 +31,7 @@ export function registerFiles(app: App): void {
     isCloudSignedIn,
     saveDocument: async (document, options) =>
       (await import('./save')).saveDocument(app, document as AudioDocument, options),
-    decodeAudioFile,
+    decodeAudioFile: async (bytes, name) => (await import('./decode-file')).decodeAudioFile(bytes, name),
     encodeWav: (channels, sampleRate) => writeWav({ channels, sampleRate, bitDepth: 32 }),
     downloadBlob,
   };

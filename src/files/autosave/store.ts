@@ -1,7 +1,5 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
-import { readBytes } from '../formats/bytes';
-import { readWavHeader } from '../formats/wav-reader';
 import { isOrphan, writeOriginFile } from '../origin/origin-files';
 import { openFolder } from './folder';
 import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
@@ -41,10 +39,10 @@ export class AutosaveStore {
     const open = async (name: string) => (await folder.getFileHandle(name)).getFile();
     if (layout) return { sampleRate: rate, channels: await readLayout(layout, open, report, signal) };
     const file = await open(`${key}.wav`);
-    const read = (at: number, length: number) => readBytes(file, at, at + length);
-    const { sampleRate, pcm } = readWavHeader(await read(0, headerBytes));
-    const frames = Math.floor((file.size - headerBytes) / (pcm.channels * 4));
+    const { readWavHeader } = await import('../formats/wav-reader');
     const { decodePcmFile } = await import('../decode/threads');
+    const { sampleRate, pcm } = readWavHeader(new Uint8Array(await file.slice(0, headerBytes).arrayBuffer()));
+    const frames = Math.floor((file.size - headerBytes) / (pcm.channels * 4));
     const samples = { ...pcm, offset: headerBytes, frames };
     const channels = await decodePcmFile(file, samples, { signal, onProgress: report });
     return { sampleRate, channels };

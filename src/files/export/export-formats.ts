@@ -1,7 +1,7 @@
 import type { Dither } from '../../audio/quantizer';
 import { fileExtension } from '../../core/file-names';
 import { metadataFields } from '../formats/metadata';
-import { mp4Fields } from '../formats/mp4-tags';
+import { mp4Atoms } from '../formats/mp4-atoms';
 
 export type ExportFormatId = 'wav' | 'aiff' | 'flac' | 'mp3' | 'opus' | 'm4a';
 
@@ -142,7 +142,9 @@ export const exportFormats: readonly ExportFormat[] = [
     mime: 'audio/mp4',
     rates: [44100, 48000],
     maxChannels: 2,
-    missingFields: metadataFields.map(({ id }) => id).filter((id) => !mp4Fields.includes(id)),
+    missingFields: metadataFields
+      .map(({ id }) => id)
+      .filter((id) => !mp4Atoms.some(([field]) => field === id)),
     platform: true,
     settings: [bitrateSetting('Bitrate', 192, () => [96, 128, 160, 192])],
   },

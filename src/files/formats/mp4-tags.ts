@@ -1,23 +1,12 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter } from './bytes';
 import { dateOf, type ForeignPart, joinValues, keepDate, keepValues, partsAt } from './foreign-parts';
-import { cleanMetadata, fieldsByName, type TagNames } from './metadata';
+import { cleanMetadata, fieldsByName } from './metadata';
+import { mp4Atoms } from './mp4-atoms';
 import { buildBox, buildFullBox, readBoxes } from './mp4-boxes';
 import { utf8Bytes, utf8Text } from './text';
 
-const atoms: TagNames = [
-  ['title', '©nam'],
-  ['artist', '©ART'],
-  ['album', '©alb'],
-  ['year', '©day'],
-  ['genre', '©gen'],
-  ['comment', '©cmt'],
-];
-
-const fields = fieldsByName(atoms);
-
-/** The fields that an MP4 file has room for. */
-export const mp4Fields: readonly string[] = atoms.map(([field]) => field);
+const fields = fieldsByName(mp4Atoms);
 
 const pathToItems = { moov: 0, udta: 0, meta: 4, ilst: 0 };
 
@@ -69,7 +58,7 @@ export function buildMp4Tags(
   const clean = cleanMetadata(meta);
   const { parts, rest } = keepValues(clean, partsAt(foreign, 'mp4-atom'));
   const record: MetadataRecord = { ...rest, year: dateOf(clean, foreign) };
-  const items = atoms
+  const items = mp4Atoms
     .filter(([field]) => record[field])
     .map(([field, atom]) => {
       const utf8AnyLocale = new ByteWriter('big-endian').u32(1).u32(0).finish();

@@ -5,7 +5,6 @@ import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
-import { decodeAudioFile } from '../decode-file';
 import { writeWav } from '../formats/wav-file';
 import { getCloudReadUrl, readCloudFile } from '../sdk';
 import { readLocalFile } from './local-folders';
@@ -116,6 +115,7 @@ export class MediaPreview {
       const file = isLocalItem(item)
         ? await readLocalFile(this.#folders.roots, path)
         : await readCloudFile(path);
+      const { decodeAudioFile } = await import('../decode-file');
       const { channels, sampleRate } = await decodeAudioFile(await file.arrayBuffer(), name);
       if (this.#item !== item) return;
       this.#name.textContent = name;

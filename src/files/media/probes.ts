@@ -1,6 +1,6 @@
 import { fileExtension } from '../../core/file-names';
 import { workSideBySide } from '../../core/side-by-side';
-import { type ProbedAudio, probeAudioFile } from '../formats/header-probe';
+import type { ProbedAudio } from '../formats/header-probe';
 import { isFolderItem, readCloudFileRange } from '../sdk';
 import { type LocalFolderRoot, readLocalFile } from './local-folders';
 import { isAudioFileName, isLocalItem, type MediaItem } from './media-items';
@@ -46,6 +46,7 @@ async function probe(item: MediaItem, roots: readonly LocalFolderRoot[]): Promis
       const part = file ? file.slice(start, end) : await readCloudFileRange(path, start, end - start);
       return new Uint8Array(await part.arrayBuffer());
     };
+    const { probeAudioFile } = await import('../formats/header-probe');
     return await probeAudioFile(file?.size ?? size ?? Number.POSITIVE_INFINITY, read);
   } catch {
     return { format: fileExtension(name).toUpperCase() };
