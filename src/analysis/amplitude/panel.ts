@@ -30,9 +30,8 @@ interface ScanResult {
   readonly names: readonly string[];
   /** What was scanned. */
   readonly title: string;
-  /** Those that the figures come from. */
-  settings: AmplitudeStatsSettings;
-  rows: readonly StatsRow[];
+  /** Over how much RMS levels were taken. */
+  readonly windowMs: number;
 }
 
 /** Levels of the selection or the whole file in numbers, and how often each RMS level occurs. */
@@ -107,13 +106,12 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
 
   /** Another reference shows at once; another window needs another scan. */
   function followSettings(): void {
-    const settings = readAmplitudeSettings(prefs);
-    if (result && result.settings.windowMs === settings.windowMs) {
-      result.settings = settings;
-      result.rows = amplitudeStatsRows(result.stats, settings);
-      showResult();
-    }
+    if (result) showResult();
     update();
+  }
+
+  function rowsOf({ stats }: ScanResult): StatsRow[] {
+    return amplitudeStatsRows(stats, readAmplitudeSettings(prefs));
   }
 
   /** Brings buttons, fields and notes up to date. */
@@ -125,7 +123,7 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
     copyAll.disabled = !result;
     windowField.valueAsNumber = settings.windowMs;
     for (const { ref, box } of references) box.checked = ref === settings.ref;
-    const isOld = result !== null && result.settings.windowMs !== settings.windowMs;
+    const isOld = result !== null && result.windowMs !== settings.windowMs;
     note.textContent = isOld ? 'Scan again to apply the new window width.' : '';
   }
 
@@ -140,7 +138,7 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
       histogram.show(null);
       return;
     }
-    const { names, rows, stats, settings } = result;
+    const { names, stats } = result;
     table.replaceChildren(
       buildElement(
         'thead',
@@ -152,7 +150,7 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
       ),
       buildElement(
         'tbody',
-        rows.map(({ label, texts }) =>
+        rowsOf(result).map(({ label, texts }) =>
           buildElement(
             'tr',
             buildElement('th', { scope: 'row' }, label),
@@ -161,7 +159,8 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
         ),
       ),
     );
-    histogram.show({ histogram: rmsHistogram(stats), names, offset: referenceOffset(settings) });
+    const offset = referenceOffset(readAmplitudeSettings(prefs));
+    histogram.show({ histogram: rmsHistogram(stats), names, offset });
   }
 
   async function scan(selection?: boolean): Promise<void> {
@@ -170,7 +169,7 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
     const { state, length, name } = document;
     const isSelection = selection && document.hasSelection;
     const { start, end } = isSelection ? document.selection : { start: 0, end: length };
-    const settings = readAmplitudeSettings(prefs);
+    const { windowMs } = readAmplitudeSettings(prefs);
     const time = (frame: number) => app.formatTime(frame, state.sampleRate);
     const what = isSelection ? `selection ${time(start)} to ${time(end)}` : 'entire file';
     const texts = { working: `Scanning ${name}...`, cancelled: 'Scan cancelled.', failed: 'Scan failed' };
@@ -178,27 +177,25 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
       scanAmplitudeStats(state.channels, state.sampleRate, start, end, {
         signal,
         onProgress,
-        windowMs: settings.windowMs,
+        windowMs,
       }),
     );
     if (!stats) return;
     result = {
       stats,
-      settings,
+      windowMs,
       names: channelNames(state.channels.length),
       title: `${name}, ${what}`,
-      rows: amplitudeStatsRows(stats, settings),
     };
     job.say(`Statistics for ${result.title}`);
     announce('Amplitude statistics ready');
-    showResult();
     followSettings();
   }
 
   async function copy(): Promise<void> {
     if (!result) return;
-    const { title, names, rows } = result;
-    const lines = [[title], ['', ...names], ...rows.map(({ label, texts }) => [label, ...texts])];
+    const { title, names } = result;
+    const lines = [[title], ['', ...names], ...rowsOf(result).map(({ label, texts }) => [label, ...texts])];
     try {
       await navigator.clipboard.writeText(lines.map((fields) => fields.join('\t')).join('\n'));
       app.notify('Statistics copied.');
