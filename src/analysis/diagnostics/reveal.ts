@@ -26,3 +26,17 @@ export function zoomToProblem(
 export function isProblemInSight({ view }: AudioDocument, { start, end }: DiagnosticProblem): boolean {
   return start >= view.start && end <= view.end && end - start >= (view.end - view.start) / 400;
 }
+
+/** In pixels. Less of the editor shows nothing of a problem. */
+const leastFree = 60;
+
+/** Where the middle of what a dialog leaves free of the editor lies in its width, from 0 to 1. */
+export function freePlaceBeside(dialog: Element | null, editor: Element | undefined): number {
+  const box = dialog?.getBoundingClientRect();
+  const lanes = editor?.getBoundingClientRect();
+  if (!box || !lanes || box.left > lanes.right || box.right < lanes.left) return 0.5;
+  const before = box.left - lanes.left;
+  const behind = lanes.right - box.right;
+  if (Math.max(before, behind) < leastFree) return 0.5;
+  return (behind > before ? lanes.width - behind / 2 : before / 2) / lanes.width;
+}

@@ -20,7 +20,7 @@ import { InlineJob } from '../inline-job';
 import type { DiagnosticProblem } from '../problems';
 import { fillGaps } from '../repair';
 import { repairClicks, tellRepaired } from '../repair-clicks';
-import { selectProblem, zoomToProblem } from '../reveal';
+import { freePlaceBeside, selectProblem, zoomToProblem } from '../reveal';
 import type { DiagnosticsJob, DiagnosticsRunner } from '../runner';
 import { type DiagnosticScanResult, scanDiagnostic } from '../scan';
 
@@ -46,9 +46,6 @@ interface Change {
 
 /** The longest selection that is filled as a single click, in frames. */
 export const longestFill = 4096;
-
-/** In pixels. Less of the editor beside the dialog shows nothing of a click. */
-const leastFree = 60;
 
 /** What decides over clicks that were found, and what decides how they are found. */
 const curveKeys = /^(level|detect|reject)(Min|Avg|Max)$|^(verify|crackle)$/;
@@ -108,22 +105,10 @@ export class ClickRemoval {
 
   /** Shows a click in the editor. */
   goTo(click: DiagnosticProblem): void {
-    zoomToProblem(this.document, click, this.#freePlace());
+    const place = freePlaceBeside(this.job.el.closest('.dialog'), this.app.currentView?.surface);
+    zoomToProblem(this.document, click, place);
     selectProblem(this.document, click);
     this.#shown = click;
-  }
-
-  /** Where the middle of what the dialog leaves free of the editor lies in its width. */
-  #freePlace(): number {
-    const lanes = this.app.currentView?.surface?.getBoundingClientRect();
-    const dialog = this.job.el.closest('.dialog')?.getBoundingClientRect();
-    if (!lanes || !dialog) return 0.5;
-    const before = dialog.left - lanes.left;
-    const behind = lanes.right - dialog.right;
-    if (dialog.left > lanes.right || dialog.right < lanes.left || Math.max(before, behind) < leastFree)
-      return 0.5;
-    const middle = behind > before ? lanes.width - behind / 2 : before / 2;
-    return middle / lanes.width;
   }
 
   /** Looks for clicks in the selection, or in the whole file. */
