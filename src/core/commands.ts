@@ -48,6 +48,12 @@ export class CommandRegistry {
     }
   }
 
+  /** Takes a command away, and its keys with it. */
+  remove(id: string): void {
+    this.commands.delete(id);
+    for (const [key, owner] of this.byShortcut) if (owner === id) this.byShortcut.delete(key);
+  }
+
   defaultKeys(id: string): readonly string[] {
     const command = this.commands.get(id);
     if (!command) return [];

@@ -1,6 +1,5 @@
 import type { App } from '../../core/app';
 import { showNotice } from '../../core/one-time-notice';
-import { normalizeShortcut } from '../../core/shortcuts';
 import { submenus } from '../../core/submenus';
 import { registerIcons } from '../../core/ui/icons';
 import type { MenuItem } from '../../core/ui/menu-items';
@@ -122,16 +121,12 @@ function describeMissed(changes: readonly RecordedChange[]): string {
 function registerFavoriteShortcuts(app: App): void {
   const { commands, prefs } = app;
   const favorites = listFavorites(prefs);
-  for (const id of commands.commands.keys())
-    if (id.startsWith(favoriteCommand(''))) commands.commands.delete(id);
-  for (const [key, id] of commands.byShortcut) {
-    if (id.startsWith(favoriteCommand(''))) commands.byShortcut.delete(key);
-  }
+  for (const id of commands.commands.keys()) if (id.startsWith(favoriteCommand(''))) commands.remove(id);
   for (const favorite of favorites) {
     const { id, name, shortcut } = favorite;
     // Keys from the Keyboard Shortcuts dialog are nobody else's.
     const hasOwnKeys = commands.overrides.has(favoriteCommand(id));
-    if (!hasOwnKeys && (!shortcut || commands.byShortcut.has(normalizeShortcut(shortcut)))) continue;
+    if (!hasOwnKeys && (!shortcut || commands.commandFor(shortcut))) continue;
     commands.register({
       id: favoriteCommand(id),
       label: `Favorite: ${name}`,
