@@ -269,7 +269,10 @@ test('a file is split into bands that are named after their edges', async () => 
   const app = await createApp();
   const click = createChannel(3 * rate, (i) => (i === rate ? 0.5 : 0));
   await showAudio(app, [click]);
-  activeAudioDocument(app)!.rename('Take.wav');
+  const take = activeAudioDocument(app)!;
+  take.rename('Take.wav');
+  take.apply('Metadata', { ...take.state, meta: { bextTimeRef: '1000' } });
+  take.setSelection(rate, 2 * rate);
   void app.commands.run('edit.bandSplitter');
   const presets = page.getByRole('combobox', { name: 'Presets:' });
   await userEvent.selectOptions(presets, 'Five Bands, Mastering');
@@ -287,5 +290,7 @@ test('a file is split into bands that are named after their edges', async () => 
     'Take 2.5 kHz-8 kHz',
     'Take 8 kHz-24 kHz',
   ]);
+  // Laid beside a picture, they are where the recording was.
   expect(app.active).toBe(app.documents[1]);
+  expect(app.active).toMatchObject({ length: rate, state: { meta: { bextTimeRef: String(1000 + rate) } } });
 });

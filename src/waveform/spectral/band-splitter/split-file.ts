@@ -1,5 +1,7 @@
 import { AudioDocument } from '../../../audio/audio-document';
+import { cropToRange } from '../../../audio/edits';
 import { makeChannels } from '../../../audio/make-channels';
+import { stateLength } from '../../../audio/state';
 import type { App } from '../../../core/app';
 import { stripExtension } from '../../../core/file-names';
 import { runInSlices } from '../../../core/ui/progress';
@@ -12,18 +14,16 @@ export async function splitIntoBandFiles(document: AudioDocument, app: App): Pro
   const choice = await openBandSplitterDialog(app, document);
   if (!choice) return;
   const { crossovers, slope } = choice;
-  const { state, sampleRate, info, name } = document;
-  const [start, end] = document.editRange();
-  const splitters = state.channels.map(() => new BandSplitter(crossovers, sampleRate, slope));
+  const { info, name } = document;
+  const range = cropToRange(document.state, ...document.editRange());
+  const { sampleRate, meta } = range;
+  const splitters = range.channels.map(() => new BandSplitter(crossovers, sampleRate, slope));
   const bands = bandRanges(crossovers, Math.round(sampleRate / 2));
   const channels = await runInSlices('Frequency Band Splitter', (checkpoint) =>
     makeChannels(
       bands.length * splitters.length,
-      end - start,
-      (from, to) =>
-        splitters.flatMap((splitter, c) =>
-          splitter.split(state.channels[c].toArray(start + from, start + to)),
-        ),
+      stateLength(range),
+      (from, to) => splitters.flatMap((splitter, c) => splitter.split(range.channels[c].toArray(from, to))),
       checkpoint,
     ),
   );
@@ -35,6 +35,7 @@ export async function splitIntoBandFiles(document: AudioDocument, app: App): Pro
       sampleRate,
       channels: splitters.map((_, c) => channels[c * bands.length + band]),
       info,
+      meta,
     });
     file.savedState = null;
     app.addDocument(file, { activate: band === 0 });
