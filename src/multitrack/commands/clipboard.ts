@@ -32,7 +32,7 @@ export const sessionClipboardCommands: Record<string, Partial<Command>> = {
     enabled: (_, { clipboard }) => isSessionClipboard(clipboard) || isAudioClipboard(clipboard),
     async run(session, app) {
       const { clipboard } = app;
-      if (isSessionClipboard(clipboard)) await pasteIntoSession(app, session, clipboard);
+      if (isSessionClipboard(clipboard)) return pasteIntoSession(app, session, clipboard);
       if (!isAudioClipboard(clipboard)) return;
       await pasteIntoSession(app, session, clipboard);
       session.selectTrack(session.clipSelection[0].trackId);
