@@ -1,8 +1,7 @@
+import { Blend } from './blend';
 import type { ChainEntry } from './chain';
-import { DryPath } from './dry-path';
 import type { EffectHost } from './effect-host';
 import { EffectSlot } from './effect-slot';
-import { Glide } from './glide';
 import type { ChainHost } from './graph';
 import type { RunningEffect } from './running-effect';
 
@@ -15,12 +14,9 @@ export class EffectChain {
   readonly #channels: number;
   #entries: readonly ChainEntry[] = [];
   #slots: EffectSlot[] = [];
-  /** How many entries are blended with their input, and the ways that meet there. */
+  /** How many entries are blended with their input. */
   #inBlend = 0;
-  readonly #wetGain = new Glide(1);
-  readonly #dryGain = new Glide(0);
-  readonly #dry: DryPath;
-  #keepsDry = true;
+  readonly #blend: Blend;
   #glide = 0;
   /** Whether effects are still to start or to change places. */
   #unsettled = false;
@@ -32,7 +28,7 @@ export class EffectChain {
   constructor(host: EffectHost, channels: number) {
     this.#host = host;
     this.#channels = channels;
-    this.#dry = new DryPath(channels, host.blockFrames);
+    this.#blend = new Blend(channels, host.blockFrames);
   }
 
   /** Whether there is nothing in it. */
@@ -57,21 +53,14 @@ export class EffectChain {
     this.#still = null;
     const fits = ({ channels }: ChainEntry) => (channels === 6 ? 6 : 2) === this.#channels;
     const blends = fxMix < 1 && fxWet > 0;
-    const wetGain = blends ? Math.max(0, fxMix) : 1;
     this.#entries = fx.filter(fits);
     this.#inBlend = blends ? fx.slice(0, fxWet).filter(fits).length : this.#entries.length;
     this.#glide = glide;
     if (glide > 0) this.#rearrange();
     else this.#arrange();
-    this.#dry.delay(
-      this.#latencyOf(({ inBlend }) => inBlend),
-      glide,
-    );
-    const wait = this.#keepsDry ? 0 : this.latency;
-    if (!this.#keepsDry && blends) this.#dry.clear();
-    this.#wetGain.set(wetGain, glide, wait);
-    this.#dryGain.set((1 - wetGain) * fxDry, glide, wait);
-    this.#keepsDry ||= blends;
+    const wet = blends ? Math.max(0, fxMix) : 1;
+    const late = this.#latencyOf(({ inBlend }) => inBlend);
+    this.#blend.set({ wet, dry: (1 - wet) * fxDry, late, latency: this.latency }, glide);
   }
 
   /** Starts over from silence, with everything where it was set. */
@@ -80,10 +69,7 @@ export class EffectChain {
     this.#glide = 0;
     this.#arrange();
     for (const slot of this.#slots) slot.restart();
-    this.#wetGain.arrive();
-    this.#dryGain.arrive();
-    this.#dry.clear();
-    this.#keepsDry = true;
+    this.#blend.restart();
   }
 
   /** Goes on with changes that take their time. Answers whether there are more to come. */
@@ -124,19 +110,12 @@ export class EffectChain {
       for (const effect of this.#still) effect.process(frames);
       return;
     }
-    this.#wetGain.move(frames);
-    this.#dryGain.move(frames);
-    this.#keepsDry = !this.#wetGain.restsAt(1) || !this.#dryGain.restsAt(0);
-    if (this.#keepsDry) this.#dry.take(this.#host.samples, frames);
-    let blended = !this.#keepsDry;
+    this.#blend.begin(this.#host.samples, frames);
     for (const slot of this.#slots) {
-      if (!blended && !slot.inBlend) {
-        this.#blend(frames);
-        blended = true;
-      }
+      if (!slot.inBlend) this.#blend.end(this.#host.samples, frames);
       slot.process(this.#host, frames);
     }
-    if (!blended) this.#blend(frames);
+    this.#blend.end(this.#host.samples, frames);
     if (this.#isStill()) this.#still = this.#link();
   }
 
@@ -147,21 +126,9 @@ export class EffectChain {
   }
 
   #isStill(): boolean {
-    if (this.#keepsDry) return false;
+    if (!this.#blend.rests) return false;
     for (const slot of this.#slots) if (!slot.still) return false;
     return true;
-  }
-
-  #blend(frames: number): void {
-    const { samples } = this.#host;
-    const { late } = this.#dry;
-    const wet = this.#wetGain;
-    const dry = this.#dryGain;
-    for (let c = 0; c < this.#channels; c++) {
-      for (let i = 0, at = c * frames; i < frames; i++, at++) {
-        samples[at] = samples[at] * (wet.level + wet.step * i) + late[at] * (dry.level + dry.step * i);
-      }
-    }
   }
 
   /** Has one slot for each entry, in their order, at once. */
