@@ -94,44 +94,16 @@ async function openSpeechDialog(
   };
   text.addEventListener('input', count);
   count();
-  const language = buildSelect(
-    languages.map(({ code, label }) => [code, label]),
-    stored.language,
-  );
-  const voice = buildElement('select');
-  const neural = buildCheckBox('Neural quality (not every voice supports it)', stored.neural);
+  const voice = buildVoiceChoice(stored);
   const placement = buildSelect([
     ['replace', 'Replace Selection'],
     ['insert', 'Insert at Playhead'],
   ]);
   const places = activeAudioDocument(app)?.hasSelection ?? false;
-  const showNeural = () => {
-    neural.el.hidden = isNaturalVoice(voice.value);
-  };
-  const listVoices = (chosen?: string) => {
-    const groups = voiceGroups(language.value);
-    voice.replaceChildren(
-      ...groups.map(({ label, voices }) =>
-        buildElement(
-          'optgroup',
-          { label },
-          voices.map(({ value, label: name }) => buildElement('option', { value }, name)),
-        ),
-      ),
-    );
-    const known = groups.some(({ voices }) => voices.some(({ value }) => value === chosen));
-    voice.value = known ? chosen! : groups[0].voices[0].value;
-    showNeural();
-  };
-  language.addEventListener('change', () => listVoices());
-  voice.addEventListener('change', showNeural);
-  listVoices(stored.voice);
 
   const settings = (): SpeechSettings => ({
+    ...voice.value,
     text: text.value,
-    language: language.value,
-    voice: voice.value,
-    neural: neural.box.checked,
     speed: Number(context.values.speed),
     volume: Number(context.values.volume),
   });
@@ -158,12 +130,8 @@ async function openSpeechDialog(
         buildElement('span', 'Uses Ombrix AI; requires an Ombrix account.'),
         counter,
       ),
-      buildFields(
-        ['Language:', language],
-        ['Voice:', voice],
-        ...(places ? [['Placement:', placement] as const] : []),
-      ),
-      neural.el,
+      buildFields(...voice.rows, ...(places ? [['Placement:', placement] as const] : [])),
+      voice.neural,
       boundForm(context, {}),
       error,
     ),
@@ -189,4 +157,43 @@ async function openSpeechDialog(
   const chosen = settings();
   prefs.set('speechSettings', chosen);
   return { ...chosen, placement: places ? (placement.value as Placement) : 'insert' };
+}
+
+/** The languages, the voices that speak the chosen one, and how well they do. */
+function buildVoiceChoice(stored: Pick<SpeechSettings, 'language' | 'voice' | 'neural'>) {
+  const language = buildSelect(
+    languages.map(({ code, label }) => [code, label]),
+    stored.language,
+  );
+  const voice = buildElement('select');
+  const neural = buildCheckBox('Neural quality (not every voice supports it)', stored.neural);
+  const showNeural = () => {
+    neural.el.hidden = isNaturalVoice(voice.value);
+  };
+  const listVoices = (chosen?: string) => {
+    const groups = voiceGroups(language.value);
+    voice.replaceChildren(
+      ...groups.map(({ label, voices }) =>
+        buildElement(
+          'optgroup',
+          { label },
+          voices.map(({ value, label: name }) => buildElement('option', { value }, name)),
+        ),
+      ),
+    );
+    const known = groups.some(({ voices }) => voices.some(({ value }) => value === chosen));
+    voice.value = known ? chosen! : groups[0].voices[0].value;
+    showNeural();
+  };
+  language.addEventListener('change', () => listVoices());
+  voice.addEventListener('change', showNeural);
+  listVoices(stored.voice);
+  return {
+    /** For `buildFields`. */
+    rows: [['Language:', language] as const, ['Voice:', voice] as const],
+    neural: neural.el,
+    get value() {
+      return { language: language.value, voice: voice.value, neural: neural.box.checked };
+    },
+  };
 }
