@@ -7,7 +7,6 @@ import { redrawWhileShown } from '../core/ui/frames';
 import { buildIconButton } from '../core/ui/icon-button';
 import { createIcon } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
-import { buildNumberField } from '../core/ui/number-field';
 import { buildColumnHead, LongTable } from '../core/ui/table/long-table';
 import { keepTypingKeys } from '../core/ui/text-keys';
 import { selectedMarkerIds } from '../timeline/marker-selection';
@@ -26,6 +25,7 @@ import {
 import './playlist-panel.css';
 import { RowSelection } from '../core/ui/table/row-selection';
 import { PlaylistPlayer } from './playlist-player';
+import { createPlaylistRow } from './playlist-rows';
 
 export interface PlaylistPanel extends PanelInstance {
   menu(): MenuEntry[];
@@ -104,28 +104,14 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
   }
 
   function createRow(entry: PlaylistEntry): HTMLTableRowElement {
-    const marker = markers.get(entry.markerId);
-    const playing = isPlaying(entry);
-    const icon = playing ? 'transport-play' : marker?.duration === 0 ? 'flag' : 'bookmark';
-    const name = marker ? marker.name || 'Untitled' : 'Deleted marker';
-    // The number is the field's default, so that a redraw leaves the field alone while another is typed.
-    const loops = buildNumberField({
-      min: 1,
-      max: 99,
-      defaultValue: String(entry.loops),
-      'aria-label': `Loops for ${marker?.name || 'entry'}`,
+    const row = createPlaylistRow(app, entry, {
+      marker: markers.get(entry.markerId),
+      frames: entryDuration(entry, ranges),
+      playing: isPlaying(entry),
     });
-    return buildElement(
-      'tr',
-      {
-        class: `${marker ? '' : 'missing'} ${playing ? 'playing' : ''}`.trim(),
-        tabindex: entry === selection.current ? 0 : -1,
-        'aria-selected': String(selection.ids.has(entry.id)),
-      },
-      buildElement('td', { title: name }, createIcon(icon, 14), name),
-      buildElement('td', loops),
-      buildElement('td.number', marker && app.formatLength(entryDuration(entry, ranges))),
-    );
+    row.ariaSelected = String(selection.ids.has(entry.id));
+    row.tabIndex = entry === selection.current ? 0 : -1;
+    return row;
   }
 
   function isPlaying({ id }: PlaylistEntry): boolean {

@@ -1,0 +1,37 @@
+import type { App } from '../core/app';
+import type { Marker } from '../core/documents/markers';
+import { buildElement } from '../core/ui/element';
+import { createIcon } from '../core/ui/icons';
+import { buildNumberField } from '../core/ui/number-field';
+import type { PlaylistEntry } from './playlist';
+
+export interface PlaylistRowFacts {
+  /** Undefined once it was deleted. */
+  readonly marker: Marker | undefined;
+  /** How long the entry lasts with all its loops. */
+  readonly frames: number;
+  readonly playing: boolean;
+}
+
+export function createPlaylistRow(
+  app: App,
+  { loops }: PlaylistEntry,
+  { marker, frames, playing }: PlaylistRowFacts,
+): HTMLTableRowElement {
+  const icon = playing ? 'transport-play' : marker?.duration === 0 ? 'flag' : 'bookmark';
+  const name = marker ? marker.name || 'Untitled' : 'Deleted marker';
+  // The number is the field's default, so that a redraw leaves the field alone while another is typed.
+  const field = buildNumberField({
+    min: 1,
+    max: 99,
+    defaultValue: String(loops),
+    'aria-label': `Loops for ${marker?.name || 'entry'}`,
+  });
+  return buildElement(
+    'tr',
+    { class: `${marker ? '' : 'missing'} ${playing ? 'playing' : ''}`.trim() },
+    buildElement('td', { title: name, translate: 'no' }, createIcon(icon, 14), name),
+    buildElement('td', field),
+    buildElement('td.number', marker && app.formatLength(frames)),
+  );
+}
