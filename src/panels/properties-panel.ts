@@ -58,7 +58,12 @@ export function createPropertiesPanel(app: App): PanelInstance {
 }
 
 function createHeader({ facts, name }: AppDocument): HTMLElement {
-  return buildElement('header', { title: name }, createIcon(facts.icon), buildElement('span', name));
+  return buildElement(
+    'header',
+    { title: name },
+    createIcon(facts.icon),
+    buildElement('span', { translate: 'no' }, name),
+  );
 }
 
 /** What there is to know of an audio file, and its name to change. */

@@ -33,12 +33,12 @@ export function createBatchRow(
     { tabindex: inTabOrder ? 0 : -1, 'aria-selected': String(selected) },
     buildElement(
       'td',
-      { title: source.type === 'ombrix' ? source.path : name },
+      { title: source.type === 'ombrix' ? source.path : name, translate: 'no' },
       createIcon(icons[source.type], 14),
       name,
     ),
     buildElement('td', { title: sampleType }, sampleType),
-    buildElement('td', { title: planned }, planned),
+    buildElement('td', { title: planned, translate: 'no' }, planned),
     buildElement('td', { title: text, dataset: { status } }, bar, text),
   );
 }

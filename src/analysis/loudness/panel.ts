@@ -121,7 +121,7 @@ export function createMatchLoudnessPanel(app: App): MatchLoudnessPanel {
         tabindex: entry === selection.current ? 0 : -1,
         'aria-selected': String(selection.ids.has(entry.id)),
       },
-      buildElement('td', { title: doc.name }, doc.name),
+      buildElement('td', { title: doc.name, translate: 'no' }, doc.name),
       texts.map((text, i) => buildElement(i < 5 ? 'td.number' : 'td', { title: text }, text)),
     );
   }

@@ -114,7 +114,7 @@ export function createFavoritesPanel(app: App): PanelInstance {
         title: favoriteActionText(app, favorite) + (problem && `. ${problem}`),
         dataset: { id },
       },
-      buildElement('td', createIcon(icon, 14), buildElement('span', name)),
+      buildElement('td', createIcon(icon, 14), buildElement('span', { translate: 'no' }, name)),
       buildElement('td', shortcut && buildElement('kbd', shortcut)),
     );
   }
