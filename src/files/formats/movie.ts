@@ -1,5 +1,5 @@
 import { getUint64, joinBytes, readBytes, viewOf } from './bytes';
-import { readBoxes } from './mp4-boxes';
+import { readBoxes, readFileBoxes } from './mp4-boxes';
 import { fourCc } from './text';
 
 /** Boxes beside the movie's own. A file made in pieces has thousands, but the movie comes before them. */
@@ -8,19 +8,13 @@ const mostBoxes = 64;
 /** The parts of an MP4 file that describe it, without its sound and pictures. Null when it is none. */
 export async function readMovie(file: Blob): Promise<Uint8Array | null> {
   const parts: Uint8Array[] = [];
-  for (let at = 0, passed = 0; at + 8 <= file.size && passed < mostBoxes; passed++) {
-    const header = await readBytes(file, at, at + 16);
-    const type = fourCc(header, 4);
+  let passed = 0;
+  for await (const { type, at, end } of readFileBoxes(file)) {
     if (at === 0 && type !== 'ftyp') return null;
-    const stated = viewOf(header).getUint32(0);
-    const size =
-      stated === 1 && header.length === 16 ? getUint64(viewOf(header), 8) : stated || file.size - at;
-    if (size < 8) break;
-    if (type === 'ftyp' || type === 'moov') parts.push(await readBytes(file, at, at + size));
-    if (type === 'moov') break;
-    at += size;
+    if (type === 'ftyp' || type === 'moov') parts.push(await readBytes(file, at, end));
+    if (type === 'moov' || ++passed === mostBoxes) break;
   }
-  return joinBytes(parts);
+  return parts.length > 0 ? joinBytes(parts) : null;
 }
 
 /** The boxes that lead to what a track plays. */

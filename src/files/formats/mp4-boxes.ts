@@ -1,4 +1,4 @@
-import { ByteWriter, getUint64, viewOf } from './bytes';
+import { ByteWriter, getUint64, readBytes, viewOf } from './bytes';
 import { fourCc } from './text';
 
 /** A named stretch of an MP4 file: where its body lies. */
@@ -31,6 +31,17 @@ export function* readBoxes(bytes: Uint8Array, inside: Readonly<Record<string, nu
       at = box.start + skipped;
       ends.push(box.end);
     }
+  }
+}
+
+/** The outermost boxes of a file that may be too long for memory, and where each of them begins. */
+export async function* readFileBoxes(file: Blob): AsyncGenerator<Box & { readonly at: number }> {
+  for (let at = 0; ; ) {
+    const header = await readBytes(file, at, at + 16);
+    const box = readBox(header, viewOf(header), 0, file.size - at);
+    if (!box) return;
+    yield { type: box.type, at, start: at + box.start, end: at + box.end };
+    at += box.end;
   }
 }
 

@@ -2,12 +2,12 @@ import type { MetadataRecord } from '../../audio/state';
 import { getUint64, readBytes, viewOf } from './bytes';
 import type { ForeignPart } from './foreign-parts';
 import { buildId3Tag, id3TagSize, tagPadding } from './id3';
-import { buildBox, readBoxes } from './mp4-boxes';
+import { buildBox, readBoxes, readFileBoxes } from './mp4-boxes';
 import { buildMp4Tags } from './mp4-tags';
 import { findFrame, parseMpegFrameHeader } from './mpeg-frame';
 import { readOggPages } from './ogg-pages';
 import { buildOpusTagPages } from './opus-ogg';
-import { fourCc, latin1Text, utf8Text } from './text';
+import { latin1Text, utf8Text } from './text';
 import { buildVorbisComment } from './vorbis-comment';
 
 type Texts = readonly [meta: MetadataRecord, foreign: readonly ForeignPart[]];
@@ -66,7 +66,7 @@ async function retagOpus(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | 
 async function retagM4a(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | null> {
   const place = await findMovie(file);
   if (!place) return null;
-  const old = readChildren((await readBytes(file, place.start, place.end)).subarray(place.headerBytes));
+  const old = readChildren(await readBytes(file, place.start, place.end));
   // A movie made in pieces says in each where it lies.
   if (old.some(({ type }) => type === 'mvex')) return null;
   const userData = readChildren(old.find(({ type }) => type === 'udta')?.body ?? new Uint8Array());
@@ -77,20 +77,12 @@ async function retagM4a(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | n
     ...old.filter(({ type }) => type !== 'udta').map(({ type, body }) => buildBox(type, body)),
     ...(tags || kept.length > 0 ? [buildBox('udta', ...kept, tags?.subarray(8) ?? new Uint8Array())] : []),
   );
-  moveChunks(movie, place.end, movie.length - (place.end - place.start));
-  return new Blob([file.slice(0, place.start), movie, file.slice(place.end)], { type: 'audio/mp4' });
+  moveChunks(movie, place.end, movie.length - (place.end - place.at));
+  return new Blob([file.slice(0, place.at), movie, file.slice(place.end)], { type: 'audio/mp4' });
 }
 
-async function findMovie(file: Blob): Promise<{ start: number; end: number; headerBytes: number } | null> {
-  for (let start = 0; start + 8 <= file.size; ) {
-    const header = await readBytes(file, start, start + 16);
-    const stated = viewOf(header).getUint32(0);
-    const isLong = stated === 1 && header.length === 16;
-    const end = start + (isLong ? getUint64(viewOf(header), 8) : stated || file.size - start);
-    if (end < start + 8 || end > file.size) return null;
-    if (fourCc(header, 4) === 'moov') return { start, end, headerBytes: isLong ? 16 : 8 };
-    start = end;
-  }
+async function findMovie(file: Blob) {
+  for await (const box of readFileBoxes(file)) if (box.type === 'moov') return box;
   return null;
 }
 
