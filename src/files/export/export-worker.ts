@@ -20,11 +20,14 @@ serveJobs<ExportProtocol>(async ({ module, job }, page) => {
   };
   const pack = (piece: SoundPiece) =>
     page.ask(transfer({ type: 'pack', piece }, arraysOf(piece))) as Promise<PackedPiece>;
-  const report = (fraction: number) => page.tell({ type: 'progress', fraction });
+  const onProgress = reportNowAndThen(
+    (fraction) => page.tell({ type: 'progress', fraction }),
+    reportInterval,
+  );
   const { frames, options } = job;
   // Floats are only laid side by side, which takes less time than sending them around.
   const isQuick = frames * options.channels < shortSamples || options.bitDepth === 32;
   const packer = isQuick ? packHere(dsp) : { pack, most: 2 * (navigator.hardwareConcurrency || 2) };
   const draft = job.draft ? await openDraft(job.draft).catch(() => undefined) : undefined;
-  return runExport(job, dsp, read, reportNowAndThen(report, reportInterval), packer, draft);
+  return runExport(job, dsp, read, { onProgress, packer, draft });
 });

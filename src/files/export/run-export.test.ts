@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import { viewOf } from '../formats/bytes';
 import { readTags } from '../formats/tags';
@@ -9,9 +9,6 @@ import { type ExportOptions, normalizeExportOptions } from './export-options';
 import { runExport } from './run-export';
 
 const dsp = makeDsp();
-
-beforeEach(() => {});
-afterEach(() => vi.unstubAllGlobals());
 
 interface Source {
   readonly rate?: number;

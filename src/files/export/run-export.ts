@@ -27,6 +27,13 @@ export type ReadSource = (
   used: Float32Array<ArrayBuffer>[],
 ) => Promise<Float32Array<ArrayBuffer>[]>;
 
+interface ExportHelp {
+  /** From 0 to 1. */
+  onProgress?(fraction: number): void;
+  packer?: Packer;
+  draft?: Draft;
+}
+
 type OpenWriter = (options: WriterOptions, dsp: DspModule | null, packer: Packer) => AudioWriter;
 
 const writers: Record<ExportFormatId, OpenWriter> = {
@@ -46,9 +53,7 @@ export async function runExport(
   job: ExportJob,
   dsp: DspModule | null,
   read: ReadSource,
-  onProgress: (fraction: number) => void = () => {},
-  packer = packHere(dsp),
-  draft?: Draft,
+  { onProgress, packer = packHere(dsp), draft }: ExportHelp = {},
 ): Promise<Blob> {
   const { options, sourceRate } = job;
   const { sampleRate, channels: count } = options;
@@ -77,12 +82,12 @@ export async function runExport(
       const channels = fitChannelCount(block, count);
       await write(converter?.process(channels) ?? channels);
       done += block[0].length;
-      onProgress(Math.min(0.99, done / job.frames));
+      onProgress?.(Math.min(0.99, done / job.frames));
     }
     if (converter) await write(converter.flush());
     while (left > 0) await write(Array(count).fill(new Float32Array(blockFrames)));
     const file = await writer.finish();
-    onProgress(1);
+    onProgress?.(1);
     return file;
   } catch (error) {
     writer.abort?.();
