@@ -4,7 +4,8 @@ import type { App } from '../app';
 import { CommandRegistry } from '../commands';
 import { Prefs } from '../prefs';
 import { buildElement } from '../ui/element';
-import { handleGlobalKeyDown, keepFocusFromButtons } from './keyboard';
+import { keepFocusFromButtons } from './kept-focus';
+import { handleGlobalKeyDown } from './keyboard';
 
 const run = vi.fn();
 let enabled = true;
