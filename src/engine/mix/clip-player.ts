@@ -15,6 +15,9 @@ interface Playing {
   readonly late: number;
 }
 
+/** Frames that effects fade out in behind their tail. Filters still swing there, and would end with a click. */
+const releaseFrames = 1024;
+
 /** Room for what is heard and for what follows it, by the number of channels. */
 const rooms = new Map([2, 6].map((channels) => [channels, [makeBuffers(channels), makeBuffers(channels)]]));
 
@@ -126,15 +129,25 @@ export class ClipPlayer {
 
   /** Runs the effects, and on behind the clips' end. Answers for how many frames there is sound. */
   #ring(effects: MixEffects, signal: readonly Float64Array[], end: number, frames: number): number {
-    if (end > 0) this.#ringing = this.#tail + effects.latency;
-    const sounding = Math.min(frames, end + this.#ringing);
-    this.#ringing -= sounding - end;
+    if (end > 0) this.#ringing = this.#tail + effects.latency + releaseFrames;
+    const over = end + this.#ringing;
+    const sounding = Math.min(frames, over);
+    this.#ringing = over - sounding;
     if (sounding > 0) effects.process(signal, sounding, this.#runIn === frames);
     // A clip that is still to come would otherwise begin without an effect that it has got meanwhile.
     else if (effects.changing) effects.process(signal, frames);
     if (this.#runIn > 0) this.#unheard = this.#runIn + effects.latency;
     this.#letIn(signal, frames);
+    this.#letOut(signal, sounding, over);
     return sounding;
+  }
+
+  /** Has the sound fade out towards the frame at which it is over. */
+  #letOut(signal: readonly Float64Array[], frames: number, over: number): void {
+    for (let i = Math.max(0, over - releaseFrames); i < frames; i++) {
+      const gain = fadeCurve((over - i) / releaseFrames, cosineCurve);
+      for (const channel of signal) channel[i] *= gain;
+    }
   }
 
   /** Leaves out what effects make of a run-in. They are late, so what comes behind it has to rise here, too. */

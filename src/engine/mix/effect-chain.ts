@@ -99,9 +99,18 @@ export class EffectChain {
       return;
     }
     this.#host.room.toEffects(signal, frames);
-    if (runIn) for (const slot of this.#slots) slot.runIn(this.#host, frames);
+    if (runIn) this.#runIn(frames);
     else this.processSamples(frames);
     this.#host.room.fromEffects(signal, frames);
+  }
+
+  #runIn(frames: number): void {
+    let late = 0;
+    for (const slot of this.#slots) {
+      slot.runIn(this.#host, frames, late);
+      late += slot.latency;
+    }
+    if (!this.#isStill()) this.#still = null;
   }
 
   /** The same for what already lies in the host's `samples`, channel after channel. */

@@ -52,7 +52,7 @@ export class EffectSlot {
 
   /** Whether the effect is all that is heard, and stays so until something else is set. */
   get still(): boolean {
-    return this.#share.restsAt(1) && this.#presence.restsAt(1) && !this.#route;
+    return this.#share.restsAt(1) && this.#presence.restsAt(1) && this.#input.restsAt(1) && !this.#route;
   }
 
   /** Whether it is still on its way to what was set, which it goes only while it runs. */
@@ -125,9 +125,13 @@ export class EffectSlot {
     this.#blend(host.samples, frames);
   }
 
-  /** Lets the effect hear what comes before its sound. */
-  runIn(host: EffectHost, frames: number): void {
+  /**
+   * Lets the effect hear what comes before its sound, unless it rings. Where the effects before it are `late`, that goes
+   * on to come for as long, and must not begin with a click.
+   */
+  runIn(host: EffectHost, frames: number, late: number): void {
     if (!this.effect.rings) this.process(host, frames);
+    else if (late > 0) this.#fadeInput(late);
   }
 
   #fadeInput(glide: number): void {

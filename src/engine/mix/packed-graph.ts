@@ -3,6 +3,7 @@ import type { ChainEntry } from './chain';
 import { type ClipTable, packClips } from './clip-table';
 import { type Envelope, packEnvelope } from './envelope';
 import { cosineCurve } from './fade';
+import { automationFrames } from './fader';
 import type { Handover, MixClip, MixGraph, MixMaster, MixTrack } from './graph';
 
 /** Clips that sound together: those without effects, or those that go through one chain. */
@@ -126,7 +127,11 @@ function runInOf(clip: MixClip): MixClip[] {
   return [{ ...constant, full: 0, fadeOut: fadingShare * runIn, fadeOutCurve: cosineCurve }];
 }
 
-/** A clip that comes out of silence has its run-in go there just as smoothly. */
+/**
+ * A clip that comes out of silence has its run-in go there just as smoothly, and a piece of the mix before it: effects
+ * that ring listen from the piece on in which the clip begins.
+ */
 function mirrored([silent, full]: Handover): Handover {
-  return [silent, 2 * silent - full];
+  const end = silent - automationFrames;
+  return [end, end + silent - full];
 }

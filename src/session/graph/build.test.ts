@@ -137,6 +137,22 @@ describe('of a clip with effects', () => {
     expect(largestStep(heard)).toBeLessThan(2 * alone);
   });
 
+  test.each<[string, string[], string[]]>([
+    ['a filter swings', ['multibandCompressor'], []],
+    ['a delay repeats the sound', [], ['delay']],
+    ['a delay behind a late effect repeats the sound', [], ['hardLimiter', 'delay']],
+  ])('one half alone has effects, and nothing clicks where %s', (_, before, behind) => {
+    const whole = treated();
+    const [left, right] = splitClipsAt(whole, null, 20_025).clips;
+    const fxOf = (effects: string[]) => treated(...effects).clips[0].fx;
+    const clips = [
+      { ...left, fx: fxOf(before) },
+      { ...right, fx: fxOf(behind) },
+    ];
+    const heard = hear({ ...whole, clips }).subarray(0, rate - 1);
+    expect(largestStep(heard)).toBeLessThan(2 * largestStep(hear(whole).subarray(0, rate - 1)));
+  });
+
   test('the rest begins in full swing when the beginning is cut off, and fades in from silence', () => {
     const whole = treated('singleBandCompressor');
     const [, rest] = splitClipsAt(whole, null, 20_001).clips;
