@@ -24,15 +24,39 @@ export async function convertChannelCount<Audio extends { readonly channels: rea
 ): Promise<Audio> {
   if (count === audio.channels.length) return audio;
   if (!mixesDown(audio.channels.length, count)) return { ...audio, channels: fitChannels(audio, count) };
-  const mix = (from: number, to: number) => {
-    const samples = audio.channels.map((channel) => channel.toArray(from, to));
-    return count === 1 ? [mixToMono(samples)] : foldSurround(samples);
-  };
+  const mix = (from: number, to: number) =>
+    mixChannels(
+      audio.channels.map((channel) => channel.toArray(from, to)),
+      count,
+    );
   return { ...audio, channels: await makeChannels(count, audio.channels[0].length, mix, checkpoint) };
 }
 
+/** Gain factors of the two sides, on the way into mono or out of it. */
+export interface StereoMix {
+  readonly left: number;
+  readonly right: number;
+}
+
+/** Mono from the sides in their shares, both sides from mono at their levels, or from 5.1 as they are heard of it. */
+export function mixChannels(
+  channels: readonly Float32Array[],
+  count: number,
+  { left, right }: StereoMix = { left: 0.5, right: 0.5 },
+): readonly Float32Array[] {
+  if (channels.length === count) return channels;
+  if (count === 1) return [mixToMono(channels, channels.length === 2 ? [left, right] : undefined)];
+  if (channels.length === 1 && count === 2) {
+    return [left, right].map((gain) =>
+      gain === 1 ? channels[0] : channels[0].map((sample) => sample * gain),
+    );
+  }
+  if (mixesDown(channels.length, count)) return foldSurround(channels);
+  return Array.from({ length: count }, (_, i) => channels[i] ?? channels[channels.length - 1]);
+}
+
 /** 5.1 as it is heard in stereo. */
-export function foldSurround(channels: readonly Float32Array[]): Float32Array[] {
+function foldSurround(channels: readonly Float32Array[]): Float32Array[] {
   return [0, 1].map((side) => {
     const wires = foldToStereo.filter(({ to }) => to === side);
     return mixToMono(

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { createMarker } from '../core/documents/markers';
 import { builtInPresets, findPreset, readPresets } from '../waveform/sample-type-presets';
-import { convertSampleType, mixChannels } from './sample-type';
+import { mixChannels } from './channels';
+import { convertSampleType } from './sample-type';
 import type { SampleChannel } from './samples';
 import type { AudioState } from './state';
 import { createState, samplesOf } from './test-audio';

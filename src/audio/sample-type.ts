@@ -1,18 +1,12 @@
 import type { Marker } from '../core/documents/markers';
 import type { Checkpoint } from '../core/pacing';
-import { convertChannelCount, foldSurround, mixesDown, mixToMono } from './channels';
+import { convertChannelCount, mixChannels, mixesDown, type StereoMix } from './channels';
 import { makeChannels } from './make-channels';
 import { highestPeak } from './peaks';
 import { type Dither, Quantizer } from './quantizer';
 import { blockFrames, type SampleChannel } from './samples';
 import type { AudioState } from './state';
 import { moveTimeReference } from './time-reference';
-
-/** Gain factors of the two sides, on the way into mono or out of it. */
-export interface StereoMix {
-  readonly left: number;
-  readonly right: number;
-}
 
 /** What audio is to become. */
 export interface ConversionTarget {
@@ -73,23 +67,6 @@ export async function convertSampleType(
   const markers = ratio === 1 ? state.markers : state.markers.map(scaled);
   const meta = moveTimeReference(state.meta, state.sampleRate, rate);
   return { ...state, sampleRate: rate, channels, markers, meta, bitDepth: bits };
-}
-
-/** Mono from the sides in their shares, both sides from mono at their levels, or from 5.1 as they are heard of it. */
-export function mixChannels(
-  channels: readonly Float32Array[],
-  count: number,
-  { left, right }: StereoMix = { left: 0.5, right: 0.5 },
-): readonly Float32Array[] {
-  if (channels.length === count) return channels;
-  if (count === 1) return [mixToMono(channels, channels.length === 2 ? [left, right] : undefined)];
-  if (channels.length === 1 && count === 2) {
-    return [left, right].map((gain) =>
-      gain === 1 ? channels[0] : channels[0].map((sample) => sample * gain),
-    );
-  }
-  if (mixesDown(channels.length, count)) return foldSurround(channels);
-  return Array.from({ length: count }, (_, i) => channels[i] ?? channels[channels.length - 1]);
 }
 
 /** Makes samples what they would be when they came back from a file of that bit depth. */
