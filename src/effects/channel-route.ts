@@ -82,7 +82,12 @@ export function rememberRoute(
 
 /** How an effect begins on a stereo file: as it was used last or, with a channel off, straight through the other one. */
 export function usualRoute(effectId: string, mask: readonly boolean[] | null = null): ChannelRoute {
-  if (!mask) return structuredClone(remembered.get(effectId) ?? straightRoute);
-  const kept = (channel: number) => (mask[channel] ? channel : -1);
-  return { in: [0, 1], out: [kept(0), kept(1)] };
+  return straightThrough(mask) ?? structuredClone(remembered.get(effectId) ?? straightRoute);
+}
+
+/** Straight through the channels that are on. Null where all of them are. */
+export function straightThrough(mask: readonly boolean[] | null): ChannelRoute | null {
+  if (!mask) return null;
+  const [first, second, ...others] = mask.map((on, channel) => (on ? channel : -1));
+  return { in: [0, 1], out: [first, second, ...others] };
 }

@@ -3,6 +3,7 @@ import type { AppDocument } from '../../core/documents/document';
 import { activeSession } from '../../core/session';
 import { oncePerFrame } from '../../core/ui/frames';
 import { makeChainEntry } from '../../effects/chain-entry';
+import { straightThrough } from '../../effects/channel-route';
 import { isRealtime } from '../../effects/registry';
 import type { ChannelRoute } from '../../engine/mix/chain';
 import { heardTrackId } from '../rack/rack-store';
@@ -170,7 +171,8 @@ export class LivePreview {
     if (!this.#inChain) return;
     const { app, def, values, doc } = this.#effect;
     const channels = doc?.channelCount;
-    const options = { key: previewKey(def), enabled: this.#power, doc, route: this.#route, channels };
+    const route = this.#route ?? straightThrough(doc?.channelMask ?? null);
+    const options = { key: previewKey(def), enabled: this.#power, doc, route, channels };
     // Switched off, it runs on unheard, so that it is in step when it is switched on again.
     app.previewFx = this.playing ? [{ ...makeChainEntry(def, values, options), shadow: !this.#power }] : null;
     app.syncGraph();

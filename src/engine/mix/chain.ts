@@ -7,15 +7,24 @@ export interface ChainData {
   values: Float32Array;
 }
 
-/** Which two channels an effect takes and writes: -1 in is silence, -1 out leaves the channel dry. */
+/**
+ * Which two channels an effect takes and writes: -1 in is silence, -1 out leaves the channel dry. In a mix of six, where
+ * they go straight through, `out` names all of them.
+ */
 export interface ChannelRoute {
   in: [first: number, second: number];
-  out: [first: number, second: number];
+  out: [first: number, second: number, ...others: number[]];
 }
 
 export function sameRoute(a: ChannelRoute | undefined, b: ChannelRoute | undefined): boolean {
   if (!a || !b) return a === b;
-  return a.in[0] === b.in[0] && a.in[1] === b.in[1] && a.out[0] === b.out[0] && a.out[1] === b.out[1];
+  return isSameList(a.in, b.in) && isSameList(a.out, b.out);
+}
+
+function isSameList(a: readonly number[], b: readonly number[]): boolean {
+  if (a.length !== b.length) return false;
+  for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false;
+  return true;
 }
 
 /** One effect in a chain. */

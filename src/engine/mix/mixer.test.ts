@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
+import type { ChannelRoute } from './chain';
 import { EffectHost } from './effect-host';
 import { cosineCurve } from './fade';
 import type { MixClip, MixGraph, MixTrack } from './graph';
@@ -294,6 +295,18 @@ describe('5.1', () => {
     const graph = { surround: true, tracks: [track('a', { six: true, fx: [quieter, wide], clips })] };
     const effects = new EffectHost(makeDsp().x, 48000);
     expect(levels(graph, { effects })).toEqual([0.1, 0.2, 0.03, 0.04, 0.05, 0.06]);
+  });
+
+  test.each([
+    ['two channels', 2, [0.1, 0.02, 0.03, 0.4, 0.05, 0.6]],
+    // This one changes the first two of six.
+    ['six channels', 6, [0.1, 0.02, 0.03, 0.04, 0.05, 0.06]],
+  ])('effects for %s leave those alone that their route leaves dry', (_, channels, expected) => {
+    const route = { in: [0, 1], out: [0, -1, -1, 3, -1, 5] } satisfies ChannelRoute;
+    const clips = [clip('0.01 0.02 0.03 0.04 0.05 0.06')];
+    const tracks = [track('a', { six: true, fx: [{ ...fx[0], channels, route }], clips })];
+    const effects = new EffectHost(makeDsp().x, 48000);
+    expect(levels({ surround: true, tracks }, { effects })).toEqual(expected);
   });
 
   const six = '0.1 0.2 0.3 0.4 0.5 0.6';

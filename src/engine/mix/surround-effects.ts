@@ -79,7 +79,10 @@ export class SurroundEffects extends ChainGroup {
   }
 
   set(settings: ChainHost, glide = 0): void {
-    for (const chain of [this.#surrounds, this.#lfe, this.#centre, this.#front]) chain.set(settings, glide);
+    this.#surrounds.set(onChannels(settings, 4, 5), glide);
+    this.#lfe.set(onChannels(settings, 3, 3), glide);
+    this.#centre.set(onChannels(settings, 2, 2), glide);
+    this.#front.set(onChannels(settings, 0, 1), glide);
   }
 
   process(signal: readonly Float64Array[], frames: number, runIn = false): void {
@@ -144,6 +147,20 @@ function inTurns(fx: readonly ChainEntry[]): ChainEntry[][] {
     rows.at(-1)!.push(entry);
   }
   return rows;
+}
+
+/** What a chain of two channels is set to. It leaves those dry that the routes leave dry among all six. */
+function onChannels(settings: ChainHost, first: number, second: number): ChainHost {
+  if (!settings.fx?.some(({ route }) => route)) return settings;
+  const fx = settings.fx.map((entry): ChainEntry => {
+    if (!entry.route) return entry;
+    const { out } = entry.route;
+    return {
+      ...entry,
+      route: { in: [0, 1], out: [out[first] === -1 ? -1 : 0, out[second] === -1 ? -1 : 1] },
+    };
+  });
+  return { ...settings, fx };
 }
 
 /** A single channel feeds both sides, and comes back as their mean. */
