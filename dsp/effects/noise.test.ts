@@ -258,6 +258,15 @@ describe('DeReverb', () => {
       expect(level(lost) - level(strokes.subarray(2 * second))).toBeLessThan(-18);
     });
 
+    it('leaves drums alone that fade as a small room does', () => {
+      const drums = noise(6 * second, -20).map(
+        (sample, i) => sample * 10 ** ((-3 * (i % (0.5 * second))) / (0.3 * second)),
+      );
+      const [output] = applyEffect(dereverb, { decay: 400 }, [drums]);
+      const lost = output.map((sample, i) => sample - drums[i]).subarray(2 * second);
+      expect(level(lost) - level(drums.subarray(2 * second))).toBeLessThan(-18);
+    });
+
     it('finds as much of a tail after a part without any sound as before it', () => {
       const cut = wet.map((sample, i) => (i > 2.55 * second && i < 3.05 * second ? 0 : sample));
       const [whole, resumed] = [wet, cut].map(

@@ -1,5 +1,6 @@
 import { clearFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
+import { Strokes } from './strokes';
 
 /** The first bin of each band, and the one after the last. Those that a short frame lacks are silent. */
 const edges: StaticArray<i32> = [3, 9, 15, 21, 28, 37, 49, 66, 89, 120, 162, 218, 294, 396, 534, 720];
@@ -34,6 +35,13 @@ const steadyPace: f32 = 1.7;
 /** So much louder than in such a valley is a tail on average, in dB, and so much less for each dB that it is deep. */
 const tailOverValley: f32 = 9;
 const lessPerDecibel: f32 = 0.1;
+/**
+ * Drums fade by themselves, much as small rooms do. So much less of what lies between strokes is a tail, in dB, where the
+ * room can have the first share at most, and as much as between syllables from the second on.
+ */
+const lessBetweenStrokes: f32 = 5;
+const shareOfSmallRooms: f32 = 0.3;
+const shareOfLargerRooms: f32 = 0.5;
 
 /**
  * Rain, strings and a piano flow on, and what could be their tail is nearly always their own sound. Lively sound is told
@@ -65,6 +73,9 @@ export class Wetness {
   /** The most that each band had left in the room lately, and what all of them had at the last frame. */
   private peaks: usize = allocateFloats(bands);
   private total: f32 = 0;
+  /** The power of each band at this frame. */
+  private levels: usize = allocateFloats(bands);
+  private strokes: Strokes = new Strokes(bands);
 
   restart(): void {
     this.fall = usualFall;
@@ -72,6 +83,7 @@ export class Wetness {
     this.sink = flowingSink;
     clearFloats(this.peaks, bands);
     this.total = 0;
+    this.strokes.restart();
   }
 
   /**
@@ -93,6 +105,7 @@ export class Wetness {
         power += floatAt(powers, bin);
         before += floatAt(remembered, bin);
       }
+      setFloat(this.levels, band, power);
       this.total += before;
       const peak = max(before, fading * floatAt(this.peaks, band));
       setFloat(this.peaks, band, peak);
@@ -112,6 +125,10 @@ export class Wetness {
       (livelySink - this.sink) / (livelySink - flowingSink),
     );
     const most = mostShare * <f32>Math.pow(10, (-flowingBelow * flowing) / 10);
-    return min(most, <f32>Math.pow(10, (tailOverValley - (1 + lessPerDecibel) * this.fall) / 10));
+    const smallness = (shareOfLargerRooms - mostShare) / (shareOfLargerRooms - shareOfSmallRooms);
+    const less =
+      lessBetweenStrokes * min<f32>(1, max<f32>(0, smallness)) * this.strokes.follow(this.levels, seconds);
+    const tail: f32 = tailOverValley - (1 + lessPerDecibel) * this.fall - less;
+    return min(most, <f32>Math.pow(10, tail / 10));
   }
 }
