@@ -40,6 +40,7 @@ function quantize(input: number[], bits: number, dither: Dither): number[] {
 test('samples that need no rounding stay, and no sample spoils the next', () => {
   expect(quantize([1, -1, 0.5, Number.NaN], 16, 'none')).toEqual([32767, -32768, 16384, 0]);
   expect(quantize([0.25, -0.25, 1 / 32768], 16, 'shaped')).toEqual([8192, -8192, 1]);
+  expect(quantize([0.1, 0.2, 0.25, -0.25, 0.5], 16, 'shaped').slice(2)).toEqual([8192, -8192, 16384]);
   expect(quantize([0.1, 0.2, 0.3], 24, 'shaped')).toEqual(quantize([0.1, 0.2, 0.3], 24, 'triangular'));
   const [infinite, ...after] = quantize([Number.POSITIVE_INFINITY, 0.1, 0.1], 16, 'shaped');
   expect(infinite).toBe(32767);
@@ -47,7 +48,10 @@ test('samples that need no rounding stay, and no sample spoils the next', () => 
 });
 
 test.each([44100, 48000, 96000])('at %i Hz, shaped noise is 15 dB quieter where ears are best', (rate) => {
-  const random = new Float32Array(16384).map((_, i) => 0.3 * Math.sin(i * i * 0.37));
+  // As a recording of 24 bits has them: some need no rounding by chance.
+  const random = new Float32Array(16384).map(
+    (_, i) => Math.round(0.3 * 2 ** 23 * Math.sin(i * i * 0.37)) / 2 ** 23,
+  );
   const steps = new Int32Array(random.length);
   /** The power of the rounding error between 2.5 and 4.5 kHz. */
   const audibleNoise = (dither: Dither) => {

@@ -9,7 +9,7 @@ export const ditherChoices: readonly { readonly id: Dither; readonly label: stri
   { id: 'shaped', label: 'Triangular, Noise Shaped' },
 ];
 
-/** Samples nearer than this to a whole step were made at this depth, and stay what they are. */
+/** Samples nearer than this to a whole step need no rounding. */
 const exactWithin = 1e-7;
 
 /** Shaped error beyond this many steps is clipping, not rounding, and is forgotten. */
@@ -69,7 +69,9 @@ export class Quantizer {
       const value = input[i] * scale || 0;
       // As `Math.round` does, in a quarter of its time.
       let step = Math.floor(value + 0.5);
-      if (Math.abs(value - step) < exactWithin) {
+      // Samples that were made at this depth stay what they are. Among finer ones, every few hundredth is whole by
+      // chance: to forget the errors there would undo their shaping.
+      if (isWhole(value) && (first === 0 || i + 1 === count || isWhole(input[i + 1] * scale || 0))) {
         first = second = third = fourth = fifth = 0;
       } else if (dithered) {
         seed ^= seed << 13;
@@ -98,4 +100,8 @@ export class Quantizer {
     errors.set([first, second, third, fourth, fifth]);
     this.#seed = seed;
   }
+}
+
+function isWhole(value: number): boolean {
+  return Math.abs(value - Math.floor(value + 0.5)) < exactWithin;
 }
