@@ -1,3 +1,4 @@
+import { clamp } from '../../core/numbers';
 import { onceFor } from '../../core/once-for';
 import type { ChainEntry } from './chain';
 import { type ClipTable, packClips } from './clip-table';
@@ -92,14 +93,17 @@ const groupClips = onceFor((clips: readonly MixClip[]): ClipGroup[] => {
         Number.NEGATIVE_INFINITY,
       ),
       heard,
-      rise: members.reduce(
-        (rise, { runIn, handover }) => (runIn && handover ? handover[1] - handover[0] : rise),
-        0,
-      ),
+      rise: members.reduce((rise, clip) => (clip.runIn ? riseOf(clip) : rise), 0),
       tail: members.reduce((longest, { fxTail = 0 }) => Math.max(longest, fxTail), 0),
     };
   });
 });
+
+/** For how long the effects of a clip come in that fades in: they still swing from its run-in. */
+function riseOf({ handover, fadeIn, base = 0 }: MixClip): number {
+  if (handover) return handover[1] - handover[0];
+  return base > 0 ? 0 : clamp(fadeIn, 0, automationFrames);
+}
 
 function firstStart(clips: readonly MixClip[]): number {
   return clips.reduce((first, { start }) => Math.min(first, start), Number.POSITIVE_INFINITY);

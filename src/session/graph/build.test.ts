@@ -162,8 +162,11 @@ describe('of a clip with effects', () => {
     expect(peakOf(heard.subarray(20_001, 30_000).map((sample, i) => sample - expected[i]))).toBeLessThan(
       1e-4,
     );
-    const fading = { ...rest, fadeIn: { length: 4800, curve: 0 } };
-    expect(peakOf(hear({ ...whole, clips: [fading] }).subarray(0, 20_011))).toBeLessThan(0.002);
+    for (const effect of ['singleBandCompressor', 'chorus']) {
+      const { fx } = treated(effect).clips[0];
+      const fading = { ...rest, fx, fadeIn: { length: 4800, curve: 0 } };
+      expect(peakOf(hear({ ...whole, clips: [fading] }).subarray(0, 20_011))).toBeLessThan(0.002);
+    }
   });
 
   test('what was cut out does not echo in the rest', () => {
