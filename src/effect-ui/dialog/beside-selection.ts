@@ -1,17 +1,16 @@
 import type { App } from '../../core/app';
-import type { TimelineView } from '../../timeline/timeline-view';
+import { TimelineEditor } from '../../timeline/timeline-editor';
 
 const gap = 12;
 
 /** Moves a dialog off the selection that it works on, where there is room for it beside or below. */
 export function placeBesideSelection({ active, currentView }: App, dialog: HTMLElement): void {
-  if (!active || !currentView || !('xOf' in currentView)) return;
-  const view = currentView as unknown as TimelineView;
+  if (!active || !(currentView instanceof TimelineEditor)) return;
   const { start, end } = active.selection;
-  if (end <= start || !view.surface.isConnected) return;
-  const lanes = view.surface.getBoundingClientRect();
-  const left = Math.max(lanes.left, lanes.left + view.xOf(start));
-  const right = Math.min(lanes.right, lanes.left + view.xOf(end));
+  if (end <= start || !currentView.surface.isConnected) return;
+  const lanes = currentView.surface.getBoundingClientRect();
+  const left = Math.max(lanes.left, lanes.left + currentView.xOf(start));
+  const right = Math.min(lanes.right, lanes.left + currentView.xOf(end));
   const box = dialog.getBoundingClientRect();
   const isBeside = right <= left || box.left >= right || box.right <= left || box.top >= lanes.bottom;
   if (isBeside) return;

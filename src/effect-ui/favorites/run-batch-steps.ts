@@ -62,7 +62,7 @@ async function runEffectStep(
   options: Required<BatchOptions>,
 ): Promise<BatchEdit> {
   const def = getEffect(step.effect)!;
-  const missing = whatIsMissing(options.doc, def);
+  const missing = missingReference(options.doc, def);
   if (missing) throw new UserError(`${def.name} needs a ${missing}, which a batch cannot provide.`);
   const values = normalizeValues(def, step.values);
   const impulse = impulseFileOf(values);
@@ -104,7 +104,7 @@ function isFilled(range: StepRange | null): range is StepRange {
   return range !== null && range[1] > range[0];
 }
 
-function whatIsMissing(
+function missingReference(
   doc: EffectDocument | null,
   { needsNoisePrint, needsSoundModel }: { needsNoisePrint?: boolean; needsSoundModel?: boolean },
 ): string | null {
