@@ -319,6 +319,21 @@ test('an export that is cancelled half-way leaves no file', async () => {
   await expect(globalThis.ombrix!.fs.stat(`${folder}/Take.mp3`)).rejects.toThrow('File not found');
 });
 
+test('Save does not wait for a copy that is being made', async () => {
+  const document = openDocument({
+    channels: [SampleChannel.silence(3600 * 48000)],
+    source: { type: 'ombrix', path: `${folder}/Take.wav` },
+  });
+  const copying = saveDocument(app, document, { copy: true });
+  await dialog('Save a Copy').getByLabelText('Format:', { exact: true }).selectOptions('MP3 Audio (*.mp3)');
+  await press('Save a Copy', 'Save');
+  await expect.element(dialog('Saving Take.mp3')).toBeVisible();
+  document.apply('Trim', { ...document.state, channels: [SampleChannel.silence(100)] });
+  expect([await saveDocument(app, document), document.dirty]).toEqual([true, false]);
+  await press('Saving Take.mp3', 'Cancel');
+  expect(await copying).toBe(false);
+});
+
 test('a download that the Android host refuses leaves the document unsaved', async () => {
   const document = openDocument();
   fill(document, 0.5);

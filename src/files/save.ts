@@ -52,6 +52,8 @@ interface SaveOptions {
  * cancelled. Edits made meanwhile leave the document changed.
  */
 export function saveDocument(app: App, document: AudioDocument, options: SaveOptions = {}): Promise<boolean> {
+  // A copy is nothing to the own file, so a Save pressed while it is made neither waits for it nor ends with it.
+  if (options.copy) return saveDocumentAs(app, document, { mode: 'copy' });
   return saveInTurn(document, (earlier) =>
     earlier ? saveAfter(earlier, app, document, options) : save(app, document, options),
   );
@@ -66,12 +68,12 @@ async function saveAfter(
   const saved = await earlier.catch(() => false);
   // Pressing Save twice asks for one file, and who has cancelled it is not asked again.
   const isDone = !saved || !document.dirty;
-  return isDone && !options.saveAs && !options.copy ? saved : save(app, document, options);
+  return isDone && !options.saveAs ? saved : save(app, document, options);
 }
 
-async function save(app: App, document: AudioDocument, { saveAs, copy }: SaveOptions): Promise<boolean> {
-  const options = saveAs || copy ? null : await findFileOptions(document);
-  if (!options) return saveDocumentAs(app, document, { mode: copy ? 'copy' : 'saveAs' });
+async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions): Promise<boolean> {
+  const options = saveAs ? null : await findFileOptions(document);
+  if (!options) return saveDocumentAs(app, document, { mode: 'saveAs' });
   if (!(await ensureSignedIn())) return false;
   const { state, name, source } = document;
   const path = source.path!;
