@@ -34,3 +34,20 @@ test('the whistle of a television does not hide clicks', () => {
   const error = (samples: Float32Array, place: number) => Math.abs(samples[place + 5] - sound[place + 5]);
   expect(places.filter((place) => error(repaired, place) > 0.5 * error(clicked, place))).toEqual([]);
 });
+
+test.each([0.9, -0.9])(
+  'a click that was found in one ear goes from the other one, too, where it is %f as high',
+  (share) => {
+    const sides = [pinkNoise(48_000), pinkNoise(96_000).slice(48_000)].map((hiss) =>
+      hiss.map((x) => 0.02 * x),
+    );
+    for (const place of places) {
+      sides[0][place + 6] = 0.3;
+      sides[1][place + 6] = 0.3 * share;
+    }
+    const buffer = dsp.copyIn(new Float32Array([...sides[0], ...sides[1]]));
+    repairClicks(dsp, buffer, { channelCount: 2, clicks, oversample: 0.5 });
+    const right = buffer.view().subarray(48_000);
+    expect(places.filter((place) => Math.abs(right[place + 6]) > 0.1)).toEqual([]);
+  },
+);

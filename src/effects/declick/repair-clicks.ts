@@ -25,7 +25,10 @@ const leastSharpness = 5;
 /** The same for how far it is from what the samples before it tell. That takes so many, out of so many around it. */
 const leastSurprise = { times: 8, taps: 8, learnedFrom: 1024 };
 
-/** How alike the changes are that one click asks for in two channels. */
+/**
+ * How alike the changes are that one click asks for in two channels. It may be upside down in one of them: where dust
+ * lifts the needle of a stereo record, the channels move against each other.
+ */
 const leastLikeness = 0.9;
 
 /** Repairs clicks in the samples of all channels, which lie one after the other. */
@@ -72,7 +75,7 @@ function repairClick(
   const gone = listed.filter((c) => mend(c) || (rebuild(c) && isSurelyClick(c)));
   const changes = gone.map(changeIn);
   const isSameClick = (c: number) =>
-    listed.includes(c) || changes.some((change) => likenessOf(change, changeIn(c)) > leastLikeness);
+    listed.includes(c) || changes.some((change) => Math.abs(likenessOf(change, changeIn(c))) > leastLikeness);
   const repaired = [...channels.keys()].filter(
     (c) => gone.includes(c) || (gone.length > 0 && rebuild(c) && isSameClick(c)),
   );
