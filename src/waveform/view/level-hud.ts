@@ -88,6 +88,8 @@ export class LevelHud {
     onDrag(this.#grip, (event) => this.#move(event));
     this.#grip.addEventListener('dblclick', () => this.#moveTo(null));
     this.#knob.addEventListener('keydown', (event) => this.#onKeyDown(event));
+    // Nothing would say any more that the file sounds other than it is.
+    this.#knob.addEventListener('blur', () => this.reset());
     this.updatePin();
   }
 

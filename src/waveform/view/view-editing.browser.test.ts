@@ -64,7 +64,7 @@ test('the knob is heard while it turns, and applied to the selection when it is 
   expect([sampleAt(doc, 999), sampleAt(doc, 2000)]).toEqual([0.5, 0.5]);
 });
 
-test('the knob turns by keys, and Escape lets it go without a change', async () => {
+test('the knob turns by keys, and goes back without a change by Escape or when it is left', async () => {
   const { doc, view } = await showAudio(app, [half]);
   const knob = view.el.querySelector<HTMLElement>('.hud-knob')!;
   knob.focus();
@@ -72,6 +72,10 @@ test('the knob turns by keys, and Escape lets it go without a change', async () 
   expect(knob.ariaValueNow).toBe('3');
   await userEvent.keyboard('{Escape}');
   expect([knob.ariaValueNow, doc.history.canUndo]).toEqual(['0', false]);
+  await userEvent.keyboard('{ArrowUp}');
+  view.surface.focus();
+  expect([knob.ariaValueNow, app.previewFx]).toEqual(['0', null]);
+  knob.focus();
   await userEvent.keyboard('{ArrowDown}{Enter}');
   await expect.poll(() => doc.history.undoLabel).toBe('Amplify');
   expect(sampleAt(doc, 0)).toBeCloseTo(0.5 * 10 ** (-0.5 / 20));
