@@ -44,7 +44,7 @@ export const channelCommands: Command[] = [
 export function channelMenuItems(app: App): MenuItem[] {
   const document = activeAudioDocument(app);
   if (!document) return [];
-  const { start, end, channels } = document.selection;
+  const { channels } = document.selection;
   const items = channels.map(
     (enabled, channel, { length }): MenuItem => ({
       type: 'cmd',
@@ -54,12 +54,11 @@ export function channelMenuItems(app: App): MenuItem[] {
     }),
   );
   if (channels.length === 1) return items;
-  const enableAll = () => document.setSelection(start, end, { channels: channels.map(() => true) });
   const all: MenuItem = {
     type: 'cmd',
     label: 'All Channels',
-    checked: channels.every(Boolean),
-    run: enableAll,
+    checked: app.commands.isChecked('channel.all'),
+    run: () => app.commands.run('channel.all'),
   };
   return [all, { type: 'sep' }, ...items];
 }
