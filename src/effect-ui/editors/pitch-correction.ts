@@ -1,11 +1,10 @@
 import { clamp } from '../../core/numbers';
 import { buildElement } from '../../core/ui/element';
+import { midiNoteName } from '../../core/ui/plot/frequency-scale';
 import { automaticPitchCorrection } from '../../effects/catalogue/automatic-pitch-correction';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxBeside, paramControls } from '../form/bound-controls';
 import './pitch-correction.css';
-
-const notes = ['C', 'C#', 'D', 'D#', 'E', 'F', 'F#', 'G', 'G#', 'A', 'A#', 'B'];
 
 /** How long a correction stays in sight after the last readout. */
 const staysMs = 800;
@@ -51,7 +50,7 @@ function createCorrectionMeter(context: EffectDialogContext) {
   context.onReadout((readout) => {
     if (readout.length < 3) return;
     const [cents, hertz, note] = Array.from(readout);
-    show(cents, hertz > 0 ? `, ${noteName(note)} (${hertz.toFixed(1)} Hz in)` : ', unvoiced');
+    show(cents, hertz > 0 ? `, ${midiNoteName(Math.round(note))} (${hertz.toFixed(1)} Hz in)` : ', unvoiced');
     clearTimeout(rest);
     rest = setTimeout(() => show(0), staysMs);
   });
@@ -66,10 +65,4 @@ function createCorrectionMeter(context: EffectDialogContext) {
       track,
     ),
   };
-}
-
-/** The name of a MIDI note: 69 is A4. */
-function noteName(note: number): string {
-  const whole = Math.round(note);
-  return `${notes[((whole % 12) + 12) % 12]}${Math.floor(whole / 12) - 1}`;
 }

@@ -127,10 +127,11 @@ export function noteOfFrequency(frequency: number): { name: string; cents: numbe
   if (!(frequency > 0)) return null;
   const exact = 69 + 12 * Math.log2(frequency / 440);
   const midi = Math.round(exact);
+  return { name: midiNoteName(midi), cents: Math.round((exact - midi) * 100), midi };
+}
+
+/** 69 is "A4". */
+export function midiNoteName(midi: number): string {
   const octave = Math.floor(midi / 12);
-  return {
-    name: `${noteNames[midi - octave * 12]}${octave - 1}`,
-    cents: Math.round((exact - midi) * 100),
-    midi,
-  };
+  return `${noteNames[midi - octave * 12]}${octave - 1}`;
 }
