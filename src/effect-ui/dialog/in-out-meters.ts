@@ -1,36 +1,67 @@
+import type { AudioDocument } from '../../audio/audio-document';
+import { highestPeak } from '../../audio/peaks';
 import { gainToDb } from '../../core/decibels';
 import { buildElement } from '../../core/ui/element';
+import { heardTrackId } from '../rack/rack-store';
+import type { EditedEffect } from './edited-effect';
 import './in-out-meters.css';
 
 /** The quietest level that shows, in dB. */
 const floor = -60;
+/** How many frames before the playhead the input level is taken from. */
+const inputFrames = 2048;
+/** What is left of a held output level after a display frame. */
+const fall = 0.8;
 
-export interface InOutMeters {
-  readonly el: HTMLElement;
-  /** Shows linear peaks, one or two a row. */
-  set(input: readonly number[], output: readonly number[]): void;
-}
+/** What goes into an effect and what comes out, side by side for the eye, while `run` says that its file plays. */
+export function createInOutMeters({ app, onClose }: EditedEffect, doc: AudioDocument) {
+  const { engine } = app;
+  let running = false;
+  /** The highest levels since the last display frame. */
+  let output: [number, number] = [0, 0];
+  onClose(
+    engine.on('meters', ({ master, tracks }) => {
+      const levels = tracks.get(heardTrackId(doc, 'file')) ?? master;
+      output = [Math.max(output[0], levels[0]), Math.max(output[1], levels[1])];
+    }),
+  );
 
-/** What goes into an effect and what comes out, side by side for the eye. */
-export function createInOutMeters(): InOutMeters {
   const rows = ['In', 'Out'].map((label) => {
     const bars = [buildElement('span.bar'), buildElement('span.bar')];
     return { bars, cells: [buildElement('span', label), buildElement('span.bars', bars)] };
   });
+  /** Shows linear peaks, one or two a row. */
+  const show = (...levels: [input: readonly number[], output: readonly number[]]) => {
+    for (const [row, { bars }] of rows.entries()) {
+      for (const [channel, bar] of bars.entries()) {
+        const level = levels[row][channel] ?? levels[row][0] ?? 0;
+        bar.style.setProperty('--level', String(levelShare(level)));
+        bar.classList.toggle('clipping', level >= 0.999);
+      }
+    }
+  };
+  const measure = () => {
+    if (!running) return;
+    const end = Math.max(1, Math.round(engine.position));
+    const start = Math.max(0, end - inputFrames);
+    // Where there is no sound, there is no peak either.
+    const input = doc.state.channels.slice(0, 2).map((channel) => highestPeak([channel], start, end) || 0);
+    show(input, output);
+    output = [output[0] * fall, output[1] * fall];
+    requestAnimationFrame(measure);
+  };
   return {
     el: buildElement(
       'div.in-out-meters',
       { 'aria-hidden': 'true' },
       rows.flatMap(({ cells }) => cells),
     ),
-    set(...levels) {
-      for (const [row, { bars }] of rows.entries()) {
-        for (const [channel, bar] of bars.entries()) {
-          const level = levels[row][channel] ?? levels[row][0] ?? 0;
-          bar.style.setProperty('--level', String(levelShare(level)));
-          bar.classList.toggle('clipping', level >= 0.999);
-        }
-      }
+    run(on: boolean): void {
+      if (on === running) return;
+      running = on;
+      output = [0, 0];
+      if (on) measure();
+      else show([0], [0]);
     },
   };
 }

@@ -1,4 +1,3 @@
-import { highestPeak } from '../../audio/peaks';
 import type { AppDocument } from '../../core/documents/document';
 import { activeSession } from '../../core/session';
 import { oncePerFrame } from '../../core/ui/frames';
@@ -6,20 +5,7 @@ import { makeChainEntry } from '../../effects/chain-entry';
 import { straightThrough } from '../../effects/channel-route';
 import { isRealtime } from '../../effects/registry';
 import type { ChannelRoute } from '../../engine/mix/chain';
-import { heardTrackId } from '../rack/rack-store';
 import { type EditedEffect, previewKey } from './edited-effect';
-
-/** How many frames before the playhead the input level is taken from. */
-const inputFrames = 2048;
-/** What is left of a held output level after a display frame. */
-const fall = 0.8;
-
-interface LivePreviewEvents {
-  /** Called whenever it starts, ends or takes other channels. */
-  onChange(): void;
-  /** Called at every display frame with linear peaks, and with zeros at the end. */
-  onLevels(input: readonly number[], output: readonly number[]): void;
-}
 
 export interface LivePreviewOptions {
   /** Puts the effect before the file itself. Otherwise it stands in a rack that is heard already. */
@@ -38,28 +24,23 @@ export class LivePreview {
   /** What plays: the file, or the session that has the effect in a rack. */
   readonly #document: AppDocument | null;
   readonly #inChain: boolean;
-  readonly #events: LivePreviewEvents;
+  readonly #onChange: () => void;
   #power: boolean;
   #route: ChannelRoute | null;
   /** Whether playback of a session began here. */
   #started = false;
-  /** The highest levels since the last display frame. */
-  #output: [number, number] = [0, 0];
   /** However often a control moves, one graph a display frame is enough. */
   readonly #updateSoon = oncePerFrame(() => {
     if (this.playing) this.#update();
   });
 
-  constructor(
-    effect: EditedEffect,
-    { inChain, power, route }: LivePreviewOptions,
-    events: LivePreviewEvents,
-  ) {
+  /** `onChange` is called whenever it starts, ends or takes other channels. */
+  constructor(effect: EditedEffect, { inChain, power, route }: LivePreviewOptions, onChange: () => void) {
     this.#effect = effect;
     this.#inChain = inChain && isRealtime(effect.def);
     this.#power = power;
     this.#route = route;
-    this.#events = events;
+    this.#onChange = onChange;
     const { app, doc } = effect;
     this.#document = doc ?? (inChain ? null : activeSession(app));
     if (!doc) {
@@ -72,12 +53,6 @@ export class LivePreview {
     effect.onClose(
       app.on('transport', (state) => {
         if (state === 'stopped' && this.playing) this.#end();
-      }),
-    );
-    effect.onClose(
-      app.engine.on('meters', ({ master, tracks }) => {
-        const levels = tracks.get(heardTrackId(doc, 'file')) ?? master;
-        this.#output = [Math.max(this.#output[0], levels[0]), Math.max(this.#output[1], levels[1])];
       }),
     );
     effect.onClose(() => {
@@ -107,7 +82,7 @@ export class LivePreview {
   set route(route: ChannelRoute | null) {
     this.#route = route;
     if (this.playing) this.#update();
-    this.#events.onChange();
+    this.#onChange();
   }
 
   /** Plays the selection, or from the cursor on; while it plays, it ends. */
@@ -122,10 +97,8 @@ export class LivePreview {
     app.activate(document);
     if (doc) {
       this.playing = true;
-      this.#output = [0, 0];
       this.#update();
-      this.#events.onChange();
-      this.#showLevels();
+      this.#onChange();
     }
     this.#started = true;
     const from = document.hasSelection ? document.selection.start : document.cursor;
@@ -149,7 +122,7 @@ export class LivePreview {
     const follow = () => {
       this.playing = app.transport.plays(this.#document);
       this.#started &&= this.playing;
-      this.#events.onChange();
+      this.#onChange();
     };
     this.playing = app.transport.plays(this.#document);
     onClose(app.on('transport', follow));
@@ -163,8 +136,7 @@ export class LivePreview {
   #end(): void {
     this.playing = false;
     this.#update();
-    this.#events.onChange();
-    this.#events.onLevels([0], [0]);
+    this.#onChange();
   }
 
   #update(): void {
@@ -177,16 +149,4 @@ export class LivePreview {
     app.previewFx = this.playing ? [{ ...makeChainEntry(def, values, options), shadow: !this.#power }] : null;
     app.syncGraph();
   }
-
-  readonly #showLevels = () => {
-    if (!this.playing) return;
-    const { app, doc } = this.#effect;
-    const end = Math.max(1, Math.round(app.engine.position));
-    const start = Math.max(0, end - inputFrames);
-    // Where there is no sound, there is no peak either.
-    const input = doc!.state.channels.slice(0, 2).map((channel) => highestPeak([channel], start, end) || 0);
-    this.#events.onLevels(input, this.#output);
-    this.#output = [this.#output[0] * fall, this.#output[1] * fall];
-    requestAnimationFrame(this.#showLevels);
-  };
 }

@@ -19,11 +19,9 @@ export function createPreviewBar(
   { onPower, ...options }: PreviewBarOptions,
 ): { el: HTMLElement; preview: LivePreview } {
   const { prefs } = effect.app;
-  const meters = createInOutMeters();
-  const preview = new LivePreview(effect, options, {
-    onChange: () => show(),
-    onLevels: meters.set,
-  });
+  const preview = new LivePreview(effect, options, () => show());
+  // In a session, nothing measures what goes into a single effect and what comes out.
+  const meters = effect.doc && createInOutMeters(effect, effect.doc);
 
   const power = buildIconButton('power', 'Effect power', {
     title: 'Turn the effect on or off (bypass) while previewing',
@@ -52,6 +50,7 @@ export function createPreviewBar(
     play.replaceChildren(createIcon(playing ? 'transport-stop' : 'transport-play'));
     play.ariaLabel = playing ? 'Stop preview' : 'Preview';
     play.classList.toggle('on', playing);
+    meters?.run(playing);
   };
   show();
   const loop = buildIconButton('transport-loop', 'Loop preview', {
@@ -62,7 +61,5 @@ export function createPreviewBar(
       setPressed(loop, prefs.get('fxPreviewLoop'));
     },
   });
-  // In a session, nothing measures what goes into a single effect and what comes out.
-  const levels = effect.doc && meters.el;
-  return { el: buildElement('div.preview-bar', route, power, play, loop, levels), preview };
+  return { el: buildElement('div.preview-bar', route, power, play, loop, meters?.el), preview };
 }
