@@ -133,7 +133,7 @@ export class ClipPlayer {
     const over = end + this.#ringing;
     const sounding = Math.min(frames, over);
     this.#ringing = over - sounding;
-    if (sounding > 0) effects.process(signal, sounding, this.#runIn === frames);
+    if (sounding > 0) this.#process(effects, signal, sounding);
     // A clip that is still to come would otherwise begin without an effect that it has got meanwhile.
     else if (effects.changing) effects.process(signal, frames);
     if (this.#runIn > 0) this.#unheard = this.#runIn + effects.latency;
@@ -148,6 +148,18 @@ export class ClipPlayer {
       const gain = fadeCurve((over - i) / releaseFrames, cosineCurve);
       for (const channel of signal) channel[i] *= gain;
     }
+  }
+
+  /** Effects that ring begin where a run-in ends, or what was cut out would echo. */
+  #process(effects: MixEffects, signal: readonly Float64Array[], frames: number): void {
+    const runIn = Math.min(this.#runIn, frames);
+    if (runIn === 0 || runIn === frames) {
+      effects.process(signal, frames, runIn > 0);
+      return;
+    }
+    const part = (from: number, to: number) => signal.map((channel) => channel.subarray(from, to));
+    effects.process(part(0, runIn), runIn, true);
+    effects.process(part(runIn, frames), frames - runIn);
   }
 
   /** Leaves out what effects make of a run-in. They are late, so what comes behind it has to rise here, too. */

@@ -131,11 +131,7 @@ function runInOf(clip: MixClip): MixClip[] {
   return [{ ...constant, full: 0, fadeOut: fadingShare * runIn, fadeOutCurve: cosineCurve }];
 }
 
-/**
- * A clip that comes out of silence has its run-in go there just as smoothly, and a piece of the mix before it: effects
- * that ring listen from the piece on in which the clip begins.
- */
+/** A clip that comes out of silence has its run-in go there just as smoothly. */
 function mirrored([silent, full]: Handover): Handover {
-  const end = silent - automationFrames;
-  return [end, end + silent - full];
+  return [silent, 2 * silent - full];
 }

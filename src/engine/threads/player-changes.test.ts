@@ -257,6 +257,24 @@ describe('with effects that come late', () => {
     expect(Math.max(...steps)).toBeLessThan(0.01);
   });
 
+  test('what was cut off before a clip does not echo in it', () => {
+    const cut = new Map([['cut', [makeChannel(length, (frame) => (frame < 1000 ? 0.5 : 0))]]]);
+    const echo = { ...delay, tail: 6000 };
+    const rest = makeClip({
+      source: 'cut',
+      start: 1000,
+      offset: 1000,
+      length: 5000,
+      fx: [echo],
+      runIn: 1000,
+    });
+    const player = new TestPlayer();
+    player.player.receive({ type: 'init', module: builtModule });
+    player.set({ tracks: [makeTrack({ clips: [rest] })] }, cut);
+    player.player.receive({ type: 'play', from: 0, to: null, loop: null });
+    expect(player.play(4096)[0]).toEqual(new Float32Array(4096));
+  });
+
   test('a loop goes round without a gap, on tracks without effects too', () => {
     const tracks = [late(), late({ id: 'b', fx: [] })];
     const player = start({ tracks }, { from: 1000, to: null, loop: { start: 1000, end: 1200 } });

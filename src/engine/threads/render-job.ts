@@ -1,4 +1,5 @@
 import { EffectHost } from '../mix/effect-host';
+import { automationFrames } from '../mix/fader';
 import { Mixer } from '../mix/mixer';
 import type { RenderProtocol } from './render-messages';
 import { RenderSupply } from './render-supply';
@@ -47,7 +48,9 @@ export class RenderJob {
     for (let at = -latency - runIn, frames = 0; at < total; at += frames) {
       frames = Math.min(blockFrames, at < 0 ? -at : total - at);
       const frame = start + at + latency;
-      await this.#supply.fetch(frame - latency, frame + frames, end + latency);
+      // As in playback, pieces end where automation is read, and so may reach beyond the block.
+      const inRow = total - at;
+      await this.#supply.fetch(frame - latency, frame + frames + automationFrames, end + latency);
       if (performance.now() - turn > turnMs) {
         await new Promise((resolve) => setTimeout(resolve));
         turn = performance.now();
@@ -55,12 +58,12 @@ export class RenderJob {
       this.#page.signal.throwIfAborted();
 
       if (at < 0) {
-        mixer.render(frame, frames, early);
+        mixer.render(frame, frames, early, 0, inRow);
         continue;
       }
       const place = at % partFrames;
       if (place === 0) part = makeArrays(Math.min(partFrames, total - at));
-      mixer.render(frame, frames, part, place);
+      mixer.render(frame, frames, part, place, inRow);
       if (inBlocks && place + frames === part[0].length) await this.#deliver(at - place, part);
 
       const done = at + frames;
