@@ -3,6 +3,7 @@ import type { App } from '../../core/app';
 import { SessionDocument } from '../../session/document';
 import type { SessionState, Track } from '../../session/records';
 import { createEditorApp } from '../../waveform/commands/test-app';
+import { writeAutomation } from '../write-automation';
 import { trackSwitches } from './track-switches';
 import { fittingZoom } from './view';
 
@@ -11,6 +12,7 @@ function openSession(app: App, template: Partial<Track>[]): SessionDocument {
   app.registerDocumentKind('session', {
     graph: () => ({ graph: { tracks: [] }, sources: new Map() }),
   });
+  writeAutomation(app);
   app.commands.register(trackSwitches);
   return app.addDocument(new SessionDocument({ template }));
 }
@@ -29,7 +31,7 @@ test('all tracks are muted unless all are, in one step', async () => {
   await app.commands.run('mt.toggleMuteAll');
   await app.commands.run('mt.toggleMute');
   expect(muted()).toEqual([true, false]);
-  expect(steps(session)).toEqual(['Mute All On', 'Mute All Off', 'Track']);
+  expect(steps(session)).toEqual(['Mute All On', 'Mute All Off', 'Mute On']);
 });
 
 test.each([
