@@ -280,9 +280,10 @@ function keepFocusInside(box: HTMLElement, event: KeyboardEvent): void {
 }
 
 function focusFirst(box: HTMLElement, selector?: string): void {
-  const fields = [...box.querySelectorAll<HTMLElement>(fieldSelector)].filter(canFocus);
+  const find = (selector: string) => [...box.querySelectorAll<HTMLElement>(selector)].filter(canFocus);
+  const fields = find(fieldSelector);
   const first =
-    (selector && box.querySelector<HTMLElement>(selector)) ||
+    (selector && find(selector)[0]) ||
     fields[0] ||
     box.querySelector<HTMLElement>('.dialog-footer .primary') ||
     box.querySelector<HTMLElement>('button');

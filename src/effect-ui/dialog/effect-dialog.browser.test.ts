@@ -108,6 +108,18 @@ test('the effect is heard while it is set, until playback stops from wherever', 
   expect(trials.mock.lastCall).toEqual([null]);
 });
 
+test.for(['noiseReduction', 'hissReduction'])(
+  'the first Space in the dialog of %s plays, and captures nothing over what was captured',
+  async (id) => {
+    const { app } = openFile();
+    void openEffectDialog(app, getEffect(id)!);
+    const capture = vi.spyOn(app.commands, 'run');
+    await userEvent.keyboard(' ');
+    expect(app.engine.playing).toBe(true);
+    expect(capture).not.toHaveBeenCalled();
+  },
+);
+
 test('what arrives when the dialog has closed is tried out no more', async () => {
   const { app } = openFile();
   const trials = vi.fn();

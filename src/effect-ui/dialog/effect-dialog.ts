@@ -122,8 +122,9 @@ async function setUpEffect(
     buttons,
     footerStart: previewBar,
     className: `fx-dialog ${def.layout?.wide ? 'fx-wide' : ''} ${editor?.dialogClass ?? ''}`,
+    // Not on a plain button, such as the one that captures a noise print: the first Space is to play.
     initialFocus:
-      '.param-form :is(input:not([type=radio]:not(:checked)), select, .hot-number):enabled, .effect-editor button:enabled',
+      '.param-form :is(input:not([type=radio]:not(:checked)), select, .hot-number):enabled, .effect-editor button[role]:enabled',
   });
   const dialog = body.closest<HTMLElement>('.dialog')!;
   if (preview.available) playOnSpace(dialog, () => preview.toggle());
