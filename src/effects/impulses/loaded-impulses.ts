@@ -14,6 +14,8 @@ interface StoredImpulse extends LoadedImpulse {
   readonly version: number;
   /** Reads it at the pace of each reverb, which cannot wait for the module then. */
   readonly dsp: DspModule;
+  /** What was read last. Whoever turns the damping of a reverb asks for the same again at every move. */
+  latest?: { readonly pace: number; readonly channels: readonly Float32Array[] };
 }
 
 export const longestImpulseSeconds = 8;
@@ -55,25 +57,24 @@ function keyOf(name: string): string {
 
 /** A loaded impulse response as kernels read it, with the same settings as a room's. */
 export function prepareLoadedImpulse(
-  { channels: all, rate: fileRate, dsp }: StoredImpulse,
+  impulse: StoredImpulse,
   values: ImpulseValues,
   rate: number,
 ): Float32Array<ArrayBuffer> {
   const { dampLF, dampHF, roomSize } = values;
-  const channels = all.slice(0, 2);
   // The room size stretches the file.
-  const ownRate = (100 * fileRate) / roomSize;
-  const frames = Math.floor(((channels[0].length - 1) * rate) / ownRate);
+  const pace = (100 * impulse.rate) / (roomSize * rate);
+  const frames = Math.floor((impulse.channels[0].length - 1) / pace);
   const length = Math.max(1, Math.min(Math.round(longestImpulseSeconds * rate), frames));
   const seconds = length / rate;
   const lowDecay = dampLF > 0 ? decayPerFrame(Math.max(0.05, seconds * (1 - 0.009 * dampLF)), rate) : 1;
   const highDecay = dampHF > 0 ? decayPerFrame(Math.max(0.03, seconds * (1 - 0.0095 * dampHF)), rate) : 1;
   const low = onePole(250, rate);
   const high = onePole(4000, rate);
+  const channels = readAtPace(impulse, pace, rate, length);
   const response = new Float32Array(1 + channels.length * length);
   response[0] = channels.length;
-  channels.forEach((samples, c) => {
-    const source = ownRate === rate ? samples : dsp.resample(samples, ownRate, rate, length, conversion);
+  channels.forEach((source, c) => {
     let below250 = 0;
     let below4k = 0;
     let lowGain = 1;
@@ -88,4 +89,19 @@ export function prepareLoadedImpulse(
     }
   });
   return normalizeEnergy(response);
+}
+
+/** The sound of at most two channels at a rate, whose samples lie `pace` of their own apart. */
+function readAtPace(
+  impulse: StoredImpulse,
+  pace: number,
+  rate: number,
+  length: number,
+): readonly Float32Array[] {
+  const { channels, dsp, latest } = impulse;
+  if (latest?.pace === pace && latest.channels[0].length >= length) return latest.channels;
+  const read = (samples: Float32Array) =>
+    pace === 1 ? samples : dsp.resample(samples, pace * rate, rate, length, conversion);
+  impulse.latest = { pace, channels: channels.slice(0, 2).map(read) };
+  return impulse.latest.channels;
 }
