@@ -18,8 +18,8 @@ const surelyHeard: f32 = 0.25;
 const knownReach: f32 = 6;
 /**
  * How fast the floor sinks under other sound, in dB a second, and how much faster where it was only guessed: a bass
- * leaves no valleys to guess from, but higher up a guess is mostly right. Small doubts count for next to nothing, or
- * rumble would come back under each sentence.
+ * leaves no valleys to guess from, but higher up a guess is mostly right. What was surely heard is no guess, or rumble
+ * would come back under each sentence.
  */
 const sinkingPace: f32 = 0.3;
 const bassWithdrawalPace: f32 = 60;
@@ -136,6 +136,7 @@ export class NoiseFloor {
     const bassWithdrawal = f32x4.splat(-bassWithdrawalPace * seconds);
     const withdrawal = f32x4.splat(-withdrawalPace * seconds);
     const bassEnd = pointerTo(0, steepBins);
+    const surely = f32x4.splat(surelyHeard);
     const remaining = f32x4.splat(<f32>Math.exp(-seconds / hearingSeconds));
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
       const level = v128.load(this.levels + at);
@@ -146,7 +147,7 @@ export class NoiseFloor {
 
       const pace = f32x4.add(steady, f32x4.mul(doubt, hasty));
       const following = f32x4.mul(pace, v128.bitselect(rise, fall, isAbove));
-      const guessed = f32x4.mul(doubt, f32x4.mul(doubt, doubt));
+      const guessed = v128.and(doubt, f32x4.gt(doubt, surely));
       const leaving = f32x4.add(sinking, f32x4.mul(guessed, at < bassEnd ? bassWithdrawal : withdrawal));
       const moved = f32x4.add(level, v128.bitselect(leaving, following, v128.and(isSound, isAbove)));
       const lowest = f32x4.sub(heard, deepEnough);
