@@ -7,7 +7,7 @@ const otherLengths = [3 / 4, 4 / 3, 4 / 5, 5 / 4];
 /** Others win only if onsets prefer them by so much. */
 const clearly = 1.2;
 /** What a change of the tempo from one beat to the next costs, against the strength of onsets. */
-const steadiness = 2000;
+const steadiness = 5000;
 /** By how many frames a beat's length may differ from the one before it. */
 const largestChange = 6;
 /** How far the tempo of a click may be from that of beats which slipped somewhere, as a share of it. */
