@@ -50,6 +50,10 @@ test('beats stay in time where off-beats are louder for a while', () => {
   for (const frame of beats) expect(Math.abs(frame / period - Math.round(frame / period))).toBeLessThan(0.05);
 });
 
+test('a sound shorter than a beat has one at most', () => {
+  for (const length of [1, 5, 20]) expect(findBeats(new Float32Array(length), 43.3).length).toBeLessThan(2);
+});
+
 test('the length of beats is told finer than where each one lies, also when the first and the last are off', () => {
   const beats = Array.from({ length: 60 }, (_, i) => Math.round(36.6 * i));
   beats[0] -= 4;

@@ -43,13 +43,10 @@ export function findBeats(envelope: Float32Array, period: number): number[] {
  * louder for a while; these never do.
  */
 function evenBeats(onsets: Float32Array, about: number): number[] {
+  const reach = slip * about;
   // From each period to the next, the last beat moves by a quarter of one.
-  const step = about ** 2 / onsets.length / 4;
-  const rough = findClick(
-    onsets,
-    valuesAround(about, slip * about, step),
-    valuesAround(about / 2, about / 2, 1),
-  );
+  const step = Math.min(about ** 2 / onsets.length / 4, reach);
+  const rough = findClick(onsets, valuesAround(about, reach, step), valuesAround(about / 2, about / 2, 1));
   const { first, period } = findClick(
     onsets,
     valuesAround(rough.period, step, step / 8),
@@ -74,7 +71,7 @@ function findClick(onsets: Float32Array, periods: readonly number[], firsts: rea
 }
 
 function valuesAround(middle: number, reach: number, step: number): number[] {
-  const steps = Math.floor(reach / step) || 0;
+  const steps = Math.floor(reach / step);
   return Array.from({ length: 2 * steps + 1 }, (_, i) => Math.max(0, middle + (i - steps) * step));
 }
 
