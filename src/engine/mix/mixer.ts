@@ -29,6 +29,8 @@ const noTracks: readonly PackedTrack[] = [];
 export class Mixer {
   /** By how many frames the output lags behind the frames that it is asked for. */
   latency = 0;
+  /** How many frames of the piece that was mixed last nobody has asked for yet. */
+  ahead = 0;
   readonly #setting: MixSetting & { panLaw: number };
   readonly #metered: boolean;
   #graphTracks = noTracks;
@@ -39,11 +41,10 @@ export class Mixer {
   #master: MasterMixer;
   #glide = 0;
   #unsettled = false;
-  /** The piece that was mixed last, its frames on the timeline, and how many of them nobody has asked for yet. */
+  /** The piece that was mixed last, and its frames on the timeline. */
   #piece = makeBuffers(2);
   #pieceStart = 0;
   #pieceEnd = 0;
-  #ahead = 0;
 
   constructor(store: SourceStore, { effects = null, metered = false, missing }: MixerOptions = {}) {
     this.#setting = { store, effects, missing, trail: new Trail(), panLaw: 0 };
@@ -95,7 +96,7 @@ export class Mixer {
 
   /** Starts over from silence, for playback at another place. */
   restart(): void {
-    this.#ahead = 0;
+    this.ahead = 0;
     this.#setting.trail.clear();
     this.#glide = 0;
     for (const track of this.#order) track.restart();
@@ -110,23 +111,23 @@ export class Mixer {
   render(from: number, frames: number, outputs: readonly Samples[], at = 0, inRow = frames): void {
     for (let done = 0; done < frames; ) {
       const frame = from + done;
-      if (this.#ahead === 0 || frame !== this.#pieceEnd - this.#ahead) {
+      if (this.ahead === 0 || frame !== this.#pieceEnd - this.ahead) {
         const piece = Math.min(inRow - done, automationFrames - framesIntoCell(frame));
         this.#renderPiece(frame, piece);
         const { channels } = this.#master.input;
         for (let c = 0; c < channels.length; c++) this.#piece[c].set(channels[c]);
         this.#pieceStart = frame;
         this.#pieceEnd = frame + piece;
-        this.#ahead = piece;
+        this.ahead = piece;
       }
       const start = frame - this.#pieceStart;
-      const count = Math.min(this.#ahead, frames - done);
+      const count = Math.min(this.ahead, frames - done);
       for (let c = 0; c < outputs.length; c++) {
         const mixed = this.#piece[c];
         const output = outputs[c];
         for (let i = 0; i < count; i++) output[at + done + i] = mixed[start + i];
       }
-      this.#ahead -= count;
+      this.ahead -= count;
       done += count;
     }
   }
@@ -146,7 +147,7 @@ export class Mixer {
     this.#master.free();
     this.#master = new MasterMixer(channels, this.#setting);
     this.#piece = makeBuffers(channels);
-    this.#ahead = 0;
+    this.ahead = 0;
     this.#tracks.clear();
     this.#order = [];
     this.#graphTracks = noTracks;

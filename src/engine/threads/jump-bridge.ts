@@ -23,12 +23,18 @@ export class JumpBridge {
     this.#steps = [];
   }
 
+  /** The next block begins at another place, and nothing from before it is heard any more. */
+  jump(): void {
+    this.#steps = [0];
+  }
+
   /**
-   * The next block begins at another place. Where effects hold sound back for `late` frames, what they held is heard
-   * before that, but for what had been mixed ahead.
+   * The same where effects hold sound back for `late` frames. That is heard first, but for the `ahead` frames that had
+   * been mixed and are left out.
    */
-  jump(late = 0): void {
-    this.#steps = late > 0 ? [0, late] : [0];
+  jumpLate(late: number, ahead: number): void {
+    const coming = this.#steps.map((step) => step - ahead).filter((step) => step > 0);
+    this.#steps = [0, ...coming, late];
   }
 
   process(outputs: readonly Float32Array[]): void {

@@ -38,6 +38,11 @@ export class LiveMix {
     return this.#mixer.latency;
   }
 
+  /** How many frames it has mixed that nobody has asked for yet. */
+  get ahead(): number {
+    return this.#mixer.ahead;
+  }
+
   /** By id. */
   get tracks(): ReadonlyMap<string, TrackMixer> {
     return this.#mixer.tracks;

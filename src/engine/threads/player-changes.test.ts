@@ -245,14 +245,19 @@ describe('with effects that come late', () => {
     });
   });
 
-  test.each<[string, MixerCommand]>([
-    ['loops another part', { type: 'loop', loop: { start: 1000, end: 3000 } }],
+  const loop = (start: number, end: number): MixerCommand => ({ type: 'loop', loop: { start, end } });
+  test.each<[string, ...MixerCommand[]]>([
+    ['loops another part', loop(1000, 3000)],
+    ['loops one part after the other', loop(20_000, 23_000), loop(1000, 3000)],
     ['leaves out what is heard', { type: 'skip', skip: { start: 10_000, end: 85_000 } }],
-  ])('there is no step where somebody %s', (_, command) => {
+  ])('there is no step where somebody %s', (_, ...commands) => {
     const player = start({ tracks: [late()] }, { from: 40_030, to: null, loop: null });
-    const [before] = player.play(1024);
-    player.player.receive(command);
-    const heard = [...before.subarray(512), ...player.play(1024)[0]];
+    const heard = [...player.play(1024)[0].subarray(512)];
+    for (const command of commands) {
+      player.player.receive(command);
+      heard.push(...player.play(128)[0]);
+    }
+    heard.push(...player.play(1024)[0]);
     const steps = heard.slice(1).map((sample, i) => Math.abs(sample - heard[i]));
     expect(Math.max(...steps)).toBeLessThan(0.01);
   });

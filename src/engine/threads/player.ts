@@ -180,7 +180,7 @@ export class Player {
   #follow(path: PlayPath): void {
     const { frame } = this.#now;
     if (this.#playing && frameOnPath(path, frame) !== frameOnPath(this.#path, frame)) {
-      this.#bridge.jump(this.#latency);
+      this.#bridge.jumpLate(this.#latency, this.#mix.ahead);
     }
     this.#path = path;
     this.#mix.end = (filledRange(path.loop) ? null : path.to) ?? Number.POSITIVE_INFINITY;
@@ -191,8 +191,8 @@ export class Player {
     const frames = framesInRow(this.#path, frame);
     if (frame + frames !== this.#mix.end) return frames;
     const left = frames + this.#latency;
-    const isOver = left > 0 || this.#monitor.silence > longestPauseSeconds * this.#host.rate;
-    return isOver ? left : left + this.#mix.ringing;
+    const ringsOn = left <= 0 && this.#monitor.silence <= longestPauseSeconds * this.#host.rate;
+    return ringsOn ? left + this.#mix.ringing : left;
   }
 
   #moveTo(frame: number, run: number | undefined): void {
