@@ -2,7 +2,6 @@ import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { formatReading } from '../../core/decibels';
 import type { PanelInstance } from '../../core/dock/panel';
-
 import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';

@@ -1,5 +1,6 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
+import { readBytes } from '../formats/bytes';
 import { isOrphan, writeOriginFile } from '../origin/origin-files';
 import { openFolder } from './folder';
 import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
@@ -41,7 +42,7 @@ export class AutosaveStore {
     const file = await open(`${key}.wav`);
     const { readWavHeader } = await import('../formats/wav-reader');
     const { decodePcmFile } = await import('../decode/threads');
-    const { sampleRate, pcm } = readWavHeader(new Uint8Array(await file.slice(0, headerBytes).arrayBuffer()));
+    const { sampleRate, pcm } = readWavHeader(await readBytes(file, 0, headerBytes));
     const frames = Math.floor((file.size - headerBytes) / (pcm.channels * 4));
     const samples = { ...pcm, offset: headerBytes, frames };
     const channels = await decodePcmFile(file, samples, { signal, onProgress: report });
