@@ -1,4 +1,5 @@
 import { gainToDb } from '../core/decibels';
+import { twoDigits } from '../core/numbers';
 import type { EffectMarker } from './range-job';
 
 /** When audio counts as silence, and when a sound counts as one. Levels in dB, times in ms. */
@@ -73,7 +74,7 @@ export function audioRegionMarkers(
   return regions.map(([start, end], index) => ({
     start,
     duration: end - start,
-    name: `Audio ${String(index + 1).padStart(2, '0')}`,
+    name: `Audio ${twoDigits(index + 1)}`,
     type: 'cue',
   }));
 }

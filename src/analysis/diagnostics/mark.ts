@@ -1,4 +1,5 @@
 import type { AudioState } from '../../audio/state';
+import { twoDigits } from '../../core/numbers';
 import { addEffectMarkers } from '../../effects/apply/splice';
 import type { DiagnosticProblem } from './problems';
 
@@ -12,7 +13,7 @@ export function markProblems(
   const markers = problems.map(({ start, end }, i) => ({
     start,
     duration: Math.max(1, end - start),
-    name: `${prefix} ${String(length + i + 1).padStart(2, '0')}`,
+    name: `${prefix} ${twoDigits(length + i + 1)}`,
     type: 'cue' as const,
   }));
   return addEffectMarkers(state, 0, markers);

@@ -1,3 +1,4 @@
+import { twoDigits } from '../../core/numbers';
 import { parseClock } from '../../core/ui/number-text';
 
 /** "1:15.500", "1:02:05.000" */
@@ -7,7 +8,7 @@ export function formatDurationText(seconds: number): string {
   const hours = Math.floor(total / 3_600_000);
   const minutes = Math.floor(total / 60_000) % 60;
   const rest = ((total % 60_000) / 1000).toFixed(3).padStart(6, '0');
-  return hours > 0 ? `${hours}:${String(minutes).padStart(2, '0')}:${rest}` : `${minutes}:${rest}`;
+  return hours > 0 ? `${hours}:${twoDigits(minutes)}:${rest}` : `${minutes}:${rest}`;
 }
 
 /** The seconds in "1:30", "1:00:00" or "12.5 s"; NaN for what is no time. */

@@ -1,4 +1,5 @@
 import { gainToDb } from '../../core/decibels';
+import { twoDigits } from '../../core/numbers';
 import { type loudnessMeter, loudnessStandards } from '../../effects/catalogue/loudness-meter';
 
 export type LoudnessValues = typeof loudnessMeter.defaults;
@@ -84,5 +85,5 @@ export function formatLoudnessTick(level: number, values: LoudnessValues): strin
 /** "1:05" */
 export function formatMeasuredTime(seconds: number): string {
   const whole = Math.floor(seconds);
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
+  return `${Math.floor(whole / 60)}:${twoDigits(whole % 60)}`;
 }

@@ -1,3 +1,4 @@
+import { twoDigits } from '../../core/numbers';
 import type { ExportFormatId } from './export-formats';
 import { sanitizeFileName, uniqueFileName, withFormatExtension } from './export-names';
 
@@ -16,7 +17,7 @@ export function rangeFileNames(
 ): string[] {
   return ranges.map(({ name }, index) => {
     const number = String(index + 1);
-    const base = naming === 'prefix' ? `${prefix || 'Region'} ${number.padStart(2, '0')}` : name;
+    const base = naming === 'prefix' ? `${prefix || 'Region'} ${twoDigits(number)}` : name;
     const safe = sanitizeFileName(base) || `Range ${number}`;
     return uniqueFileName(withFormatExtension(safe, format), taken);
   });
