@@ -6,8 +6,8 @@ export interface DiagnosticsProtocol {
     op: DiagnosticsOp;
     /** The arguments of each call: short ones come many at a time. */
     calls: readonly OpArguments<DiagnosticsOp>[];
-    /** The compiled DSP module. */
-    module: WebAssembly.Module;
+    /** The compiled DSP module, with a thread's first request only. */
+    module: WebAssembly.Module | null;
   };
   /** One for each call. */
   result: OpResult<DiagnosticsOp>[];

@@ -1,7 +1,7 @@
 import { cancellation } from '../../core/command';
 import { workSideBySide } from '../../core/side-by-side';
 import { compileDspModule, type DspModule, loadDsp } from '../../engine/dsp';
-import { ThreadPool } from '../../engine/threads/thread-pool';
+import { Thread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import { UsedArrays } from '../../engine/threads/used-arrays';
 import type { DiagnosticsProtocol } from './messages';
@@ -17,23 +17,18 @@ export interface DiagnosticsRunner {
   run<Op extends DiagnosticsOp>(op: Op, args: OpArguments<Op>): Promise<OpResult<Op>>;
   /** The same many times in one request, since each takes a while to get there and back. */
   runAll<Op extends DiagnosticsOp>(op: Op, calls: readonly OpArguments<Op>[]): Promise<OpResult<Op>[]>;
-  /** Requests that are under way are cancelled. */
+  /** Ends its threads. Requests that are under way are cancelled. */
   close(): void;
 }
 
-/** One processor is left to page and sound. */
-const threads = Math.max(1, (globalThis.navigator?.hardwareConcurrency || 4) - 1);
-
-let pool: ThreadPool<DiagnosticsProtocol> | undefined;
-
-/** Starts a runner that works in threads, as many as there is work for. */
+/** Starts a runner with threads of its own, as many as there is work for. One processor is left to page and sound. */
 export async function openDiagnosticsRunner(): Promise<DiagnosticsRunner> {
   if (typeof Worker === 'undefined') return runOnPage(await loadDsp());
   const module = await compileDspModule();
   // Kept at hand with the page, but not in its first script.
   const { default: DiagnosticsWorker } = await import('./worker?worker&inline');
-  pool ??= new ThreadPool(() => new DiagnosticsWorker(), threads);
-  return new ThreadedRunner(module, pool);
+  const threads = Math.max(1, (navigator.hardwareConcurrency || 4) - 1);
+  return new ThreadedRunner(module, () => new DiagnosticsWorker(), threads);
 }
 
 /** A runner for where there are no threads. */
@@ -47,17 +42,28 @@ export function runOnPage(dsp: DspModule): DiagnosticsRunner {
   };
 }
 
+interface Member {
+  readonly thread: Thread<DiagnosticsProtocol>;
+  /** Whether it has the DSP module. */
+  ready: boolean;
+}
+
 class ThreadedRunner implements DiagnosticsRunner {
   /** Each thread finds its next request waiting. */
-  readonly width = 2 * threads;
+  readonly width: number;
   readonly #module: WebAssembly.Module;
-  readonly #pool: ThreadPool<DiagnosticsProtocol>;
-  readonly #arrays = new UsedArrays(this.width);
-  readonly #closing = new AbortController();
+  readonly #members: Member[];
+  readonly #arrays: UsedArrays;
+  #closed = false;
 
-  constructor(module: WebAssembly.Module, pool: ThreadPool<DiagnosticsProtocol>) {
+  constructor(module: WebAssembly.Module, startWorker: () => Worker, threads: number) {
+    this.width = 2 * threads;
+    this.#arrays = new UsedArrays(this.width);
     this.#module = module;
-    this.#pool = pool;
+    this.#members = Array.from({ length: threads }, () => ({
+      thread: new Thread(startWorker),
+      ready: false,
+    }));
   }
 
   takeArray(length: number): Float32Array<ArrayBuffer> {
@@ -70,17 +76,29 @@ class ThreadedRunner implements DiagnosticsRunner {
   }
 
   async runAll<Op extends DiagnosticsOp>(op: Op, calls: readonly OpArguments<Op>[]): Promise<OpResult<Op>[]> {
-    const samples = calls.map((args) => args.samples);
-    const results = await this.#pool.run(transfer({ op, calls, module: this.#module }, samples), {
-      signal: this.#closing.signal,
-      failure: 'Diagnostics failed',
-      onPart: (used) => void this.#arrays.put(used),
-    });
-    return results as OpResult<Op>[];
+    if (this.#closed) throw cancellation();
+    const member = this.#members.reduce((least, each) =>
+      each.thread.jobs < least.thread.jobs ? each : least,
+    );
+    const request = { op, calls, module: member.ready ? null : this.#module };
+    member.ready = true;
+    try {
+      const samples = calls.map((args) => args.samples);
+      const results = await member.thread.run(transfer(request, samples), {
+        failure: 'Diagnostics failed',
+        onPart: (used) => void this.#arrays.put(used),
+      });
+      return results as OpResult<Op>[];
+    } catch (error) {
+      // After a crash the thread starts anew, with nothing.
+      member.ready = false;
+      throw error;
+    }
   }
 
   close(): void {
-    this.#closing.abort();
+    this.#closed = true;
+    for (const { thread } of this.#members) thread.end();
   }
 }
 

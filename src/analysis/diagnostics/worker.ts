@@ -10,20 +10,14 @@ const longArray = 65536;
 let dsp: DspModule | undefined;
 
 serveJobs<DiagnosticsProtocol>(({ op, calls, module }, page) => {
-  dsp ??= new DspModule(new WebAssembly.Instance(module, {}));
-  try {
-    const results = calls.map((args) => {
-      const result = runOp(dsp!, op, args);
-      if (args.samples.length >= longArray) page.tell(transfer(args.samples, [args.samples]));
-      return result;
-    });
-    return transfer(
-      results,
-      results.filter((result) => typeof result !== 'number'),
-    );
-  } catch (error) {
-    // What has failed may have left its memory in disorder.
-    dsp = undefined;
-    throw error;
-  }
+  if (module) dsp = new DspModule(new WebAssembly.Instance(module, {}));
+  const results = calls.map((args) => {
+    const result = runOp(dsp!, op, args);
+    if (args.samples.length >= longArray) page.tell(transfer(args.samples, [args.samples]));
+    return result;
+  });
+  return transfer(
+    results,
+    results.filter((result) => typeof result !== 'number'),
+  );
 });
