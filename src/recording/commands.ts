@@ -43,9 +43,17 @@ async function record(app: App, recorder: Recorder): Promise<void> {
   const document = app.active ? activeAudioDocument(app) : await createFile(app);
   if (!document) return;
   const { selection, hasSelection } = document;
-  const seconds = hasSelection ? app.prefs.get('prerollSeconds') : 0;
-  const preroll = prerollTo(app, document, selection.start, seconds);
+  if (!hasSelection || goesOnAtEnd(document)) return recorder.start({ document });
+  const preroll = prerollTo(app, document, selection.start, app.prefs.get('prerollSeconds'));
   await recorder.start({ document, replace: selection, preroll });
+}
+
+/**
+ * Whether the cursor was sent to the end of the file while an earlier passage is still selected, such as the one that was
+ * just read again. Over that, the recording would end after seconds, and the rest of what is read would be lost.
+ */
+function goesOnAtEnd({ cursor, length, selection }: AudioDocument): boolean {
+  return cursor === length && selection.end < length;
 }
 
 /** Plays up to the selection or the playhead and records from there on, over what is there. */

@@ -93,6 +93,17 @@ describe('a recording', () => {
     expect(steps(file)).toEqual(['Open', 'Record']);
   });
 
+  test('goes on at the end of the file when the cursor is there, whatever earlier passage is selected', async () => {
+    const file = openRamp();
+    const before = samples(file);
+    file.setSelection(5000, 6000);
+    file.setCursor(file.length);
+    await record();
+    await recorded(10_000);
+    await stop();
+    expect(samples(file)).toEqual([...before, ...captured]);
+  });
+
   test('is brought to the rate of its file while it comes in', async () => {
     const file = openRamp({ sampleRate: 32_000 });
     openRamp();
