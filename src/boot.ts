@@ -22,7 +22,7 @@ import { registerEditor } from './waveform/registration';
 import { registerSpectral } from './waveform/spectral/registration';
 
 /** Features attach themselves in this order; a later command of the same id replaces the earlier one. */
-const bootRegistrations: readonly ((app: App) => void)[] = [
+export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerCore,
   registerTimeline,
   registerEditorPanels,

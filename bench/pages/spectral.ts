@@ -27,7 +27,6 @@ export async function run(): Promise<SpectralTimes> {
   await import('../../src/styles/base.css');
   const { registerEditor } = await import('../../src/waveform/registration');
   const { registerSpectral } = await import('../../src/waveform/spectral/registration');
-  const { setSpectralSelection } = await import('../../src/waveform/spectral/selection');
   const app = new App(new AudioEngine(), new Prefs(null));
   registerEditor(app);
   registerSpectral(app);
@@ -68,10 +67,10 @@ export async function run(): Promise<SpectralTimes> {
   let edit = Number.POSITIVE_INFINITY;
   let longestHold = 0;
   for (let round = 0; round < 3; round++) {
-    setSpectralSelection(app, hour, { channels: [true, true], shapes });
+    app.spectral!.set(hour, { channels: [true, true], shapes });
     const start = performance.now();
     let done = false;
-    const editing = app.commands.run('edit.delete').then(() => {
+    const editing = app.spectral!.apply(hour, 'Delete', 0).then(() => {
       done = true;
     });
     let hold = 0;

@@ -16,7 +16,7 @@ export interface OneTimeNotice {
   readonly cancel?: string;
 }
 
-function isNoticeDismissed(prefs: Prefs, id: string): boolean {
+export function isNoticeDismissed(prefs: Prefs, id: string): boolean {
   return prefs.get('dismissedNotices').includes(id);
 }
 

@@ -87,7 +87,7 @@ export function shortcutFromEvent(event: KeyPress, apple = isApplePlatform()): s
  * The key by what is printed on it, as menus name it: a letter or a sign. Where it types neither, it goes by its place
  * on the keyboard, so that Cyrillic, Shift with digits and signs, and Option on Apple devices reach the same commands.
  */
-function getEventKeyName({ code, key = '', altKey, shiftKey }: KeyPress): string {
+export function getEventKeyName({ code, key = '', altKey, shiftKey }: KeyPress): string {
   if (/^[a-z]$/i.test(key)) return key.toLowerCase();
   const [, letter, digit] = /^(?:Key([A-Z])|Digit([0-9]))$/.exec(code) ?? [];
   const isSign = /^[!-/:-@[-`{-~]$/.test(key);

@@ -8,7 +8,7 @@ export function batchExportText(settings: BatchExportSettings): string {
   return `${batchExportSummary(settings)}; ${exportDestinationText(settings)}`;
 }
 
-function batchExportSummary(settings: BatchExportSettings): string {
+export function batchExportSummary(settings: BatchExportSettings): string {
   const { format: id, bitDepth, sampleRate, channels } = settings;
   const format = getExportFormat(id) ?? exportFormats[0];
   return [
@@ -25,7 +25,7 @@ function batchExportSummary(settings: BatchExportSettings): string {
     .join(', ');
 }
 
-function exportDestinationText({ location, dir }: BatchExportSettings): string {
+export function exportDestinationText({ location, dir }: BatchExportSettings): string {
   if (location !== 'ombrix') return 'downloaded (several files as one ZIP)';
   return `to ${folderText(dir ?? `~/${appFolderName}`)}`;
 }

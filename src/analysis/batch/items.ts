@@ -49,7 +49,7 @@ const untouched = { status: 'ready', progress: 0, message: '', output: '' } as c
 let itemCount = 0;
 
 /** Two sources with the same key are the same row. */
-function batchSourceKey(source: BatchSource): string {
+export function batchSourceKey(source: BatchSource): string {
   switch (source.type) {
     case 'doc':
       return `doc:${source.doc.id}`;
@@ -62,7 +62,7 @@ function batchSourceKey(source: BatchSource): string {
   }
 }
 
-function createBatchItem(source: BatchSource, name = sourceName(source)): BatchItem {
+export function createBatchItem(source: BatchSource, name = sourceName(source)): BatchItem {
   return { id: `b${++itemCount}`, name: name || 'Untitled', source, ...untouched };
 }
 

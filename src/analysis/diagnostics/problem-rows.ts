@@ -11,7 +11,7 @@ export function problemChannelsText({ channels }: DiagnosticProblem, count: numb
 }
 
 /** How far a click stands out, or how loud anything else is. */
-function problemLevelText({ kind, level }: DiagnosticProblem): string {
+export function problemLevelText({ kind, level }: DiagnosticProblem): string {
   if (kind === 'click') return `${level.toFixed(1)}x`;
   return Number.isFinite(level) ? `${level.toFixed(1)} dB` : '-inf dB';
 }

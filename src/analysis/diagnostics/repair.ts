@@ -108,7 +108,7 @@ function findHighest({ channels }: AudioState, problems: readonly FoundPlace[]):
 }
 
 /** Replaces the problems and nothing else: every other sample stays as it is. */
-function repairProblems<Op extends RepairOp>(
+export function repairProblems<Op extends RepairOp>(
   state: AudioState,
   problems: readonly FoundPlace[],
   { op, args, together = false, ...options }: RepairOptions<Op>,

@@ -3,8 +3,8 @@ import { type FrequencyScale, frequencyTicks } from '../../core/ui/plot/frequenc
 import { drawPlotLine } from '../../core/ui/plot/plot';
 import { drawPlotFrame, insideArea, type PlotArea } from '../plot-frame';
 
-const analysisTopDb = 0;
-const analysisFloorDb = -120;
+export const analysisTopDb = 0;
+export const analysisFloorDb = -120;
 
 const labelHeight = 12;
 

@@ -142,7 +142,7 @@ function emptyRow(): HTMLElement {
 }
 
 /** The time of day, after the date when it is not today. */
-function formatEventTime(time: number, now = Date.now()): string {
+export function formatEventTime(time: number, now = Date.now()): string {
   const date = new Date(time);
   const clock = localClock(date);
   const today = date.toDateString() === new Date(now).toDateString();

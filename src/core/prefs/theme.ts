@@ -25,7 +25,7 @@ export function installTheme(prefs: Prefs): void {
 }
 
 /** Chooses the style sheet's dark or light colours: "dark", "light", or "system" to do as the system does. */
-function setTheme(theme: string): void {
+export function setTheme(theme: string): void {
   const dark = theme === 'dark' || (theme === 'system' && systemIsDark?.matches);
   const { dataset } = document.documentElement;
   dataset.theme = theme;
@@ -39,7 +39,7 @@ export function getResolvedTheme(): ResolvedTheme {
 }
 
 /** Lays the user's own colours over the style sheet's. Does nothing when they are there already. */
-function applyTheme(prefs: Prefs): void {
+export function applyTheme(prefs: Prefs): void {
   const theme = getResolvedTheme();
   const key = JSON.stringify([
     theme,

@@ -48,7 +48,7 @@ export function fitLayoutToWindow(app: App, dock: Dock, onChange: () => void): v
     addEventListener(change, () => setTimeout(makeRoomToType, afterTapMs));
 }
 
-function layoutModeForWidth(width: number): LayoutMode {
+export function layoutModeForWidth(width: number): LayoutMode {
   if (width < 700) return 'phone';
   return width < 1100 ? 'tablet' : 'desktop';
 }

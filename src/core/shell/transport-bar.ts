@@ -5,7 +5,7 @@ import { openTimeFormatMenu, playheadTimeText, playheadTimeWidth } from './playh
 import './transport-bar.css';
 import { transportButtonBar } from './transport-buttons';
 
-const zoomButtons: readonly ButtonEntry[] = [
+export const zoomButtons: readonly ButtonEntry[] = [
   ['view.zoomInAmp', 'zoom-in-amp', 'Zoom In (Amplitude)'],
   ['view.zoomOutAmp', 'zoom-out-amp', 'Zoom Out (Amplitude)'],
   ['view.zoomInTime', 'zoom-in-time', 'Zoom In (Time)'],

@@ -10,7 +10,7 @@ import {
 import './transport-buttons.css';
 
 /** In bar order. */
-const transportButtons: readonly ButtonEntry[] = [
+export const transportButtons: readonly ButtonEntry[] = [
   ['transport.stop', 'transport-stop', 'Stop'],
   ['transport.play', 'transport-play', 'Play', 'transport.toggle'],
   ['transport.pause', 'transport-pause', 'Pause'],

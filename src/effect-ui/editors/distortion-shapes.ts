@@ -52,7 +52,7 @@ const distortionCurveLevels = [
 ];
 
 /** A built-in curve as points, with the drive in them. */
-function distortionShapePoints(kind: number, drive = 0): TransferPoint[] {
+export function distortionShapePoints(kind: number, drive = 0): TransferPoint[] {
   return distortionCurveLevels.map((x) => ({
     x,
     y: roundTo(distortionShapeDb(distortionShape(kind, dbToGain(x + drive))), 1),

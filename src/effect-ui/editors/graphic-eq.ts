@@ -14,7 +14,7 @@ function reachOf(range: number): number {
 }
 
 /** The bands as they are set within a range. */
-function graphicEqBandParams({ params, bands }: EffectDefinition, range: number): NumberParam[] {
+export function graphicEqBandParams({ params, bands }: EffectDefinition, range: number): NumberParam[] {
   const reach = clamp(reachOf(range), 3, 24);
   return params.flatMap((param) => {
     const isBand = param.type === 'number' && bands?.some(({ gain }) => gain === param.id);

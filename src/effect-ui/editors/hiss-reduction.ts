@@ -77,7 +77,9 @@ export const createHissReductionEditor = defineEffectEditor(hissReduction, { hid
 });
 
 /** Measures the noise floor where the document is selected, and sets it. */
-async function captureNoiseFloor(context: EffectDialogContext<typeof hissReduction.defaults>): Promise<void> {
+export async function captureNoiseFloor(
+  context: EffectDialogContext<typeof hissReduction.defaults>,
+): Promise<void> {
   const { app, doc } = context;
   if (!doc) return;
   const { sampleRate, state } = doc;

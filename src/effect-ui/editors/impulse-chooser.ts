@@ -71,7 +71,7 @@ function describe(name: string, isMissing: boolean): string {
 }
 
 /** Lets the user choose an audio file, and has the reverb sound like it. */
-async function loadImpulseFile(context: EffectDialogContext<ImpulseValues>): Promise<void> {
+export async function loadImpulseFile(context: EffectDialogContext<ImpulseValues>): Promise<void> {
   const files = context.app.files!;
   const [file] = await files.pickLocalFiles({ accept: files.audioFileAccept, multiple: false });
   if (!file) return;

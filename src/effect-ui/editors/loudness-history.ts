@@ -9,7 +9,7 @@ import {
 } from './loudness-readout';
 
 /** How far back the graph reaches. */
-const loudnessHistorySeconds = 60;
+export const loudnessHistorySeconds = 60;
 
 /** What the meter has told in the last minute. */
 export class LoudnessHistory {

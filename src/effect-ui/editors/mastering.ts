@@ -16,7 +16,7 @@ import './mastering.css';
 type Values = typeof mastering.defaults;
 
 /** The bands of the equalizer, each with the parameters that begin with its key. */
-const masteringBands = [
+export const masteringBands = [
   { key: 'lowShelf', name: 'Low Shelf' },
   { key: 'peak', name: 'Peak' },
   { key: 'highShelf', name: 'High Shelf' },

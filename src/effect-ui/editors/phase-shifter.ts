@@ -33,7 +33,7 @@ export const createPhaseShifterEditor = defineEffectEditor(graphicPhaseShifter, 
   ),
 );
 
-function createPhaseCurveGraph(context: EffectDialogContext<Values>): HTMLElement {
+export function createPhaseCurveGraph(context: EffectDialogContext<Values>): HTMLElement {
   const isLogarithmic = ({ scale }: Values) => scale !== 1;
   const reachOf = ({ range }: Values) => (range === 360 ? 360 : 180);
   const frequencyAt = (t: number) => phaseCurveFrequency(t, isLogarithmic(context.values));

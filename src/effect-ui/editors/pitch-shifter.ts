@@ -58,7 +58,7 @@ export const createPitchShifterEditor = defineEffectEditor(pitchShifter, { hides
 });
 
 /** Sets semitones and cents by the factor on the frequency. */
-function createPitchRatioField(context: EffectDialogContext<typeof pitchShifter.defaults>): HotNumber {
+export function createPitchRatioField(context: EffectDialogContext<typeof pitchShifter.defaults>): HotNumber {
   const current = () => pitchRatio(context.values.semitones, context.values.cents);
   const set = (ratio: number) => {
     const total = Math.round(1200 * Math.log2(clamp(ratio, 0.25, 4))) || 0;

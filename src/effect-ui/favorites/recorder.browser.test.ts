@@ -5,10 +5,8 @@ import { submenus } from '../../core/submenus';
 import { createRackSlot, padRackSlots } from '../../effects/rack/rack';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
 import { registerSpectral } from '../../waveform/spectral/registration';
-import { setSpectralSelection } from '../../waveform/spectral/selection';
 import { getRack, setRack } from '../rack/rack-store';
 import { registerEffects } from '../registration';
-import { runFavorite } from './run-favorite';
 import { favoriteCommand } from './shortcut-field';
 import { addFavorite, listFavorites } from './store';
 
@@ -50,7 +48,7 @@ test('what another favorite does is recorded where it was done', async () => {
   await app.commands.run('edit.delete');
   file.setSelection(0, 100);
   const action = { type: 'effect', effect: 'amplify', values: { left: 6 } } as const;
-  await runFavorite(app, { id: 'louder', name: 'Louder', shortcut: '', action });
+  await app.favorites!.apply({ id: 'louder', name: 'Louder', shortcut: '', action });
   expect(app.favorites!.recordedSteps()).toMatchObject([
     { command: 'edit.delete', select: { start: 0, end: 600, length: 1000 } },
     { effect: 'amplify', select: { start: 0, end: 100, length: 400 } },
@@ -92,7 +90,7 @@ test('what is done to selected frequencies is named, and never comes back as a c
   const file = openAudio(app, [createChannel(48_000, (frame) => Math.sin(frame))]);
   await app.commands.run('fav.recordStart');
   const shape = { type: 'rect', t0: 10_000, t1: 20_000, f0: 5000, f1: 10_000 } as const;
-  setSpectralSelection(app, file, { channels: [true], shapes: [shape] });
+  app.spectral!.set(file, { channels: [true], shapes: [shape] });
   await app.commands.run('edit.delete');
   expect(file.history.undoLabel).toBe('Delete');
   expect(app.favorites!.recordedSteps()).toEqual([]);
@@ -156,15 +154,15 @@ test('a favorite works on the channels that it was recorded on, and leaves those
     shortcut: '',
     action,
   }));
-  await runFavorite(app, invert);
+  await app.favorites!.apply(invert);
   expect(levels()).toEqual(['-0.10', '0.20']);
-  await runFavorite(app, copyRight);
+  await app.favorites!.apply(copyRight);
   expect(levels()).toEqual(['0.20', '0.20']);
   expect(file.channelMask).toBeNull();
 
   file.history.undo();
   file.setChannelEnabled(0, false);
-  await runFavorite(app, { ...copyRight, action: { ...copyRight.action, channels: undefined } });
+  await app.favorites!.apply({ ...copyRight, action: { ...copyRight.action, channels: undefined } });
   expect(levels()).toEqual(['-0.10', '0.20']);
 });
 

@@ -35,6 +35,8 @@ export function registerFavorites(app: App): void {
     get recording() {
       return recorder.recording;
     },
+    list: () => listFavorites(prefs),
+    apply: (favorite) => runFavorite(app, favorite),
     addEffect(name, effect, values) {
       const def = getEffect(effect);
       const action = { type: 'effect', effect, values: def ? normalizeValues(def, values) : values } as const;
@@ -118,7 +120,7 @@ function describeMissed(changes: readonly RecordedChange[]): string {
 }
 
 /** Gives favorites with keys their commands, and takes away those of favorites that are gone. */
-function registerFavoriteShortcuts(app: App): void {
+export function registerFavoriteShortcuts(app: App): void {
   const { commands, prefs } = app;
   const favorites = listFavorites(prefs);
   for (const id of commands.commands.keys()) if (id.startsWith(favoriteCommand(''))) commands.remove(id);

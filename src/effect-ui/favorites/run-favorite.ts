@@ -53,7 +53,7 @@ export async function runFavorite(app: App, favorite: Favorite): Promise<boolean
 }
 
 /** Runs steps one after the other, each as a step of its own in the history. The first that fails ends it. */
-async function replayFavoriteSteps(app: App, steps: readonly FavoriteStep[]): Promise<boolean> {
+export async function replayFavoriteSteps(app: App, steps: readonly FavoriteStep[]): Promise<boolean> {
   for (const step of steps) {
     const document = activeAudioDocument(app);
     if (!document) return false;

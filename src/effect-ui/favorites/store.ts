@@ -11,7 +11,7 @@ export function listFavorites(prefs: Prefs): readonly Favorite[] {
   return stored.map(readFavorite).filter((favorite) => favorite !== undefined);
 }
 
-function saveFavorites(prefs: Prefs, favorites: readonly Favorite[]): void {
+export function saveFavorites(prefs: Prefs, favorites: readonly Favorite[]): void {
   // From now on the list stands for itself: what the user deletes from it does not come back.
   if (!prefs.get('favoritesSeeds'))
     prefs.set(

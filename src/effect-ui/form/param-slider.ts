@@ -105,7 +105,7 @@ function takeLongSteps(slider: HTMLInputElement): void {
 }
 
 /** The marks along a slider. Upright ones have no labels. */
-function createParamRuler(param: NumberParam, { vertical = false } = {}): HTMLElement {
+export function createParamRuler(param: NumberParam, { vertical = false } = {}): HTMLElement {
   const { major, minor } = paramTicks(param, { maxLabels: vertical ? 5 : 7 });
   const tick = (place: number, name: string, label?: string) =>
     buildElement('i', { class: name, style: { '--place': String(place) } }, label);

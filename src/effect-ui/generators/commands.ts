@@ -30,7 +30,7 @@ export async function generateSilence(app: App): Promise<unknown> {
 }
 
 /** Makes the sound while its progress shows, and places it. */
-async function runGenerator(
+export async function runGenerator(
   app: App,
   produce: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Generated>,
   options: PlaceOptions,

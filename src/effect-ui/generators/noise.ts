@@ -25,7 +25,7 @@ export interface NoiseSpec {
 const reportFrames = 65536;
 
 /** The same numbers from 0 to 1 for the same seed: the generator known as mulberry32. */
-function seededRandom(seed: number): () => number {
+export function seededRandom(seed: number): () => number {
   let state = seed >>> 0 || 1;
   return () => {
     state = (state + 0x6d2b79f5) >>> 0;
@@ -38,7 +38,7 @@ function seededRandom(seed: number): () => number {
 type Filter = (white: number) => number;
 
 /** Turns white noise into a colour, sample by sample. */
-function noiseColorFilter(color: NoiseColor): Filter {
+export function noiseColorFilter(color: NoiseColor): Filter {
   switch (color) {
     case 'pink':
       return pinkFilter();

@@ -7,7 +7,7 @@ const leastSymmetry = 0.05;
  * that fold back from above half the sample rate. See V. Välimäki and A. Huovilainen, "Antialiasing oscillators in
  * subtractive synthesis".
  */
-function polyBlep(phase: number, step: number): number {
+export function polyBlep(phase: number, step: number): number {
   if (step <= 0) return 0;
   if (phase < step) {
     const x = phase / step;

@@ -39,7 +39,7 @@ export function dbToGainFloored(decibels: number): number {
 }
 
 /** The value at a share of the way from one to the other. */
-function sweepValue(from: number, to: number, share: number, curve: SweepCurve = 'linear'): number {
+export function sweepValue(from: number, to: number, share: number, curve: SweepCurve = 'linear'): number {
   if (from === to) return from;
   return curve === 'log' && from > 0 && to > 0 ? from * (to / from) ** share : from + (to - from) * share;
 }

@@ -219,7 +219,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
 }
 
 /** A value as the axis shows it. Factors up to 10 are shown in percent. */
-function formatEnvelopeValue(
+export function formatEnvelopeValue(
   { label, min = 0, max = 100, step, unit = '' }: ValueAxis,
   value: number,
 ): string {
@@ -256,7 +256,7 @@ const backgroundColumns = 400;
 const framesPerColumn = 256;
 
 /** The loudness of the range in columns, from the first frames of each. */
-function envelopeBackgroundPeaks(
+export function envelopeBackgroundPeaks(
   doc: AudioDocument | null | undefined,
   range: readonly [start: number, end: number] | null | undefined,
 ): Float32Array {

@@ -24,7 +24,7 @@ export interface BatchExportSettings {
   readonly favorite: string;
 }
 
-const batchExportDefaults: BatchExportSettings = {
+export const batchExportDefaults: BatchExportSettings = {
   format: 'wav',
   sampleRate: 'source',
   channels: 'source',

@@ -106,7 +106,7 @@ async function checkReadable(file: Blob): Promise<void> {
 }
 
 /** The markers within the wanted part, at their places in the file. One at the very end of the audio stays. */
-function rescaleMarkers(
+export function rescaleMarkers(
   { channels, sampleRate, markers = [], start = 0, end = channels[0].length }: ExportSource,
   targetRate: number,
 ): MarkerData[] {

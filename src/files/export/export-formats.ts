@@ -46,12 +46,14 @@ export interface ExportFormat {
   readonly settings: readonly FormatSetting[];
 }
 
-const mp3SampleRates: readonly number[] = [32000, 44100, 48000, 16000, 22050, 24000, 8000, 11025, 12000];
+export const mp3SampleRates: readonly number[] = [
+  32000, 44100, 48000, 16000, 22050, 24000, 8000, 11025, 12000,
+];
 
 const mp3Bitrates = [32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320];
 
 /** The lower the rate, the fewer bits the format can spend on it. */
-function mp3BitrateChoices(sampleRate: number): readonly number[] {
+export function mp3BitrateChoices(sampleRate: number): readonly number[] {
   const highest = sampleRate >= 32000 ? 320 : sampleRate >= 16000 ? 160 : 64;
   return mp3Bitrates.filter((bitrate) => bitrate <= highest);
 }

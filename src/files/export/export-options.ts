@@ -113,7 +113,7 @@ export function defaultExportOptions(source: SampleType, formatId: ExportFormatI
 }
 
 /** The depth that keeps all of the document's samples. */
-function sourceBitDepth({ info }: AudioDocument): number {
+export function sourceBitDepth({ info }: AudioDocument): number {
   const { bitDepth } = info;
   return [32, 24, 16].find((depth) => bitDepth >= depth) ?? (bitDepth === 8 ? 8 : 16);
 }

@@ -1,11 +1,11 @@
 /** The samples of telephone codecs (G.711): a byte each, finer steps for quiet sound. */
-function decodeMuLaw(byte: number): number {
+export function decodeMuLaw(byte: number): number {
   const code = ~byte & 0xff;
   const magnitude = (((code & 15) * 8 + 132) << ((code >> 4) & 7)) - 132;
   return (code & 0x80 ? -magnitude : magnitude) / 32768;
 }
 
-function decodeALaw(byte: number): number {
+export function decodeALaw(byte: number): number {
   const code = byte ^ 0x55;
   const exponent = (code >> 4) & 7;
   const mantissa = (code & 15) * 16;

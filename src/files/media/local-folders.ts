@@ -93,7 +93,7 @@ export async function localFolderPermission(
   }
 }
 
-async function resolveLocalFolder(
+export async function resolveLocalFolder(
   roots: readonly LocalFolderRoot[],
   path: string,
 ): Promise<FileSystemDirectoryHandle> {

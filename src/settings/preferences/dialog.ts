@@ -53,7 +53,7 @@ export function preferencePages(): PreferencePage[] {
 }
 
 /** Puts these settings back to what they were. Answers which of them had changed. */
-function revertPreferences(
+export function revertPreferences(
   prefs: Prefs,
   snapshot: Readonly<Record<string, unknown>>,
   keys: Iterable<string>,

@@ -1,9 +1,6 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { FrameSpan } from '../../effects/silence';
 
-/** More is not rendered again at every change. */
-const mostSeconds = 120;
-
 export interface PreviewRange {
   /** The frames in view. */
   readonly view: FrameSpan;
@@ -14,7 +11,7 @@ export interface PreviewRange {
 }
 
 /** What to render for a preview of an effect; null where nothing is in view. */
-export function previewRange(doc: AudioDocument): PreviewRange | null {
+export function previewRange(doc: AudioDocument, mostSeconds = 120): PreviewRange | null {
   const start = Math.max(0, Math.floor(doc.view.start));
   const end = Math.min(doc.length, Math.ceil(doc.view.end));
   if (end <= start) return null;

@@ -59,7 +59,7 @@ const fadeShare = 0.25;
 const tables = new Map<string, Uint8Array>();
 
 /** Red, green and blue from 0 to 255 at a level from 0 to 1. An unknown map is the first one. */
-function colorMapAt(map: string, position: number): [red: number, green: number, blue: number] {
+export function colorMapAt(map: string, position: number): [red: number, green: number, blue: number] {
   const { stops } = Object.hasOwn(spectralColorMaps, map) ? spectralColorMaps[map] : spectralColorMaps.ember;
   const at = Math.min(1, Math.max(0, position));
   const next = Math.max(

@@ -13,6 +13,9 @@ import type { SpectralSelection } from './shapes';
 
 type Samples = Float32Array<ArrayBuffer>;
 
+/** How the selected frequencies change: by a gain, or to what a function makes of a copy of the samples. */
+export type SpectralProcessor = number | ((samples: Samples, channel: number, start: number) => Samples);
+
 export interface SpectralEditOptions {
   /** The frames to work on, where the others do not matter. */
   range?: readonly [start: number, end: number];
@@ -29,13 +32,16 @@ const healedFrames = 2 ** 21;
 /** How many jobs hold their samples at the same time. */
 const mostAtOnce = 6;
 
-/** Takes the selected frequencies out and leaves the others alone. Gives the same state where nothing changes. */
-export function removeFrequencies(
+/** Processes the selected frequencies and leaves the others alone. Gives the same state where nothing changes. */
+export function applyWithinSpectralSelection(
   state: AudioState,
   selection: SpectralSelection,
+  processor: SpectralProcessor,
   options?: SpectralEditOptions,
 ): Promise<AudioState> {
-  return editSpectrum(state, selection, pieceFrames, () => 'remove', options);
+  const change = (channel: number, before: Samples, start: number) =>
+    typeof processor === 'number' ? processor : processor(before.slice(), channel, start);
+  return editSpectrum(state, selection, pieceFrames, change, options);
 }
 
 /** Rebuilds what is selected from what lies around it. */
@@ -55,7 +61,7 @@ export async function restrictEditToSpectralSelection(
   options?: SpectralEditOptions,
 ): Promise<AudioState> {
   if (!changesSamplesInPlace(before, after)) return after;
-  const processed = (c: number, start: number, read: ReadSamples) =>
+  const processed = (c: number, _: Samples, start: number, read: ReadSamples) =>
     after.channels[c] === before.channels[c] ? null : read(after.channels[c], start);
   const confined = await editSpectrum(before, selection, pieceFrames, processed, options);
   const onlySamples = after.markers === before.markers && after.meta === before.meta;
@@ -70,7 +76,7 @@ async function editSpectrum(
   state: AudioState,
   selection: SpectralSelection,
   frames: number,
-  changeOf: (channel: number, start: number, read: ReadSamples) => SpectralChange | null,
+  changeOf: (channel: number, before: Samples, start: number, read: ReadSamples) => SpectralChange | null,
   { signal, onProgress, range: [first, last] = [0, stateLength(state)] }: SpectralEditOptions = {},
 ): Promise<AudioState> {
   const { sampleRate: rate } = state;
@@ -92,7 +98,7 @@ async function editSpectrum(
     return state.channels.map((channel, c) => {
       if (selection.channels[c] === false) return null;
       const before = read(channel, start);
-      const change = changeOf(c, start, read);
+      const change = changeOf(c, before, start, read);
       return change === null ? null : { before, change };
     });
   };

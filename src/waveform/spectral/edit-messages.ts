@@ -43,8 +43,8 @@ export interface ChangedChannel {
   change: SpectralChange;
 }
 
-/** What comes into the selection: other samples, nothing, or what the surroundings suggest. */
-export type SpectralChange = Samples | 'remove' | 'heal';
+/** What happens inside the selection: other samples, the old ones times a gain, or what the surroundings suggest. */
+export type SpectralChange = Samples | number | 'heal';
 
 export interface RewrittenSamples {
   /** The document frame of the first one. */

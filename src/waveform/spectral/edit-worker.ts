@@ -61,7 +61,7 @@ function rewrite(
   try {
     const input = source.view();
     if (change === 'heal') input.set(before);
-    else if (change === 'remove') for (let i = 0; i < length; i++) input[i] = -before[i];
+    else if (typeof change === 'number') for (let i = 0; i < length; i++) input[i] = before[i] * (change - 1);
     else for (let i = 0; i < length; i++) input[i] = change[i] - before[i];
     if (!input.some(Boolean)) return null;
     const edit = change === 'heal' ? dsp.x.spec_heal : dsp.x.spec_mask_blend;

@@ -18,7 +18,7 @@ interface Contour {
 }
 
 /** How pitches are looked for: windows of `n` frames, between two frequencies. */
-function pitchOverlaySettings(prefs: Prefs, rate: number): { n: number; fmin: number; fmax: number } {
+export function pitchOverlaySettings(prefs: Prefs, rate: number): { n: number; fmin: number; fmax: number } {
   const fmin = prefs.get('pitchMinHz');
   const fmax = Math.min(rate / 2, Math.max(fmin * 1.1, prefs.get('pitchMaxHz')));
   const chosen = prefs.get('pitchWindow');

@@ -1,4 +1,4 @@
-import { activeAudioDocument } from '../../audio/audio-document';
+import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import type { AppDocument } from '../../core/documents/document';
@@ -6,17 +6,24 @@ import { clamp } from '../../core/numbers';
 import { formatHz } from '../../core/ui/plot/frequency-scale';
 import { WaveformView } from '../view/waveform-view';
 import { showsSpectrum, spectralCommands } from './commands';
+import type { SpectralProcessor } from './confine';
 import { attachSpectralDisplay } from './display';
 import { confineEdits, recordSpectralEdit } from './edits';
-import { followTimeSelection, getSpectralSelection } from './selection';
+import { followTimeSelection, getSpectralSelection, setSpectralSelection } from './selection';
 import { type SpectralSelection, spectralSelectionBounds } from './shapes';
 import { isSpectralTool } from './tools';
 
-/** What other features need to know of spectral selections. */
+/** What other features need of spectral selections. Without a document, of the active one. */
 export interface SpectralEditing {
-  selection(document: AppDocument | null): SpectralSelection | null;
+  selection(document?: AppDocument | null): SpectralSelection | null;
   /** "440 Hz to 1,200 Hz", or nothing where no frequencies are selected. */
   frequencyText(document: AppDocument): string;
+  /** Processes the selected frequencies as one step. False where none are selected. */
+  apply(document: AudioDocument, label: string, processor: SpectralProcessor): Promise<boolean>;
+  clear(document?: AudioDocument | null): void;
+  set(document: AudioDocument, selection: SpectralSelection | null): void;
+  /** Records an edit as it is, whatever is selected. */
+  applyRaw(document: AudioDocument, label: string, state: AudioDocument['state']): boolean;
 }
 
 declare module '../../core/services' {
@@ -63,13 +70,26 @@ export function registerSpectral(app: App): void {
 
 function createSpectralEditing(app: App): SpectralEditing {
   return {
-    selection: (document) => getSpectralSelection(app, document),
+    selection: (document = app.active) => getSpectralSelection(app, document),
     frequencyText(document) {
       const bounds = spectralSelectionBounds(getSpectralSelection(app, document));
       // A brush reaches beyond what there is.
       const reached = (frequency: number) => formatHz(clamp(frequency, 0, document.sampleRate / 2));
       return bounds ? `${reached(bounds.f0)} to ${reached(bounds.f1)}` : '';
     },
+    async apply(document, label, processor) {
+      const selection = getSpectralSelection(app, document);
+      if (!selection) return false;
+      return recordSpectralEdit(document, label, async (state, options) => {
+        const { applyWithinSpectralSelection } = await import('./confine');
+        return applyWithinSpectralSelection(state, selection, processor, options);
+      });
+    },
+    clear(document = activeAudioDocument(app)) {
+      if (document) setSpectralSelection(app, document, null);
+    },
+    set: (document, selection) => setSpectralSelection(app, document, selection),
+    applyRaw: (document, label, state) => document.record(label, state),
   };
 }
 
@@ -81,11 +101,8 @@ function deleteFrequencies(before: Command): Command {
       getSpectralSelection(app, app.active) || (before.enabled ? before.enabled(app, args) : true),
     run(app, args) {
       const document = activeAudioDocument(app);
-      const selection = getSpectralSelection(app, document);
-      if (!document || !selection) return before.run(app, args);
-      return recordSpectralEdit(document, before.label as string, async (state, options) =>
-        (await import('./confine')).removeFrequencies(state, selection, options),
-      );
+      if (!document || !getSpectralSelection(app, document)) return before.run(app, args);
+      return app.spectral!.apply(document, before.label as string, 0);
     },
   };
 }

@@ -11,7 +11,7 @@ import {
   type TileAnalysis,
 } from './tiles';
 
-const spectrogramCacheBytes = 96 * 2 ** 20;
+export const spectrogramCacheBytes = 96 * 2 ** 20;
 /** The level that byte 0 of a tile stands for, in dB. */
 export const spectrogramFloorDb = -160;
 const maxTilesInFlight = 6;

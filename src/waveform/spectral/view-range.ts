@@ -12,7 +12,7 @@ declare module '../../core/services' {
 }
 
 /** The frequencies that the display shows, in Hz. */
-function getSpectralViewRange(document: AudioDocument): { lo: number; hi: number } {
+export function getSpectralViewRange(document: AudioDocument): { lo: number; hi: number } {
   const { lo, hi } = getSpectralState(document);
   const nyquist = document.sampleRate / 2;
   return { lo: Math.min(lo, nyquist - 20), hi: Math.min(hi ?? nyquist, nyquist) };

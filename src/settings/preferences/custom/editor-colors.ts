@@ -25,7 +25,7 @@ interface ColorPreset {
 const customName = 'Custom';
 
 /** Colours that the user has set for the editor; null for none. */
-function normalizeEditorColors(stored: unknown): EditorColors | null {
+export function normalizeEditorColors(stored: unknown): EditorColors | null {
   if (!isRecord(stored)) return null;
   const colors = editorColorFields.flatMap(({ field }) => {
     const color = normalizeHexColor(stored[field]);
@@ -34,7 +34,7 @@ function normalizeEditorColors(stored: unknown): EditorColors | null {
   return colors.length > 0 ? Object.fromEntries(colors) : null;
 }
 
-function sameEditorColors(a: unknown, b: unknown): boolean {
+export function sameEditorColors(a: unknown, b: unknown): boolean {
   return JSON.stringify(normalizeEditorColors(a)) === JSON.stringify(normalizeEditorColors(b));
 }
 

@@ -66,7 +66,7 @@ export function moveCrossover(
   return crossovers.with(index, roundCrossover(Math.min(highest, Math.max(lowest, frequency))));
 }
 
-function roundCrossover(frequency: number): number {
+export function roundCrossover(frequency: number): number {
   if (frequency >= 10_000) return roundTo(frequency, 100);
   if (frequency >= 1000) return roundTo(frequency, 10);
   return frequency >= 100 ? Math.round(frequency) : Math.round(frequency * 10) / 10;

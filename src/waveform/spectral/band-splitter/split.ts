@@ -13,7 +13,7 @@ const qualities: Record<CrossoverSlope, readonly number[]> = {
  * The sections on either side of a crossover. An "allpass" turns the phase just as far as both sides together do, and
  * leaves the levels alone.
  */
-function crossoverSections(
+export function crossoverSections(
   kind: 'lowpass' | 'highpass' | 'allpass',
   frequency: number,
   rate: number,
