@@ -1,7 +1,7 @@
-import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { formatReading } from '../../core/decibels';
 import type { PanelInstance } from '../../core/dock/panel';
+import type { AppDocument } from '../../core/documents/document';
 import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
@@ -30,13 +30,8 @@ const columns = [
   ['Status', ''],
 ] as const;
 
-export interface MatchLoudnessPanel extends PanelInstance {
-  /** Lists a file, unless it is listed already. */
-  add(document: AudioDocument): void;
-}
-
 /** Brings open files to one loudness, in place or as copies. */
-export function createMatchLoudnessPanel(app: App): MatchLoudnessPanel {
+export function createMatchLoudnessPanel(app: App): PanelInstance {
   const { prefs } = app;
   const { redraw, ...visibility } = redrawWhileShown(draw);
   const delivery = new Delivery(app);
@@ -191,6 +186,7 @@ export function createMatchLoudnessPanel(app: App): MatchLoudnessPanel {
   app.on('prefs', (key) => {
     if (key.startsWith('matchLoudness')) redraw();
   });
+  app.matchLoudnessAdd = (doc) => list.add([doc]);
 
   return {
     el,
@@ -204,6 +200,12 @@ export function createMatchLoudnessPanel(app: App): MatchLoudnessPanel {
       visibility.hide();
     },
     focus: () => (list.entries.length > 0 ? runButton : add).focus(),
-    add: (document) => list.add([document]),
   };
+}
+
+declare module '../../core/services' {
+  interface AppServices {
+    /** Adds a file to the list of Match Loudness. There once the panel has been opened. */
+    matchLoudnessAdd?(document: AppDocument): void;
+  }
 }

@@ -1,6 +1,5 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import type { MatchLoudnessPanel } from './panel';
 
 export function registerMatchLoudness(app: App): void {
   app.registerPanel({
@@ -14,9 +13,9 @@ export function registerMatchLoudness(app: App): void {
     label: 'Match Loudness...',
     async run(app) {
       app.dock?.openPanel('loudness');
-      const panel = (await app.dock?.whenReady('loudness')) as MatchLoudnessPanel | null;
+      await app.dock?.whenReady('loudness');
       const document = activeAudioDocument(app);
-      if (document) panel?.add(document);
+      if (document) app.matchLoudnessAdd?.(document);
     },
   });
 }
