@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { clickPopEliminator } from './catalogue/click-repair';
 import {
   type ClickCurves,
-  clickClassifier,
+  classifyClick,
   clickThresholds,
   suggestClickLevels,
   windowPowerDb,
@@ -22,7 +22,7 @@ test.each<[string, [strength: number, db: number, core: number], Partial<ClickCu
   ['too wide for crackle', [60, -24, 5], { crackle: true }, 2],
   ['under the Reject curve, without that', [40, -24, 8], { verify: false }, 2],
 ])('judges a click %s', (_, [strength, db, core], values, expected) => {
-  expect(clickClassifier({ ...usual, ...values })({ strength, db, core })).toBe(expected);
+  expect(classifyClick({ strength, db, core }, { ...usual, ...values })).toBe(expected);
 });
 
 test('makes both curves out of two settings', () => {

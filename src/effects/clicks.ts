@@ -108,7 +108,11 @@ export function clickCurveAt(points: readonly ClickLevelPoint[], db: number): nu
 /** What the curves make of a click: 0 for what is none, 1 for one to leave and 2 for one to repair. */
 type ClickClass = 0 | 1 | 2;
 
-/** Classifies clicks, however many there are. */
+export function classifyClick(click: Click, values: ClickCurves): ClickClass {
+  return clickClassifier(values)(click);
+}
+
+/** The same for many clicks. */
 export function clickClassifier(values: ClickCurves): (click: Click) => ClickClass {
   const detection = clickLevelPoints(values, 'detect');
   const rejection = clickLevelPoints(values, 'reject');

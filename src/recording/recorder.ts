@@ -23,6 +23,8 @@ const lastBlockMs = 1000;
 export interface RecordOptions extends RecordingOptions {
   /** Default: the one chosen in the settings. */
   deviceId?: string;
+  /** Leaves playback alone, which a recording into a document stops. */
+  keepPlaying?: boolean;
   /** What the take belongs to, when it is not recorded into it. The recording ends when that closes. */
   owner?: AppDocument;
   /** What to wait for when the recording is to end. The input goes on until then. */
@@ -110,10 +112,11 @@ export class Recorder {
   /** Null when the pre-roll was stopped on the way. */
   async #prepare(options: RecordOptions, signal: AbortSignal): Promise<Recording | null> {
     const app = this.#app;
-    const { document, deviceId = chosenInput(app.prefs), preroll } = options;
+    const { document, deviceId = chosenInput(app.prefs), keepPlaying, preroll } = options;
     this.#enter('opening');
-    if (document && app.engine.playing) app.stop();
-    const wish = { deviceId, alone: document !== undefined && !preroll };
+    const silencesPlayback = document !== undefined && !keepPlaying;
+    if (silencesPlayback && app.engine.playing) app.stop();
+    const wish = { deviceId, alone: silencesPlayback && !preroll };
     const [dsp] = await Promise.all([loadDsp().catch(() => null), openInput(app, wish, signal)]);
     if (options.compensate) await app.engine.whenOutputAwake();
     signal.throwIfAborted();

@@ -1,6 +1,6 @@
 import { clamp } from '../../core/numbers';
 import { buildElement } from '../../core/ui/element';
-import { midiNoteName } from '../../core/ui/plot/frequency-scale';
+import { noteName } from '../../core/ui/plot/frequency-scale';
 import { automaticPitchCorrection } from '../../effects/catalogue/automatic-pitch-correction';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxBeside, paramControls } from '../form/bound-controls';
@@ -50,7 +50,7 @@ function createCorrectionMeter(context: EffectDialogContext) {
   context.onReadout((readout) => {
     if (readout.length < 3) return;
     const [cents, hertz, note] = Array.from(readout);
-    show(cents, hertz > 0 ? `, ${midiNoteName(Math.round(note))} (${hertz.toFixed(1)} Hz in)` : ', unvoiced');
+    show(cents, hertz > 0 ? `, ${noteName(note)} (${hertz.toFixed(1)} Hz in)` : ', unvoiced');
     clearTimeout(rest);
     rest = setTimeout(() => show(0), staysMs);
   });

@@ -28,8 +28,11 @@ export interface RackEditorOptions {
   /** Gets every changed list whole, with its empty slots. */
   setSlots(slots: RackSlots): void;
   readonly label?: string;
+  readonly slotCount?: number;
   /** The track or the clip that has the slots, if one does. */
   owner?(): string | undefined;
+  /** In place of the effect's dialog. */
+  onEdit?(index: number, slot: RackSlot): void;
   /** Greys the slots, which work all the same. */
   disabled?(): boolean;
   /** Which effects can be chosen, of those that play live. Default: all. */
@@ -44,7 +47,8 @@ export interface RackEditor {
   render(): void;
   focus(): void;
   /** Opens the list of effects for a slot. */
-  chooser(index: number): void;
+  chooser(index: number, anchor?: HTMLElement): void;
+  edit(index: number): Promise<void>;
 }
 
 /** A list of slots where effects are chosen, set up, switched, moved and removed. */
@@ -53,20 +57,22 @@ export function createRackEditor({
   getSlots,
   setSlots,
   label = 'Effects Rack',
+  slotCount = rackSlotCount,
   owner = () => undefined,
+  onEdit,
   disabled = () => false,
   offers = () => true,
   onPress,
 }: RackEditorOptions): RackEditor {
   /** The row that Tab leads to. */
   let current = 0;
-  const rows = Array.from({ length: rackSlotCount }, (_, index) => createSlotRow(index + 1));
+  const rows = Array.from({ length: slotCount }, (_, index) => createSlotRow(index + 1));
   const el = buildElement(
     'ol.rack-slots',
     { 'aria-label': label, dataset: { ownKeys: '' } },
     rows.map((row) => row.el),
   );
-  const list = () => padRackSlots(getSlots());
+  const list = () => padRackSlots(getSlots(), slotCount);
 
   function render(): void {
     const slots = list();
@@ -81,7 +87,7 @@ export function createRackEditor({
   }
 
   function focusRow(index: number): void {
-    rows[clamp(index, 0, rackSlotCount - 1)].name.focus();
+    rows[clamp(index, 0, slotCount - 1)].name.focus();
   }
 
   /** Where a slot is now: a clip closes the gaps between its effects. */
@@ -126,6 +132,7 @@ export function createRackEditor({
     const slot = list()[index];
     const definition = slot && getEffect(slot.effect);
     if (!definition) return chooser(index);
+    if (onEdit) return onEdit(index, slot);
     /** What has taken the slot's place meanwhile stays as it is. */
     const write = (patch: Partial<RackSlot>) => {
       const held = list()[index];
@@ -211,5 +218,5 @@ export function createRackEditor({
   }
   dragSlots(rows, move);
   render();
-  return { el, render, focus: () => focusRow(current), chooser };
+  return { el, render, focus: () => focusRow(current), chooser, edit };
 }

@@ -1,6 +1,14 @@
-import type { AudioDocument } from '../../audio/audio-document';
+import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { createRack, type EffectsRack, rackIsActive } from '../../effects/rack/rack';
+import type { EffectValues } from '../../effects/params';
+import {
+  createRack,
+  createRackSlot,
+  type EffectsRack,
+  rackIsActive,
+  setRackSlot,
+} from '../../effects/rack/rack';
+import { getEffect } from '../../effects/registry';
 import type { MixGraph } from '../../engine/mix/graph';
 import { addRackToGraph } from './rack-graph';
 
@@ -53,4 +61,18 @@ export function addDocumentRackToGraph(graph: MixGraph, document: AudioDocument)
 export function heardTrackId(document: AudioDocument, id: string): string {
   const changes = changesWithSound.get(document);
   return changes ? `${id}:${changes}` : id;
+}
+
+/** Puts an effect into the first empty slot of the active file's rack. False when there is none. */
+export function addEffectToRack(app: App, effect: string, values?: EffectValues): boolean {
+  const document = activeAudioDocument(app);
+  if (!document || !getEffect(effect)) return false;
+  const rack = getRack(document);
+  const free = rack.slots.indexOf(null);
+  if (free < 0) {
+    app.notify('The rack is full. Remove an effect first.', { error: true });
+    return false;
+  }
+  setRack(app, document, { ...rack, slots: setRackSlot(rack.slots, free, createRackSlot(effect, values)) });
+  return true;
 }

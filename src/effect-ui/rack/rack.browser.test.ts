@@ -9,7 +9,7 @@ import { createClip } from '../../session/records';
 import { createChannel, createEditorApp, openAudio } from '../../waveform/commands/test-app';
 import { registerEffects } from '../registration';
 import { saveRackPreset } from './rack-presets';
-import { getRack, setRack } from './rack-store';
+import { addEffectToRack, getRack, setRack } from './rack-store';
 
 let app: App;
 let panel: PanelInstance;
@@ -188,6 +188,13 @@ test('presets are saved, chosen and deleted, and levels and power follow', async
   expect(getRack(file)).toMatchObject({ input: 0, power: false });
   await userEvent.click(page.getByRole('button', { name: 'Delete rack preset' }));
   await expect.element(presets).toHaveDisplayValue('(Custom)');
+});
+
+test('a seventeenth effect finds no room', () => {
+  const file = openAudio(app, [createChannel(1000, () => 0.5)]);
+  const added = Array.from({ length: 17 }, () => addEffectToRack(app, 'echo'));
+  expect(added.filter(Boolean)).toHaveLength(16);
+  expect(getRack(file).slots.every(Boolean)).toBe(true);
 });
 
 /** A session with two clips, the later one first. */

@@ -127,11 +127,12 @@ export function noteOfFrequency(frequency: number): { name: string; cents: numbe
   if (!(frequency > 0)) return null;
   const exact = 69 + 12 * Math.log2(frequency / 440);
   const midi = Math.round(exact);
-  return { name: midiNoteName(midi), cents: Math.round((exact - midi) * 100), midi };
+  return { name: noteName(midi), cents: Math.round((exact - midi) * 100), midi };
 }
 
-/** 69 is "A4". */
-export function midiNoteName(midi: number): string {
+/** The name of the MIDI note that is nearest: 69 is "A4". */
+export function noteName(note: number): string {
+  const midi = Math.round(note);
   const octave = Math.floor(midi / 12);
   return `${noteNames[midi - octave * 12]}${octave - 1}`;
 }
