@@ -36,7 +36,9 @@ export async function requestInput(deviceId?: string): Promise<MediaStream> {
     });
   } catch (error) {
     forgetInput();
-    throw error;
+    // WebKit complains of its wishes where there is no input at all.
+    const isNone = !deviceId && (error as DOMException).name === 'OverconstrainedError';
+    throw isNone ? new DOMException('There is no audio input.', 'NotFoundError') : error;
   }
 }
 
