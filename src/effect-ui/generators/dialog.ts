@@ -1,4 +1,3 @@
-import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { playOnSpace } from '../../core/shell/keyboard';
 import { showDialog } from '../../core/ui/dialog';
@@ -11,7 +10,7 @@ import { EditedEffect } from '../dialog/edited-effect';
 import { createPresetList } from '../dialog/preset-list';
 import '../dialog/presets-bar.css';
 import type { EffectEditorFactory } from '../editor';
-import { boundForm, paramControls } from '../form/bound-controls';
+import { boundForm } from '../form/bound-controls';
 import { lastValues, rememberValues } from '../presets';
 import { placementParam } from './definitions';
 import './dialog.css';
@@ -31,10 +30,8 @@ export async function openGeneratorDialog<Values extends EffectValues>(
   generator: EffectDefinition<Values>,
   { body = (context) => boundForm(context, {}), preview }: GeneratorDialogOptions<Values> = {},
 ): Promise<Values | null> {
-  const file = activeAudioDocument(app);
-  const choosesPlace = file?.hasSelection && generator.params.includes(placementParam);
   const context = new EditedEffect({ app, def: generator, values: lastValues(app.prefs, generator) });
-  const fill = fillSelection(context, file);
+  const fill = fillSelection(context);
   const player = preview && new PreviewPlayer(app, (signal) => preview(fill.exact(context.values), signal));
   if (player) context.subscribe(player.refresh);
   /** Presets leave alone where the sound goes, and how long that makes it. */
@@ -51,11 +48,7 @@ export async function openGeneratorDialog<Values extends EffectValues>(
     body: buildElement(
       'div.effect-body',
       generator.presets.length > 0 && buildPresetsBar(context, sound),
-      buildElement(
-        'div.effect-controls',
-        body(context),
-        choosesPlace && paramControls(context, ['placement']),
-      ),
+      buildElement('div.effect-controls', body(context)),
     ),
     footerStart: player?.el,
     className: `fx-dialog ${body.dialogClass ?? ''}`,

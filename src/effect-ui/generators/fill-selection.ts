@@ -1,8 +1,13 @@
-import type { AudioDocument } from '../../audio/audio-document';
+import { activeAudioDocument } from '../../audio/audio-document';
 import type { EffectValues } from '../../effects/params';
 import { normalizeValues } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
-import { follow } from '../form/bound-controls';
+import { follow, paramControls } from '../form/bound-controls';
+
+/** Asks where a sound goes, if there is a selection that it may take the place of. */
+export function choosePlacement(context: EffectDialogContext): HTMLElement | null {
+  return activeAudioDocument(context.app)?.hasSelection ? paramControls(context, ['placement']) : null;
+}
 
 /** How long a sound is that may take the place of the selection. */
 export interface SelectionFill {
@@ -18,7 +23,8 @@ export interface SelectionFill {
  * Has a sound be as long as the selection whenever "Replace Selection" is chosen, so that a bleep over a word moves
  * nothing behind it. Another duration can still be typed. "Insert at Playhead" brings back the one from before.
  */
-export function fillSelection(context: EffectDialogContext, file: AudioDocument | null): SelectionFill {
+export function fillSelection(context: EffectDialogContext): SelectionFill {
+  const file = activeAudioDocument(context.app);
   const { start, end } = file?.selection ?? { start: 0, end: 0 };
   const selected = (end - start) / (file?.sampleRate ?? 1);
   /** The same in the steps of the dialog. */

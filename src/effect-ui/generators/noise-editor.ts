@@ -6,6 +6,7 @@ import { loadDsp } from '../../engine/dsp';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { enableWhen, fxGroup, paramControls, showWhen } from '../form/bound-controls';
 import { type NoiseValues, noise } from './definitions';
+import { choosePlacement } from './fill-selection';
 import { generatorRate } from './generator-settings';
 import { type NoiseSpectrum, noiseSpectrum } from './noise';
 
@@ -22,6 +23,7 @@ export const noiseEditor = defineEffectEditor(noise, {}, (context) =>
     fxGroup('Power Spectral Density', createSpectrumPlot(context)),
     enableWhen(context, paramControls(context, ['intensity']), ({ color }) => color !== 'white'),
     paramControls(context, ['dcOffset', 'volume', 'duration']),
+    choosePlacement(context),
   ),
 );
 

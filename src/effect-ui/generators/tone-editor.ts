@@ -18,6 +18,7 @@ import {
 } from '../form/bound-controls';
 import { createParamSlider } from '../form/param-slider';
 import { type ToneValues, toneComponents, tones } from './definitions';
+import { choosePlacement } from './fill-selection';
 import { formatFrequency } from './format-frequency';
 import { toneSpec } from './generate-channels';
 import { toneCyclePreview } from './tone';
@@ -42,7 +43,7 @@ export const toneEditor = defineEffectEditor(tones, { dialogClass: 'fx-wide' }, 
     if (!sweep && pitch.selected() === 1) pitch.select(0);
   });
   const wave = fxGroup('Waveform', paramControls(context, ['waveform', 'symmetry']), createWavePlot(context));
-  const output = fxGroup('Output', paramControls(context, ['volume', 'duration']));
+  const output = fxGroup('Output', paramControls(context, ['volume', 'duration']), choosePlacement(context));
   const advanced = createDisclosure('Advanced', paramControls(context, ['startPhase', 'phaseOffset']), {
     prefs: context.app.prefs,
     key: 'gen.tones',
