@@ -9,6 +9,11 @@ const context = 4096;
 const mostTaps = 512;
 const fewestTaps = 8;
 const fewestSamples = 24;
+/**
+ * The share of noise that all sound counts as having. Above 5 kHz, strings in a quiet hall are 80 dB softer than below:
+ * with more, a puff of hiss would stand in the place of a cough.
+ */
+const leastNoise: f64 = 1e-9;
 /** Samples that tell how loud the sound is, and how many times what fades from it is raised at most. */
 const levelSpan = 1024;
 const mostRaise: f64 = 8;
@@ -69,7 +74,7 @@ export class Bridge {
     const predictor = this.predictor;
     predictor.restart();
     predictor.take(this.context, known);
-    predictor.learn(most);
+    predictor.learn(most, true, leastNoise);
     const taps = predictor.taps;
     for (let i = 0; i < taps; i++) {
       setDouble(this.factors, i, doubleAt(predictor.factors, taps - i));

@@ -11,8 +11,8 @@ const outlier: f64 = 8;
 const mostPairs: f64 = 0.7;
 
 /**
- * All sound counts as having this much noise. A predictor that trusts every digit of a pure tone would make much of
- * what little a click leaves beside it.
+ * Sound counts as having this much noise, unless more is known. A predictor that trusts every digit of a pure tone would
+ * make much of what little a click leaves beside it.
  */
 const noiseShare: f64 = 1e-6;
 
@@ -79,8 +79,8 @@ export class Predictor {
     this.count += count;
   }
 
-  /** Learns from what it has taken, with as many taps as that can teach. */
-  learn(taps: i32, skipsClicks: bool = true): void {
+  /** Learns from what it has taken, with as many taps as that can teach. At least `noise` of its power counts as noise. */
+  learn(taps: i32, skipsClicks: bool = true, noise: f64 = noiseShare): void {
     this.skipsClicks = skipsClicks;
     store<f64>(this.factors, 1);
     this.taps = 0;
@@ -92,7 +92,7 @@ export class Predictor {
       this.powers = 2 * dotDoubles(this.forward, this.forward, this.count);
       this.reflectAll(0);
     }
-    const floor = this.meanPower * noiseShare;
+    const floor = this.meanPower * noise;
     taps = min(taps, this.count / 3);
     while (this.taps < taps && this.meanPower > 1e-24) {
       const reflection = (-2 * this.products) / (this.powers + this.pairs * floor);

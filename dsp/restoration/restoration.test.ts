@@ -206,6 +206,20 @@ describe('a gap', () => {
     expect(rmsOf(heal(alone))).toBe(0);
   });
 
+  it('keeps the silence above a chord when a cough is taken out', () => {
+    const count = 12_000;
+    const hiss = pinkNoise(length);
+    const partials = [220, 277, 330, 659].map((hertz) => sine(hertz, -20, length));
+    const chord = hiss.map((noise, i) => partials.reduce((sum, partial) => sum + partial[i], 1e-4 * noise));
+    const healed = fill(chord, 40_000, count, x.rs_heal_gap);
+    const hissAt = (start: number) => {
+      let rest = healed.subarray(start, start + count);
+      for (let i = 0; i < 6; i++) rest = rest.subarray(1).map((sample, k) => sample - rest[k]);
+      return 20 * Math.log10(rmsOf(rest));
+    };
+    expect(Math.abs(hissAt(40_000) - hissAt(20_000))).toBeLessThan(6);
+  });
+
   it('stays where nothing is around it', () => {
     change(music.subarray(0, 50), (ptr, n) => {
       expect(x.rs_fill_gap(ptr, n, 0, 50)).toBe(0);

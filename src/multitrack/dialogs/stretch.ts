@@ -76,6 +76,10 @@ export async function openStretchProperties(
     percent.value = String(roundTo(100 * enter(duration.valueAsNumber / original), 1));
   });
   semitones.addEventListener('input', switchOn);
+  // Clips turn by whole semitones: whoever types cents sees at once that there are none.
+  semitones.addEventListener('change', () => {
+    semitones.valueAsNumber = Math.round(semitones.valueAsNumber);
+  });
 
   const confirmed = await showDialog({
     title: 'Stretch Properties',
