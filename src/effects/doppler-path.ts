@@ -15,8 +15,6 @@ export type DopplerPath = {
 
 const speedOfSound = 343;
 const radians = Math.PI / 180;
-/** Seconds to each side over which the speed is measured. */
-const step = 0.01;
 
 /** Where the sound is after so many seconds: `x` to the right of the listener and `y` in front. */
 export function dopplerPosition(values: DopplerPath, seconds: number): { x: number; y: number } {
@@ -37,7 +35,7 @@ export function dopplerPosition(values: DopplerPath, seconds: number): { x: numb
 }
 
 /** How much higher the sound is heard, as a ratio: above 1 while it comes nearer. */
-export function dopplerPitchRatio(values: DopplerPath, seconds: number): number {
+export function dopplerPitchRatio(values: DopplerPath, seconds: number, step = 0.01): number {
   const distanceAt = (time: number) => {
     const { x, y } = dopplerPosition(values, time);
     return Math.hypot(x, y);

@@ -1,10 +1,10 @@
 /** By how many dB a compressor turns a level down. Over the width of the knee it sets in gradually. */
-export function compressionGainDb(level: number, threshold: number, ratio: number, knee: number): number {
+export function compressionGainDb(level: number, threshold: number, ratio: number, knee = 0): number {
   return (1 / Math.max(1, ratio) - 1) * excess(level - threshold, knee);
 }
 
 /** By how many dB an expander turns a level down that lies under its threshold. */
-export function expansionGainDb(level: number, threshold: number, ratio: number, knee: number): number {
+export function expansionGainDb(level: number, threshold: number, ratio: number, knee = 0): number {
   return (1 - Math.max(1, ratio)) * excess(threshold - level, knee);
 }
 

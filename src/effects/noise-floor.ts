@@ -6,10 +6,14 @@ import type { CurvePoint } from './params';
 export const noiseFloorRange = [-140, 0] as const;
 
 const semitone = 2 ** (1 / 12);
-const evenSteps = 20;
 
-/** The noise floor in one channel of a noise print: a few points for the lows, then even steps. */
-export function noiseFloorCurve(powers: Float32Array, fftSize: number, rate: number): CurvePoint[] {
+/** The noise floor in one channel of a noise print: a few points for the lows, then `count` even steps. */
+export function noiseFloorCurve(
+  powers: Float32Array,
+  fftSize: number,
+  rate: number,
+  count = 20,
+): CurvePoint[] {
   const levelBetween = (low: number, high: number) => {
     const first = Math.max(1, Math.floor((low * fftSize) / rate));
     const last = Math.min(powers.length - 1, Math.max(first, Math.ceil((high * fftSize) / rate)));
@@ -21,7 +25,7 @@ export function noiseFloorCurve(powers: Float32Array, fftSize: number, rate: num
   const even = highest / 12;
   const centers = [
     ...[200, 500, 1000].filter((frequency) => frequency < 0.8 * even),
-    ...Array.from({ length: evenSteps }, (_, i) => even + ((highest - even) * i) / (evenSteps - 1)),
+    ...Array.from({ length: count }, (_, i) => even + ((highest - even) * i) / (count - 1)),
   ];
   return [
     { f: 1, g: levelBetween(20, centers[0] / semitone) },

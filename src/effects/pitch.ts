@@ -2,7 +2,7 @@ import { clamp } from '../core/numbers';
 import type { EnvelopePoint } from './params';
 
 /** The factor on the frequency. */
-export function pitchRatio(semitones: number, cents = 0): number {
+export function pitchRatio(semitones = 0, cents = 0): number {
   return 2 ** ((semitones + cents / 100) / 12);
 }
 

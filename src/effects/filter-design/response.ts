@@ -3,7 +3,7 @@ import type { Complex } from './complex';
 import type { BiquadCoefficients } from './sections';
 
 /** `count` frequencies from `low` to `high`, evenly spaced as the ear hears them. */
-export function logFrequencyGrid(count: number, low: number, high: number): Float64Array {
+export function logFrequencyGrid(count = 256, low = 20, high = 20000): Float64Array {
   return Float64Array.from({ length: count }, (_, i) => low * (high / low) ** (i / (count - 1)));
 }
 

@@ -16,8 +16,9 @@ export interface ChannelRoute {
   out: [first: number, second: number, ...others: number[]];
 }
 
-export function sameRoute(a: ChannelRoute | undefined, b: ChannelRoute | undefined): boolean {
-  if (!a || !b) return a === b;
+/** Whether there are two routes, and the same ones. */
+export function sameRoute(a: ChannelRoute | null | undefined, b: ChannelRoute | null | undefined): boolean {
+  if (!a || !b) return false;
   return isSameList(a.in, b.in) && isSameList(a.out, b.out);
 }
 

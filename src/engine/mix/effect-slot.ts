@@ -60,6 +60,12 @@ export class EffectSlot {
     return this.#presence.moving || this.#share.moving;
   }
 
+  /** Whether it takes the route that was set last. */
+  get #isRouted(): boolean {
+    const { route } = this.#entry;
+    return route === this.#route || sameRoute(route, this.#route);
+  }
+
   /** Comes in over so many frames, once its output is complete, or at once for none. */
   enter(glide: number): void {
     this.#fadeInput(glide);
@@ -108,7 +114,7 @@ export class EffectSlot {
       this.effect.process(frames);
       return;
     }
-    if (share.restsAt(0) && !sameRoute(this.#entry.route, this.#route)) {
+    if (share.restsAt(0) && !this.#isRouted) {
       this.#route = this.#entry.route;
       // The effect still has sound that came in by the old one.
       this.#aim(this.latency);
@@ -164,8 +170,8 @@ export class EffectSlot {
 
   /** Sets out for the mix that the entry asks for. An effect changes its route only while it is not heard. */
   #aim(wait = 0): void {
-    const { enabled, mix = 1, route } = this.#entry;
-    const target = enabled && sameRoute(route, this.#route) ? Math.min(1, Math.max(0, mix)) : 0;
+    const { enabled, mix = 1 } = this.#entry;
+    const target = enabled && this.#isRouted ? Math.min(1, Math.max(0, mix)) : 0;
     if (target !== this.#share.target) {
       this.#share.set(target, this.#glide, Math.max(wait, this.#complete()));
     }

@@ -5,7 +5,7 @@ export const cosineCurve = 2;
  * The gain of a fade, 0 to 1, at the fraction `x` of its length. `curve` 0 is a straight line; above it the
  * fade starts fast, below it slowly. The mixer and whoever draws fades share this.
  */
-export function fadeCurve(x: number, curve: number): number {
+export function fadeCurve(x: number, curve = 0): number {
   if (x <= 0) return 0;
   if (x >= 1) return 1;
   if (curve === cosineCurve) return 0.5 - 0.5 * Math.cos(Math.PI * x);
