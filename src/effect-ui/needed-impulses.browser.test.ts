@@ -8,7 +8,6 @@ import { loadDsp } from '../engine/dsp';
 import { SessionDocument } from '../session/document';
 import { buildSessionGraph } from '../session/graph/build';
 import { createChannel, createEditorApp, openAudio } from '../waveform/commands/test-app';
-import { runFavorite } from './favorites/run-favorite';
 import { registerEffects } from './registration';
 
 const own = { impulse: loadedImpulseIndex, impulseName: 'own.wav' };
@@ -49,7 +48,7 @@ test('a favorite whose impulse response is missing asks before it changes the fi
     effect: 'convolutionReverb',
     values: { ...own, impulseName: 'gone.wav' },
   } as const;
-  const running = runFavorite(app, { id: 'x', name: 'Own room', shortcut: '', action });
+  const running = app.favorites!.apply({ id: 'x', name: 'Own room', shortcut: '', action });
   await expect.element(page.getByText('not on this device: "gone.wav".')).toBeVisible();
   await page.getByRole('button', { name: 'Cancel' }).click();
   expect(await running).toBe(false);

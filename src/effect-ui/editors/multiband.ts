@@ -37,7 +37,7 @@ export const createMultibandView = defineEffectEditor(multibandCompressor, {}, (
   const plot = createPlot('multiband-levels', 'Crossovers and band levels', (drawing, width, height) => {
     const { values } = context;
     const xOf = (frequency: number) => scale.placeOf(frequency) * width;
-    const yOf = drawDbFrequencyGrid(drawing, width, height, floor);
+    const yOf = drawDbFrequencyGrid(drawing, width, height, { bottom: floor });
     if (values.spectrum && spectrum.live()) {
       drawSpectrum(drawing, spectrum, xOf, yOf, { height, fill: readCssVar('--wave-dim') });
     }

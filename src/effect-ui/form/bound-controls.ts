@@ -14,6 +14,7 @@ export { enableWhen, follow, showWhen } from './conditions';
 export { fxBar, fxBeside, fxColumns, fxFaders, fxGroup } from './layout';
 
 export interface ParamControlsOptions<Values = EffectValues> {
+  className?: string;
   /** Labels in place of the parameters' own, by id. */
   labels?: { readonly [Id in ParamId<Values>]?: string };
 }
@@ -22,14 +23,16 @@ export interface ParamControlsOptions<Values = EffectValues> {
 export function paramControls<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
   ids: readonly ParamId<Values>[],
-  { labels = {} }: ParamControlsOptions<Values> = {},
+  { className = '', labels = {} }: ParamControlsOptions<Values> = {},
 ): HTMLElement {
   const params = ids.map((id) => {
     const param = paramOf(context, id);
     const label = labels[id] ?? param.label;
     return { ...param, label, hidden: false, section: undefined, order: undefined };
   });
-  return boundForm(context, { params, layout: {} });
+  const form = boundForm(context, { params, layout: {} });
+  if (className) form.classList.add(...className.split(' '));
+  return form;
 }
 
 /** The form of some of an effect's sections, laid out as the effect says. */

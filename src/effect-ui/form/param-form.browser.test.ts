@@ -190,7 +190,9 @@ test('a control works again only when no condition blocks it any more', () => {
 
 test('chosen parameters show with other names, hidden ones too, and a curve keeps the handle that is held', async () => {
   const context = createTestContext(graphicPhaseShifter);
-  document.body.replaceChildren(paramControls(context, ['range', 'curve'], { labels: { range: 'Reach' } }));
+  document.body.replaceChildren(
+    paramControls(context, ['range', 'curve'], { labels: { range: 'Reach' }, className: 'one two' }),
+  );
   expect(labels()).toEqual(['Reach:']);
   const first = page.getByRole('slider', { name: 'Point 1 of 2' });
   const handle = first.element() as HTMLElement;

@@ -54,16 +54,16 @@ export function drawFrequencyGrid(
   }
 }
 
-/** Draws a line for every 10 dB from 0 down to `bottom`, over 20 Hz to 20 kHz. Gives the place of a level. */
+/** Draws lines for levels from `top` dB down to `bottom`, over 20 Hz to 20 kHz. Gives the place of a level. */
 export function drawDbFrequencyGrid(
   drawing: CanvasRenderingContext2D,
   width: number,
   height: number,
-  bottom: number,
+  { top = 0, bottom = -80, step = 10 } = {},
 ): (level: number) => number {
   const xOf = (frequency: number) => logFrequencyScale().placeOf(frequency) * width;
-  const yOf = (level: number) => (level / bottom) * height;
-  const levels = Array.from({ length: Math.ceil(-bottom / 10) - 1 }, (_, i) => -10 * (i + 1));
+  const yOf = (level: number) => ((top - level) / (top - bottom)) * height;
+  const levels = Array.from({ length: Math.ceil((top - bottom) / step) - 1 }, (_, i) => top - step * (i + 1));
   const frequencies = frequencyGridTicks(20_000, 50);
   drawFrequencyGrid(drawing, width, height, frequencies, xOf, levels.map(yOf));
   levels.forEach((level, i) => {

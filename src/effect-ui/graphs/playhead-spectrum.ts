@@ -11,12 +11,11 @@ export interface PlayheadSpectrum {
   /** size / 2 + 1 levels in dB. Bin k lies at k * rate / size Hz. */
   readonly levels: Float32Array;
   readonly rate: number;
+  readonly size: number;
   /** Whether there is anything to see. */
   live(): boolean;
 }
 
-/** Samples in a spectrum. */
-const size = 4096;
 const silence = -120;
 /** How far a level falls from one display frame to the next, in dB. */
 const fall = 1.5;
@@ -24,7 +23,7 @@ const fall = 1.5;
 /** Measures what enters the effect while the dialog's document plays, at every display frame. */
 export function createPlayheadSpectrum(
   context: EffectDialogContext,
-  { onFrame }: { onFrame?(): void } = {},
+  { size = 4096, onFrame }: { size?: number; onFrame?(): void } = {},
 ): PlayheadSpectrum {
   const { app, doc } = context;
   const levels = new Float32Array(size / 2 + 1).fill(silence);
@@ -73,13 +72,13 @@ export function createPlayheadSpectrum(
   });
   void prepare();
   if (live()) follow();
-  return { levels, rate: doc?.sampleRate ?? 48_000, live };
+  return { levels, rate: doc?.sampleRate ?? 48_000, size, live };
 }
 
 /** Draws a spectrum as a line, or as an area where there is a colour to fill it with. */
 export function drawSpectrum(
   drawing: CanvasRenderingContext2D,
-  { levels, rate }: PlayheadSpectrum,
+  { levels, rate, size }: PlayheadSpectrum,
   xOf: (frequency: number) => number,
   yOf: (level: number) => number,
   { height, fill }: { height: number; fill?: string },
@@ -104,12 +103,15 @@ export function drawSpectrum(
 const levelLines = [-20, -40, -60, -80];
 
 /** A graph of the spectrum from 20 Hz to half the sample rate. */
-export function createSpectrumView(context: EffectDialogContext): HTMLElement {
-  const spectrum = createPlayheadSpectrum(context, { onFrame: () => plot.redraw() });
+export function createSpectrumView(
+  context: EffectDialogContext,
+  { label = 'Spectrum at the playhead', size }: { label?: string; size?: number } = {},
+): HTMLElement {
+  const spectrum = createPlayheadSpectrum(context, { size, onFrame: () => plot.redraw() });
   const top = spectrum.rate / 2;
   const scale = logFrequencyScale(top);
   const lines = frequencyGridTicks(top);
-  const plot = createPlot('spectrum-view', 'Spectrum at the playhead', (drawing, width, height) => {
+  const plot = createPlot('spectrum-view', label, (drawing, width, height) => {
     const xOf = (frequency: number) => scale.placeOf(frequency) * width;
     const yOf = (level: number) => 4 + (-level / 100) * (height - 18);
     drawFrequencyGrid(drawing, width, height, lines, xOf, levelLines.map(yOf));

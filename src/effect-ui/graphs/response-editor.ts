@@ -6,7 +6,8 @@ import { createResponseGraph, type ResponseHandle } from './response-graph';
 
 /** A band that can be taken hold of. */
 export interface BandHandle<Values> {
-  readonly label: string;
+  /** Default: "Band" and its number. */
+  readonly label?: string;
   /** Hz. */
   readonly freq: number;
   /** dB. */
@@ -18,26 +19,28 @@ export interface BandHandle<Values> {
 }
 
 export interface ResponseEditorOptions<Values> {
-  readonly label: string;
+  readonly label?: string;
   /** The levels at the bottom and the top, in dB. */
-  readonly span: readonly [bottom: number, top: number];
+  readonly span?: readonly [bottom: number, top: number];
   /** dB from one line to the next. */
   readonly step?: number;
   /** The level at each frequency in dB. Default: the effect's own response. */
   response?(values: Values, frequencies: ArrayLike<number>, rate: number): ArrayLike<number>;
-  handles(values: Values): readonly BandHandle<Values>[];
+  handles?(values: Values): readonly BandHandle<Values>[];
+  readonly className?: string;
 }
 
 /** The curve that an effect gives to the sound, with a handle for each of its bands. */
 export function createResponseGraphEditor<Values extends EffectValues>(
   effect: EffectDefinition<Values>,
   {
-    label,
-    span,
+    label = 'Frequency response',
+    span = [-24, 24],
     step = 6,
-    response = (...asked) => effect.response!(...asked),
+    response = (...asked) => effect.response?.(...asked) ?? [],
     handles,
-  }: ResponseEditorOptions<Values>,
+    className,
+  }: ResponseEditorOptions<Values> = {},
 ): EffectEditorFactory {
   const levels = levelLines(span, step);
   return defineEffectEditor(
@@ -46,12 +49,13 @@ export function createResponseGraphEditor<Values extends EffectValues>(
     (context) =>
       createResponseGraph(context, {
         label,
+        className,
         margin: 6,
         span: () => span,
         frequencies: frequencyGridTicks(),
         levels: () => levels,
         response,
-        handles: (values) => handles(values).map(describe),
+        handles: (values) => handles?.(values).map(describe) ?? [],
       }).el,
   );
 }
@@ -66,17 +70,13 @@ function levelLines([bottom, top]: readonly [number, number], step: number): Gra
   });
 }
 
-function describe<Values>({
-  label,
-  freq,
-  gain,
-  q,
-  enabled,
-  ids,
-}: BandHandle<Values>): ResponseHandle<Values> {
+function describe<Values>(
+  { label, freq, gain, q, enabled, ids }: BandHandle<Values>,
+  index: number,
+): ResponseHandle<Values> {
   const width = q === undefined ? '' : `, Q ${q.toFixed(2)}`;
   return {
-    label,
+    label: label ?? `Band ${index + 1}`,
     freq,
     gain,
     enabled,

@@ -36,7 +36,7 @@ export interface ResponseGraphOptions<Values = EffectValues> {
   levels(span: readonly [bottom: number, top: number]): readonly GraphLine[];
   /** The level at each frequency, in dB. */
   response(values: Values, frequencies: Float64Array, rate: number): ArrayLike<number>;
-  handles(values: Values): readonly ResponseHandle<Values>[];
+  handles?(values: Values): readonly ResponseHandle<Values>[];
 }
 
 /** How many frequencies the curve is computed at. */
@@ -50,7 +50,7 @@ export function createResponseGraph<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
   options: ResponseGraphOptions<Values>,
 ): Plot {
-  const { margin, handles: handlesOf } = options;
+  const { margin, handles: handlesOf = () => [] } = options;
   const rate = context.doc?.sampleRate ?? 48_000;
   const top = topFrequency(rate);
   const scale = logFrequencyScale(top);
