@@ -4,7 +4,6 @@ import type { EffectValues, ParamId } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { buildParamRow, paramOf } from '../form/bound-controls';
 import { buildParamForm, type ParamForm } from '../form/param-form';
-import type { BoundValues } from '../form/param-number';
 import './delay-editors.css';
 import { delayTimeUnitOptions, formatTempo, msToUnit, paramInUnit, tempoContext, unitToMs } from './tempo';
 
@@ -46,13 +45,13 @@ export function createDelayTimeUnits<Values extends EffectValues>(
     select: buildParamRow('Delay Time Units', select, note),
     rows(ids) {
       const el = buildElement('div.param-form.delay-times');
-      const converted: BoundValues = {
-        get values() {
-          const tempo = tempoContext(context);
-          const times = ids.map((id) => [id, msToUnit(Number(context.values[id]), unit, tempo)]);
-          return { ...context.values, ...Object.fromEntries(times) };
-        },
-        set: (id, value) => context.set(id, unitToMs(Number(value), unit, tempoContext(context))),
+      const convertedValues = () => {
+        const tempo = tempoContext(context);
+        const { values } = context;
+        return {
+          ...values,
+          ...Object.fromEntries(ids.map((id) => [id, msToUnit(Number(values[id]), unit, tempo)])),
+        };
       };
       let form: ParamForm;
       const build = () => {
@@ -61,13 +60,15 @@ export function createDelayTimeUnits<Values extends EffectValues>(
           const param = paramOf(context, id, 'number');
           return { ...paramInUnit(param, unit, tempo), section: undefined };
         });
-        form = buildParamForm({ params }, converted);
+        form = buildParamForm({ params }, convertedValues, (id, value) =>
+          context.set(id, unitToMs(Number(value), unit, tempo)),
+        );
         el.dataset.unit = unit;
         el.replaceChildren(form.el);
       };
       rebuild.push(build);
       build();
-      context.subscribe(() => form.refresh(converted.values));
+      context.subscribe(() => form.refresh(convertedValues()));
       return el;
     },
   };

@@ -35,7 +35,11 @@ export function createGraphicEqEditor(dialogClass = ''): EffectEditorFactory {
     const build = ({ range }: typeof context.values) => {
       shownRange = range;
       const params = graphicEqBandParams(def, range);
-      form = buildParamForm({ params, layout: { vertical: ['Bands'] } }, context);
+      form = buildParamForm(
+        { params, layout: { vertical: ['Bands'] } },
+        () => context.values,
+        (id, value) => bands.set(id, value),
+      );
       sliders.replaceChildren(form.el);
     };
     build(context.values);

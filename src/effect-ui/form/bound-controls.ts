@@ -6,7 +6,7 @@ import type { EffectDialogContext, ReadoutListener } from '../editor';
 import { heardCurve } from '../graphs/heard-curve';
 import { follow } from './conditions';
 import { buildParamForm, type ParamFormOptions } from './param-form';
-import { type BoundValues, createParamNumber } from './param-number';
+import { createParamNumber, type SetParam } from './param-number';
 import { createParamRadios, type ParamRadiosOptions } from './param-radios';
 import { createVerticalParamSlider } from './param-slider';
 
@@ -49,15 +49,22 @@ export type BoundFormOptions = Omit<ParamFormOptions, 'doc' | 'range' | 'onReado
 /** The form of an effect's parameters, or of some of them, that sets and follows the dialog's values. */
 export function boundForm(context: EffectDialogContext, options: BoundFormOptions): HTMLElement {
   const { def, doc, range } = context;
+  /** The parameter that this form is setting right now. */
+  let changing: string | null = null;
+  const set = (id: string, value: unknown) => {
+    changing = id;
+    context.set(id, value);
+    changing = null;
+  };
   const onReadout = def.readout ? (listener: ReadoutListener) => context.onReadout(listener) : undefined;
-  const form = buildParamForm(def, context, {
+  const form = buildParamForm(def, () => context.values, set, {
     doc,
     range,
     render: heardCurve(context),
     onReadout,
     ...options,
   });
-  context.subscribe(form.refresh);
+  context.subscribe((values) => form.refresh(values, changing));
   return form.el;
 }
 
@@ -65,16 +72,10 @@ export function boundForm(context: EffectDialogContext, options: BoundFormOption
 export function paramHotNumber<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
   id: ParamId<Values>,
-  { label, set }: { label?: string; set?: BoundValues['set'] } = {},
+  { label, set = setIn(context) }: { label?: string; set?: SetParam } = {},
 ): HotNumber {
   const param = paramOf(context, id, 'number');
-  const bound = set && {
-    get values() {
-      return context.values;
-    },
-    set,
-  };
-  const hot = createParamNumber(param, bound ?? context, { label, linear: true });
+  const hot = createParamNumber(param, () => context.values, set, { label, linear: true });
   context.subscribe((values) => hot.setValue(Number(values[id])));
   return hot;
 }
@@ -86,7 +87,7 @@ export function paramFader<Values extends EffectValues>(
   { label }: { label?: string } = {},
 ): HTMLElement {
   const param = paramOf(context, id, 'number');
-  const fader = createVerticalParamSlider(param, context, { label });
+  const fader = createVerticalParamSlider(param, () => context.values, setIn(context), { label });
   context.subscribe(fader.show);
   return fader.el;
 }
@@ -99,7 +100,7 @@ export function paramRadios<Values extends EffectValues>(
 ): HTMLElement {
   const param = paramOf(context, id, 'choice');
   const name = label || param.label;
-  const radios = createParamRadios(param, context, { label: name, ...options });
+  const radios = createParamRadios(param, () => context.values, setIn(context), { label: name, ...options });
   context.subscribe(radios.show);
   if (label === null) return radios.el;
   return buildParamRow(name, radios.el);
@@ -136,6 +137,10 @@ export function valueReadout<Values extends EffectValues>(
     el.textContent = format(values);
   });
   return el;
+}
+
+function setIn(context: EffectDialogContext): SetParam {
+  return (id, value) => context.set(id, value);
 }
 
 /** One of the effect's parameters. A misspelt id fails at once. */

@@ -20,7 +20,7 @@ import {
   type PointsEditor,
 } from '../graphs/envelope-editor';
 import { createFrequencyCurveEditor } from '../graphs/frequency-curve';
-import type { BoundValues } from './param-number';
+import type { SetParam } from './param-number';
 import { createParamRadios } from './param-radios';
 import { createParamSlider } from './param-slider';
 
@@ -29,7 +29,8 @@ export interface ParamControl {
   /** A row of a label and what sets it, a check box with its words, or a graph over the whole width. */
   readonly kind: 'row' | 'bool' | 'wide';
   readonly cells: readonly HTMLElement[];
-  show(values: EffectValues): void;
+  /** `changed` names the parameter that this form has just set, if it has. */
+  show(values: EffectValues, changed?: string | null): void;
   setDisabled(disabled: boolean): void;
 }
 
@@ -44,21 +45,24 @@ export interface ParamControlOptions {
 /** The control that suits a parameter. */
 export function createParamControl(
   param: EffectParam,
-  bound: BoundValues,
+  getValues: () => EffectValues,
+  set: SetParam,
   options: ParamControlOptions = {},
 ): ParamControl {
   switch (param.type) {
     case 'bool':
-      return checkBoxControl(param, bound);
+      return checkBoxControl(param, getValues, set);
     case 'choice':
-      return fitsRadios(param) ? radioControl(param, bound) : selectControl(param, param.options, bound);
+      return fitsRadios(param)
+        ? radioControl(param, getValues, set)
+        : selectControl(param, param.options, getValues, set);
     case 'number':
       return param.control === 'select'
-        ? selectControl(param, numberOptions(param), bound)
-        : sliderControl(param, bound);
+        ? selectControl(param, numberOptions(param), getValues, set)
+        : sliderControl(param, getValues, set);
     case 'envelope':
     case 'curve':
-      return curveControl(param, bound, options);
+      return curveControl(param, getValues, set, options);
     default:
       throw new Error(`A parameter of type "${param.type}" has no control.`);
   }
@@ -77,8 +81,8 @@ function numberOptions({ min, max, step }: NumberParam): ParamOption[] {
   });
 }
 
-function sliderControl(param: NumberParam, bound: BoundValues): ParamControl {
-  const { wrap, hot, show, setDisabled } = createParamSlider(param, bound);
+function sliderControl(param: NumberParam, getValues: () => EffectValues, set: SetParam): ParamControl {
+  const { wrap, hot, show, setDisabled } = createParamSlider(param, getValues, set);
   const label = rowLabel(param, hot);
   return {
     kind: 'row',
@@ -91,8 +95,8 @@ function sliderControl(param: NumberParam, bound: BoundValues): ParamControl {
   };
 }
 
-function radioControl(param: ChoiceParam, bound: BoundValues): ParamControl {
-  const { el, show, setDisabled } = createParamRadios(param, bound);
+function radioControl(param: ChoiceParam, getValues: () => EffectValues, set: SetParam): ParamControl {
+  const { el, show, setDisabled } = createParamRadios(param, getValues, set);
   const label = rowLabel(param, el);
   return {
     kind: 'row',
@@ -108,13 +112,14 @@ function radioControl(param: ChoiceParam, bound: BoundValues): ParamControl {
 function selectControl(
   param: ChoiceParam | NumberParam,
   options: readonly ParamOption[],
-  bound: BoundValues,
+  getValues: () => EffectValues,
+  set: SetParam,
 ): ParamControl {
   const { id, label } = param;
   const select = createSelect({
-    value: String(bound.values[id]),
+    value: String(getValues()[id]),
     options,
-    onChange: (text) => bound.set(id, options.find(({ value }) => String(value) === text)?.value),
+    onChange: (text) => set(id, options.find(({ value }) => String(value) === text)?.value),
     label,
   });
   const name = rowLabel(param, select);
@@ -132,10 +137,14 @@ function selectControl(
   };
 }
 
-function checkBoxControl({ id, label, description = '' }: BoolParam, bound: BoundValues): ParamControl {
-  const { el, box } = buildCheckBox(label, Boolean(bound.values[id]));
+function checkBoxControl(
+  { id, label, description = '' }: BoolParam,
+  getValues: () => EffectValues,
+  set: SetParam,
+): ParamControl {
+  const { el, box } = buildCheckBox(label, Boolean(getValues()[id]));
   el.title = description;
-  box.addEventListener('change', () => bound.set(id, box.checked));
+  box.addEventListener('change', () => set(id, box.checked));
   const reason = {};
   return {
     kind: 'bool',
@@ -152,21 +161,16 @@ function checkBoxControl({ id, label, description = '' }: BoolParam, bound: Boun
 
 function curveControl(
   param: EnvelopeParam | CurveParam,
-  bound: BoundValues,
+  getValues: () => EffectValues,
+  set: SetParam,
   { doc, range, render }: ParamControlOptions,
 ): ParamControl {
   const { id, label } = param;
   /** The points that the editor shows. */
-  let shown = bound.values[id];
-  /** The editor has its own points already. Those that come back are rounded. */
-  let writing = false;
+  let shown = getValues()[id];
   const shared = {
     param,
-    onChange(points: readonly unknown[]) {
-      writing = true;
-      bound.set(id, points);
-      writing = false;
-    },
+    onChange: (points: readonly unknown[]) => set(id, points),
     render,
   };
   const editor = (
@@ -176,7 +180,7 @@ function curveControl(
   ) as PointsEditor<unknown>;
   const reset = buildIconButton('rotate-ccw', `Reset ${label.toLowerCase()}`, {
     onclick: () => {
-      bound.set(id, structuredClone(param.default));
+      set(id, structuredClone(param.default));
       editor.setPoints(param.default);
     },
   });
@@ -188,9 +192,9 @@ function curveControl(
   return {
     kind: 'wide',
     cells: [cell],
-    show(values) {
+    show(values, changed) {
       const points = values[id];
-      if (writing || points === shown) editor.redraw();
+      if (changed === id || points === shown) editor.redraw();
       else editor.setPoints(points as readonly unknown[]);
       shown = points;
     },

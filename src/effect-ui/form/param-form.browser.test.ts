@@ -23,7 +23,12 @@ const effect = (params: readonly EffectParam[], layout?: EffectLayout) =>
   defineEffect({ id: 'test', name: 'Test', group: 'Special', kind: null, params, layout });
 
 function showForm(context: TestContext): void {
-  const form = buildParamForm(context.def, context, { onReadout: context.onReadout });
+  const form = buildParamForm(
+    context.def,
+    () => context.values,
+    (id, value) => context.set(id, value),
+    { onReadout: (listener) => context.onReadout(listener) },
+  );
   context.subscribe(form.refresh);
   document.body.replaceChildren(form.el);
 }

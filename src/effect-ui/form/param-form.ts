@@ -6,14 +6,17 @@ import { fxColumns } from './layout';
 import type { ParamControlOptions } from './param-control';
 import './param-form.css';
 import { ParamGroups } from './param-groups';
-import type { BoundValues } from './param-number';
+import type { SetParam } from './param-number';
 import { groupParamSections } from './param-sections';
 import { buildParamTable } from './param-table';
 
 export interface ParamForm {
   readonly el: HTMLElement;
-  /** Shows these values. */
-  refresh(values: EffectValues): void;
+  /**
+   * Shows these values. `changed` names the parameter that was set through the form, if one was: its curve already has
+   * its points.
+   */
+  refresh(values: EffectValues, changed?: string | null): void;
 }
 
 export interface ParamFormOptions extends ParamControlOptions {
@@ -33,15 +36,16 @@ export interface ParamFormOptions extends ParamControlOptions {
  */
 export function buildParamForm(
   definition: Pick<EffectDefinition, 'params' | 'layout' | 'bands'>,
-  bound: BoundValues,
+  getValues: () => EffectValues,
+  set: SetParam,
   options: ParamFormOptions = {},
 ): ParamForm {
   const { params = definition.params, layout = definition.layout ?? {}, sections } = options;
   const { table, columns = [], order = [] } = layout;
-  const bands = table && buildParamTable(table, definition.bands ?? [], params, bound);
+  const bands = table && buildParamTable(table, definition.bands ?? [], params, getValues, set);
   const inTable = new Set(bands?.controls.map(({ param }) => param));
 
-  const builder = new ParamGroups(bound, { ...options, layout });
+  const builder = new ParamGroups(getValues, set, { ...options, layout });
   const groups = new Map(
     groupParamSections(params.filter((param) => !inTable.has(param)))
       .filter(({ name }) => !sections || sections.includes(name))
@@ -64,12 +68,12 @@ export function buildParamForm(
   );
 
   const controls = [...(bands?.controls ?? []), ...builder.controls];
-  const refresh = (values: EffectValues) => {
+  const refresh = (values: EffectValues, changed: string | null = null) => {
     for (const { param, show, setDisabled } of controls) {
-      show(values);
+      show(values, changed);
       if (param.enabledIf) setDisabled(!param.enabledIf(values));
     }
   };
-  refresh(bound.values);
+  refresh(getValues());
   return { el, refresh };
 }

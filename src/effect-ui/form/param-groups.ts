@@ -8,14 +8,14 @@ import type { ReadoutListener } from '../editor';
 import { fxGroup } from './layout';
 import { createParamControl, type ParamControlOptions } from './param-control';
 import { createParamKnob } from './param-knob';
-import type { BoundValues } from './param-number';
+import type { SetParam } from './param-number';
 import type { ParamSection } from './param-sections';
 import { createVerticalParamSlider } from './param-slider';
 
 /** What in a form follows the value of a parameter. */
 export interface FormControl {
   readonly param: EffectParam;
-  show(values: EffectValues): void;
+  show(values: EffectValues, changed?: string | null): void;
   setDisabled(disabled: boolean): void;
 }
 
@@ -28,11 +28,13 @@ export interface ParamGroupOptions extends ParamControlOptions {
 /** Builds a group of controls for each section of parameters, as the layout says, and gathers the controls. */
 export class ParamGroups {
   readonly controls: FormControl[] = [];
-  readonly #bound: BoundValues;
+  readonly #getValues: () => EffectValues;
+  readonly #set: SetParam;
   readonly #options: ParamGroupOptions;
 
-  constructor(bound: BoundValues, options: ParamGroupOptions) {
-    this.#bound = bound;
+  constructor(getValues: () => EffectValues, set: SetParam, options: ParamGroupOptions) {
+    this.#getValues = getValues;
+    this.#set = set;
     this.#options = options;
   }
 
@@ -57,7 +59,7 @@ export class ParamGroups {
 
   #rows(params: readonly EffectParam[]) {
     const rows = params.map((param) => {
-      const control = createParamControl(param, this.#bound, this.#options);
+      const control = createParamControl(param, this.#getValues, this.#set, this.#options);
       this.controls.push({ param, ...control });
       return buildElement('div', { class: `param-row ${control.kind}` }, control.cells);
     });
@@ -75,7 +77,7 @@ export class ParamGroups {
   #inARow(params: readonly EffectParam[], create: typeof createParamKnob): HTMLElement[] {
     return params.flatMap((param) => {
       if (param.type !== 'number') return [];
-      const { el, ...control } = create(param, this.#bound);
+      const { el, ...control } = create(param, this.#getValues, this.#set);
       this.controls.push({ param, ...control });
       return [el];
     });
@@ -93,7 +95,7 @@ export class ParamGroups {
   /** The switch of a whole section takes the place of its name. */
   #putInTitle(power: EffectParam, group: HTMLElement): void {
     const { el, box } = buildCheckBox(power.label, false);
-    box.addEventListener('change', () => this.#bound.set(power.id, box.checked));
+    box.addEventListener('change', () => this.#set(power.id, box.checked));
     group.querySelector('.fx-group-title')!.replaceChildren(el);
     this.controls.push({
       param: power,

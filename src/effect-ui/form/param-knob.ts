@@ -2,16 +2,20 @@ import { blockControl } from '../../core/ui/controls/blocking';
 import { createKnob } from '../../core/ui/controls/knob';
 import { buildElement } from '../../core/ui/element';
 import { formatParam } from '../../effects/param-text';
-import type { NumberParam } from '../../effects/params';
+import type { EffectValues, NumberParam } from '../../effects/params';
 import { coerceParam } from '../../effects/values';
-import { type BoundControl, type BoundValues, createParamNumber, scaleOf } from './param-number';
+import { type BoundControl, createParamNumber, type SetParam, scaleOf } from './param-number';
 
 /** A knob with its number and name below, to stand in a row with others. */
-export function createParamKnob(param: NumberParam, bound: BoundValues): BoundControl {
+export function createParamKnob(
+  param: NumberParam,
+  getValues: () => EffectValues,
+  set: SetParam,
+): BoundControl {
   const { id, min, max, label, short } = param;
-  const change = (value: number) => bound.set(id, value);
+  const change = (value: number) => set(id, value);
   const knob = createKnob({
-    value: Number(bound.values[id]),
+    value: Number(getValues()[id]),
     min,
     max,
     step: 0.002,
@@ -24,7 +28,7 @@ export function createParamKnob(param: NumberParam, bound: BoundValues): BoundCo
     defaultValue: param.default,
     size: 40,
   });
-  const hot = createParamNumber(param, bound);
+  const hot = createParamNumber(param, getValues, set);
   const name = buildElement('span.param-name', { 'aria-hidden': 'true' }, short || label || id);
   const reason = {};
   return {

@@ -5,11 +5,8 @@ import { parseOver, splitValueUnit } from '../../effects/param-text';
 import type { EffectValues, NumberParam } from '../../effects/params';
 import { coerceParam } from '../../effects/values';
 
-/** The values that controls show, and how they set one. Whoever owns them makes it valid. */
-export interface BoundValues {
-  readonly values: EffectValues;
-  set(id: string, value: unknown): void;
-}
+/** Sets one of an effect's values. Whoever owns them makes it valid. */
+export type SetParam = (id: string, value: unknown) => void;
 
 /** A control for one parameter, or for what is shown of it. */
 export interface BoundControl {
@@ -35,7 +32,8 @@ const linearTravel = 240;
  */
 export function createParamNumber(
   param: NumberParam,
-  bound: BoundValues,
+  getValues: () => EffectValues,
+  set: SetParam,
   { label = param.label, linear = false }: { label?: string; linear?: boolean } = {},
 ) {
   const { id, min, max, step, unit } = param;
@@ -43,9 +41,9 @@ export function createParamNumber(
     isLogScale(param) && !linear
       ? { step: 0.0025, scale: scaleOf(param), pixelsPerStep: 0.75 }
       : { step, pixelsPerStep: Math.max(0.01, (linearTravel * step) / (max - min || 1)) };
-  const change = (value: number) => bound.set(id, value);
+  const change = (value: number) => set(id, value);
   return createHotNumber({
-    value: Number(bound.values[id]),
+    value: Number(getValues()[id]),
     min,
     max,
     ...travel,
@@ -55,7 +53,7 @@ export function createParamNumber(
       const [number, shownUnit] = splitValueUnit(param, value);
       return shownUnit && shownUnit !== unit ? `${number} ${shownUnit}` : number;
     },
-    parse: (text) => parseOver(param, Number(bound.values[id]), text),
+    parse: (text) => parseOver(param, Number(getValues()[id]), text),
     onInput: change,
     onChange: change,
     label,

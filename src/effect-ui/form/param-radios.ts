@@ -1,8 +1,8 @@
 import { blockControl } from '../../core/ui/controls/blocking';
 import { buildElement } from '../../core/ui/element';
-import type { ChoiceParam } from '../../effects/params';
+import type { ChoiceParam, EffectValues } from '../../effects/params';
 import { coerceParam } from '../../effects/values';
-import type { BoundControl, BoundValues } from './param-number';
+import type { BoundControl, SetParam } from './param-number';
 import './param-radios.css';
 
 export interface ParamRadiosOptions {
@@ -17,7 +17,8 @@ let groupCount = 0;
 /** All options of a choice side by side. */
 export function createParamRadios(
   param: ChoiceParam,
-  bound: BoundValues,
+  getValues: () => EffectValues,
+  set: SetParam,
   { label = param.label, icons = {}, className = '' }: ParamRadiosOptions = {},
 ): BoundControl {
   const name = `fx-radio-${++groupCount}`;
@@ -26,7 +27,7 @@ export function createParamRadios(
       type: 'radio',
       name,
       value,
-      onchange: () => bound.set(param.id, coerceParam(param, value)),
+      onchange: () => set(param.id, coerceParam(param, value)),
     }),
   );
   const el = buildElement(
@@ -53,6 +54,6 @@ export function createParamRadios(
     },
     setDisabled: (disabled) => radios.forEach((radio) => blockControl(radio, reason, disabled)),
   };
-  control.show(bound.values);
+  control.show(getValues());
   return control;
 }

@@ -6,7 +6,7 @@ import { onWheelSteps } from '../../core/ui/wheel-steps';
 import { isLogScale, type ParamTicks, paramTicks } from '../../effects/param-scale';
 import { formatParam } from '../../effects/param-text';
 import type { EffectValues, NumberParam } from '../../effects/params';
-import { type BoundControl, type BoundValues, createParamNumber, scaleOf } from './param-number';
+import { type BoundControl, createParamNumber, type SetParam, scaleOf } from './param-number';
 import './param-slider.css';
 
 export interface ParamSlider {
@@ -24,7 +24,8 @@ const places = 1000;
 /** A slider over a ruler, and the number that goes with it. */
 export function createParamSlider(
   param: NumberParam,
-  bound: BoundValues,
+  getValues: () => EffectValues,
+  set: SetParam,
   { vertical = false }: { vertical?: boolean } = {},
 ): ParamSlider {
   const { id, min, max, step, label, ends } = param;
@@ -33,14 +34,14 @@ export function createParamSlider(
   const limits = byPlace ? { min: 0, max: places, step: 1 } : { min, max, step };
   const slider = buildElement('input', { type: 'range', ...limits, 'aria-label': label });
   const sliderValue = () => (byPlace ? scale.valueAt(slider.valueAsNumber / places) : slider.valueAsNumber);
-  slider.addEventListener('input', () => bound.set(id, sliderValue()));
-  slider.addEventListener('dblclick', () => bound.set(id, param.default));
+  slider.addEventListener('input', () => set(id, sliderValue()));
+  slider.addEventListener('dblclick', () => set(id, param.default));
   // A finger that goes on to scroll leaves the value as it was, to the last digit.
   let pressed = param.default;
   slider.addEventListener('pointerdown', () => {
-    pressed = Number(bound.values[id]);
+    pressed = Number(getValues()[id]);
   });
-  slider.addEventListener('pointercancel', () => bound.set(id, pressed));
+  slider.addEventListener('pointercancel', () => set(id, pressed));
   takeLongSteps(slider);
   // The wheel turns the slider that was worked with last, and scrolls past all others. A dialog gives one the focus.
   let inUse = false;
@@ -54,11 +55,11 @@ export function createParamSlider(
   });
   onWheelSteps(slider, (up) => {
     if (!inUse) return false;
-    bound.set(id, stepInRange({ step: 0.01, scale }, Number(bound.values[id]), up ? 1 : -1));
+    set(id, stepInRange({ step: 0.01, scale }, Number(getValues()[id]), up ? 1 : -1));
     return true;
   });
 
-  const hot = createParamNumber(param, bound);
+  const hot = createParamNumber(param, getValues, set);
   const wrap = buildElement(
     'div',
     { class: `param-slider ${vertical ? 'vertical' : ''}` },
@@ -89,7 +90,7 @@ export function createParamSlider(
       blockControl(hot, reason, disabled);
     },
   };
-  control.show(bound.values);
+  control.show(getValues());
   return control;
 }
 
@@ -140,10 +141,11 @@ function crowdedTicks(ticks: ParamTicks['major'], length: number): Set<number> {
 /** An upright slider with its name above and its number below, to stand in a row with others. */
 export function createVerticalParamSlider(
   param: NumberParam,
-  bound: BoundValues,
+  getValues: () => EffectValues,
+  set: SetParam,
   { label = param.short ?? param.label }: { label?: string } = {},
 ): BoundControl {
-  const { wrap, hot, show, setDisabled } = createParamSlider(param, bound, { vertical: true });
+  const { wrap, hot, show, setDisabled } = createParamSlider(param, getValues, set, { vertical: true });
   const name = label && buildElement('span.param-name', { 'aria-hidden': 'true' }, label);
   return { el: buildElement('div.upright-param', name, wrap, hot), show, setDisabled };
 }

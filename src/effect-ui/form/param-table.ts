@@ -4,7 +4,7 @@ import { buildElement } from '../../core/ui/element';
 import type { EffectBand, EffectLayout } from '../../effects/definition';
 import type { EffectParam, EffectValues } from '../../effects/params';
 import type { FormControl } from './param-groups';
-import { type BoundValues, createParamNumber } from './param-number';
+import { createParamNumber, type SetParam } from './param-number';
 import './param-table.css';
 
 type TableLayout = NonNullable<EffectLayout['table']>;
@@ -14,7 +14,8 @@ export function buildParamTable(
   { label, rows }: TableLayout,
   bands: readonly EffectBand[],
   params: readonly EffectParam[],
-  bound: BoundValues,
+  getValues: () => EffectValues,
+  set: SetParam,
 ): { el: HTMLElement; controls: FormControl[] } | null {
   const visible = new Map(params.flatMap((param) => (param.hidden ? [] : [[param.id, param]])));
   const shown = bands.flatMap((band, i) => {
@@ -29,7 +30,7 @@ export function buildParamTable(
   ) => {
     const setting = settings.find((each) => band[each] !== undefined);
     const param = setting && visible.get(String(band[setting]));
-    const cell = param && createCell(param, section, column, bound);
+    const cell = param && createCell(param, section, column, getValues, set);
     if (!cell) return buildElement('td');
     controls.push({ param, ...cell });
     return buildElement('td', cell.el);
@@ -63,7 +64,8 @@ function createCell(
   param: EffectParam,
   section: string,
   column: string,
-  bound: BoundValues,
+  getValues: () => EffectValues,
+  set: SetParam,
 ): (Omit<FormControl, 'param'> & { el: HTMLElement }) | null {
   const { id } = param;
   const label = `${section} ${param.label}`;
@@ -78,7 +80,7 @@ function createCell(
       {
         type: 'button',
         'aria-label': `${section} on`,
-        onclick: () => bound.set(id, !bound.values[id]),
+        onclick: () => set(id, !getValues()[id]),
       },
       column,
     );
@@ -91,7 +93,7 @@ function createCell(
   }
   if (param.type === 'choice') {
     const onChange = (text: string) =>
-      bound.set(id, param.options.find(({ value }) => String(value) === text)?.value);
+      set(id, param.options.find(({ value }) => String(value) === text)?.value);
     const select = createSelect({ options: param.options, onChange, label });
     const show = (values: EffectValues) => {
       select.value = String(values[id]);
@@ -99,6 +101,6 @@ function createCell(
     return { ...blockable(select), show };
   }
   if (param.type !== 'number') return null;
-  const hot = createParamNumber(param, bound, { label });
+  const hot = createParamNumber(param, getValues, set, { label });
   return { ...blockable(hot), show: (values) => hot.setValue(Number(values[id])) };
 }

@@ -77,7 +77,11 @@ function buildComponents(context: EffectDialogContext<ToneValues>): HTMLElement 
 /** A slider without its ruler, for a row of a table. */
 function createLevel(context: EffectDialogContext<ToneValues>, id: ParamId<ToneValues>): HTMLElement {
   const param = paramOf(context, id, 'number');
-  const level = createParamSlider(param, context);
+  const level = createParamSlider(
+    param,
+    () => context.values,
+    (_, value) => context.set(id, value),
+  );
   context.subscribe(level.show);
   return buildElement('div.level', level.slider, level.hot);
 }
