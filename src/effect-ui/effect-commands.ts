@@ -1,5 +1,5 @@
 import { holdsStill } from '../audio/audio-command';
-import { type AudioDocument, activeAudioDocument } from '../audio/audio-document';
+import { activeAudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { CommandArguments } from '../core/command';
 import { usualRoute } from '../effects/channel-route';
@@ -8,7 +8,6 @@ import type { EffectValues } from '../effects/params';
 import { effectRegistry, getEffect } from '../effects/registry';
 import type { ChannelRoute } from '../engine/mix/chain';
 import { applyEffect } from './apply-effect';
-import type { ChosenEffect } from './dialog/effect-dialog';
 import { lastValues } from './presets';
 
 export interface RunEffectOptions {
@@ -54,26 +53,26 @@ function registerEffectCommand({ commands }: App, { id, name, params, measureOnl
   });
 }
 
-async function runEffect(app: App, id: string, options: RunEffectOptions = {}): Promise<boolean> {
+async function runEffect(
+  app: App,
+  id: string,
+  { values, route, repeat }: RunEffectOptions = {},
+): Promise<boolean> {
   const def = getEffect(id);
   const doc = activeAudioDocument(app);
-  const chosen = def && doc && (await chooseSettings(app, def, doc, options));
+  if (!def || !doc) return false;
+  const routing = { route: doc.channelCount === 2 ? route : null };
+  let chosen = values ?? null;
+  if (!chosen && (repeat || def.params.length === 0)) {
+    chosen = lastValues(app.prefs, def);
+    // Just as its dialog would begin.
+    if (doc.channelCount === 2) routing.route = usualRoute(id, doc.channelMask);
+  }
+  if (!chosen) {
+    const { openEffectDialog } = await import('./dialog/effect-dialog');
+    chosen = await openEffectDialog(app, def, { doc, routing });
+  }
   // What only measures has nothing to apply.
   if (!chosen || def.measureOnly) return false;
-  return applyEffect(app, doc, def, chosen.values, doc.channelCount === 2 ? chosen.route : null);
-}
-
-async function chooseSettings(
-  app: App,
-  def: EffectDefinition,
-  doc: AudioDocument,
-  { values, route = null, repeat }: RunEffectOptions,
-): Promise<ChosenEffect | null> {
-  if (values) return { values, route };
-  // Just as its dialog would begin.
-  if (repeat || def.params.length === 0) {
-    return { values: lastValues(app.prefs, def), route: usualRoute(def.id, doc.channelMask) };
-  }
-  const { openEffectDialog } = await import('./dialog/effect-dialog');
-  return openEffectDialog(app, def, { doc });
+  return applyEffect(app, doc, def, chosen, routing.route);
 }

@@ -50,7 +50,7 @@ test('a preset is saved, found again and deleted, and the keys of its name stay 
   await userEvent.click(button('Delete preset'));
   expect(offered()).toBe('(Custom)');
   await userEvent.click(button('Apply'));
-  expect(await answer).toMatchObject({ values: { left: -96, right: -96 } });
+  expect(await answer).toMatchObject({ left: -96, right: -96 });
 });
 
 test('of presets that hold the same values, the chosen one is deleted', async () => {

@@ -21,11 +21,8 @@ import { createPresetsBar } from './presets-bar';
 import { createPreviewBar } from './preview-bar';
 
 export interface EffectDialogOptions {
-  /**
-   * "apply" sets an effect up for the file that it is tried on, "choose" for whatever comes later, and "edit" changes
-   * one that works already and tells every change at once. Default "apply".
-   */
-  mode?: 'apply' | 'choose' | 'edit';
+  /** "apply" answers with values that were chosen; "edit" tells every change at once. Default "apply". */
+  mode?: 'apply' | 'edit';
   /** Default: those that were applied last. */
   values?: EffectValues;
   title?: string;
@@ -41,12 +38,8 @@ export interface EffectDialogOptions {
   doc?: AudioDocument | null;
   /** The slot of a rack that is edited, behind the track or the clip that has it. */
   slotId?: string;
-}
-
-export interface ChosenEffect {
-  readonly values: EffectValues;
-  /** The channels that it goes by, in a stereo file that it is applied to. */
-  readonly route: ChannelRoute | null;
+  /** Takes the chosen channels. Without it, channels cannot be chosen. */
+  routing?: { route?: ChannelRoute | null };
 }
 
 /** What is being set up for a file right now, for whoever shows what it would do. */
@@ -65,30 +58,30 @@ declare module '../../core/services' {
 
 const confined = 'Apply keeps to the selected frequencies.';
 
-/** Sets up an effect while it is heard. Answers with null for a dismissal, and in mode "edit". */
+/** Sets up an effect while it is heard. Answers with the values in mode "apply", and with null for a dismissal. */
 export const openEffectDialog = oneAtATime(setUpEffect);
 
 async function setUpEffect(
   app: App,
   def: EffectDefinition,
   options: EffectDialogOptions = {},
-): Promise<ChosenEffect | null> {
-  const { mode = 'apply', doc = activeAudioDocument(app), slotId, onChange } = options;
+): Promise<EffectValues | null> {
+  const { mode = 'apply', doc = activeAudioDocument(app), slotId, routing, onChange } = options;
   const { values = lastValues(app.prefs, def), enabled = true } = options;
   const applies = mode === 'apply';
-  const edits = mode === 'edit';
   const effect = new EditedEffect({ app, def, values, doc, slotId });
-  const route = applies && doc?.channelCount === 2 ? usualRoute(def.id, doc.channelMask) : null;
+  const channels = doc?.channelCount ?? 2;
+  const route = applies && routing && doc && channels === 2 ? usualRoute(def.id, doc.channelMask) : null;
 
   const { el: previewBar, preview } = createPreviewBar(effect, {
-    inChain: !edits,
+    inChain: applies,
     power: enabled,
     route,
-    onPower: edits ? options.onPower : undefined,
+    onPower: applies ? undefined : options.onPower,
   });
 
   const editor = chooseEffectEditor(def);
-  const isConfined = applies && !def.measureOnly && app.spectral?.selection(doc);
+  const isConfined = routing && !def.measureOnly && app.spectral?.selection(doc);
   const body = buildElement(
     'div.effect-body',
     createPresetsBar(effect, preview),
@@ -101,7 +94,7 @@ async function setUpEffect(
   /** A file that is still being loaded may change the values when the dialog has closed. */
   let isOpen = true;
   const showTrial = () => {
-    if (isOpen && !edits && doc) app.emit('effect-values', { def, values: effect.values, doc });
+    if (isOpen && applies && doc) app.emit('effect-values', { def, values: effect.values, doc });
   };
   effect.subscribe((changed) => {
     onChange?.(changed);
@@ -110,12 +103,12 @@ async function setUpEffect(
   showTrial();
 
   const buttons: DialogButton[] =
-    edits || def.measureOnly
-      ? [{ label: 'Close', value: null, primary: true }]
-      : [
+    applies && !def.measureOnly
+      ? [
           { label: 'Close', value: null },
           { label: options.applyLabel ?? 'Apply', value: true, primary: true },
-        ];
+        ]
+      : [{ label: 'Close', value: null, primary: true }];
   const answer = showDialog({
     title: options.title ?? `Effect - ${def.name}`,
     body,
@@ -128,15 +121,18 @@ async function setUpEffect(
   });
   const dialog = body.closest<HTMLElement>('.dialog')!;
   if (preview.available) playOnSpace(dialog, () => preview.toggle());
-  if (!edits) placeBesideSelection(app, dialog);
+  if (applies) placeBesideSelection(app, dialog);
   const accepted = await answer;
 
   isOpen = false;
-  if (!edits && doc) app.emit('effect-values', null);
+  if (applies && doc) app.emit('effect-values', null);
   effect.close();
   if (!accepted) return null;
-  if (preview.route) rememberRoute(def.id, preview.route, doc?.channelMask);
-  return { values: effect.values, route: preview.route };
+  if (routing && preview.route) {
+    routing.route = preview.route;
+    rememberRoute(def.id, preview.route, doc?.channelMask);
+  }
+  return effect.values;
 }
 
 /** The effect's editor over its form, or both on the pages that the effect's layout has. */

@@ -153,11 +153,9 @@ async function askSettings(
   values: EffectValues,
 ): Promise<EffectValues | null> {
   if (def.params.length === 0) return {};
-  const chosen = await openEffectDialog(app, def, {
-    mode: 'choose',
+  return openEffectDialog(app, def, {
     values,
     title: `Favorite Settings - ${def.name}`,
     applyLabel: 'Save Favorite',
   });
-  return chosen?.values ?? null;
 }
