@@ -3,7 +3,7 @@ import type { PanelInstance } from '../dock/panel';
 import {
   type ButtonEntry,
   type CommandButtonOptions,
-  commandButtons,
+  commandButtonRow,
   nameWithKey,
   refreshCommandButtons,
 } from '../shell/command-buttons';
@@ -29,9 +29,9 @@ const zoomPanelButtons: readonly ButtonEntry[] = [
 ];
 
 export function createZoomPanel(app: App): PanelInstance {
-  const list = commandButtons(app, zoomPanelButtons, buttonLook);
+  const { list, update } = commandButtonRow(app, zoomPanelButtons, buttonLook);
   const { redraw, show, hide } = redrawWhileShown(() => {
-    refreshCommandButtons(app, list);
+    update();
     for (const button of list) {
       const id = button.dataset.command!;
       nameWithKey(app, button, app.commands.label(id), id);
@@ -63,8 +63,8 @@ export function createTransportPanel(app: App): PanelInstance {
 /** The toolbar's editor switch, tools and displays as a panel. */
 export function createToolsPanel(app: App): PanelInstance {
   const editors = createEditorSwitch(app, (name) => `${name} Editor`);
-  const tools = commandButtons(app, toolButtons, buttonLook);
-  const displays = commandButtons(app, displayButtons, buttonLook);
+  const tools = commandButtonRow(app, toolButtons, buttonLook).list;
+  const displays = commandButtonRow(app, displayButtons, buttonLook).list;
   const { redraw, show, hide } = redrawWhileShown(() => {
     editors.update();
     refreshCommandButtons(app, [...tools, ...displays]);

@@ -17,6 +17,20 @@ export interface CommandButtonOptions {
 const holdDelayMs = 350;
 const holdRepeatMs = 60;
 
+/** The editor's zoom buttons. */
+export const zoomButtons: readonly ButtonEntry[] = [
+  ['view.zoomInAmp', 'zoom-in-amp', 'Zoom In (Amplitude)'],
+  ['view.zoomOutAmp', 'zoom-out-amp', 'Zoom Out (Amplitude)'],
+  ['view.zoomInTime', 'zoom-in-time', 'Zoom In (Time)'],
+  ['view.zoomOutTime', 'zoom-out-time', 'Zoom Out (Time)'],
+  ['view.zoomFull', 'zoom-full', 'Zoom Out Full (All Axes)'],
+  ['view.zoomInPoint', 'zoom-in-point', 'Zoom In at In Point'],
+  ['view.zoomOutPoint', 'zoom-out-point', 'Zoom In at Out Point'],
+  ['view.zoomSelection', 'zoom-selection', 'Zoom to Selection'],
+  ['view.zoomResetTime', 'zoom-reset', 'Zoom Reset (Time)'],
+  ['view.zoomInTrack', 'zoom-in-track', 'Zoom In Full (Selected Track)'],
+];
+
 /** An icon button that runs a command. Its name and state follow the command by `refreshCommandButtons`. */
 export function commandButton(
   app: App,
@@ -34,14 +48,15 @@ export function commandButton(
   return button;
 }
 
-export function commandButtons(
+export function commandButtonRow(
   app: App,
-  table: readonly ButtonEntry[],
+  table: readonly ButtonEntry[] = zoomButtons,
   look: CommandButtonOptions = {},
-): HTMLButtonElement[] {
-  return table.map(([command, icon, label, keyOf]) =>
+) {
+  const list = table.map(([command, icon, label, keyOf]) =>
     commandButton(app, command, icon, label, { ...look, keyOf }),
   );
+  return { list, update: () => refreshCommandButtons(app, list, { pressed: false }) };
 }
 
 /** A name with the key that a command has by now, such as "Play (Space)". */
@@ -57,7 +72,11 @@ export function nameWithKey(app: App, button: HTMLElement, name: string, command
 }
 
 /** Hides buttons of unknown commands, disables those of disabled ones, and shows which are on, and their keys. */
-export function refreshCommandButtons(app: App, buttons: Iterable<HTMLButtonElement>): void {
+export function refreshCommandButtons(
+  app: App,
+  buttons: Iterable<HTMLButtonElement>,
+  { pressed = true } = {},
+): void {
   for (const button of buttons) {
     const { command: id = '', label = '', keyOf } = button.dataset;
     const command = app.commands.get(id);
@@ -65,7 +84,7 @@ export function refreshCommandButtons(app: App, buttons: Iterable<HTMLButtonElem
     if (!command) continue;
     if (keyOf) nameWithKey(app, button, label, keyOf);
     button.disabled = !app.commands.isEnabled(id);
-    if (command.checked) setPressed(button, app.commands.isChecked(id));
+    if (pressed && command.checked) setPressed(button, app.commands.isChecked(id));
   }
 }
 
@@ -74,10 +93,10 @@ export function setPressed(button: HTMLElement, pressed: boolean): void {
 }
 
 /** Runs the button's command again and again, in small steps, for as long as it is held. */
-export function holdToRepeat(app: App, button: HTMLButtonElement): void {
+export function holdToRepeat(app: App, button: HTMLButtonElement, command: string): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const repeat = () => {
-    app.commands.run(button.dataset.command!, { shuttle: true });
+    app.commands.run(command, { shuttle: true });
     timer = setTimeout(repeat, holdRepeatMs);
   };
   const release = () => clearTimeout(timer);

@@ -1,6 +1,6 @@
 import type { App } from '../app';
 import { buildElement } from '../ui/element';
-import { commandButtons, refreshCommandButtons } from './command-buttons';
+import { commandButtonRow, refreshCommandButtons } from './command-buttons';
 import { createCommandSearch } from './command-search';
 import { LowWindowBar } from './low-window-bar';
 import { createEditorSwitch, displayButtons, toolButtons } from './tool-buttons';
@@ -10,8 +10,8 @@ import { createWorkspaceTabs } from './workspace-tabs';
 /** The window's second row: editor, displays and tools at the left, workspaces and the search at the right. */
 export function createToolbar(app: App) {
   const editorSwitch = createEditorSwitch(app);
-  const displays = commandButtons(app, displayButtons);
-  const tools = commandButtons(app, toolButtons);
+  const displays = commandButtonRow(app, displayButtons).list;
+  const tools = commandButtonRow(app, toolButtons).list;
   const workspaces = createWorkspaceTabs(app);
   const lowBar = new LowWindowBar(app);
   const group = (label: string, buttons: HTMLElement[]) =>

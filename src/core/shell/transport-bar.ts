@@ -1,27 +1,14 @@
 import type { App } from '../app';
 import { buildElement } from '../ui/element';
-import { type ButtonEntry, commandButtons, refreshCommandButtons } from './command-buttons';
+import { commandButtonRow } from './command-buttons';
 import { openTimeFormatMenu, playheadTimeText, playheadTimeWidth } from './playhead-time';
 import './transport-bar.css';
 import { transportButtonBar } from './transport-buttons';
 
-export const zoomButtons: readonly ButtonEntry[] = [
-  ['view.zoomInAmp', 'zoom-in-amp', 'Zoom In (Amplitude)'],
-  ['view.zoomOutAmp', 'zoom-out-amp', 'Zoom Out (Amplitude)'],
-  ['view.zoomInTime', 'zoom-in-time', 'Zoom In (Time)'],
-  ['view.zoomOutTime', 'zoom-out-time', 'Zoom Out (Time)'],
-  ['view.zoomFull', 'zoom-full', 'Zoom Out Full (All Axes)'],
-  ['view.zoomInPoint', 'zoom-in-point', 'Zoom In at In Point'],
-  ['view.zoomOutPoint', 'zoom-out-point', 'Zoom In at Out Point'],
-  ['view.zoomSelection', 'zoom-selection', 'Zoom to Selection'],
-  ['view.zoomResetTime', 'zoom-reset', 'Zoom Reset (Time)'],
-  ['view.zoomInTrack', 'zoom-in-track', 'Zoom In Full (Selected Track)'],
-];
-
 /** The bar under the editor: the time, the transport and the zoom. */
 export function createTransportBar(app: App) {
   const transport = transportButtonBar(app);
-  const zoom = commandButtons(app, zoomButtons);
+  const zoom = commandButtonRow(app);
   const digits = buildElement('span', { translate: 'no' });
   const time = buildElement(
     'button.playhead-time',
@@ -37,7 +24,7 @@ export function createTransportBar(app: App) {
   const el = buildElement('div.transport-bar', { role: 'toolbar', 'aria-label': 'Transport' }, [
     time,
     buildElement('div.transport-buttons', transport.list),
-    buildElement('div.zoom-buttons', zoom),
+    buildElement('div.zoom-buttons', zoom.list),
   ]);
 
   let width = 0;
@@ -56,7 +43,7 @@ export function createTransportBar(app: App) {
     tick,
     update() {
       transport.update();
-      refreshCommandButtons(app, zoom);
+      zoom.update();
       time.classList.toggle('idle', !app.active);
       tick();
     },

@@ -2,7 +2,7 @@ import type { App } from '../app';
 import {
   type ButtonEntry,
   type CommandButtonOptions,
-  commandButtons,
+  commandButtonRow,
   holdToRepeat,
   refreshCommandButtons,
   setPressed,
@@ -25,13 +25,13 @@ export const transportButtons: readonly ButtonEntry[] = [
 
 /** The transport's buttons with their states, for the editor's bar and for the Transport panel. */
 export function transportButtonBar(app: App, look?: CommandButtonOptions) {
-  const list = commandButtons(app, transportButtons, look);
+  const { list } = commandButtonRow(app, transportButtons, look);
   const [play, rewind, forward, record] = ['play', 'rewind', 'forward', 'record'].map(
     (action) => list.find(({ dataset }) => dataset.command === `transport.${action}`)!,
   );
   record.classList.add('record-button');
-  holdToRepeat(app, rewind);
-  holdToRepeat(app, forward);
+  holdToRepeat(app, rewind, 'transport.rewind');
+  holdToRepeat(app, forward, 'transport.forward');
   return {
     list,
     update() {

@@ -1,5 +1,5 @@
 import { arrangeChildren } from '../../core/dock/arrange-children';
-import { type ButtonEntry, commandButtons, refreshCommandButtons } from '../../core/shell/command-buttons';
+import { type ButtonEntry, commandButtonRow, refreshCommandButtons } from '../../core/shell/command-buttons';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -69,7 +69,7 @@ export class HeaderColumn {
         onclick: () => app.prefs.set('mtHeaderMode', mode),
       }),
     );
-    this.#commandButtons = commandButtons(app, commands, { size: 14 });
+    this.#commandButtons = commandButtonRow(app, commands, { size: 14 }).list;
     this.tools = buildElement(
       'div.head-tools',
       buildElement('div.modes', { role: 'radiogroup', ariaLabel: 'Track controls' }, ...this.#modeButtons),
