@@ -4,21 +4,13 @@ import { CrispCanvas, placeMark } from '../core/ui/crisp-canvas';
 import { type Drag, onDrag } from '../core/ui/drag';
 import { buildElement } from '../core/ui/element';
 import './overview-bar.css';
-import type { TimelineView } from './timeline-view';
+import type { RulerHost } from './ruler-host';
 import { centreView } from './zoom';
 
 const grabDistance = 6;
 const narrowestWindow = 6;
 
 type Grip = 'start' | 'end' | 'window';
-
-/** The waveform of the whole timeline. */
-interface OverviewSource {
-  /** The lowest and highest values per column, one array a lane. */
-  read(columns: number, frames: number): readonly Float32Array[];
-  /** Changes whenever they would. */
-  key(): unknown;
-}
 
 /**
  * The whole timeline as a scroll bar: a frame shows the part in view, and moving or resizing it scrolls and
@@ -42,20 +34,18 @@ export class OverviewBar {
     this.#window,
     this.#playhead,
   );
-  readonly #view: TimelineView;
-  readonly #source: OverviewSource;
+  readonly #host: RulerHost;
   #peaks: readonly Float32Array[] = [];
   /** What the peaks were read for. */
   #peaksFor: { content: unknown; columns: number; frames: number } | null = null;
 
-  constructor(view: TimelineView, source: OverviewSource) {
-    this.#view = view;
-    this.#source = source;
+  constructor(host: RulerHost) {
+    this.#host = host;
     onDrag(this.el, (event) => this.#press(event));
     this.el.addEventListener('pointermove', (event) => {
       if (event.buttons === 0) this.el.style.cursor = this.#cursorAt(event.offsetX);
     });
-    this.el.addEventListener('dblclick', () => view.doc.setView(0, Math.max(1, view.doc.length)));
+    this.el.addEventListener('dblclick', () => host.doc.setView(0, Math.max(1, host.doc.length)));
     this.el.addEventListener('keydown', (event) => this.#onKeyDown(event));
   }
 
@@ -76,7 +66,7 @@ export class OverviewBar {
   draw(): void {
     const { width, height } = this.#canvas;
     if (width === 0 || height === 0) return;
-    const { view, selection } = this.#view.doc;
+    const { view, selection } = this.#host.doc;
     this.#canvas.clear();
     this.#readPeaks();
     const [left, right] = this.#windowEdges();
@@ -86,7 +76,7 @@ export class OverviewBar {
       const to = Math.max(from + 1 / this.#canvas.dpr, this.#xOf(selection.end));
       this.#canvas.fill(readCssVar('--sel-bg'), from, 0, to, height);
     }
-    this.placePlayhead(this.#view.playhead);
+    this.placePlayhead(this.#host.playhead);
     this.#window.style.transform = `translateX(${left}px)`;
     this.#window.style.width = `${right - left}px`;
     this.el.ariaValueNow = String(Math.round((view.start / this.#frames) * 100));
@@ -94,17 +84,17 @@ export class OverviewBar {
 
   /** A view that reaches beyond the end widens the bar, so that its frame never leaves it. */
   get #frames(): number {
-    const { length, view } = this.#view.doc;
+    const { length, view } = this.#host.doc;
     return Math.max(length, view.end, 1);
   }
 
   #readPeaks(): void {
     const frames = this.#frames;
-    const content = this.#source.key();
+    const content = this.#host.peaksKey();
     const columns = this.#canvas.el.width;
     const known = this.#peaksFor;
     if (known?.content === content && known?.columns === columns && known?.frames === frames) return;
-    this.#peaks = this.#source.read(columns, frames);
+    this.#peaks = this.#host.overviewPeaks(columns, frames);
     this.#peaksFor = { content, columns, frames };
   }
 
@@ -134,7 +124,7 @@ export class OverviewBar {
     if (event.button !== 0) return;
     const { offsetX: pressX } = event;
     const grip = this.#gripAt(pressX);
-    const { doc } = this.#view;
+    const { doc } = this.#host;
     const frames = this.#frames;
     if (!grip) centreView(doc, this.#frameAt(pressX));
     const { start, end } = doc.view;
@@ -163,7 +153,7 @@ export class OverviewBar {
 
   /** Always wide enough to be seen and taken hold of, at the bar's end too. */
   #windowEdges(): [left: number, right: number] {
-    const { start, end } = this.#view.doc.view;
+    const { start, end } = this.#host.doc.view;
     const left = Math.min(this.#xOf(start), this.#canvas.width - narrowestWindow);
     return [left, Math.max(this.#xOf(end), left + narrowestWindow)];
   }
@@ -175,7 +165,7 @@ export class OverviewBar {
   }
 
   #onKeyDown(event: KeyboardEvent): void {
-    const { doc } = this.#view;
+    const { doc } = this.#host;
     const { length } = doc;
     const { start, end } = doc.view;
     const span = end - start;

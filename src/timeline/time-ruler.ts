@@ -4,10 +4,9 @@ import { CrispCanvas, canvasLabelFont, placeMark } from '../core/ui/crisp-canvas
 import { type Drag, onDrag } from '../core/ui/drag';
 import { buildElement } from '../core/ui/element';
 import { markerColor } from './marker-color';
+import type { RulerHost } from './ruler-host';
 import { multiplesBetween, pickRulerTicks, rulerUnit, timeScaleOf } from './ruler-ticks';
 import './time-ruler.css';
-import type { TimelineView } from './timeline-view';
-import type { ViewMarkers } from './view-markers';
 
 const grabDistance = 5;
 const touchGrabDistance = 14;
@@ -30,12 +29,10 @@ export class TimeRuler {
     this.#canvas.el,
     this.#handle,
   );
-  readonly #view: TimelineView;
-  readonly #markers: ViewMarkers;
+  readonly #host: RulerHost;
 
-  constructor(view: TimelineView, markers: ViewMarkers) {
-    this.#view = view;
-    this.#markers = markers;
+  constructor(host: RulerHost) {
+    this.#host = host;
     onDrag(this.el, (event) => this.#press(event));
     // Browsers move a finger's press to the nearest thing that listens to the mouse, so this one has to.
     this.el.addEventListener('mousemove', (event) => {
@@ -46,7 +43,7 @@ export class TimeRuler {
     });
     this.el.addEventListener('dblclick', ({ offsetX }) => {
       const marker = this.#markerNear(offsetX);
-      if (marker) view.app.commands.run('marker.rename', { id: marker.id });
+      if (marker) host.renameMarker(marker.id);
     });
   }
 
@@ -54,20 +51,20 @@ export class TimeRuler {
     this.#canvas.resize(width, height);
   }
 
-  #xOf(frame: number): number {
-    const { start, end } = this.#view.doc.view;
+  xOf(frame: number): number {
+    const { start, end } = this.#host.doc.view;
     return ((frame - start) / (end - start)) * this.#canvas.width;
   }
 
-  #frameAt(x: number): number {
-    const { start, end } = this.#view.doc.view;
+  frameAt(x: number): number {
+    const { start, end } = this.#host.doc.view;
     return start + (x / this.#canvas.width) * (end - start);
   }
 
   /** Moves the handle, which costs no drawing. */
   placePlayhead(frame: number): void {
-    const { app, doc } = this.#view;
-    placeMark(this.#handle, this.#xOf(frame), this.#canvas);
+    const { app, doc } = this.#host;
+    placeMark(this.#handle, this.xOf(frame), this.#canvas);
     const seconds = Math.round(frame / doc.sampleRate);
     if (this.el.ariaValueNow === String(seconds)) return;
     this.el.ariaValueNow = String(seconds);
@@ -75,29 +72,29 @@ export class TimeRuler {
   }
 
   draw(): void {
-    const { view, selection, length, sampleRate } = this.#view.doc;
+    const { view, selection, length, sampleRate } = this.#host.doc;
     const canvas = this.#canvas;
     const { width, height } = canvas;
     canvas.clear();
     canvas.fill(readCssVar('--bg-ruler'), 0, 0, width, height);
     if (!(view.end > view.start && width > 0)) return;
     this.#drawTimes();
-    const left = Math.max(0, this.#xOf(selection.start));
-    const right = Math.min(width, this.#xOf(selection.end));
+    const left = Math.max(0, this.xOf(selection.start));
+    const right = Math.min(width, this.xOf(selection.end));
     if (right > left) canvas.fill(readCssVar('--accent-soft'), left, height - 6, right, height);
     this.#drawMarkers();
     this.el.ariaValueMax = String(Math.round(length / sampleRate));
   }
 
   #drawTimes(): void {
-    const { app, doc } = this.#view;
+    const { app, doc } = this.#host;
     const { start, end } = doc.view;
     const { context, width, height } = this.#canvas;
     const scale = timeScaleOf(app, doc.sampleRate);
     const ticks = pickRulerTicks((end - start) / width, scale);
     const tickColor = readCssVar('--text-faint');
     for (const frame of multiplesBetween(ticks.minor, start, end)) {
-      this.#canvas.upright(tickColor, this.#xOf(frame), height - 4);
+      this.#canvas.upright(tickColor, this.xOf(frame), height - 4);
     }
     context.font = canvasLabelFont;
     context.textBaseline = 'top';
@@ -105,7 +102,7 @@ export class TimeRuler {
     let free = context.measureText(unit).width + labelGap;
     let last = '';
     for (const frame of multiplesBetween(ticks.major, start, end)) {
-      const x = this.#xOf(frame);
+      const x = this.xOf(frame);
       this.#canvas.upright(tickColor, x, height - 9);
       const label = ticks.label(frame);
       const labelWidth = context.measureText(label).width;
@@ -124,9 +121,9 @@ export class TimeRuler {
   /** Of markers that share a column the first is drawn, and every selected one. */
   #drawMarkers(): void {
     const taken = new Set<number>();
-    for (const marker of this.#markers.list()) {
-      const isSelected = this.#markers.selected.has(marker.id);
-      const column = Math.round(this.#xOf(marker.start));
+    for (const marker of this.#host.markers()) {
+      const isSelected = this.#host.selectedMarkers.has(marker.id);
+      const column = Math.round(this.xOf(marker.start));
       if (marker.duration === 0 && !isSelected && taken.has(column)) continue;
       taken.add(column);
       this.#drawMarker(marker, isSelected);
@@ -134,7 +131,7 @@ export class TimeRuler {
   }
 
   #describe({ name, start, duration }: Marker): string {
-    const { app, doc } = this.#view;
+    const { app, doc } = this.#host;
     const times = (duration > 0 ? [start, start + duration] : [start]).map((frame) =>
       app.formatTime(frame, doc.sampleRate),
     );
@@ -143,8 +140,8 @@ export class TimeRuler {
 
   #drawMarker(marker: Marker, isSelected: boolean): void {
     const { width, height } = this.#canvas;
-    const start = this.#xOf(marker.start);
-    const end = this.#xOf(markerEnd(marker));
+    const start = this.xOf(marker.start);
+    const end = this.xOf(markerEnd(marker));
     if (end < -10 || start > width + 10) return;
     const { context } = this.#canvas;
     const color = isSelected ? readCssVar('--text-strong') : markerColor(marker.type);
@@ -175,30 +172,30 @@ export class TimeRuler {
   }
 
   #dragPlayhead(event: PointerEvent): Drag {
-    const view = this.#view;
+    const host = this.#host;
     const move = ({ offsetX }: PointerEvent) => {
-      const frame = view.snap(this.#frameAt(offsetX), { moves: 'playhead' });
-      view.seek(frame);
-      view.app.transport.scrub(frame);
+      const frame = host.snap(this.frameAt(offsetX), { moves: 'playhead' });
+      host.seek(frame);
+      host.app.transport.scrub(frame);
     };
     move(event);
     return { move };
   }
 
   #dragMarker({ id, start }: Marker, event: PointerEvent): Drag {
-    const markers = this.#markers;
-    const grip = event.offsetX - this.#xOf(start);
+    const host = this.#host;
+    const grip = event.offsetX - this.xOf(start);
     let place: number | undefined;
-    const drop = () => place !== undefined && markers.move(id, place);
-    markers.select([id]);
+    const drop = () => place !== undefined && host.moveMarker(id, place);
+    host.selectMarker(id);
     return {
       move: ({ offsetX }) => {
-        place = Math.max(0, this.#view.snap(this.#frameAt(offsetX - grip), { exclude: id }));
-        markers.move(id, place, { preview: true });
+        place = Math.max(0, host.snap(this.frameAt(offsetX - grip), { exclude: id }));
+        host.moveMarker(id, place, { preview: true });
       },
       end: drop,
       cancel: drop,
-      takeBack: () => markers.move(id, start),
+      takeBack: () => host.moveMarker(id, start),
     };
   }
 
@@ -207,8 +204,8 @@ export class TimeRuler {
   }
 
   #markerNear(x: number, reach = grabDistance): Marker | undefined {
-    const distance = ({ start }: Marker) => Math.abs(this.#xOf(start) - x);
-    const near = this.#markers.list().filter((marker) => distance(marker) <= reach);
+    const distance = ({ start }: Marker) => Math.abs(this.xOf(start) - x);
+    const near = this.#host.markers().filter((marker) => distance(marker) <= reach);
     return near.sort((a, b) => distance(a) - distance(b))[0];
   }
 }

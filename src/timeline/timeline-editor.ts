@@ -8,9 +8,10 @@ import { LaneSpeech, type LaneTexts } from './lane-speech';
 import { handleLaneWheel } from './lane-wheel';
 import { OverviewBar } from './overview-bar';
 import { followPlayhead } from './playhead';
+import type { RulerHost } from './ruler-host';
 import { TimeRuler } from './time-ruler';
 import './timeline-editor.css';
-import type { DocumentOverTime, Snapped, TimelinePart, TimelineView } from './timeline-view';
+import type { DocumentOverTime, Snapped, TimelinePart } from './timeline-view';
 import { ViewMarkers } from './view-markers';
 
 const sharedParts: readonly TimelinePart[] = ['overlay', 'ruler', 'overview'];
@@ -23,7 +24,7 @@ const sharedParts: readonly TimelinePart[] = ['overlay', 'ruler', 'overview'];
  * `Part` names what the editor draws besides the shared parts.
  */
 export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends string = never>
-  implements TimelineView, EditorView
+  implements RulerHost, EditorView
 {
   readonly app: App;
   readonly doc: Doc;
@@ -50,11 +51,8 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     this.doc = doc;
     this.#parts = [...sharedParts, ...parts];
     this.#dirty = this.#flagAll(true);
-    this.ruler = new TimeRuler(this, this.#markers);
-    this.overview = new OverviewBar(this, {
-      read: (columns, frames) => this.readOverview(columns, frames),
-      key: () => this.overviewKey(),
-    });
+    this.ruler = new TimeRuler(this);
+    this.overview = new OverviewBar(this);
     this.#speech = new LaneSpeech(this, texts);
     this.surface.addEventListener(
       'wheel',
@@ -76,14 +74,13 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
 
   abstract snap(frame: number, options?: Snapped): number;
 
+  abstract overviewPeaks(columns: number, frames: number): readonly Float32Array[];
+
   /** The setting that tells how the lanes follow the playhead. */
   protected abstract readonly scrollSetting: 'scrollWave' | 'scrollMulti';
 
   /** Fits what the editor adds to the surface's new size. */
   protected abstract arrange(): void;
-
-  /** The whole timeline as lowest and highest values per column, one array a lane. */
-  protected abstract readOverview(columns: number, frames: number): readonly Float32Array[];
 
   /** The wheel turns with Alt held, by so many pixels. */
   protected abstract turnWithAlt(pixels: number): void;
@@ -140,7 +137,10 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     this.#speech.announcePlace();
   }
 
-  /** The document's markers, with one that is being dragged where it is now. */
+  peaksKey(): unknown {
+    return this.doc.state;
+  }
+
   markers(): readonly Marker[] {
     return this.#markers.list();
   }
@@ -151,6 +151,14 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
 
   selectMarkers(ids: Iterable<string>): void {
     this.#markers.select(ids);
+  }
+
+  moveMarker(id: string, frame: number, options?: { preview?: boolean }): void {
+    this.#markers.move(id, frame, options);
+  }
+
+  renameMarker(id: string): void {
+    this.app.commands.run('marker.rename', { id });
   }
 
   addMarker({ range = false } = {}): Marker {
@@ -228,11 +236,6 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
 
   protected handleKey(event: KeyboardEvent): void {
     if (handleLaneKey(this, event)) this.#speech.announcePlace();
-  }
-
-  /** Changes whenever `readOverview` would. */
-  protected overviewKey(): unknown {
-    return this.doc.state;
   }
 
   get #playing(): boolean {

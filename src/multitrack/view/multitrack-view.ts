@@ -302,11 +302,11 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     this.#drawHeaders();
   }
 
-  protected override readOverview(columns: number, frames: number): Float32Array[] {
+  override overviewPeaks(columns: number, frames: number): Float32Array[] {
     return this.#sessionOverview.read(columns, frames, this.#budget);
   }
 
-  protected override overviewKey(): unknown {
+  override peaksKey(): unknown {
     const { state, poolVersion } = this.doc;
     return this.#overviewKeys.get(state.clips, [poolVersion], () => Symbol());
   }

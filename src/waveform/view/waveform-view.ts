@@ -200,7 +200,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     if (this.#budget.exceeded) this.#continueAudio();
   }
 
-  protected override readOverview(columns: number, frames: number): Float32Array[] {
+  override overviewPeaks(columns: number, frames: number): Float32Array[] {
     return this.#fileOverview.read(columns, frames, this.layered, this.#budget);
   }
 
