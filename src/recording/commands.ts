@@ -3,6 +3,7 @@ import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import { toggleInputMetering } from './input-metering';
 import { askNewRecordingFile } from './new-recording';
+import { passageToReplace } from './passage-to-replace';
 import { runPreroll } from './preroll';
 import type { Recorder } from './recorder';
 
@@ -42,32 +43,22 @@ async function endOr(begin: (app: App, recorder: Recorder) => Promise<void>, app
 async function record(app: App, recorder: Recorder): Promise<void> {
   const document = app.active ? activeAudioDocument(app) : await createFile(app);
   if (!document) return;
-  const { selection, hasSelection } = document;
-  if (!hasSelection || goesOnAtEnd(document)) return recorder.start({ document });
-  const preroll = prerollTo(app, document, selection.start, app.prefs.get('prerollSeconds'));
-  await recorder.start({ document, replace: selection, preroll });
-}
-
-/**
- * Whether the cursor was sent to the end of the file while an earlier passage is still selected, such as the one that was
- * just read again. Over that, the recording would end after seconds, and the rest of what is read would be lost.
- */
-function goesOnAtEnd({ cursor, length, selection }: AudioDocument): boolean {
-  return cursor === length && selection.end < length;
+  const replace = passageToReplace(document, app.playhead);
+  const preroll = prerollTo(app, document, replace?.start ?? 0, app.prefs.get('prerollSeconds'));
+  await recorder.start({ document, replace, preroll });
 }
 
 /** Plays up to the selection or the playhead and records from there on, over what is there. */
 async function punchAndRoll(app: App, recorder: Recorder): Promise<void> {
   const document = activeAudioDocument(app);
   if (!document) return;
-  const { selection, hasSelection } = document;
-  const start = hasSelection ? selection.start : Math.round(app.playhead);
-  const end = hasSelection ? selection.end : Number.POSITIVE_INFINITY;
+  const fromPlayhead = { start: Math.round(app.playhead), end: Number.POSITIVE_INFINITY };
+  const replace = passageToReplace(document, app.playhead) ?? fromPlayhead;
   if (app.engine.playing) app.stop();
-  document.setCursor(start);
+  document.setCursor(replace.start);
   const seconds = Math.max(shortestRollSeconds, app.prefs.get('prerollSeconds'));
-  const preroll = prerollTo(app, document, start, seconds);
-  await recorder.start({ document, replace: { start, end }, preroll });
+  const preroll = prerollTo(app, document, replace.start, seconds);
+  await recorder.start({ document, replace, preroll });
 }
 
 /** Undefined when there is nothing to play. */

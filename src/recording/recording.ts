@@ -13,7 +13,7 @@ export interface RecordingOptions {
   /** Left out: the take is only gathered. */
   document?: AudioDocument;
   /** Punches in: overwrites these frames and stops at their end. */
-  replace?: FrameRange;
+  replace?: FrameRange | null;
   /** Where the take is inserted otherwise. Default: the cursor. */
   at?: number;
   /** Of the take. Default: the document's, else the input's. */

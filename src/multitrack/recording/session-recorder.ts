@@ -1,6 +1,6 @@
 import { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { filledRange } from '../../engine/mix/play-path';
+import { passageToReplace } from '../../recording/passage-to-replace';
 import { showCountdown } from '../../recording/preroll';
 import { type RecordedTake, type Recording, roundTripSeconds } from '../../recording/recording';
 import type { SessionDocument } from '../../session/document';
@@ -86,7 +86,7 @@ export class SessionRecorder {
       return;
     }
     if (engine.playing) app.stop();
-    const punch = filledRange(session.selection);
+    const punch = passageToReplace(session, session.cursor);
     const preroll = Math.round(prefs.get('prerollSeconds') * session.sampleRate);
     const take: SessionTake = {
       session,
