@@ -4,7 +4,7 @@ import { dynamicsProcessing } from '../../effects/catalogue/dynamics-processing'
 import type { TransferPoint } from '../../effects/params';
 import { defineEffectEditor } from '../editor';
 import { follow, fxBar, paramCheckbox, paramOf } from '../form/bound-controls';
-import { createTransferCurve } from '../graphs/transfer-curve';
+import { transferCurveEditor } from '../graphs/transfer-curve';
 import './dynamics-processing.css';
 import {
   addTransferPoint,
@@ -18,7 +18,7 @@ import {
 export const createDynamicsCurveEditor = defineEffectEditor(dynamicsProcessing, {}, (context) => {
   const param = paramOf(context, 'curve', 'transfer');
   const points = () => context.values.curve;
-  const curve = createTransferCurve(context);
+  const curve = transferCurveEditor()(context)!;
   const focusedPoint = () =>
     [...curve.querySelectorAll('.plot-handle')].indexOf(document.activeElement as Element);
 

@@ -17,7 +17,7 @@ import { createDistortionCurveEditor } from '../editors/distortion-curve';
 import { createTestContext } from '../test-context';
 import { createEnvelopeEditor } from './envelope-editor';
 import { eqCurveEditor } from './eq-curve';
-import { createTransferCurve } from './transfer-curve';
+import { transferCurveEditor } from './transfer-curve';
 import { transferViewEditor } from './transfer-view';
 
 /** The graph is 400 by 200 pixels, so that places are round. */
@@ -154,7 +154,7 @@ test('points of an envelope are added by a press, moved and removed, and its end
 test('a transfer curve shows the level that it hears until the sound stops, and takes the points of a preset', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const context = createTestContext(dynamicsProcessing);
-  const editor = createTransferCurve(context as never);
+  const editor = transferCurveEditor()(context)!;
   show(editor);
   const silent = 'Play audio through the effect to see its level on the curve.';
   context.measure(-12, -2.34);
@@ -190,7 +190,7 @@ test('a limiter has a handle for its ceiling', async () => {
 
 test.each<[what: string, effect: EffectDefinition, editor: EffectEditorFactory, from: [number, number]]>([
   ['a band', parametricEq as never, eqCurveEditor({ range: 24 }), [227, 100]],
-  ['a new point', dynamicsProcessing as never, (context) => createTransferCurve(context as never), [100, 40]],
+  ['a new point', dynamicsProcessing as never, transferCurveEditor(), [100, 40]],
   [
     'a shape that became a drawn one',
     distortion as never,

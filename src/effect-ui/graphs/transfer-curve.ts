@@ -2,8 +2,8 @@ import { clamp, roundTo } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { drawUnityLine } from '../../core/ui/plot/plot';
-import type { dynamicsProcessing } from '../../effects/catalogue/dynamics-processing';
-import type { EffectDialogContext } from '../editor';
+import type { TransferPoint } from '../../effects/params';
+import type { EffectEditorFactory } from '../editor';
 import { paramOf } from '../form/bound-controls';
 import { createBoundCurve } from './bound-curve';
 import './graphs.css';
@@ -12,65 +12,65 @@ import './graphs.css';
 const levelMs = 600;
 
 /** What comes out for each level that goes in, drawn by points. While the effect plays, a dot shows its level. */
-export function createTransferCurve(
-  context: EffectDialogContext<typeof dynamicsProcessing.defaults>,
-): HTMLElement {
-  const { min: low = -100, max: high = 0 } = paramOf(context, 'curve', 'transfer');
-  const placeOf = (level: number) => (level - low) / (high - low);
-  const levelAt = (place: number) => low + place * (high - low);
-  const ticks = Array.from({ length: Math.ceil((high - low) / 20) - 1 }, (_, i) => low + 20 * (i + 1));
+export function transferCurveEditor({ id = 'curve' } = {}): EffectEditorFactory {
+  return (context) => {
+    const { min: low = -100, max: high = 0 } = paramOf(context, id, 'transfer');
+    const placeOf = (level: number) => (level - low) / (high - low);
+    const levelAt = (place: number) => low + place * (high - low);
+    const ticks = Array.from({ length: Math.ceil((high - low) / 20) - 1 }, (_, i) => low + 20 * (i + 1));
 
-  /** What the effect last told of the sound that it hears. */
-  let heard: { level: number; gain: number } | null = null;
+    /** What the effect last told of the sound that it hears. */
+    let heard: { level: number; gain: number } | null = null;
 
-  const curve = createBoundCurve(context, {
-    axesKey: () => '',
-    axes: () => ({
-      param: { label: 'Transfer curve', min: low, max: high, step: 0.1, unit: 'dB' },
-      className: 'transfer-curve',
-      xLabel: (t) => `${levelAt(t).toFixed(1)} dB`,
-      xTicks: ticks.map(placeOf),
-      xTickLabels: ticks.map(String),
-      yTicks: ticks,
-      pointText: ({ t, v }) => `Input ${levelAt(t).toFixed(1)} dB, output ${v.toFixed(1)} dB`,
-      underlay: (drawing, width, _, yOf) => drawUnityLine(drawing, width, yOf(low), yOf(high)),
-      overlay(drawing, width, _, yOf) {
-        if (!heard) return;
-        const out = clamp(heard.level + heard.gain, low, high);
-        drawing.beginPath();
-        drawing.arc(placeOf(heard.level) * width, yOf(out), 4.5, 0, 2 * Math.PI);
-        drawing.fillStyle = readCssVar('--hot');
-        drawing.strokeStyle = readCssVar('--bg-editor');
-        drawing.lineWidth = 1.5;
-        drawing.fill();
-        drawing.stroke();
-      },
-    }),
-    points: (values) => values.curve,
-    toGraph: ({ x, y }) => ({ t: placeOf(x), v: y }),
-    fromGraph: ({ t, v }) => ({ x: roundTo(levelAt(t), 1), y: roundTo(v, 1) }),
-    write: (points) => context.set('curve', points),
-  });
-  const status = buildElement('p.graph-status');
+    const curve = createBoundCurve(context, {
+      axesKey: () => '',
+      axes: () => ({
+        param: { label: 'Transfer curve', min: low, max: high, step: 0.1, unit: 'dB' },
+        className: 'transfer-curve',
+        xLabel: (t) => `${levelAt(t).toFixed(1)} dB`,
+        xTicks: ticks.map(placeOf),
+        xTickLabels: ticks.map(String),
+        yTicks: ticks,
+        pointText: ({ t, v }) => `Input ${levelAt(t).toFixed(1)} dB, output ${v.toFixed(1)} dB`,
+        underlay: (drawing, width, _, yOf) => drawUnityLine(drawing, width, yOf(low), yOf(high)),
+        overlay(drawing, width, _, yOf) {
+          if (!heard) return;
+          const out = clamp(heard.level + heard.gain, low, high);
+          drawing.beginPath();
+          drawing.arc(placeOf(heard.level) * width, yOf(out), 4.5, 0, 2 * Math.PI);
+          drawing.fillStyle = readCssVar('--hot');
+          drawing.strokeStyle = readCssVar('--bg-editor');
+          drawing.lineWidth = 1.5;
+          drawing.fill();
+          drawing.stroke();
+        },
+      }),
+      points: (values) => values[id] as readonly TransferPoint[],
+      toGraph: ({ x, y }) => ({ t: placeOf(x), v: y }),
+      fromGraph: ({ t, v }) => ({ x: roundTo(levelAt(t), 1), y: roundTo(v, 1) }),
+      write: (points) => context.set(id, points),
+    });
+    const status = buildElement('p.graph-status');
 
-  const showLevel = () => {
-    status.textContent = heard
-      ? `Level ${heard.level.toFixed(1)} dB, gain ${heard.gain > 0 ? '+' : ''}${heard.gain.toFixed(1)} dB`
-      : 'Play audio through the effect to see its level on the curve.';
-    curve.refresh();
-  };
-  let forget: ReturnType<typeof setTimeout>;
-  context.onReadout((readout) => {
-    if (readout.length < 2 || !Number.isFinite(readout[0])) return;
-    heard = { level: clamp(readout[0], low, high), gain: readout[1] };
-    clearTimeout(forget);
-    forget = setTimeout(() => {
-      heard = null;
+    const showLevel = () => {
+      status.textContent = heard
+        ? `Level ${heard.level.toFixed(1)} dB, gain ${heard.gain > 0 ? '+' : ''}${heard.gain.toFixed(1)} dB`
+        : 'Play audio through the effect to see its level on the curve.';
+      curve.refresh();
+    };
+    let forget: ReturnType<typeof setTimeout>;
+    context.onReadout((readout) => {
+      if (readout.length < 2 || !Number.isFinite(readout[0])) return;
+      heard = { level: clamp(readout[0], low, high), gain: readout[1] };
+      clearTimeout(forget);
+      forget = setTimeout(() => {
+        heard = null;
+        showLevel();
+      }, levelMs);
       showLevel();
-    }, levelMs);
+    });
+    context.onClose(() => clearTimeout(forget));
     showLevel();
-  });
-  context.onClose(() => clearTimeout(forget));
-  showLevel();
-  return buildElement('div.transfer-curve-editor', curve.el, status);
+    return buildElement('div.transfer-curve-editor', curve.el, status);
+  };
 }

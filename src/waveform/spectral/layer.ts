@@ -26,6 +26,7 @@ import { shownFrequencies } from './view-range';
 
 /** The spectral frequency display: a band below the waveform with a spectrogram of each channel. */
 export class SpectralLayer implements ViewLayer, SpectralBand {
+  readonly id = 'spectral';
   readonly app: App;
   readonly view: WaveformView;
   readonly doc: AudioDocument;
