@@ -57,6 +57,11 @@ export class SessionRecorder {
     });
   }
 
+  /** From the request for the input until the takes are on their tracks. */
+  get active(): boolean {
+    return this.#take !== null;
+  }
+
   /** What is coming in for a session right now. */
   growingTake(session: SessionDocument): GrowingTake | null {
     const take = this.#take;
