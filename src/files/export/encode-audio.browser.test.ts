@@ -95,6 +95,21 @@ test('a file that many threads pack side by side is the one that a single thread
   expect(together.findIndex((byte, i) => byte !== single[i])).toBe(-1);
 });
 
+test('parts of a concert, exported at another rate, go on from each other like the whole', async () => {
+  const samples = Float32Array.from({ length: 400_000 }, (_, i) => 0.5 * Math.cos(i * 0.01));
+  const source = { sampleRate: 96000, channels: [SampleChannel.fromSamples(samples)] };
+  const options = defaultExportOptions({ sampleRate: 44100, channels: 1, bitDepth: 32 });
+  const encode = async (start: number, end: number) => {
+    const file = await encodeAudio({ ...source, start, end }, options);
+    return Array.from(readWav(new Uint8Array(await file.arrayBuffer())).channels[0]);
+  };
+  const whole = await encode(0, samples.length);
+  const parts = [await encode(0, 123_457), await encode(123_457, 299_999), await encode(299_999, 400_000)];
+  const joined = parts.flat();
+  expect(joined).toHaveLength(whole.length);
+  expect(joined.findIndex((sample, i) => Math.abs(sample - whole[i]) > 1e-6)).toBe(-1);
+});
+
 test('a file that is saved without any sound opens again', async () => {
   const source = { sampleRate: 48000, channels: [SampleChannel.empty(), SampleChannel.empty()] };
   const files: Blob[] = [];

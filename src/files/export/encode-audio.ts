@@ -9,6 +9,7 @@ import type { MarkerData } from '../formats/decoded-audio';
 import type { ForeignPart } from '../formats/foreign-parts';
 import { arraysOf } from '../formats/sound-piece';
 import { noRoomFor } from '../no-room';
+import { convertedSpan } from './converted-span';
 import { claimDraft, keepDraft, removeDraft } from './drafts';
 import type { ExportJob, ExportProtocol } from './export-messages';
 import { type ExportOptions, normalizeExportOptions } from './export-options';
@@ -45,13 +46,20 @@ export async function encodeAudio(
 ): Promise<Blob> {
   const { channels, sampleRate: sourceRate, meta = {}, foreign, start = 0 } = source;
   const { options } = normalizeExportOptions(wanted.format, wanted);
-  const frames = Math.max(0, (source.end ?? channels[0].length) - start);
+  const end = Math.max(start, source.end ?? channels[0].length);
+  const taken =
+    options.sampleRate === sourceRate
+      ? undefined
+      : convertedSpan([start, end], channels[0].length, sourceRate, options.sampleRate);
+  const read = taken ?? { start, end };
+  const frames = read.end - read.start;
   // No format takes more than the samples as they are.
   const draft = await claimDraft(frames * options.channels * Float32Array.BYTES_PER_ELEMENT);
   const job: ExportJob = {
     options,
     sourceRate,
     frames,
+    taken,
     markers: rescaleMarkers(source, options.sampleRate),
     meta: moveTimeReference(meta, sourceRate, options.sampleRate, start),
     foreign,
@@ -62,7 +70,7 @@ export async function encodeAudio(
   const supply = ({ at, n, used }: Extract<ExportProtocol['part'], { type: 'need' }>) => {
     const block = channels.map((channel, index) => {
       const samples = used[index] ?? new Float32Array(n);
-      channel.read(start + at, samples, 0, n);
+      channel.read(read.start + at, samples, 0, n);
       return samples;
     });
     return transfer(block, block);
@@ -118,7 +126,7 @@ export function rescaleMarkers(
     )
     .map((marker) => ({
       ...marker,
-      start: scale(marker.start - start),
+      start: scale(marker.start) - scale(start),
       duration: scale(Math.min(marker.duration, end - marker.start)),
     }));
 }

@@ -4,6 +4,7 @@ import type { MarkerData } from '../formats/decoded-audio';
 import type { ForeignPart } from '../formats/foreign-parts';
 import type { LossyFormatId } from '../formats/replace-tags';
 import type { PackedPiece, SoundPiece } from '../formats/sound-piece';
+import type { ConvertedSpan } from './converted-span';
 import type { ExportOptions } from './export-options';
 
 /** What the export worker is to encode. It asks for the audio itself bit by bit. */
@@ -13,6 +14,8 @@ export interface ExportJob {
   readonly sourceRate: number;
   /** Of the source. */
   readonly frames: number;
+  /** Which frames make the file, at its rate. All of them unless told otherwise. */
+  readonly taken?: Pick<ConvertedSpan, 'first' | 'frames'>;
   /** At the rate of the file, counted from its start. */
   readonly markers: readonly MarkerData[];
   readonly meta: MetadataRecord;

@@ -57,7 +57,8 @@ export async function runExport(
 ): Promise<Blob> {
   const { options, sourceRate } = job;
   const { sampleRate, channels: count } = options;
-  const frames = Math.round((job.frames * sampleRate) / sourceRate);
+  const converted = Math.round((job.frames * sampleRate) / sourceRate);
+  const { first, frames } = job.taken ?? { first: 0, frames: converted };
   const markers = options.markers ? job.markers : [];
   const meta = options.meta ? job.meta : {};
   const foreign = options.meta ? job.foreign : partsAt(job.foreign, 'speakers');
@@ -65,12 +66,16 @@ export async function runExport(
   const writerOptions = { ...options, frames, sourceRate, markers, meta, foreign, sink };
   const writer = writers[options.format](writerOptions, dsp, packer);
   let converter: RateConverter | null = null;
+  let before = first;
   let left = frames;
   /** The file gets exactly the frames that its header announces. */
   const write = async (channels: readonly Float32Array[]) => {
-    const taken = Math.min(left, channels[0].length);
+    const skipped = Math.min(before, channels[0].length);
+    before -= skipped;
+    const taken = Math.min(left, channels[0].length - skipped);
     left -= taken;
-    if (taken > 0) await writer.write(channels, taken);
+    if (taken === 0) return;
+    await writer.write(skipped > 0 ? channels.map((samples) => samples.subarray(skipped)) : channels, taken);
   };
   try {
     if (sampleRate !== sourceRate) {
