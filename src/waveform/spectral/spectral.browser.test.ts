@@ -65,6 +65,24 @@ test('Delete takes out the selected frequencies, nothing else, and comes back wi
   expect(getSpectralSelection(app, doc)).toBeNull();
 });
 
+test.each([
+  ['a gain', 0.5],
+  ['what a function makes of the samples', (samples: Float32Array) => samples.map((sample) => sample / 2)],
+])('other features change the selected frequencies by %s', async (_, processor) => {
+  const app = await createApp();
+  const { doc } = await showAudio(app, [tones(4 * rate, 1500, 5000)]);
+  const spectral = app.spectral!;
+  spectral.set(doc, band(0, 4 * rate, 1000, 2000));
+  expect(await spectral.apply(doc, 'Halve', processor)).toBe(true);
+  expect(doc.history.undoLabel).toBe('Halve');
+  const [edited] = doc.state.channels;
+  expect(levelAt(edited, 1500, 48_000, 144_000)).toBeCloseTo(-6.02, 1);
+  expect(levelAt(edited, 5000, 48_000, 144_000)).toBeCloseTo(0, 1);
+  spectral.clear();
+  expect(spectral.selection()).toBeNull();
+  expect(await spectral.apply(doc, 'Halve', processor)).toBe(false);
+});
+
 test('a channel that is switched off after frequencies were selected stays as it is', async () => {
   const app = await createApp();
   const source = tones(rate, 1500);
