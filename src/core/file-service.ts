@@ -18,8 +18,11 @@ export interface FileService {
   pickLocalFiles(options?: { accept?: string; multiple?: boolean }): Promise<File[]>;
   pickCloudFiles(options?: { accept?: string; multiple?: boolean }): Promise<OpenItem[]>;
   isCloudSignedIn(): boolean;
-  /** False when saving was refused or cancelled. */
-  saveDocument(document: AppDocument, options?: { saveAs?: boolean; copy?: boolean }): Promise<boolean>;
+  /** False when saving was refused or cancelled. A copy may hold a part of the document. */
+  saveDocument(
+    document: AppDocument,
+    options?: { saveAs?: boolean; copy?: boolean; range?: { start: number; end: number } },
+  ): Promise<boolean>;
   /** Fails with a message for the user when the bytes hold no audio that can be read. */
   decodeAudioFile(bytes: ArrayBuffer, name: string): Promise<DecodedAudio>;
   /** A WAV file of 32-bit floats. */

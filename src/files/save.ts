@@ -45,6 +45,8 @@ export interface ExportedFile {
 interface SaveOptions {
   readonly saveAs?: boolean;
   readonly copy?: boolean;
+  /** What of the document a copy gets. */
+  readonly range?: FrameRange;
 }
 
 /**
@@ -53,7 +55,7 @@ interface SaveOptions {
  */
 export function saveDocument(app: App, document: AudioDocument, options: SaveOptions = {}): Promise<boolean> {
   // A copy is nothing to the own file, so a Save pressed while it is made neither waits for it nor ends with it.
-  if (options.copy) return saveDocumentAs(app, document, { mode: 'copy' });
+  if (options.copy) return saveDocumentAs(app, document, { mode: 'copy', range: options.range });
   return saveInTurn(document, (earlier) =>
     earlier ? saveAfter(earlier, app, document, options) : save(app, document, options),
   );

@@ -36,6 +36,7 @@ async function render(
   session: SessionDocument,
   label: string,
   part: SessionRender,
+  { before, behind }: Surroundings = { before: 0, behind: 0 },
 ): Promise<Rendered | null> {
   const { clips, heard, offline } = clipsToRender(app, session, part);
   if (clips.length > 0 && heard.length === 0) {
@@ -49,7 +50,8 @@ async function render(
       // Clips may still get longer or shorter with an edit of their file.
       await session.whenSettled();
       const span = spanOf(session, part);
-      const channels = await renderSession(app, session, { ...part, ...span, label, signal, onProgress });
+      const wide = { start: span.start - before, end: span.end + behind };
+      const channels = await renderSession(app, session, { ...part, ...wide, label, signal, onProgress });
       return { channels, ...span };
     }),
   );
@@ -61,17 +63,27 @@ function spanOf({ state, length }: SessionDocument, { clipIds, start, end }: Ses
   return { start: start ?? first, end: end ?? last };
 }
 
+/** Frames on both sides of a part that are rendered with it. */
+interface Surroundings {
+  readonly before: number;
+  readonly behind: number;
+}
+
 /** A file of a part of the session, which is not open yet. Null when the user cancels. */
 export async function mixdown(
   app: App,
   session: SessionDocument,
   part: SessionPart,
+  around: Surroundings = { before: 0, behind: 0 },
 ): Promise<AudioDocument | null> {
   const { state, name } = session;
-  const rendered = await render(app, session, 'Mixing down', part);
+  const rendered = await render(app, session, 'Mixing down', part, around);
   if (!rendered) return null;
   const { channels, start, end } = rendered;
-  const inRange = markersInRange(state.markers, start, end);
+  const inRange = markersInRange(state.markers, start, end).map((marker) => ({
+    ...marker,
+    start: marker.start + around.before,
+  }));
   const takesMarkers = app.prefs.get('markersInMixdowns');
   const document = createMixdownDocument(
     app,
@@ -85,6 +97,25 @@ export async function mixdown(
       "The session's markers are left out. A setting in Preferences > Markers & Metadata copies them into mixdowns.";
   }
   return document;
+}
+
+/**
+ * Asks where a file of a part of the session is to go, and puts it there. It is not opened. What lies around the part is
+ * mixed along: movements that go on from each other still do so as files of another sample rate.
+ */
+export async function exportMixdown(app: App, session: SessionDocument, part: SessionPart): Promise<void> {
+  const { start, end } = part;
+  const rate = session.sampleRate;
+  let range: { start: number; end: number } | undefined;
+  let around: Surroundings | undefined;
+  if (start !== undefined && end !== undefined) {
+    // Frames of all sample rates meet at whole seconds.
+    const before = start - Math.round(Math.floor(Math.max(0, start / rate - 0.5)) * rate);
+    around = { before, behind: Math.round(rate / 2) };
+    range = { start: before, end: before + end - start };
+  }
+  const document = await mixdown(app, session, part, around);
+  if (document) await app.files!.saveDocument(document, { copy: true, range });
 }
 
 /** Opens what was rendered as a file beside the session, and gives the clip that plays it there. */

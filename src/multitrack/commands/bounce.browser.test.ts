@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
+import { createMarker } from '../../core/documents/markers';
 import { createRackSlot } from '../../effects/rack/rack';
 import { setTrackSend } from '../../session/edits/routing';
 import { addTrack, updateTrack } from '../../session/edits/tracks';
@@ -52,6 +53,23 @@ test('what rings behind the last clip is mixed down and merged, as far as there 
   session.apply('Add', { ...session.state, clips: [...session.state.clips, next] }, { clips: ['a', 'b'] });
   await app.commands.run('clip.merge');
   expect(session.clipSelection).toMatchObject([{ start: 0, length: 2.5 * second }]);
+});
+
+test('an exported part has its own sound and markers, and what surrounds it for other sample rates', async () => {
+  const { app, session } = await open();
+  const trio = createMarker({ start: 1.875 * second, name: 'Trio' });
+  session.apply('Mark', { ...session.state, markers: [trio] });
+  session.setSelection(1.75 * second, 2 * second);
+  app.prefs.set('markersInMixdowns', true);
+  const saveDocument = vi.fn(async (..._: unknown[]) => true);
+  app.files = { ...app.files!, saveDocument };
+  await app.commands.run('export.mixdownTime');
+  const [document, options] = saveDocument.mock.calls[0] as [AudioDocument, object];
+  expect(options).toEqual({ copy: true, range: { start: 0.75 * second, end: second } });
+  expect(document.length).toBe(1.5 * second);
+  expect(document.state.markers).toMatchObject([{ start: 0.875 * second, name: 'Trio' }]);
+  const levels = [0.5, 1.25].map((at) => document.state.channels[0].toArray(at * second, at * second + 1)[0]);
+  expect(levels).toEqual([0.5, 0]);
 });
 
 test('clips whose media is offline are not merged, and mixed down as silence only on wish', async () => {

@@ -109,8 +109,7 @@ function exportCommand(id: string, label: string, enabled: Test, part: PartOf): 
     enabled: (session, { files }) => files && enabled(session),
     async run(session, app) {
       const chosen = part(session);
-      const document = await (await load()).mixdown(app, session, chosen);
-      if (document) await app.files!.saveDocument(document, { copy: true });
+      await (await load()).exportMixdown(app, session, chosen);
     },
   });
 }
