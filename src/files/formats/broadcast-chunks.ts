@@ -59,9 +59,16 @@ export function readBext(body: Uint8Array): MetadataRecord {
 /** The identifier of the material, where the chunk has one. */
 export function readUmid(body: Uint8Array): ForeignPart[] {
   const umid = body.slice(umidAt, umidAt + umidBytes);
-  return umid.length === umidBytes && umid.some((byte) => byte !== 0)
-    ? [{ place: 'umid', id: '', body: umid }]
-    : [];
+  return filledPart(umid, umidBytes, { place: 'umid', id: '' });
+}
+
+/** What stands in a place of a chunk that always has so many bytes, unless that was left empty. */
+function filledPart(
+  body: Uint8Array<ArrayBuffer>,
+  bytes: number,
+  part: Omit<ForeignPart, 'body'>,
+): ForeignPart[] {
+  return body.length === bytes && body.some((byte) => byte !== 0) ? [{ ...part, body }] : [];
 }
 
 export function buildBext(
@@ -96,9 +103,7 @@ export function readCart(body: Uint8Array): MetadataRecord {
 /** When playout programs talk over a spot, fade it and start the next one, where the chunk says so. */
 export function readCartTimers(body: Uint8Array): ForeignPart[] {
   const timers = body.slice(cartTimersAt, cartTimersAt + cartTimersBytes);
-  return timers.length === cartTimersBytes && timers.some((byte) => byte !== 0)
-    ? [{ place: 'cart-timers', id: '', body: timers, holdsFor: 'same length' }]
-    : [];
+  return filledPart(timers, cartTimersBytes, { place: 'cart-timers', id: '', holdsFor: 'same length' });
 }
 
 /** The timers for the same sound at another sample rate. */
