@@ -5,15 +5,16 @@ import { delimiter, join } from 'node:path';
 /** Programs the tests use, and the system package that brings each. */
 const packages = { flac: 'flac', ffmpeg: 'ffmpeg', sox: 'sox', opusinfo: 'opus-tools' };
 
-/** What journeys through the other browsers need, and the system packages that bring it. */
+/** The system packages that journeys through the other browsers need, by a program that each brings. */
 const otherBrowsers = {
-  Firefox: { 'firefox-esr': ['firefox-esr'], pulseaudio: ['pulseaudio'] },
-  WebKit: {
-    WebKitWebDriver: ['webkit2gtk-driver'],
-    gjs: ['gjs', 'gir1.2-webkit2-4.1'],
-    Xvfb: ['xvfb'],
-    pulseaudio: ['pulseaudio'],
-  },
+  Firefox: { 'firefox-esr': 'firefox-esr', pulseaudio: 'pulseaudio' },
+  WebKit: { WebKitWebDriver: 'webkit2gtk-driver', gjs: 'gjs', Xvfb: 'xvfb', pulseaudio: 'pulseaudio' },
+};
+
+/** What they need besides, without a program of its own. WebKit reads and writes AAC only with the first two. */
+const libraries = {
+  Firefox: [],
+  WebKit: ['gstreamer1.0-libav', 'gstreamer1.0-plugins-bad', 'gir1.2-webkit2-4.1'],
 };
 
 const browserNames = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
@@ -48,7 +49,17 @@ export function findChromium() {
  * @param {keyof typeof otherBrowsers} browser
  */
 export function missingFor(browser) {
-  return Object.entries(otherBrowsers[browser]).flatMap(([tool, names]) => (findTool(tool) ? [] : names));
+  const programs = Object.entries(otherBrowsers[browser]).filter(([tool]) => !findTool(tool));
+  return [...programs.map(([, name]) => name), ...libraries[browser].filter((name) => !hasPackage(name))];
+}
+
+/**
+ * Whether a system package is there. Where no Debian tells, it counts as there.
+ * @param {string} name
+ */
+function hasPackage(name) {
+  const { error, stdout } = spawnSync('dpkg-query', ['--show', '--showformat=${db:Status-Status}', name]);
+  return error !== undefined || String(stdout) === 'installed';
 }
 
 /** Installs what is missing from the system's packages, where this user may. Says what it cannot have. */

@@ -9,6 +9,8 @@ const { Gtk, WebKit2 } = imports.gi;
 const [folder, ...features] = ARGV;
 
 Gtk.init(null);
+// A script presses one place faster than a hand can. Those are single clicks, not the double one that new dialogs ignore.
+Gtk.Settings.get_default().gtk_double_click_time = 0;
 const settings = new WebKit2.Settings({ enable_webgl: true });
 const known = WebKit2.Settings.get_all_features();
 for (let i = 0; i < known.get_length(); i++) {
