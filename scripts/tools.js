@@ -58,8 +58,7 @@ export function missingFor(browser) {
  * @param {string} name
  */
 function hasPackage(name) {
-  const { error, stdout } = spawnSync('dpkg-query', ['--show', '--showformat=${db:Status-Status}', name]);
-  return error !== undefined || String(stdout) === 'installed';
+  return spawnSync('dpkg', ['--status', name]).status !== 1;
 }
 
 /** Installs what is missing from the system's packages, where this user may. Says what it cannot have. */
