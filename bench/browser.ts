@@ -23,7 +23,10 @@ export async function runInBrowser<Result>(page: string): Promise<Result> {
     },
   });
   const server = await preview({ build: { outDir }, preview: { port: 0 }, logLevel: 'warn' });
-  const browser = await chromium.launch({ executablePath: findChromium(), args: chromiumFlags });
+  // With a profile on the disk: without one, browsers keep files in memory, and only so many.
+  const profile = await mkdtemp(join(tmpdir(), 'quavelle-profile-'));
+  const options = { executablePath: findChromium(), args: chromiumFlags };
+  const browser = await chromium.launchPersistentContext(profile, options);
   try {
     const tab = await browser.newPage();
     await tab.route('**/empty', (route) => route.fulfill({ contentType: 'text/html', body: '' }));
@@ -34,6 +37,6 @@ export async function runInBrowser<Result>(page: string): Promise<Result> {
   } finally {
     await browser.close();
     await server.close();
-    await rm(outDir, { recursive: true });
+    for (const folder of [outDir, profile]) await rm(folder, { recursive: true });
   }
 }

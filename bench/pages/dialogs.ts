@@ -7,6 +7,10 @@ import { effectRegistry, getEffect } from '../../src/effects/registry';
 import { AudioEngine } from '../../src/engine/engine';
 import { registerEditor } from '../../src/waveform/registration';
 
+/** Of the tone that is heard, and what 6 dB less leave of it. */
+const level = 0.5;
+const halved = 10 ** (-6 / 20);
+
 export interface DialogSpeed {
   /** Milliseconds until a dialog can be seen. */
   usual: number;
@@ -20,7 +24,7 @@ export interface DialogSpeed {
 export async function run(): Promise<DialogSpeed> {
   const app = new App(new AudioEngine(), new Prefs(null));
   registerEditor(app);
-  const channels = [0, 1].map(() => SampleChannel.fromSamples(new Float32Array(48000 * 60).fill(0.5)));
+  const channels = [0, 1].map(() => SampleChannel.fromSamples(new Float32Array(48000 * 60).fill(level)));
   app.addDocument(new AudioDocument({ name: 'tone.wav', sampleRate: 48000, channels }));
   await new Promise((resolve) => setTimeout(resolve, 1000));
 
@@ -50,21 +54,21 @@ async function timeToChange(app: App): Promise<number> {
     const start = performance.now();
     slider.value = turn % 2 ? '0' : '-6';
     slider.dispatchEvent(new Event('input'));
-    times.push((await changeInOutput(app)) - start);
+    times.push((await changeInOutput(app, turn % 2 ? level * halved : level)) - start);
     await new Promise((resolve) => setTimeout(resolve, 200 + 7 * turn));
   }
   app.stop();
   return times.sort((a, b) => a - b)[7];
 }
 
-/** When the output left the level that it had: the tap brings its last samples now and then. */
-function changeInOutput({ engine }: App): Promise<number> {
+/** When the output left a level: the tap brings its last samples now and then, among them those of earlier turns. */
+function changeInOutput({ engine }: App, before: number): Promise<number> {
   return new Promise((resolve) => {
     const off = engine.on('tap', ({ L, rate }) => {
-      const change = L.findIndex((sample) => Math.abs(sample - L[0]) > 0.01);
-      if (change < 0) return;
+      const last = L.findLastIndex((sample) => Math.abs(sample - before) < 0.01);
+      if (last === L.length - 1) return;
       off();
-      resolve(performance.now() - (1000 * (L.length - change)) / rate);
+      resolve(performance.now() - (1000 * (L.length - 1 - last)) / rate);
     });
   });
 }
