@@ -28,8 +28,11 @@ export interface Command {
   once?: boolean;
   /** A successful run becomes the App's `lastCommand`, which Repeat Last Command runs again. */
   repeatable?: boolean;
-  /** Gets `held` while its key is held, to make one step of all that this does. */
-  joinsHeldKey?: boolean;
+  /**
+   * Runs again and again while its key is held. From the second time on it gets `held`, to make one step of an edit. All
+   * others act once a press, however long that lasts.
+   */
+  goesOnWhileHeld?: boolean;
   /** One of the commands made per effect; favorites record these in their own way. */
   effectCommand?: boolean;
 }

@@ -10,6 +10,7 @@ export const documentCommands: Command[] = [
   {
     id: 'edit.undo',
     label: ({ active }) => `Undo ${active?.history?.undoLabel ?? ''}`.trim(),
+    goesOnWhileHeld: true,
     enabled: ({ active }) => active?.history?.canUndo,
     run(app) {
       const label = app.commands.label('edit.undo');
@@ -19,6 +20,7 @@ export const documentCommands: Command[] = [
   {
     id: 'edit.redo',
     label: ({ active }) => `Redo ${active?.history?.redoLabel ?? ''}`.trim(),
+    goesOnWhileHeld: true,
     enabled: ({ active }) => active?.history?.canRedo,
     run(app) {
       const label = app.commands.label('edit.redo');

@@ -148,7 +148,7 @@ test('the browser scrolls where a command is off, and never sees the keys of one
   expect(run).not.toHaveBeenCalled();
 });
 
-test('a sign typed with AltGr is no shortcut, and a held Space starts playback once', () => {
+test('a sign typed with AltGr is no shortcut, and a held key acts once, but for what goes on', () => {
   document.body.innerHTML = field;
   const target = document.getElementById('target')!;
   const press = (init: KeyboardEventInit) =>
@@ -156,11 +156,19 @@ test('a sign typed with AltGr is no shortcut, and a held Space starts playback o
   press({ code: 'KeyK', key: '[', ctrlKey: true, modifierAltGraph: true });
   expect(run).not.toHaveBeenCalled();
   target.remove();
-  const pressSpace = (repeat: boolean) =>
-    document.body.dispatchEvent(
-      new KeyboardEvent('keydown', { bubbles: true, code: 'Space', key: ' ', repeat }),
-    );
-  pressSpace(false);
-  pressSpace(true);
-  expect(run.mock.calls).toEqual([['Space']]);
+  commands.register({
+    id: 'nudge',
+    label: 'Nudge',
+    shortcut: 'N',
+    goesOnWhileHeld: true,
+    run: (_, args) => run('nudge', args),
+  });
+  for (const [code, key] of [
+    ['Space', ' '],
+    ['KeyN', 'n'],
+  ])
+    for (const repeat of [false, true, true])
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, code, key, repeat }));
+  const held = ['nudge', { held: true }];
+  expect(run.mock.calls).toEqual([['Space'], ['nudge', undefined], held, held]);
 });

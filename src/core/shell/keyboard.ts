@@ -26,10 +26,6 @@ const navigationKeys = new Set([
   ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'],
 ]);
 
-/** What opens, closes, makes or starts something does so once a press, however long it lasts. */
-const oncePerPress =
-  /^(file|fav|fx|gen|help|prefs|window|workspace)\.|^marker\.(add|delete|rename)|^transport\.(toggle|record|pause|punchRoll)/;
-
 /** Runs the command of a key press, unless the press belongs to the control that has the focus. */
 export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   if (event.defaultPrevented || composesText(event)) return;
@@ -50,7 +46,7 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
     if (target?.closest(ownNavigation) || !app.commands.isEnabled(id)) return;
   }
   event.preventDefault();
-  if (event.repeat && (event.key === ' ' || oncePerPress.test(id))) return;
+  if (event.repeat && !app.commands.get(id)?.goesOnWhileHeld) return;
   if (isTextField(target)) endTyping(target);
   runAloud(app, id, event.repeat);
 }

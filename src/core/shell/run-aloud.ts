@@ -19,7 +19,7 @@ export async function runAloud(app: App, id: string, held = false): Promise<void
   const wasOn = commands.isChecked(id);
   const said = countAnnouncements();
   const { activeElement } = document;
-  await commands.run(id, held && commands.get(id)?.joinsHeldKey ? { held } : undefined);
+  await commands.run(id, held ? { held } : undefined);
   // It runs all the same where it only waited for an edit that was still worked out.
   if (wasOff && !held && countAnnouncements() === said) announce(`${name} unavailable`);
   if (commands.isChecked(id) === wasOn) return;

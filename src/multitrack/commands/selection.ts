@@ -19,6 +19,7 @@ export const sessionSelectionCommands: Command[] = [
   sessionCommand({
     id: 'edit.selectNextClip',
     label: 'Next Clip in Selected Track',
+    goesOnWhileHeld: true,
     enabled: selectedAudioTrack,
     run(session, app) {
       const clips = trackClips(session.state, session.selectedTrack!);

@@ -118,6 +118,7 @@ export const markerCommands: Command[] = [
   timelineCommand({
     id: 'marker.previous',
     label: 'Move Playhead to Previous Marker',
+    goesOnWhileHeld: true,
     run({ state }, app) {
       const edges = markerEdges(state.markers).filter((frame) => frame < app.playhead - 1);
       jumpPlayheadTo(app, Math.max(0, ...edges));
@@ -126,6 +127,7 @@ export const markerCommands: Command[] = [
   timelineCommand({
     id: 'marker.next',
     label: 'Move Playhead to Next Marker',
+    goesOnWhileHeld: true,
     run({ state, length }, app) {
       const edges = markerEdges(state.markers).filter((frame) => frame > app.playhead + 1);
       jumpPlayheadTo(app, Math.min(length, ...edges));

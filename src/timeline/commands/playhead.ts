@@ -14,12 +14,14 @@ export const playheadCommands: Command[] = [
   {
     id: 'transport.left',
     label: 'Move Playhead Left',
+    goesOnWhileHeld: true,
     enabled: hasDocument,
     run: (app) => movePlayheadTo(app, app.playhead - nudgeStep(app)),
   },
   {
     id: 'transport.right',
     label: 'Move Playhead Right',
+    goesOnWhileHeld: true,
     enabled: hasDocument,
     run: (app) => movePlayheadTo(app, app.playhead + nudgeStep(app)),
   },
@@ -85,6 +87,7 @@ function pageCommand(id: string, label: string, direction: 1 | -1): Command {
   return {
     id,
     label,
+    goesOnWhileHeld: true,
     enabled: hasDocument,
     run(app) {
       const { view } = app.active!;
@@ -101,6 +104,7 @@ function windCommand(id: string, label: string, direction: 1 | -1): Command {
   return {
     id,
     label,
+    goesOnWhileHeld: true,
     enabled: hasDocument,
     run: (app, args) =>
       jumpPlayheadTo(app, app.playhead + direction * (args?.shuttle ? 0.25 : 1) * app.active!.sampleRate),

@@ -11,12 +11,14 @@ export const viewCommands: Command[] = [
   {
     id: 'view.zoomInTime',
     label: 'Zoom In (Time)',
+    goesOnWhileHeld: true,
     enabled: hasDocument,
     run: (app) => zoomAroundPlayhead(app, zoomStepFactor(app)),
   },
   {
     id: 'view.zoomOutTime',
     label: 'Zoom Out (Time)',
+    goesOnWhileHeld: true,
     enabled: hasDocument,
     run: (app) => zoomAroundPlayhead(app, 1 / zoomStepFactor(app)),
   },
@@ -125,6 +127,7 @@ function scrollCommand(id: string, label: string, share: number): Command {
   return {
     id,
     label,
+    goesOnWhileHeld: true,
     enabled: hasDocument,
     run({ active }) {
       const { start, end } = active!.view;

@@ -52,6 +52,7 @@ function zeroCommand(id: string, label: string, left: Direction | null, right: D
   return audioCommand({
     id,
     label,
+    goesOnWhileHeld: true,
     enabled: hasSelection,
     run(document) {
       const { state, selection, channelMask } = document;

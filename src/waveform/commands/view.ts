@@ -13,11 +13,13 @@ export const viewCommands: Command[] = [
   audioCommand({
     id: 'view.zoomInAmp',
     label: 'Zoom In (Amplitude)',
+    goesOnWhileHeld: true,
     run: (document) => document.setAmp(document.view.amp * amplitudeStep),
   }),
   audioCommand({
     id: 'view.zoomOutAmp',
     label: 'Zoom Out (Amplitude)',
+    goesOnWhileHeld: true,
     run: (document) => document.setAmp(document.view.amp / amplitudeStep),
   }),
 ];

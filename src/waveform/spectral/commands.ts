@@ -52,12 +52,14 @@ export const spectralCommands: Command[] = [
   audioCommand({
     id: 'view.zoomInFreq',
     label: 'Zoom In (Frequency)',
+    goesOnWhileHeld: true,
     enabled: (_, app) => showsSpectrum(app),
     run: (document, app) => zoomFrequency(app, document, zoomStep),
   }),
   audioCommand({
     id: 'view.zoomOutFreq',
     label: 'Zoom Out (Frequency)',
+    goesOnWhileHeld: true,
     enabled: (_, app) => showsSpectrum(app),
     run: (document, app) => zoomFrequency(app, document, 1 / zoomStep),
   }),
@@ -114,6 +116,7 @@ function resolutionCommand(id: string, label: string, step: 1 | -1): Command {
   return {
     id,
     label,
+    goesOnWhileHeld: true,
     enabled: (app) => showsSpectrum(app) && next(app),
     run(app) {
       const fft = next(app);
@@ -146,6 +149,7 @@ function brushCommand(id: string, label: string, { size = 1, opacity = 0 }): Com
   return {
     id,
     label,
+    goesOnWhileHeld: true,
     enabled: (app) => showsSpectrum(app) && (app.tool === 'brush' || app.tool === 'heal'),
     run(app) {
       const { brushSize, brushOpacity } = getSpectralSettings(app.prefs);
