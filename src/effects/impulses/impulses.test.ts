@@ -10,6 +10,12 @@ const channelsOf = (ir: Float32Array) => {
   const length = (ir.length - 1) / ir[0];
   return Array.from({ length: ir[0] }, (_, c) => ir.subarray(1 + c * length, 1 + (c + 1) * length));
 };
+/** How loud a frequency comes out of an impulse response, in dB. */
+const levelAt = (samples: Float32Array, frequency: number, at = rate) => {
+  const turn = (2 * Math.PI * frequency) / at;
+  const sum = (wave: (angle: number) => number) => samples.reduce((all, x, i) => all + x * wave(turn * i), 0);
+  return 20 * Math.log10(Math.hypot(sum(Math.cos), sum(Math.sin)));
+};
 const energyOf = (samples: Float32Array) => samples.reduce((sum, sample) => sum + sample * sample, 0);
 
 test('draws the same noise everywhere', () => {
@@ -39,6 +45,28 @@ describe('rooms', () => {
     expect(impulseLength({ ...hall, impulse: 4, roomSize: 200 }, rate)).toBe(6 * rate);
     expect(impulseLength({ ...hall, impulse: 7, roomSize: 10 }, rate)).toBe(4056);
   });
+});
+
+test('sound the same at every sample rate, whether they are made or loaded', () => {
+  const noise = xorshiftNoise(1);
+  const dying = Float32Array.from({ length: 9600 }, (_, i) => noise() * (i / 9600) * 10 ** (-i / 2400));
+  storeLoadedImpulse('room.wav', { rate, channels: [dying] }, makeDsp());
+  const frequencies = [60, 250, 1000, 3500, 11_000];
+  const levels = (values: Partial<ImpulseValues>, at: number) => {
+    const [samples] = channelsOf(reverbImpulseBlob({ ...hall, ...values }, at).ir);
+    return frequencies.map((frequency) => levelAt(samples, frequency, at));
+  };
+  const ambience = { impulse: 7 };
+  const file = { impulse: loadedImpulseIndex, impulseName: 'room.wav', dampHF: 0 };
+  // biome-ignore format: a line a case
+  const cases = [[ambience, 96000], [ambience, 192000], [file, 22050], [file, 44100], [file, 96000], [file, 192000]] as const;
+  for (const [values, at] of cases) {
+    const right = levels(values, rate);
+    levels(values, at).forEach((level, i) => {
+      if (frequencies[i] < at / 2)
+        expect(Math.abs(level - right[i]), `${frequencies[i]} Hz at ${at}`).toBeLessThan(0.3);
+    });
+  }
 });
 
 test('are made once for as long as a graph plays them, however many there are', () => {
@@ -77,13 +105,7 @@ describe('files', () => {
       return reverbImpulseBlob(values, rate).ir.subarray(1);
     };
     const click = read(44100, (i) => (i === 301 ? 1 : 0));
-    const levelAt = (frequency: number) => {
-      const turn = (2 * Math.PI * frequency) / rate;
-      const sum = (wave: (angle: number) => number) =>
-        click.reduce((all, x, i) => all + x * wave(turn * i), 0);
-      return 20 * Math.log10(Math.hypot(sum(Math.cos), sum(Math.sin)));
-    };
-    expect(Math.abs(levelAt(18_000) - levelAt(1000))).toBeLessThan(0.2);
+    expect(Math.abs(levelAt(click, 18_000) - levelAt(click, 1000))).toBeLessThan(0.2);
     const ultrasound = (i: number) => Math.sin((Math.PI * 30 * i) / 48);
     const clickAndTone = read(96000, (i) => ultrasound(i) + (i === 4800 ? 1 : 0));
     expect(Math.max(...clickAndTone.subarray(1000, 2000).map(Math.abs))).toBeLessThan(0.005);

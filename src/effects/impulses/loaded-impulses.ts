@@ -1,6 +1,6 @@
 import type { DspModule } from '../../engine/dsp';
 import { longestText } from '../values';
-import { decayPerFrame, type ImpulseValues, normalizeEnergy, onePole } from './rooms';
+import { decayPerFrame, evenGain, type ImpulseValues, measuringRate, onePole, scaleResponse } from './rooms';
 
 /** An impulse response out of a file: one or two channels of at most eight seconds. */
 export interface LoadedImpulse {
@@ -14,8 +14,8 @@ interface StoredImpulse extends LoadedImpulse {
   readonly version: number;
   /** Reads it at the pace of each reverb, which cannot wait for the module then. */
   readonly dsp: DspModule;
-  /** What was read last. Whoever turns the damping of a reverb asks for the same again at every move. */
-  latest?: { readonly pace: number; readonly channels: readonly Float32Array[] };
+  /** What was read last, latest first. Whoever turns the damping of a reverb asks for the same at every move. */
+  readings: readonly { readonly pace: number; readonly channels: readonly Float32Array[] }[];
 }
 
 export const longestImpulseSeconds = 8;
@@ -33,7 +33,7 @@ let versions = 0;
  */
 export function storeLoadedImpulse(name: string, impulse: LoadedImpulse, dsp: DspModule): void {
   loaded.delete(keyOf(name));
-  loaded.set(keyOf(name), { ...impulse, version: ++versions, dsp });
+  loaded.set(keyOf(name), { ...impulse, version: ++versions, dsp, readings: [] });
 }
 
 /** Grows with every impulse response that comes in. Reverbs that were waiting for it sound different then. */
@@ -55,8 +55,19 @@ function keyOf(name: string): string {
   return name.slice(0, longestText);
 }
 
-/** A loaded impulse response as kernels read it, with the same settings as a room's. */
+/** A loaded impulse response as kernels read it, with the same settings as a room's, and equally loud at each rate. */
 export function prepareLoadedImpulse(
+  impulse: StoredImpulse,
+  values: ImpulseValues,
+  rate: number,
+): Float32Array<ArrayBuffer> {
+  const response = dampedResponse(impulse, values, rate);
+  const measured = measuringRate(rate);
+  const gain = evenGain(measured === rate ? response : dampedResponse(impulse, values, measured));
+  return scaleResponse(response, (gain * Math.sqrt(48000 * measured)) / rate);
+}
+
+function dampedResponse(
   impulse: StoredImpulse,
   values: ImpulseValues,
   rate: number,
@@ -88,7 +99,7 @@ export function prepareLoadedImpulse(
       highGain *= highDecay;
     }
   });
-  return normalizeEnergy(response);
+  return response;
 }
 
 /** The sound of at most two channels at a rate, whose samples lie `pace` of their own apart. */
@@ -98,10 +109,12 @@ function readAtPace(
   rate: number,
   length: number,
 ): readonly Float32Array[] {
-  const { channels, dsp, latest } = impulse;
-  if (latest?.pace === pace && latest.channels[0].length >= length) return latest.channels;
+  const { channels, dsp, readings } = impulse;
+  const known = readings.find((reading) => reading.pace === pace && reading.channels[0].length >= length);
+  if (known) return known.channels;
   const read = (samples: Float32Array) =>
     pace === 1 ? samples : dsp.resample(samples, pace * rate, rate, length, conversion);
-  impulse.latest = { pace, channels: channels.slice(0, 2).map(read) };
-  return impulse.latest.channels;
+  const reading = { pace, channels: channels.slice(0, 2).map(read) };
+  impulse.readings = [reading, ...readings].slice(0, 2);
+  return reading.channels;
 }

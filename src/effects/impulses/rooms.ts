@@ -1,3 +1,5 @@
+import { doubleRate } from './double-rate';
+
 /** The settings of a reverb that shape its impulse response. Percentages run from 0 to 100, the room size to 400. */
 export type ImpulseValues = {
   /** A room by its place in `roomPresets`, or `loadedImpulseIndex`. */
@@ -51,19 +53,39 @@ export function synthesizeImpulse(values: ImpulseValues, rate: number): Float32A
   const length = impulseLength(values, rate);
   const response = new Float32Array(1 + 2 * length);
   response[0] = 2;
-  for (const channel of [0, 1]) {
-    const samples = response.subarray(1 + channel * length, 1 + (channel + 1) * length);
-    const seed = 2654435769 ^ ((values.impulse + 1) * 7919) ^ ((channel + 1) * 104729);
-    fillRoom(samples, xorshiftNoise(seed), values, rate);
+  const channels = [0, 1].map((channel) =>
+    response.subarray(1 + channel * length, 1 + (channel + 1) * length),
+  );
+  if (measuringRate(rate) < rate) {
+    // Noise of more samples a second would be another room.
+    const same = synthesizeImpulse(values, rate / 2);
+    const half = (same.length - 1) / 2;
+    channels.forEach((samples, c) => doubleRate(same.subarray(1 + c * half, 1 + (c + 1) * half), samples));
+    return response;
   }
-  return normalizeEnergy(response);
+  channels.forEach((samples, c) => {
+    const seed = 2654435769 ^ ((values.impulse + 1) * 7919) ^ ((c + 1) * 104729);
+    fillRoom(samples, xorshiftNoise(seed), values, rate);
+  });
+  return scaleResponse(response, evenGain(response));
 }
 
-/** Scales an impulse response to a mean energy of 1 a channel, so that all of them sound equally loud. */
-export function normalizeEnergy(response: Float32Array<ArrayBuffer>): Float32Array<ArrayBuffer> {
+/**
+ * The sample rate near 48 kHz, whole octaves away, at which the loudness of an impulse response counts: the same sound
+ * has more energy at higher ones, and no highs at lower ones.
+ */
+export function measuringRate(rate: number): number {
+  return rate / 2 ** Math.round(Math.log2(rate / 48000));
+}
+
+/** What brings an impulse response to a mean energy of 1 a channel, so that all of them sound equally loud. */
+export function evenGain(response: Float32Array): number {
   let energy = 0;
   for (let i = 1; i < response.length; i++) energy += response[i] * response[i];
-  const gain = 1 / Math.sqrt(Math.max(1e-12, energy / response[0]));
+  return 1 / Math.sqrt(Math.max(1e-12, energy / response[0]));
+}
+
+export function scaleResponse(response: Float32Array<ArrayBuffer>, gain: number): Float32Array<ArrayBuffer> {
   for (let i = 1; i < response.length; i++) response[i] *= gain;
   return response;
 }
