@@ -49,9 +49,13 @@ describe('rooms', () => {
 
 test('sound the same at every sample rate, whether they are made or loaded', () => {
   const noise = xorshiftNoise(1);
-  const dying = Float32Array.from({ length: 9600 }, (_, i) => noise() * (i / 9600) * 10 ** (-i / 2400));
+  let dark = 0;
+  const dying = Float32Array.from({ length: 9600 }, (_, i) => {
+    dark += (noise() - dark) / 5;
+    return dark * (i / 9600) * 10 ** (-i / 2400);
+  });
   storeLoadedImpulse('room.wav', { rate, channels: [dying] }, makeDsp());
-  const frequencies = [60, 250, 1000, 3500, 11_000];
+  const frequencies = [60, 250, 1000, 3500, 9000];
   const levels = (values: Partial<ImpulseValues>, at: number) => {
     const [samples] = channelsOf(reverbImpulseBlob({ ...hall, ...values }, at).ir);
     return frequencies.map((frequency) => levelAt(samples, frequency, at));
@@ -63,8 +67,7 @@ test('sound the same at every sample rate, whether they are made or loaded', () 
   for (const [values, at] of cases) {
     const right = levels(values, rate);
     levels(values, at).forEach((level, i) => {
-      if (frequencies[i] < at / 2)
-        expect(Math.abs(level - right[i]), `${frequencies[i]} Hz at ${at}`).toBeLessThan(0.3);
+      expect(Math.abs(level - right[i]), `${frequencies[i]} Hz at ${at}`).toBeLessThan(0.3);
     });
   }
 });
