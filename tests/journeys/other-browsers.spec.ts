@@ -94,6 +94,17 @@ for (const engine of ['Firefox', 'WebKit'] as const) {
       );
       await browser.press(' ');
 
+      await runCommand(browser, 'Graphic Equalizer (10');
+      const { x, y, width, height } = await browser.until(() =>
+        document.querySelector('.param-slider.vertical > input')?.getBoundingClientRect().toJSON(),
+      );
+      const placeAt = (share: number) => [x + width / 2, y + height * share] as const;
+      await browser.drag(placeAt(0.5), placeAt(0.2));
+      const sliderValue = () =>
+        document.querySelector<HTMLInputElement>('.param-slider.vertical > input')!.value;
+      expect(Number(await browser.run(sliderValue))).toBeGreaterThan(10);
+      await browser.click('Close');
+
       await runCommand(browser, 'Reverse');
       await seeTitle(browser, 'ramp.wav *');
       await browser.press('Control+Shift+S');
@@ -150,6 +161,14 @@ for (const engine of ['Firefox', 'WebKit'] as const) {
       await browser.until(() =>
         document.querySelector('[aria-label="History"]')!.textContent!.includes('Insert'),
       );
+      await browser.click('Mixer');
+      // At 0 dB, it stands in the upper half.
+      await browser.until(() => {
+        const [fader, cap] = ['.fader', '.fader .cap'].map((part) =>
+          document.querySelector(part)?.getBoundingClientRect(),
+        );
+        return fader && cap && cap.bottom < fader.top + fader.height / 2;
+      });
       for (const name of ['Multitrack', 'Mixdown Session to New File', 'Entire Session'])
         await browser.click(name);
       await browser.until(() => document.title.includes('mixdown'));

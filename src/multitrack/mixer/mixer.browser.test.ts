@@ -14,7 +14,7 @@ test('a fader moves on its scale by pointer and keys, and is silent below -60 dB
   fader.style.setProperty('--cap', '18px');
   document.body.append(fader);
   const capTop = () =>
-    fader.firstElementChild!.getBoundingClientRect().top - fader.getBoundingClientRect().top;
+    fader.querySelector('.cap')!.getBoundingClientRect().top - fader.getBoundingClientRect().top;
   const press = (key: string, shiftKey = false) => {
     fader.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey }));
     return fader.getValue();

@@ -31,6 +31,7 @@ export interface VerticalFader extends HTMLElement {
 export function createVerticalFader(options: FaderOptions): VerticalFader {
   let value = faderValue(options.value);
   const cap = buildElement('div.cap');
+  const carriage = buildElement('div.carriage', cap);
   const fader = buildElement(
     'div.fader',
     {
@@ -41,13 +42,13 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
       'aria-valuemin': silentVolume,
       'aria-valuemax': loudestVolume,
     },
-    cap,
+    carriage,
   );
 
   // Automation moves many caps at once. A transform for each would have the browser sort the page's layers anew.
   const way = createStillAnimation(
-    cap,
-    { translate: ['0', '0 calc(var(--cap) - 100cqh)'] },
+    carriage,
+    { translate: ['0', '0 -100%'] },
     { duration: 1000, fill: 'both' },
   );
 
