@@ -163,7 +163,7 @@ export class Recorder {
     try {
       recording.receive(input);
       // A microphone that is switched off gives silence to the last bit, and browsers don't tell.
-      if (recording.take.peak > 0) this.#watchInput();
+      if (input.some((samples) => samples.some((sample) => sample !== 0))) this.#watchInput();
     } catch (error) {
       console.error('[recorder]', error);
       void this.end('this browser has no memory left for it');
