@@ -100,6 +100,14 @@ export function insertSilence(state: AudioState, position: number, frames: numbe
   return insertAt(state, position, { channels: [SampleChannel.silence(frames)] });
 }
 
+/** The state with silence at its end, where it is shorter. */
+export function lengthenTo(state: AudioState, length: number): AudioState {
+  const missing = length - stateLength(state);
+  if (missing <= 0) return state;
+  const silence = SampleChannel.silence(missing);
+  return { ...state, channels: state.channels.map((channel) => channel.concat(silence)) };
+}
+
 export function silenceRange(state: AudioState, a: number, b: number, mask: ChannelMask = null): AudioState {
   const [start, end] = clampRange(state, a, b);
   if (start === end) return state;

@@ -2,9 +2,9 @@ import { UserError } from '../core/command';
 import type { Checkpoint } from '../core/pacing';
 import { formatBytes } from '../core/ui/byte-size';
 import { convertChannelCount } from './channels';
-import { type AudioClip, type ChannelMask, enabledChannels, insertAt } from './edits';
+import { type AudioClip, type ChannelMask, enabledChannels, insertAt, lengthenTo } from './edits';
 import { amplify, type Process, processRange } from './processing';
-import { SampleChannel } from './samples';
+import type { SampleChannel } from './samples';
 import { type AudioState, stateLength } from './state';
 
 export type MixPasteType = 'insert' | 'overlap' | 'overwrite' | 'modulate';
@@ -87,13 +87,6 @@ function refuseTooLarge(samples: number): void {
   const bytes = samples * Float32Array.BYTES_PER_ELEMENT;
   if (bytes <= largestMixBytes) return;
   throw new UserError(`This would take ${formatBytes(bytes)} of memory. Paste it fewer times, or insert it.`);
-}
-
-function lengthenTo(state: AudioState, length: number): AudioState {
-  const missing = length - stateLength(state);
-  if (missing <= 0) return state;
-  const silence = SampleChannel.silence(missing);
-  return { ...state, channels: state.channels.map((channel) => channel.concat(silence)) };
 }
 
 async function scale(audio: AudioState, gain: number, checkpoint: Checkpoint): Promise<AudioState> {

@@ -104,6 +104,22 @@ describe('a recording', () => {
     expect(samples(file)).toEqual([...before, ...captured]);
   });
 
+  test('goes into the channel that is on, from the cursor to beyond the end, and leaves the other one alone', async () => {
+    const file = openRamp();
+    const before = samples(file);
+    file.setSelection(20_000, 20_000, { channels: [false, true] });
+    file.setCursor(20_000);
+    await record();
+    await recorded(10_000);
+    await stop();
+    const end = 20_000 + captured.length;
+    expect(samples(file)).toEqual([...before, ...Array(end - before.length).fill(0)]);
+    const other = [...file.state.channels[1].toArray()];
+    expect(other.slice(0, 20_000)).toEqual(before.slice(0, 20_000));
+    // The fake microphone gives both sides the same.
+    expect(other.slice(20_240)).toEqual(captured.slice(240));
+  });
+
   test('is brought to the rate of its file while it comes in', async () => {
     const file = openRamp({ sampleRate: 32_000 });
     openRamp();
@@ -179,10 +195,11 @@ test('the device stays awake while it records, and no longer', async () => {
   await expect.poll(() => lock.released).toBe(true);
 });
 
-test('who records a microphone that is switched off hears of it', async () => {
+test('who records a microphone that is switched off on the way hears of it', async () => {
   openRamp();
-  app.engine.setInputMap([-1, -1]);
   await record();
+  await expect.poll(() => app.recorder!.take!.peak).toBeGreaterThan(0);
+  app.engine.input!.stream.getAudioTracks()[0].enabled = false;
   await expect.poll(() => notices).toEqual([expect.stringMatching(/^No audio is coming in/)]);
 });
 

@@ -64,7 +64,10 @@ export class Recording {
     const wantedRate = options.sampleRate ?? document?.sampleRate ?? rate;
     const sampleRate = dsp ? wantedRate : rate;
     const replace = filledRange(options.replace);
-    const room = replace ? replace.end - replace.start : undefined;
+    const mask = document?.channelMask ?? null;
+    // Nothing moves later in one channel alone: beside one that is off, the others are overwritten.
+    const openEnd = mask ? Number.POSITIVE_INFINITY : undefined;
+    const room = replace ? replace.end - replace.start : openEnd;
     this.#channels = options.channels ?? document?.channelCount ?? Math.min(2, input?.channels ?? 2);
     this.sampleRate = sampleRate;
     this.document = document ?? null;
@@ -81,7 +84,7 @@ export class Recording {
         ? null
         : new RateConverter(dsp, this.#channels, rate, sampleRate, getResamplerSettings());
     this.#step =
-      document?.sampleRate === sampleRate ? new TakeStep(document, { start: this.start, room }) : null;
+      document?.sampleRate === sampleRate ? new TakeStep(document, { start: this.start, room, mask }) : null;
   }
 
   /** Adds a block of input. When that fails, the take is closed, so that it has no hole. */

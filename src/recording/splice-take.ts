@@ -1,5 +1,5 @@
 import { fitChannels } from '../audio/channels';
-import { crossfade, insertAt } from '../audio/edits';
+import { type ChannelMask, crossfade, editChannels, insertAt, lengthenTo } from '../audio/edits';
 import type { SampleChannel } from '../audio/samples';
 import type { AudioState } from '../audio/state';
 
@@ -7,6 +7,8 @@ import type { AudioState } from '../audio/state';
 export interface TakePlace {
   readonly start: number;
   readonly room?: number;
+  /** Which channels a punch-in overwrites. */
+  readonly mask?: ChannelMask;
   /** Over how many frames a punched-in take comes in, and goes again where audio follows. Default: at once. */
   readonly fadeIn?: number;
   readonly fadeOut?: number;
@@ -14,15 +16,15 @@ export interface TakePlace {
 
 /** The state with the take in it. Inserted audio moves the markers behind it; a punch-in leaves them all. */
 export function spliceTake(state: AudioState, take: readonly SampleChannel[], place: TakePlace): AudioState {
-  const { start, room } = place;
+  const { start, room, mask = null } = place;
   if (room === undefined) return insertAt(state, start, { channels: take });
   const punched = fitChannels({ channels: take }, state.channels.length).map((c) => c.slice(0, room));
   const frames = punched[0]?.length ?? 0;
   if (frames === 0) return state;
-  const channels = state.channels.map((channel, c) =>
-    channel.splice(start, start + frames, blendEdges(punched[c], channel, place)),
+  const end = start + frames;
+  return editChannels(lengthenTo(state, end), mask, (channel, c) =>
+    channel.splice(start, end, blendEdges(punched[c], state.channels[c], place)),
   );
-  return { ...state, channels };
 }
 
 /** The take as it sounds where it lies in a channel: from and to what is there. */

@@ -53,6 +53,20 @@ describe('a take in its document', () => {
     expect(open.audio()).toEqual([-1, -2, -3, -4, -5, -6, -7, -8, 1, 2, 3, 4]);
   });
 
+  test('leaves a channel that is off as it was, also behind an edit made meanwhile', () => {
+    const channel = SampleChannel.fromSamples(Float32Array.of(-1, -2, -3));
+    const document = new AudioDocument({ name: 'take.wav', sampleRate: 100, channels: [channel, channel] });
+    const step = new TakeStep(document, { start: 1, room: 4, mask: [false, true] });
+    const take = SampleChannel.fromSamples(Float32Array.of(1, 2, 3, 4));
+    step.update([take.slice(0, 3), take.slice(0, 3)]);
+    document.apply('Add Marker', { ...document.state, markers: [createMarker({ start: 2 })] });
+    step.finish([take, take]);
+    expect(document.state.channels.map((side) => [...side.toArray()])).toEqual([
+      [-1, -2, -3, 0, 0],
+      [-1, 1, 2, 3, 4],
+    ]);
+  });
+
   test.each([2000, 9000])('fades over at both edges of a punch-in of at most %i frames', (room) => {
     const document = new AudioDocument({
       name: 'take.wav',

@@ -91,18 +91,24 @@ export class TakeStep {
   #beginAnew(take: readonly SampleChannel[]): void {
     const { length, state } = this.#document;
     const { start, room } = this.#origin;
-    const held = findTake(take[0], state.channels[0]);
+    // A channel that is off holds nothing of it.
+    const [held] = state.channels.flatMap((channel) => findTake(take, channel) ?? []);
     this.#written = null;
     this.#done = held?.done ?? 0;
     this.#place = held
-      ? { start: held.end, room: room && room - held.done }
+      ? { ...this.#origin, start: held.end, room: room && room - held.done }
       : { start: Math.min(start, length) };
   }
 }
 
 /** How far a channel holds the take: the end of its last piece, in the channel and counted in the take. */
-function findTake(take: SampleChannel, channel: SampleChannel): { end: number; done: number } | null {
-  const starts = new Map(take.pieces.map(({ block }, i) => [block.data.buffer, take.starts[i]]));
+function findTake(
+  take: readonly SampleChannel[],
+  channel: SampleChannel,
+): { end: number; done: number } | null {
+  const starts = new Map(
+    take.flatMap((side) => side.pieces.map(({ block }, i) => [block.data.buffer, side.starts[i]])),
+  );
   const last = channel.pieces.findLastIndex(({ block }) => starts.has(block.data.buffer));
   if (last < 0) return null;
   const { block, offset, length } = channel.pieces[last];
