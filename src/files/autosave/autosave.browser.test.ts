@@ -71,6 +71,30 @@ async function leaveUnsaved(): Promise<AudioDocument> {
   return document;
 }
 
+async function write(name: string, text: string): Promise<void> {
+  const file = await (await (await openFolder()).getFileHandle(name, { create: true })).createWritable();
+  await file.write(text);
+  await file.close();
+}
+
+test.each(['emptied', 'removed'])(
+  'a copy is still offered whose record Firefox had %s to put the next one there, and was killed',
+  async (how) => {
+    await leaveUnsaved();
+    const folder = await openFolder();
+    const name = (await fileNames()).find((name) => name.endsWith('.json'))!;
+    await write(`${name}.new`, await (await (await folder.getFileHandle(name)).getFile()).text());
+    if (how === 'emptied') await write(name, '');
+    else await folder.removeEntry(name);
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 601_000);
+    for (const time of ['first', 'second'])
+      expect([time, await store.list()]).toMatchObject([time, [{ name: 'take.wav' }]]);
+    const { autosave } = openTab('here');
+    await autosave.discard(await autosave.check());
+    expect(await fileNames()).toEqual([]);
+  },
+);
+
 test('what a page leaves unsaved comes back sample by sample, with all that belongs to it', async () => {
   const lost = await leaveUnsaved();
   const { app, autosave } = openTab('here');
@@ -226,11 +250,6 @@ test('the files of a tab that lives are offered to no other', async () => {
 test('what belongs to no copy is cleared away, but never what another tab may just be writing', async () => {
   await leaveUnsaved();
   const whole = await fileNames();
-  const write = async (name: string, text: string) => {
-    const file = await (await (await openFolder()).getFileHandle(name, { create: true })).createWritable();
-    await file.write(text);
-    await file.close();
-  };
   await write('a.json', 'no record');
   await write('a.wav', 'x');
   await write('b.json', '');

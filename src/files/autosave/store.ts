@@ -51,7 +51,7 @@ export class AutosaveStore {
 
   /** The record goes first, since samples without one are offered to nobody. */
   async remove(key: string): Promise<void> {
-    await this.#removeFile(`${key}.json`);
+    for (const name of recordNames(key)) await this.#removeFile(name);
     for await (const name of (await openFolder()).keys()) {
       if (name.startsWith(`${key}.`)) await this.#removeFile(name);
     }
@@ -64,17 +64,15 @@ export class AutosaveStore {
       if (handle.kind === 'file') files.set(handle.name, handle as FileSystemFileHandle);
     }
     const records: AutosaveRecord[] = [];
-    for (const [name, handle] of files) {
-      if (!name.endsWith('.json')) continue;
-      const record = await readRecord(handle);
+    const keys = new Set([...files.keys()].map(keyOf));
+    for (const key of keys) {
+      const record = await readRecord(recordNames(key).flatMap((name) => files.get(name) ?? []));
       if (isAutosaveRecord(record)) records.push(record);
       if (record !== undefined) continue;
-      await this.#removeFile(name).catch(() => {});
-      files.delete(name);
-    }
-    for (const [name, handle] of files) {
-      const [key] = name.split('.');
-      if (!files.has(`${key}.json`) && (await isOrphan(handle))) await this.#removeFile(name).catch(() => {});
+      for (const [name, handle] of files) {
+        const isUseless = keyOf(name) === key && (name === `${key}.json` || (await isOrphan(handle)));
+        if (isUseless) await this.#removeFile(name).catch(() => {});
+      }
     }
     return records;
   }
@@ -88,11 +86,23 @@ export class AutosaveStore {
   }
 }
 
-/** Undefined for what can never become a record, null for a file that another tab is just writing. */
-async function readRecord(handle: FileSystemFileHandle): Promise<unknown> {
+const keyOf = (name: string) => name.split('.')[0];
+
+/**
+ * Where the record of a copy is. Firefox, killed while a new one takes the place of the old one, leaves that empty or
+ * removes it, and has the new one beside it.
+ */
+const recordNames = (key: string) => [`${key}.json`, `${key}.json.new`];
+
+/** Undefined for what can never become a record, null for one that another tab is just writing. */
+async function readRecord(handles: readonly FileSystemFileHandle[]): Promise<unknown> {
   try {
-    const text = await (await handle.getFile()).text();
-    return text || (await isOrphan(handle)) ? JSON.parse(text) : null;
+    for (const handle of handles) {
+      const text = await (await handle.getFile()).text();
+      if (text) return JSON.parse(text);
+    }
+    const orphans = await Promise.all(handles.map(isOrphan));
+    return orphans.every(Boolean) ? undefined : null;
   } catch (error) {
     return error instanceof SyntaxError ? undefined : null;
   }
