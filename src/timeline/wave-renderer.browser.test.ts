@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { SampleChannel } from '../audio/samples';
+import { GpuCanvas } from './gpu-canvas';
 import { WaveCanvasRenderer } from './wave-canvas';
 import { createWaveRenderer } from './wave-renderer';
 import type { WaveRenderer, WaveStrip } from './wave-strip';
@@ -140,4 +141,21 @@ test('a lost GPU is no error, and once it is back the waveform can be drawn agai
   draw();
   expect(paintedRows(canvas, 30)).toEqual([20, 20]);
   renderer.dispose();
+});
+
+test('a picture whose GPU stays away is drawn anew on another canvas', async () => {
+  const redraw = vi.fn();
+  const picture = new GpuCanvas('', createWaveRenderer, redraw);
+  picture.open();
+  const canvas = picture.el.querySelector('canvas')!;
+  const lost = new Promise((resolve) => canvas.addEventListener('webglcontextlost', resolve));
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  canvas.getContext('webgl2')!.getExtension('WEBGL_lose_context')!.loseContext();
+  await lost;
+  vi.runAllTimers();
+  vi.useRealTimers();
+  expect(redraw).toHaveBeenCalledOnce();
+  picture.open();
+  expect(picture.el.querySelector('canvas')).not.toBe(canvas);
+  picture.release();
 });

@@ -7,7 +7,7 @@ let appliedKey = '';
 
 /**
  * Puts the theme and the user's colours on the page and keeps them as the settings and the system say.
- * Whoever paints with colours of the theme reads them again on the window event "themechange", which may
+ * Whoever paints with colours of the theme reads them again and paints anew on the window event "themechange", which may
  * come more than once for a single change.
  */
 export function installTheme(prefs: Prefs): void {
@@ -22,6 +22,8 @@ export function installTheme(prefs: Prefs): void {
     if (prefs.get('theme') === 'system') setTheme('system');
   });
   addEventListener('themechange', () => applyTheme(prefs));
+  // When the system resets the GPU, all that was painted is gone.
+  addEventListener('contextrestored', () => dispatchEvent(new Event('themechange')), { capture: true });
 }
 
 /** Chooses the style sheet's dark or light colours: "dark", "light", or "system" to do as the system does. */

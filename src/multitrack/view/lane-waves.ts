@@ -79,22 +79,18 @@ export interface LaneWaves {
   dispose(): void;
 }
 
-/**
- * Draws on the GPU where one can be had, else on the canvas itself. `replaceCanvas` gives a fresh canvas where the GPU
- * had to be given up: the old one is good for nothing else.
- */
-export function createLaneWaves(
-  canvas: HTMLCanvasElement,
-  onRestore: () => void,
-  replaceCanvas: () => HTMLCanvasElement,
-): LaneWaves {
+/** Draws on the GPU where one can be had, else on the canvas itself. */
+export function createLaneWaves(canvas: HTMLCanvasElement, onRestore: () => void): LaneWaves {
   const gl = canvas.getContext('webgl2', { antialias: false, depth: false });
   if (!gl) return new PlainWaves(canvas);
   try {
     return new GpuWaves(gl, onRestore);
   } catch (error) {
     console.error('[multitrack] waveforms are drawn without the GPU', error);
-    return new PlainWaves(replaceCanvas());
+    // The old one is good for nothing else.
+    const fresh = canvas.cloneNode() as HTMLCanvasElement;
+    canvas.replaceWith(fresh);
+    return new PlainWaves(fresh);
   }
 }
 

@@ -6,12 +6,12 @@ import type { DocumentChange } from '../../core/documents/document';
 import { Kept } from '../../core/kept';
 import { getResolvedTheme } from '../../core/prefs/theme';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
-import { buildElement } from '../../core/ui/element';
 import { openContextMenu } from '../../core/ui/menu';
 import type { MeterLevels } from '../../engine/engine';
 import type { SessionDocument } from '../../session/document';
 import { moveTrackTo, updateTrack } from '../../session/edits/tracks';
 import type { Clip, SessionState } from '../../session/records';
+import { GpuCanvas } from '../../timeline/gpu-canvas';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import { TimelineEditor } from '../../timeline/timeline-editor';
 import { trackMenuItems } from '../commands/menus';
@@ -25,7 +25,7 @@ import { acceptDrops, type DropHint } from './lane-drop';
 import { drawLaneGround } from './lane-ground';
 import { drawLaneMarks } from './lane-marks';
 import { followPointer } from './lane-pointer';
-import { createLaneWaves, type LaneWaves } from './lane-waves';
+import { createLaneWaves } from './lane-waves';
 import './multitrack-view.css';
 import { layOutRows, type Row } from './rows';
 import { handleSessionKey, placeOfClip } from './session-keys';
@@ -71,8 +71,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   protected override readonly scrollSetting = 'scrollMulti';
   readonly #ground = new CrispCanvas();
-  readonly #wavePlace = buildElement('div', { 'aria-hidden': true });
-  #waves: LaneWaves | null = null;
+  readonly #waves = new GpuCanvas('lane-waves', createLaneWaves, () => this.invalidate());
   readonly #columns = new HeaderColumn(this);
   readonly #tracksOverview = new TracksOverview(this);
   readonly #videoLane = new VideoLane(this);
@@ -89,7 +88,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   constructor(app: App, doc: SessionDocument) {
     super(app, doc, texts, ['ground', 'wave']);
     quickenPeaks();
-    this.surface.append(this.#ground.el, this.#wavePlace, this.overlay, this.playheadEl);
+    this.surface.append(this.#ground.el, this.#waves.el, this.overlay, this.playheadEl);
     this.el.classList.add('multitrack-view');
     this.el.append(
       this.overview.el,
@@ -257,9 +256,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   /** Gives the GPU back while another view is on the stage. */
   hide(): void {
-    this.#waves?.dispose();
-    this.#waves = null;
-    this.#wavePlace.replaceChildren();
+    this.#waves.release();
     this.invalidate();
   }
 
@@ -267,12 +264,12 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     super.destroy();
     for (const end of this.#ends) end();
     this.#videoLane.destroy();
-    this.#waves?.dispose();
+    this.#waves.release();
   }
 
   protected override arrange(): void {
     this.#ground.resize(this.width, this.height);
-    this.#waves?.resize(this.width, this.height, this.marks.dpr);
+    this.#waves.resize(this.width, this.height, this.marks.dpr);
     this.#videoLane.layout();
     this.syncHeaders();
     this.#columns.restoreScroll();
@@ -289,10 +286,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     const { list } = this.#rects;
     if (dirty.ground) drawLaneGround(this.#ground, this, list);
     this.#videoLane.draw(dirty.ground);
-    if (dirty.wave) {
-      this.#waves ??= this.#openWaves();
-      this.#waves.draw(clipWaves(this, list, this.marks.dpr), this.#budget);
-    }
+    if (dirty.wave) this.#waves.open().draw(clipWaves(this, list, this.marks.dpr), this.#budget);
     if (dirty.overlay) drawLaneMarks(this, list);
     super.draw(dirty);
     if (this.#budget.exceeded) {
@@ -382,17 +376,6 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     const key = [doc.viewState, doc.view.start, doc.view.end, rows, scrollY, width, height];
     if (key.every((part, index) => part === this.#rects.key[index])) return;
     this.#rects = { key, list: clipRects(this) };
-  }
-
-  #openWaves(): LaneWaves {
-    const place = () => {
-      const canvas = buildElement('canvas');
-      this.#wavePlace.replaceChildren(canvas);
-      return canvas;
-    };
-    const waves = createLaneWaves(place(), () => this.invalidate('wave'), place);
-    waves.resize(this.width, this.height, this.marks.dpr);
-    return waves;
   }
 
   #feedMeters(levels: MeterLevels): void {

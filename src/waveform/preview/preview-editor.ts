@@ -35,8 +35,8 @@ export class PreviewEditor {
   readonly #name = buildElement('span.name');
   readonly #status = buildElement('span', { role: 'status' });
   readonly #surface = buildElement('div.preview-surface');
-  readonly #wave = new GpuCanvas('preview-canvas', (canvas) => createWaveRenderer(canvas, this.#redraw));
   readonly #redraw = oncePerFrame(() => this.#draw());
+  readonly #wave = new GpuCanvas('preview-canvas', createWaveRenderer, this.#redraw);
   #trial: EffectTrial | null = null;
   #result: Rendered | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;

@@ -32,7 +32,8 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
   readonly doc: AudioDocument;
   readonly #gpu = new GpuCanvas(
     'spec-gl',
-    (canvas) => new SpectrogramRenderer(canvas, () => this.#forgetTiles()),
+    (canvas, redraw) => new SpectrogramRenderer(canvas, redraw),
+    () => this.#forgetTiles(),
   );
   readonly #overlay = new CrispCanvas('spec-overlay');
   readonly #readout = buildElement('div.spec-readout', { hidden: true, 'aria-hidden': 'true' });

@@ -24,9 +24,7 @@ export function channelColor(channel: number): string {
 export class WavePicture {
   readonly #grid = new CrispCanvas();
   readonly #light = new SelectionLight();
-  readonly #wave = new GpuCanvas('wave-canvas', (canvas) =>
-    createWaveRenderer(canvas, () => this.#view.invalidate()),
-  );
+  readonly #wave = new GpuCanvas('wave-canvas', createWaveRenderer, () => this.#view.invalidate());
   readonly el = buildElement('div.wave-picture', this.#grid.el, this.#wave.el, this.#light.el);
   readonly #view: WaveformView;
 
