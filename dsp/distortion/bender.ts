@@ -13,11 +13,11 @@ const longestMean: f32 = 0.05;
  * antialiasing, after Parker, Zavalishin and Le Bivic. It comes one sample late.
  */
 export class Bender {
-  /** How much of each new power counts for the level; 1 while every sample is bent for itself. */
-  private levelShare: f64 = 1;
+  /** How many of the samples before one count for its level; 0 while every sample is bent for itself. */
+  private memory: f64 = 0;
   private levelGain: f64 = 1;
   /** What both grow by with every sample. */
-  private shareSlope: f64 = 0;
+  private memorySlope: f64 = 0;
   private gainSlope: f64 = 0;
   private power: f64 = 0;
   /** The last sample as it came and driven, and what was added to it. */
@@ -44,20 +44,20 @@ export class Bender {
    */
   smooth(share: f32, count: i32): void {
     const frames = <f64>(share * share * longestMean * this.rate);
-    const levelShare = frames > 0 ? 1 - Math.exp(-1 / frames) : 1;
+    const memory = frames > 0 ? 1 / (1 - Math.exp(-1 / frames)) - 1 : 0;
     // A steady sine is to count by its peak.
     const levelGain = 1 + (Math.SQRT2 - 1) * Math.min(1, 4 * <f64>share);
     if (count == 0) {
-      this.levelShare = levelShare;
+      this.memory = memory;
       this.levelGain = levelGain;
     }
-    this.shareSlope = count > 0 ? (levelShare - this.levelShare) / <f64>count : 0;
+    this.memorySlope = count > 0 ? (memory - this.memory) / <f64>count : 0;
     this.gainSlope = count > 0 ? (levelGain - this.levelGain) / <f64>count : 0;
   }
 
   /** Puts the changes in the place of the samples, which are driven by a factor that grows by `slope`. */
   process(samples: usize, count: i32, drive: f32, slope: f32): void {
-    if (this.levelShare < 1 || this.shareSlope != 0) this.level(samples, count, drive, slope);
+    if (this.memory > 0 || this.memorySlope != 0) this.level(samples, count, drive, slope);
     else this.bend(samples, count, drive, slope);
   }
 
@@ -90,15 +90,15 @@ export class Bender {
   private level(samples: usize, count: i32, drive: f32, slope: f32): void {
     let power = this.power;
     let change = this.lastChange;
-    let share = this.levelShare;
+    let memory = this.memory;
     let gain = this.levelGain;
     for (const end = pointerTo(samples, count); samples < end; samples += 4) {
       drive += slope;
       const sample = load<f32>(samples);
       const driven = sample * drive;
-      share += this.shareSlope;
+      memory += this.memorySlope;
       gain += this.gainSlope;
-      power += share * (<f64>driven * <f64>driven - power);
+      power += (<f64>driven * <f64>driven - power) / (1 + memory);
       // An attack is bent at once: the mean comes too late for it.
       const level = max(abs(driven), <f32>(gain * Math.sqrt(power)));
       const curve = driven < 0 ? this.lower : this.upper;
@@ -109,7 +109,7 @@ export class Bender {
       this.lastDriven = driven;
     }
     this.lastChange = change;
-    this.levelShare = share;
+    this.memory = memory;
     this.levelGain = gain;
     this.power = power < 1e-30 ? 0 : power;
   }
