@@ -91,8 +91,8 @@ export class Waveshaper {
     const fine = oversampler.raise(samples, count);
     this.benders[channel].process(fine, oversampling * count, this.drive, this.slope);
     oversampler.lower(this.change, count);
-    this.offsets[channel].apply(this.change, latest, count);
     copyFloats(samples, latest - pointerTo(0, this.latency), count);
+    this.offsets[channel].apply(this.change, samples, count);
     addFloats(samples, this.change, count);
   }
 }

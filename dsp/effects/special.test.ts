@@ -84,6 +84,15 @@ describe('Distortion', () => {
     );
   });
 
+  it('falls silent with such a sound, where the offset would go on', () => {
+    const voice = Float32Array.from({ length: rate / 2 }, (_, i) =>
+      i < rate / 4 ? 0.2 * Math.max(-0.2, Math.cos((2 * Math.PI * 120 * i) / rate)) : 0,
+    );
+    const distorted = run(90, [36, 2, 2, 1, ...end], voice);
+    expect(peakOf(distorted.subarray(rate / 4 - 480, rate / 4))).toBeGreaterThan(0.9);
+    expect(peakOf(distorted.subarray(rate / 4 + 960))).toBeLessThan(0.01);
+  });
+
   it('adds overtones and no other tones, however hard it is driven', () => {
     const distorted = run(90, [36, 2, 2, 1, ...end], sine(4999, -6, rate));
     expect(levelAt(distorted, 3 * 4999)).toBeGreaterThan(-10);
@@ -105,6 +114,22 @@ describe('Distortion', () => {
     };
     expect(overtone(0)).toBeGreaterThan(-20);
     expect(overtone(60)).toBeLessThan(-45);
+  });
+
+  it('keeps its level while the smoothing over time is turned', () => {
+    const tone = sine(200, -6, rate / 2);
+    for (const [from, to] of [
+      [0, 60],
+      [60, 0],
+    ]) {
+      const effect = makeEffect(90, [18, 1, 1, 1, 0, from, ...end.slice(2)]);
+      process(effect, [tone, tone]);
+      dsp.x.fx_set(effect, 5, to);
+      const [turned] = process(effect, [tone, tone]);
+      dsp.x.fx_free(effect);
+      const peaks = Array.from({ length: 50 }, (_, i) => peakOf(turned.subarray(i * 240, (i + 1) * 240)));
+      expect(Math.min(...peaks) / Math.max(...peaks)).toBeGreaterThan(0.98);
+    }
   });
 });
 
