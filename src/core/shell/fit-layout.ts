@@ -17,8 +17,9 @@ export function fitLayoutToWindow(app: App, dock: Dock, onChange: () => void): v
     const { activeElement: field, documentElement: root } = document;
     const types = innerWidth === width && innerHeight < height && isTextField(field);
     root.toggleAttribute('data-typing', types);
-    for (const group of document.querySelectorAll('.panel-group')) {
-      group.toggleAttribute('data-typed-in', types && group.contains(field));
+    // On the columns around it as well: styles that look for it there themselves are worked out with every display frame.
+    for (const part of document.querySelectorAll('.panel-group, .dock-row, .dock-col')) {
+      part.toggleAttribute('data-typed-in', types && part.contains(field));
     }
     if (types) field.scrollIntoView({ block: 'nearest' });
     return types;
