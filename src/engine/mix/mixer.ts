@@ -82,8 +82,8 @@ export class Mixer {
     // A new track is complete once its effects are. What it takes the place of stays until then.
     let wait = 0;
     for (const { track, mixer } of changed) {
-      mixer.set(track, glide);
-      if (mixer.gone) wait = Math.max(wait, mixer.latency);
+      const filling = mixer.set(track, glide);
+      if (mixer.gone) wait = Math.max(wait, filling);
     }
     for (const mixer of leaving) mixer.connect([], glide, wait);
     for (const { track, mixer } of changed) {

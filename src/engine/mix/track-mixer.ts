@@ -69,15 +69,22 @@ export class TrackMixer {
     this.#effects = setting.effects && makeMixEffects(setting.effects, channels);
   }
 
-  /** Takes over what has changed of the track, in so many frames, or at once for none. */
-  set(track: PackedTrack, glide: number): void {
+  /**
+   * Takes over what has changed of the track, in so many frames, or at once for none. Answers after how many frames a new
+   * track sounds as it should.
+   */
+  set(track: PackedTrack, glide: number): number {
     // What is new fades in by its cables, with all that it has.
     const pace = this.track ? glide : 0;
     this.#mono.set(track.mono && this.channels === 2 ? 1 : 0, pace);
-    this.#polarity.set(track.invert ? -1 : 1, pace);
     this.#effects?.set(track, pace);
+    // New effects hear the sound fade in before that: a delay would repeat its beginning as a click.
+    const rise = !this.track && this.#effects && !this.#effects.empty ? glide : 0;
+    if (rise > 0) this.#polarity.set(0);
+    this.#polarity.set(track.invert ? -1 : 1, rise || pace);
     if (track.clips !== this.track?.clips) this.#setClips(track, pace);
     this.track = track;
+    return this.latency + rise;
   }
 
   /** Plugs the cables as they are listed, the output first. Those that are not fade out. Both begin after `wait` frames. */

@@ -117,6 +117,12 @@ describe('a steady level has no step when', () => {
       { tracks: [track({ fx: [limiter] }), track({ id: 'b', gain: 0.5 })] },
       0.75,
     ],
+    [
+      'a track takes the place of another, with a delay',
+      one({}),
+      { tracks: [track({ id: 'b', fx: [delay] })] },
+      0.5,
+    ],
     ['a track goes', { tracks: [track(), track({ id: 'b', gain: 0.5 })] }, one({}), 0.5],
   ])('%s', (_, before, after, level) => {
     const player = new TestPlayer();
