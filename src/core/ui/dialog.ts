@@ -2,6 +2,7 @@ import { isUserError } from '../command';
 import { buildElement } from './element';
 import './dialog.css';
 import { createIcon } from './icons';
+import { isUnreadable } from './number-field';
 import { composesText } from './text-keys';
 import { showToast } from './toast';
 
@@ -54,7 +55,7 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   let submitting = false;
 
   const close = async (value: unknown = null) => {
-    if (!open || (submitting && value !== null)) return;
+    if (!open || (value !== null && (submitting || refusesNumbers(box)))) return;
     if (value !== null && onSubmit) {
       submitting = true;
       const accepted = await accepts(onSubmit, value);
@@ -248,6 +249,23 @@ function buildDialogButton(button: DialogButton, close: (value: unknown) => void
 function companionAt({ clientX, clientY }: MouseEvent): HTMLElement | undefined {
   const beneath = document.elementsFromPoint(clientX, clientY) as HTMLElement[];
   return beneath.find(({ dataset }) => dataset.besideDialog !== undefined);
+}
+
+/** What can't be read keeps the dialog open, or it would seem to have been taken. */
+function refusesNumbers(box: HTMLElement): boolean {
+  const fields = [...box.querySelectorAll<HTMLInputElement>('.number-field')];
+  const field = fields.find((field) => isUnreadable(field) && canFocus(field));
+  if (!field) return false;
+  const { min, max } = field;
+  showToast(
+    field.dataset.hint ?? (min && max ? `Enter a number from ${min} to ${max}.` : 'Enter a number.'),
+    {
+      error: true,
+    },
+  );
+  field.focus();
+  field.select();
+  return true;
 }
 
 /** A submit that fails keeps the dialog open, so that what the user entered is not lost. */

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
+import { showDialog } from './dialog';
 import { buildNumberField } from './number-field';
 
 test('a comma is a decimal point, and what is no number gives way to the one before', async () => {
@@ -17,4 +18,19 @@ test('a comma is a decimal point, and what is no number gives way to the one bef
   expect(taken).toHaveBeenLastCalledWith(-2.4);
   await userEvent.clear(field);
   expect(field.valueAsNumber).toBeNaN();
+});
+
+test('a dialog stays open until its numbers can be read', async () => {
+  const taken = vi.fn();
+  const field = buildNumberField({ min: 1, max: 64, value: 8 });
+  field.addEventListener('change', taken);
+  const answer = showDialog({ title: 'Tracks', body: field });
+  const ok = page.getByRole('button', { name: 'OK' });
+  await userEvent.fill(field, '0:07.500');
+  await userEvent.click(ok);
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Enter a number from 1 to 64.');
+  expect([field.value, document.activeElement, taken.mock.calls.length]).toEqual(['0:07.500', field, 0]);
+  await userEvent.fill(field, '12');
+  await userEvent.click(ok);
+  expect([await answer, field.valueAsNumber]).toEqual([true, 12]);
 });

@@ -29,12 +29,13 @@ export function buildNumberField(properties: Record<string, unknown>): NumberFie
   field.addEventListener('focus', () => {
     readable = field.value;
   });
-  // Before anyone else hears of it: what is no number gives way to the one that it was typed over.
+  // Nobody else hears of what is no number. It gives way to the one that it was typed over, but for dialogs, which ask again.
   field.addEventListener(
     'change',
-    () => {
-      if (field.value.trim() && Number.isNaN(read())) field.value = readable;
-      readable = field.value;
+    (event) => {
+      if (!isUnreadable(field)) readable = field.value;
+      else if (field.closest('.dialog')) event.stopImmediatePropagation();
+      else field.value = readable;
     },
     { capture: true },
   );
@@ -46,6 +47,11 @@ export function buildNumberField(properties: Record<string, unknown>): NumberFie
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
   });
   return Object.defineProperty(field, 'valueAsNumber', { get: read, set: write }) as NumberField;
+}
+
+/** Whether something stands in the field that is no number. */
+export function isUnreadable({ value, valueAsNumber }: HTMLInputElement): boolean {
+  return value.trim() !== '' && Number.isNaN(valueAsNumber);
 }
 
 function rangeOf({ min, max, step }: HTMLInputElement) {

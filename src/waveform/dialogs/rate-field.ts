@@ -1,4 +1,4 @@
-import { commonSampleRates, sampleRateLimits } from '../../audio/sample-rates';
+import { checkSampleRate, commonSampleRates, sampleRateLimits } from '../../audio/sample-rates';
 import { buildElement } from '../../core/ui/element';
 import { buildNumberField } from '../../core/ui/number-field';
 
@@ -10,6 +10,7 @@ export function buildRateField(rate: number): [field: HTMLInputElement, suggesti
     step: 1,
     value: rate,
     list: id,
+    'data-hint': checkSampleRate(Number.NaN),
   });
   const options = commonSampleRates.map((value) => buildElement('option', { value }));
   return [field, buildElement('datalist', { id }, options)];
