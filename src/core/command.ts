@@ -26,7 +26,10 @@ export interface Command {
   busy?(app: App): unknown;
   /** Not run a second time while it still runs, such as while its dialog is being fetched. */
   once?: boolean;
-  /** A successful run becomes the App's `lastCommand`, which Repeat Last Command runs again. */
+  /**
+   * A successful run becomes the App's `lastCommand`, which Repeat Last Command runs again. One that was cancelled answers
+   * false.
+   */
   repeatable?: boolean;
   /**
    * Runs again and again while its key is held. From the second time on it gets `held`, to make one step of an edit. All

@@ -136,8 +136,10 @@ test('what is off or unknown does not run, and nobody hears of it', async () => 
 
 test('a repeatable command is remembered with its arguments', async () => {
   const { app, commands } = createRegistry();
-  commands.register([command('a', '', { repeatable: true }), command('b')]);
+  const cancelled = { repeatable: true, run: () => false };
+  commands.register([command('a', '', { repeatable: true }), command('b'), command('c', '', cancelled)]);
   await commands.run('a', { gain: 3 });
   await commands.run('b');
+  await commands.run('c');
   expect(app.lastCommand).toEqual({ id: 'a', args: { gain: 3 } });
 });

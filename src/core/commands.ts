@@ -150,7 +150,7 @@ export class CommandRegistry {
       for (const watcher of [...this.watchers]) watcher.before?.(id, args);
       const result = await command.run(this.app, args);
       for (const watcher of [...this.watchers]) watcher.after?.(id, args);
-      if (command.repeatable) this.app.lastCommand = { id, args };
+      if (command.repeatable && result !== false) this.app.lastCommand = { id, args };
       return result;
     } catch (error) {
       if (!isUserError(error)) console.error(error);

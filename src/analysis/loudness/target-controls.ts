@@ -53,7 +53,7 @@ export function createTargetControls(prefs: Prefs) {
   const el = buildElement(
     'div.match-settings',
     buildSetting('Match To', standard),
-    buildSetting('Target Loudness', numbers.target),
+    buildSetting(['Target', buildElement('span.wide-label', ' Loudness')], numbers.target),
     buildSetting('Tolerance', numbers.tolerance),
     buildSetting('Max True Peak', numbers.peak),
     limit.el,
@@ -70,6 +70,6 @@ export function createTargetControls(prefs: Prefs) {
   };
 }
 
-function buildSetting(label: string, control: HTMLElement): HTMLElement {
+function buildSetting(label: string | (string | Element)[], control: HTMLElement): HTMLElement {
   return buildElement('div.match-setting', buildElement('span', label), control);
 }
