@@ -16,15 +16,16 @@ function only(id: string, item: object) {
   return { on: true, items: { ...off, [id]: { on: true, ...item } } };
 }
 
-test('a preset is a chain of effects in a fixed order', () => {
+test('a preset is a chain of effects in a fixed order, under a ceiling where an equalizer raises peaks', () => {
   const { settings } = assistantPresets.find(({ name }) => name === 'Podcast Host')!;
   const slots = assistantRackSlots({ ...settings, volume: { level: -6, mute: false } });
-  expect(slots.map(({ id }) => id)).toEqual(['sa-rumble', 'sa-noise', 'sa-dynamics', 'sa-eq']);
+  expect(slots.map(({ id }) => id)).toEqual(['sa-rumble', 'sa-noise', 'sa-dynamics', 'sa-eq', 'sa-loudness']);
   expect(slots.map(({ values }) => values)).toMatchObject([
     { hpFreq: 95, hpSlope: 4 },
     { amount: 34 },
     { threshold: -23, ratio: 4.2, makeup: 4.2, expOn: true },
     { hpFreq: 80, band1On: false, band2Gain: -2.7, band4Gain: 2.7, hsGain: 1.8 },
+    { inputBoost: 0, ceiling: -1, truePeak: 1 },
   ]);
 });
 
@@ -68,7 +69,7 @@ test('every step is an effect that takes its values as they are', () => {
     const settings = everythingOn(defaultAssistantSettings(id)) as SoundAssistantSettings;
     return assistantEffectSteps({ ...settings, volume: { level: 3, mute: false } }, { volume: true });
   });
-  expect(new Set(steps.map(({ id }) => id)).size).toBe(11);
+  expect(new Set(steps.map(({ id }) => id)).size).toBe(12);
   for (const { effect, values } of steps) {
     expect(normalizeValues(getEffect(effect)!, values), effect).toMatchObject(values);
   }

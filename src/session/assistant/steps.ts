@@ -27,7 +27,7 @@ export interface AssistantStep {
 export interface AssistantStepOptions {
   /** What makes another sound of the audio, at whatever level. Default: true. */
   sound?: boolean;
-  /** The gain that brings what was measured to its target. Default: true. */
+  /** The gain that brings what was measured to its target, and the ceiling over it. Default: true. */
   loudness?: boolean;
   /** The level of "Clip Volume", which clips have as their own gain. Default: false. */
   volume?: boolean;
@@ -51,12 +51,10 @@ export function assistantEffectSteps(
   { sound = true, loudness = true, volume = false, channels = 2 }: AssistantStepOptions = {},
 ): AssistantStep[] {
   const level = clamp(settings.volume.level, -60, 30);
+  const isMatched = settings.loudness.on && settings.loudness.measured !== null;
   const steps: (AssistantStep | false)[] = [
     ...(sound ? soundSteps(settings, channels > 1) : []),
-    loudness &&
-      settings.loudness.on &&
-      settings.loudness.measured !== null &&
-      loudnessStep(assistantLoudnessGain(settings)),
+    loudness && (isMatched || raisesPeaks(settings)) && loudnessStep(assistantLoudnessGain(settings)),
     volume && level !== 0 && step('volume', amplify, { left: level, right: level, linked: true }),
   ];
   return steps.filter((made) => made !== false);
@@ -159,6 +157,11 @@ function repairSteps(section: AssistantItems | undefined): (AssistantStep | fals
         sibilanceOnly: false,
       }),
   ];
+}
+
+/** Whether voices get louder behind the limiter that evens them out. */
+function raisesPeaks({ clarity }: SoundAssistantSettings): boolean {
+  return amountOf(clarity, 'eq') > 0 || (clarity?.on === true && clarity.items.enhance.on);
 }
 
 function claritySteps(section: AssistantItems | undefined): (AssistantStep | false)[] {
