@@ -163,3 +163,12 @@ test('long panels leave room to the others', () => {
   const [files, , , editor] = document.querySelectorAll('.panel-group');
   expect(editor.clientHeight).toBeGreaterThan(files.clientHeight);
 });
+
+test('a button that goes off by its own press leaves the keyboard to its panel', async () => {
+  const clear = buildElement('button', { type: 'button', onclick: () => (clear.disabled = true) }, 'Clear');
+  dock.setLayout(row([group(['editor']), group(['files'])]));
+  element('[data-panel=files]').append(clear);
+  clear.focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => document.activeElement?.id).toBe('tab-files');
+});

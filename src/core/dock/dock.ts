@@ -51,6 +51,7 @@ export class Dock extends Emitter<DockEvents> {
     root.classList.add('dock');
     root.addEventListener('pointerdown', this.#trackFocus, true);
     root.addEventListener('focusin', this.#trackFocus);
+    new MutationObserver(this.#keepFocus).observe(root, { subtree: true, attributeFilter: ['disabled'] });
   }
 
   get layout(): LayoutNode {
@@ -267,6 +268,15 @@ export class Dock extends Emitter<DockEvents> {
     const { focusedGroup, groups } = this;
     return focusedGroup && groups.includes(focusedGroup) ? focusedGroup : this.groupOf('editor');
   }
+
+  /** A button that goes off by its own press, such as Clear, leaves the keyboard to its panel, and not to the page. */
+  #keepFocus = (): void => {
+    const isOff = () => document.activeElement?.matches(':disabled');
+    const group = isOff() && this.groupAt(document.activeElement!);
+    if (!group) return;
+    this.focusPanel(group.a!);
+    if (isOff()) this.#groupView(group).focusTab();
+  };
 
   #trackFocus = (event: Event): void => {
     const group = this.groupAt(event.target as Element);

@@ -22,6 +22,11 @@ export function keepFocusFromButtons(container: HTMLElement): void {
     event.preventDefault();
     box.click();
   });
+  // Held too long, Enter would press a button again and again.
+  container.addEventListener('keydown', (event) => {
+    if (event.repeat && event.key === 'Enter' && (event.target as Element).closest('button'))
+      event.preventDefault();
+  });
 }
 
 /**
