@@ -11,6 +11,9 @@ import { onSession, sessionView } from './session-command';
 
 const videoAccept = 'video/*,.mp4,.m4v,.webm,.mkv,.mov';
 
+/** Of a session that nobody chose a rate for: all that is recorded and inserted later is held to it. */
+const lowestRate = 44_100;
+
 /** Bringing files into sessions. */
 export const insertCommands: Command[] = [
   {
@@ -68,15 +71,16 @@ export function insertSessionMenuItems(app: App): MenuItem[] {
   ];
 }
 
-/** The session that was opened last, or a new one at that rate. */
+/** The session that was opened last, or a new one for a file of that rate. */
 async function findOrCreateSession(app: App, sampleRate: number): Promise<SessionDocument> {
   return app.documents.findLast(isSession) ?? createSession(app, sampleRate);
 }
 
-async function createSession(app: App, sampleRate: number): Promise<SessionDocument> {
+async function createSession(app: App, fileRate: number): Promise<SessionDocument> {
   await app.multitrack!.prepare();
   const { SessionDocument } = await import('../../session/document');
   const name = app.uniqueName('Untitled Session', '.qvsx');
+  const sampleRate = Math.max(lowestRate, fileRate);
   const autoCrossfade = app.prefs.get('autoCrossfade');
   return app.addDocument(new SessionDocument({ name, sampleRate, autoCrossfade }), { activate: false });
 }
