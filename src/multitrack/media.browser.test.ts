@@ -81,6 +81,38 @@ test('files go where they were asked for, however long they take to open', async
   expect(session.state.clips[0]).toMatchObject({ trackId: session.state.tracks[0].id, start: 500 });
 });
 
+test('files that are inserted one after the other are all heard, and what is dropped lies where it was dropped', async () => {
+  const { app, session } = await showSession();
+  const insert = async (level: number) => {
+    openAudio(app, [createChannel(48_000, () => level)]);
+    await app.commands.run('mt.insertFiles');
+  };
+  await insert(0.1);
+  await insert(0.2);
+  session.setCursor(48_000);
+  await insert(0.4);
+  const { tracks } = session.state;
+  await insertDocs(app, session, [app.documents[1]], { trackId: tracks[0].id, at: 0 });
+  const places = session.state.clips.map(({ trackId, start }) => [
+    tracks.findIndex(({ id }) => id === trackId),
+    start,
+  ]);
+  expect(places).toEqual([
+    [0, 0],
+    [1, 0],
+    [1, 48_000],
+    [0, 0],
+  ]);
+});
+
+test('a session that begins with a phone memo keeps the highs of what is recorded and inserted later', async () => {
+  const { app, session } = await showSession();
+  await app.closeDocument(session, { force: true });
+  openAudio(app, [wave(8000)], { sampleRate: 8000 });
+  await app.commands.run('edit.insertIntoSession');
+  expect([app.active!.sampleRate, app.active!.length]).toEqual([44_100, 44_100]);
+});
+
 test('a 5.1 file is heard whole: on a track of six channels in a 5.1 session, folded in a stereo one', async () => {
   const { app, session } = await showSession();
   const levels = [0.1, 0.2, 0.3, 0.4, 0.5, 0.6];

@@ -21,8 +21,10 @@ import {
 import { sourceFromDocument } from './mirrors';
 
 export interface InsertPlace {
-  /** Null: on new tracks. Default: from the selected track on. */
+  /** Where somebody pointed, whatever lies there. Null: on new tracks. Default: on the next tracks that are free. */
   trackId?: string | null;
+  /** Where the search for them begins. Default: the one that is selected. */
+  selectedTrack?: string | null;
   /** Default: the session's cursor. */
   at?: number;
   /** What of the first document is inserted, in its own frames. */
@@ -62,7 +64,7 @@ export async function insertDocs(
   app: App,
   session: SessionDocument,
   documents: readonly AppDocument[],
-  { trackId = session.selectedTrack, at = session.cursor, range }: InsertPlace = {},
+  { trackId, selectedTrack = session.selectedTrack, at = session.cursor, range }: InsertPlace = {},
 ): Promise<string[]> {
   const audio = documents.filter((document) => document instanceof AudioDocument && document.length > 0);
   if (audio.length === 0) return [];
@@ -75,11 +77,13 @@ export async function insertDocs(
     items.push({ doc, sourceId, ...span, start, row: inRow ? 0 : items.length });
     if (inRow) start += span.length;
   }
+  const avoidsOverlap = trackId === undefined || insertOptions.avoidOverlap;
+  const firstTrack = trackId === undefined ? selectedTrack : trackId;
   let placed: Placed;
   let before: SessionState;
   do {
     before = session.state;
-    placed = placeItems(before, items, trackId);
+    placed = placeItems(before, items, firstTrack, avoidsOverlap);
     for (const hook of insertHooks) {
       const state = await hook(app, session, placed.state, placed.inserted);
       if (state) placed = { ...placed, state };
@@ -101,10 +105,10 @@ export async function insertFiles(
   place?: InsertPlace,
 ): Promise<string[]> {
   // Long files take a while, in which cursor and selection move on.
-  const { selectedTrack: trackId, cursor: at } = session;
+  const { selectedTrack, cursor: at } = session;
   const opened = await app.files!.openItems(items, { activate: false });
   app.activate(session);
-  return insertDocs(app, session, opened, { trackId, at, ...place });
+  return insertDocs(app, session, opened, { selectedTrack, at, ...place });
 }
 
 /** What of a source the clip plays, at the session's rate. */
@@ -131,10 +135,15 @@ interface Placed {
  * Adds the tracks that are missing, below the last one that there is. In a 5.1 session, files of six channels go on tracks
  * of six.
  */
-function placeItems(before: SessionState, items: readonly Item[], trackId: string | null): Placed {
+function placeItems(
+  before: SessionState,
+  items: readonly Item[],
+  trackId: string | null,
+  avoidsOverlap: boolean,
+): Placed {
   let state = before;
   let first = audioTracksInSight(state).indexOf(trackInSight(state, trackId));
-  if (insertOptions.avoidOverlap && first >= 0) {
+  if (avoidsOverlap && first >= 0) {
     const blocks = items.map(({ row, start, length }) => ({
       trackOffset: row,
       start,
