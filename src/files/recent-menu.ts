@@ -4,14 +4,25 @@ import { isSessionFileName } from '../core/session';
 import type { MenuItem } from '../core/ui/menu-items';
 import { openItems } from './open';
 import { type RecentFile, recentFiles } from './recent';
-import { cloudPathExists, ensureSignedIn, ombrixSdk } from './sdk';
+import { cloudParentPath, cloudPathExists, ensureSignedIn, ombrixSdk } from './sdk';
 
 /** The rows of File > Open Recent. */
 export function recentMenuItems(app: App): MenuItem[] {
   const files = recentFiles(app);
   if (files.length === 0) return [{ type: 'cmd', label: 'No Recent Files', enabled: false }];
+  /** Of two with one name, the folders tell which is which. */
+  const labelOf = ({ name, path }: RecentFile) =>
+    files.some((other) => other.name === name && other.path !== path)
+      ? `${name} (${cloudParentPath(path)})`
+      : name;
   return [
-    ...files.map((file): MenuItem => ({ type: 'cmd', label: file.name, run: () => openRecent(app, file) })),
+    ...files.map(
+      (file): MenuItem => ({
+        type: 'cmd',
+        label: labelOf(file),
+        run: () => openRecent(app, file),
+      }),
+    ),
     { type: 'sep' },
     { type: 'cmd', label: 'Clear Recent Files', run: () => app.prefs.set('recent', []) },
   ];

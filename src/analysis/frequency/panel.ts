@@ -173,7 +173,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     // Screen readers would talk on and on over what plays.
     readout.ariaLive = engine.playing ? 'off' : 'polite';
     if (readout.textContent !== text) readout.textContent = text;
-    plot.el.ariaLabel = `Frequency spectrum. ${peak}`;
+    plot.el.ariaLabel = engine.playing ? 'Frequency spectrum' : `Frequency spectrum. ${peak}`;
   }
 
   function showLegend(series: readonly SpectrumSeries[]): void {
