@@ -8,6 +8,7 @@ import { installLocalSdk } from '../host/local-sdk';
 import type { SessionDocument } from '../session/document';
 import { serializeSession } from '../session/format';
 import { playBand } from '../session/remix/test-music';
+import { clipRemixer } from '../session-work/music/remixer';
 import { renderStretch } from '../session-work/renders/render-stretch';
 import { ClipStretcher, clipStretcher } from '../session-work/renders/stretcher';
 import { createChannel } from '../waveform/commands/test-app';
@@ -193,4 +194,33 @@ test('who cancels the first analysis finds it done the next time', async () => {
   await app.commands.run('clip.remixEnable');
   expect(session.state.clips[0].remix).not.toBeNull();
   expect(analysed).toHaveBeenCalledTimes(1);
+});
+
+test('a remix follows its song, and plays on as it was where the song is cut', async () => {
+  const { app, session } = await showSession({ id: 'song' });
+  const { sourceId: song } = session.state.clips[0];
+  const beats = Array.from({ length: 24 }, (_, i) => i / 2);
+  const channels = [SampleChannel.fromSamples(playBand(beats, rate))];
+  session.updateSource(song, { channels });
+  session.changeClips('Show All', ['song'], { length: channels[0].length });
+  await clipRemixer(app, session).remix('Remix', 'song', { target: 20 * rate });
+  const { sourceId: remix } = session.state.clips[0];
+  const heard = () => session.pool.get(remix)!.channels[0];
+  const peakAtEnd = () =>
+    Math.max(
+      ...heard()
+        .toArray(heard().length - rate, heard().length)
+        .map(Math.abs),
+    );
+  const peak = peakAtEnd();
+  const notify = vi.spyOn(app, 'notify');
+
+  session.updateSource(song, { channels: [channels[0].slice(0, 5 * rate)] });
+  session.updateSource(song, { channels: [channels[0].slice(0, 4 * rate)] });
+  expect(peakAtEnd()).toBe(peak);
+  expect(notify.mock.calls.map(([text]) => text)).toEqual([expect.stringContaining('another length')]);
+
+  const softer = channels[0].toArray(0, channels[0].length).map((sample) => sample / 2);
+  session.updateSource(song, { channels: [SampleChannel.fromSamples(softer)] });
+  expect(peakAtEnd()).toBeCloseTo(peak / 2, 3);
 });

@@ -48,6 +48,8 @@ export class ClipRemixer {
   readonly #app: App;
   readonly #session: SessionDocument;
   readonly #analyses = new Map<string, AnalysisEntry>();
+  /** The remixes of which it was said that they keep their music. */
+  readonly #kept = new Set<string>();
   #analysing = new AbortController();
 
   constructor(app: App, session: SessionDocument) {
@@ -167,8 +169,9 @@ export class ClipRemixer {
   }
 
   /**
-   * Has every remixed clip play its music as that is now. A remix that came with a stored session counts as made from
-   * what came with it; one whose audio is missing is made anew.
+   * Has every remixed clip play its music as that is now. Where music was cut, its beats lie elsewhere or nowhere: the
+   * remix goes on as it was then. A remix that came with a stored session counts as made from what came with it; one
+   * whose audio is missing is made anew.
    */
   sync(): void {
     for (const clip of this.#session.state.clips) if (isRemixed(clip)) this.#follow(clip);
@@ -198,7 +201,14 @@ export class ClipRemixer {
       this.#session.updateSource(key, { derived });
     } else if (source.channels.length > 0 && !source.derived) {
       this.#session.updateSource(key, { derived });
+    } else if (source.derived && hasOtherLength(source.derived.fromRef, original.channels)) {
+      if (this.#kept.has(key)) return;
+      this.#kept.add(key);
+      this.#app.notify(
+        `"${original.name || 'Audio'}" has another length now. Its remix keeps the music as it was: choose Remix Properties to make it anew.`,
+      );
     } else if (source.derived?.fromRef !== original.channels || source.pending) {
+      this.#kept.delete(key);
       const channels = renderRemix(original.channels, segments, xfade);
       this.#session.updateSource(key, {
         channels,
@@ -238,4 +248,8 @@ export class ClipRemixer {
     );
     return entry;
   }
+}
+
+function hasOtherLength(before: PoolSource['channels'], now: PoolSource['channels']): boolean {
+  return before[0]?.length !== now[0]?.length;
 }
