@@ -15,3 +15,16 @@ const usableShare = 0.8;
 export async function usableStorage(): Promise<number> {
   return ((await freeStorage()) ?? Number.POSITIVE_INFINITY) * usableShare;
 }
+
+/** How long a write without room tells more than what the browser says. */
+const fullMs = 600_000;
+let fullSince = Number.NEGATIVE_INFINITY;
+
+export function noteFullStorage(): void {
+  fullSince = performance.now();
+}
+
+/** Whether a file has lately found no room. What is left then is for those that people save. */
+export function wasFullLately(): boolean {
+  return performance.now() - fullSince < fullMs;
+}

@@ -198,7 +198,9 @@ const settings = {
   nrGraphScale: 'linear',
   previewAutoMode: 'length',
   memoryWarnMb: 2048,
-  exportLocation: 'ombrix',
+  /** Where exports go, and where Save As puts a document's own file. Empty until somebody has chosen. */
+  exportLocation: '',
+  saveLocation: '',
   exportFolder: '',
   mediaFolder: '',
   mediaAudioOnly: true,

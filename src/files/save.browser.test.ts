@@ -109,6 +109,7 @@ test('no other file is replaced unasked, and a declined question leads back to t
 });
 
 test('a file takes its own place unasked, but a copy does not', async () => {
+  app.prefs.set('exportLocation', 'ombrix');
   const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Take.wav` } });
   for (const copy of [false, false, true]) {
     const saving = saveDocument(app, document, { saveAs: !copy, copy });
@@ -295,6 +296,7 @@ test('what was never saved is offered without loss, whatever was exported last',
 });
 
 test('a selection becomes a file of its own', async () => {
+  app.prefs.set('exportLocation', 'ombrix');
   const document = openDocument({ name: 'Take 1.wav' });
   const saving = saveDocumentAs(app, document, { mode: 'selection', range: { start: 100, end: 300 } });
   await expect

@@ -18,6 +18,7 @@ import { type ExportOptions, normalizeExportOptions } from './export/export-opti
 import { writableFormats } from './export/writable-formats';
 import { runFileTask } from './file-task';
 import { videoExtensions } from './formats/file-types';
+import { withFreedRoom } from './no-room';
 import { foreignPartsOf } from './opened-file';
 import { keepStorage } from './persistent-storage';
 import { addRecentFile } from './recent';
@@ -83,7 +84,7 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   const retagged = await retagOwnFile(document, options).catch(() => null);
   const data = retagged ?? (await encode(title, document, state, options));
   if (!data || !(await confirmNewest(document))) return false;
-  const stored = await deliver(title, path, name, data);
+  const stored = await deliver(app, title, path, name, data);
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
   const cut = retagged ? '' : cutPeaksNote(highestPeak(state.channels, 0, stateLength(state)), options);
@@ -113,7 +114,7 @@ export async function saveDocumentAs(
     return false;
   }
   const wanted = folder && joinPath(folder, fileName);
-  const stored = await deliver(title, wanted, fileName, data);
+  const stored = await deliver(app, title, wanted, fileName, data);
   const path = stored && wanted;
   if (path) addRecentFile(app, { name: fileName, path });
   if (mode === 'saveAs') {
@@ -178,17 +179,20 @@ async function encode(
  * Stores a file, or hands it over as a download: without a path, and where the storage refuses it, so that no work is
  * thrown away. Null then.
  */
-async function deliver(title: string, path: string | null, fileName: string, data: Blob) {
-  const stored = path ? await store(title, path, fileName, data) : null;
+async function deliver(app: App, title: string, path: string | null, fileName: string, data: Blob) {
+  const stored = path ? await store(app, title, path, fileName, data) : null;
   if (!stored) await showWriting(title, downloadBlob(data, fileName));
   return stored;
 }
 
 /** Null when the storage refuses the file and the user takes it as a download instead. */
-async function store(title: string, path: string, fileName: string, data: Blob) {
+async function store(app: App, title: string, path: string, fileName: string, data: Blob) {
   keepStorage();
   try {
-    return await showWriting(title, writeCloudFile(path, data));
+    return await showWriting(
+      title,
+      withFreedRoom(app, () => writeCloudFile(path, data)),
+    );
   } catch (error) {
     if (await asksForDownload(fileName, error as Error)) return null;
     dropDraft(data);

@@ -1,7 +1,7 @@
 import { unlessCancelled } from '../core/command';
-import type { CloudItem, CloudUser, OmbrixSdk, PickedItem, WriteOptions } from '../host/sdk';
+import type { CloudItem, CloudUser, OmbrixSdk, PickedItem, StagedData, WriteOptions } from '../host/sdk';
 import { dropDraft } from './export/drafts';
-import { noRoomFor } from './no-room';
+import { explainFailedWrite } from './no-room';
 
 /** The program's own folder inside the user's home folder. */
 export const appFolderName = 'Quavelle';
@@ -121,8 +121,30 @@ export async function writeCloudFile(
     dropDraft(data);
     return item;
   } catch (error) {
-    throw (error as Error).name === 'QuotaExceededError' ? noRoomFor(data) : error;
+    throw explainFailedWrite(error as Error, data.size);
   }
+}
+
+/** What a file will hold, in the page or, for `writeCloudFiles`, in the storage. */
+export type FileData = Blob | StagedData;
+
+/** Has the storage take what one of several files will hold, where it can. It then can be read from there alone. */
+export async function stageCloudData(data: Blob): Promise<FileData> {
+  const { stage } = ombrixSdk()!.fs;
+  if (!stage) return data;
+  try {
+    return await stage(data);
+  } catch (error) {
+    throw explainFailedWrite(error as Error, data.size);
+  } finally {
+    dropDraft(data);
+  }
+}
+
+/** Frees the room of data that no file gets. */
+export function dropData(data: FileData): void {
+  if (data instanceof Blob) dropDraft(data);
+  else data.discard().catch(() => {});
 }
 
 /**
@@ -130,21 +152,21 @@ export async function writeCloudFile(
  * Others get one after the other, so what names the rest comes last.
  */
 export async function writeCloudFiles(
-  files: readonly { path: string; data: Blob; options?: WriteOptions }[],
+  files: readonly { path: string; data: FileData; options?: WriteOptions }[],
 ): Promise<CloudItem[]> {
   const { writeAll } = ombrixSdk()!.fs;
   if (!writeAll) {
     const items: CloudItem[] = [];
-    for (const { path, data } of files) items.push(await writeCloudFile(path, data));
+    for (const { path, data } of files) items.push(await writeCloudFile(path, data as Blob));
     return items;
   }
   try {
     const items = await writeAll(files);
-    for (const { data } of files) dropDraft(data);
+    for (const { data } of files) if (data instanceof Blob) dropDraft(data);
     return items;
   } catch (error) {
-    const isFull = (error as Error).name === 'QuotaExceededError';
-    throw isFull ? noRoomFor(new Blob(files.map(({ data }) => data))) : error;
+    const bytes = files.reduce((sum, { data }) => sum + data.size, 0);
+    throw explainFailedWrite(error as Error, bytes);
   }
 }
 

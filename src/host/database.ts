@@ -66,8 +66,13 @@ export async function changeStore<Result>(
     await written;
     return result;
   } catch (error) {
+    const failure = transaction.error;
     abort(transaction);
-    throw error;
+    if (!failure) throw error;
+    // After a write without room, Firefox lets the next transaction do nothing but remove.
+    await database.begin(name, 'readwrite').catch(() => {});
+    // That is how browsers end it which clear the storage. Nobody has cancelled anything.
+    throw failure.name === 'AbortError' ? new Error(texts.writeAborted) : failure;
   }
 }
 

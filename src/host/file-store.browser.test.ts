@@ -1,7 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { Database } from './database';
+import { resultOf } from '../core/record-store';
+import { changeStore, Database, readStore } from './database';
 import { FileStore } from './file-store';
 import { KeyStore } from './key-store';
+import { removeAbandoned } from './staged-data';
 
 let database: Database;
 let files: FileStore;
@@ -57,20 +59,52 @@ test('writes that overlap never take the same name', async () => {
 });
 
 test('a refused write leaves what was there', async () => {
-  const megabyte = new Blob([new Uint8Array(1024 ** 2)]);
   await files.write('/AndroidExport/old.wav', 'kept');
   await expect(files.write('/AndroidExport/old.wav', 'new', { overwrite: false })).rejects.toMatchObject({
     code: 'subject_already_exists',
   });
   await expect(files.write('/AndroidExport', 'new')).rejects.toThrow('This is a folder');
   await expect(files.write('/AndroidExport/refused.wav', 'new')).rejects.toThrow('refused');
-  await expect(files.write('/AndroidExport/old.wav', new Blob(Array(257).fill(megabyte)))).rejects.toThrow(
-    'files of up to 256 MiB',
-  );
   expect([await listed('/AndroidExport'), await textOf('/AndroidExport/old.wav')]).toEqual([
     ['/AndroidExport/old.wav'],
     'kept',
   ]);
+});
+
+test('staged data become a file, move and go with it, and are cleared away when no file comes', async () => {
+  const storedData = async () => {
+    const keys = await readStore(database, 'files', (store) => store.getAllKeys());
+    return keys.filter((key) => !String(key).startsWith('/')).length;
+  };
+  const stage = (text: string) => files.stage(new Blob([text]));
+  await files.writeAll([{ path: '/a/x.wav', data: await stage('old') }]);
+  await files.writeAll([{ path: '/a/x.wav', data: await stage('new') }]);
+  await files.rename('/a', 'b');
+  expect([await textOf('/b/x.wav'), await storedData()]).toEqual(['new', 1]);
+
+  const coming = await stage('coming');
+  await changeStore(database, 'files', async (store) => {
+    for (const key of ['staged-gone/1', 'waiting-gone/1']) store.put(new Blob(['of a page that ended']), key);
+  });
+  await removeAbandoned(database);
+  expect([await textOf('/b/x.wav'), await (await coming.read()).text()]).toEqual(['new', 'coming']);
+  await coming.discard();
+  expect(await storedData()).toBe(1);
+  await expect(files.write('/b/x.wav', coming)).rejects.toThrow();
+  expect(await textOf('/b/x.wav')).toBe('new');
+  await files.discard('/b');
+  expect(await storedData()).toBe(0);
+});
+
+test('a write that the browser ends is no cancellation of the user', async () => {
+  const writing = changeStore(database, 'files', async (store) => {
+    const { transaction } = store;
+    const asked = store.get('/');
+    Object.defineProperty(transaction, 'error', { value: new DOMException('', 'AbortError') });
+    transaction.abort();
+    return resultOf(asked);
+  });
+  await expect(writing).rejects.not.toMatchObject({ name: 'AbortError' });
 });
 
 test('a folder moves with all it holds, and never onto something else', async () => {

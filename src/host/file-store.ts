@@ -1,11 +1,9 @@
 import { resultOf } from '../core/record-store';
 import { changeStore, type Database, readStore } from './database';
 import { nameOf, normalizePath, numberedPath, parentPath, pathInside, pathWithAncestors } from './paths';
-import type { CloudItem, FileToWrite, ReadOptions, WriteOptions } from './sdk';
+import type { CloudItem, FileToWrite, ReadOptions, StagedData, WriteOptions } from './sdk';
+import { claimStaged, readStaged, removeStaged, stageData } from './staged-data';
 import { codedError, texts, userCancelled } from './texts';
-
-/** The most that one stored file may hold. */
-export const largestFileBytes = 256 * 1024 * 1024;
 
 const mostNumberedNames = 1000;
 
@@ -22,6 +20,8 @@ interface FileRow {
   created: number | string;
   modified: number | string;
   data?: Blob;
+  /** In place of `data`: what they were staged as. */
+  staged?: string;
 }
 
 type PathLike = string | Partial<CloudItem> | null;
@@ -58,17 +58,19 @@ export class FileStore {
     return item;
   };
 
+  readonly stage = (data: Blob): Promise<StagedData> => stageData(this.#database, data);
+
   /** Writes files that belong together. All of them are there afterwards or, whatever ends the page, none. */
   readonly writeAll = async (files: readonly FileToWrite[]): Promise<CloudItem[]> => {
     const contents = files.map(({ path, data, options = {} }) => ({
       place: normalizePath(path),
-      content: toBlob(data),
+      content: isStaged(data) ? data : toBlob(data),
       options,
     }));
     for (const folder of new Set(contents.map(({ place }) => parentPath(place)))) await this.mkdir(folder);
-    if (contents.some(({ content }) => content.size > largestFileBytes)) throw new Error(texts.fileTooLarge);
     for (const { place, content } of contents)
-      if (place.startsWith(`${hostFolder}/`)) await this.#exportToHost(content, nameOf(place));
+      if (place.startsWith(`${hostFolder}/`))
+        await this.#exportToHost(isStaged(content) ? await content.read() : content, nameOf(place));
     const rows = await changeStore(this.#database, 'files', async (store) => {
       const written: FileRow[] = [];
       for (const { place, content, options } of contents)
@@ -87,7 +89,11 @@ export class FileStore {
   };
 
   readonly read = async (path: PathLike, { offset, byte_count }: ReadOptions = {}): Promise<Blob> => {
-    const { data } = (await this.#row(normalizePath(path))) ?? notFound();
+    const place = normalizePath(path);
+    const transaction = await this.#database.begin('files', 'readonly');
+    const store = transaction.objectStore('files');
+    const row: FileRow = (await resultOf(store.get(place))) ?? notFound();
+    const data = row.staged ? await readStaged(store, row.staged) : row.data;
     if (!data) notFound();
     if (offset === undefined && byte_count === undefined) return data;
     const start = offset ?? 0;
@@ -111,8 +117,7 @@ export class FileStore {
   readonly discard = async (path: PathLike): Promise<boolean> => {
     const place = normalizePath(path);
     return changeStore(this.#database, 'files', async (store) => {
-      store.delete(place);
-      store.delete(below(place));
+      for (const row of await rowsIn(store, place)) removeRow(store, row);
       return true;
     });
   };
@@ -123,8 +128,7 @@ export class FileStore {
     const target = normalizePath(/[\\/]/.test(name) ? name : pathInside(parentPath(place), name));
     await changeStore(this.#database, 'files', async (store) => {
       if (await resultOf(store.getKey(target))) throw new Error(texts.nameTaken);
-      const rows = [await resultOf(store.get(place)), ...(await resultOf(store.getAll(below(place))))];
-      const moved: FileRow[] = rows.filter(Boolean);
+      const moved = await rowsIn(store, place);
       if (moved.length === 0) notFound();
       for (const row of moved) {
         const newPath = target + row.path.slice(place.length);
@@ -147,7 +151,7 @@ export class FileStore {
     return readStore(this.#database, 'files', (store) => store.get(path));
   }
 
-  #toItem({ data: _, ...facts }: FileRow): CloudItem {
+  #toItem({ data: _, staged: __, ...facts }: FileRow): CloudItem {
     const operations = { read: () => this.read(facts.path), toString: () => facts.path };
     return { ...facts, ...operations };
   }
@@ -157,7 +161,7 @@ export class FileStore {
 async function putFile(
   store: IDBObjectStore,
   asked: string,
-  data: Blob,
+  content: Blob | StagedData,
   { dedupeName, overwrite }: WriteOptions,
 ): Promise<FileRow> {
   let path = asked;
@@ -169,16 +173,18 @@ async function putFile(
     path = numberedPath(asked, number);
   }
   if (existing && overwrite === false) throw codedError(texts.fileExists, 'subject_already_exists');
+  if (isStaged(content) && !(await claimStaged(store, content.name))) throw new Error(texts.writeAborted);
+  if (existing?.staged) removeStaged(store, existing.staged);
   const now = Date.now();
   const row: FileRow = {
     path,
     name: nameOf(path),
     uid: existing?.uid ?? crypto.randomUUID(),
     is_dir: false,
-    size: data.size,
+    size: content.size,
     created: existing?.created ?? now,
     modified: Math.max(now, Number(existing?.modified ?? 0) + 1),
-    data,
+    ...(isStaged(content) ? { staged: content.name } : { data: content }),
   };
   store.put(row, path);
   return row;
@@ -188,6 +194,20 @@ function makeFolderRow(path: string): FileRow {
   const created = new Date().toISOString();
   const uid = crypto.randomUUID();
   return { path, name: nameOf(path), uid, is_dir: true, size: 0, created, modified: created };
+}
+
+/** A file or folder, and all that lies in it. */
+async function rowsIn(store: IDBObjectStore, path: string): Promise<FileRow[]> {
+  return [await resultOf(store.get(path)), ...(await resultOf(store.getAll(below(path))))].filter(Boolean);
+}
+
+function removeRow(store: IDBObjectStore, { path, staged }: FileRow): void {
+  store.delete(path);
+  if (staged) removeStaged(store, staged);
+}
+
+function isStaged(data: unknown): data is StagedData {
+  return typeof (data as Partial<StagedData> | null)?.discard === 'function';
 }
 
 /** The keys of everything inside a folder: "0" is the character that follows "/". */

@@ -7,6 +7,7 @@ import { askHost, receiveFromHost } from './host-requests';
 import { KeyStore } from './key-store';
 import { nameOf } from './paths';
 import type { CloudItem, OmbrixSdk, PickedItem } from './sdk';
+import { removeAbandoned } from './staged-data';
 import { codedError, texts, userCancelled } from './texts';
 
 declare global {
@@ -29,6 +30,7 @@ export function installLocalSdk(): void {
   database.ready.catch(() => {});
   const files = new FileStore(database, exportBlob);
   const fs = { ...files, move: files.rename, remove: files.delete };
+  removeAbandoned(database).catch(() => {});
   const kv = { ...new KeyStore(database) };
   globalThis.ombrix = buildSdk(app, fs, kv);
   globalThis.__fabrinSDK = { fs, kv, exportBlob, app, ready: database.ready };
@@ -93,9 +95,12 @@ function savePlace(name: string): string {
   return `/local-device/Quavelle/${nameOf(name)}`;
 }
 
+/** Up to here, copying a chosen file takes no time that anybody would notice. */
+const largestCopyBytes = 256 * 1024 * 1024;
+
 /**
- * Stores what the user chooses, each in a folder of its own, since names may be the same. What is too large for
- * that comes as it is, so that long recordings can be opened too.
+ * Stores what the user chooses, each in a folder of its own, since names may be the same. What is large comes as it is: a
+ * copy would take a while, and its room, before anybody has decided to keep it.
  */
 async function pickFiles(
   fs: Pick<FileStore, 'write'>,
@@ -106,8 +111,9 @@ async function pickFiles(
   const items: PickedItem[] = [];
   for (const file of chosen) {
     const name = file.name.replace(/[\\/]/g, '_');
-    const stored = fs.write(`/Imports/${crypto.randomUUID()}/${name}`, file);
-    items.push(await stored.catch(() => file));
+    const path = `/Imports/${crypto.randomUUID()}/${name}`;
+    const isSmall = file.size <= largestCopyBytes;
+    items.push(isSmall ? await fs.write(path, file).catch(() => file) : file);
   }
   return multiple ? items : items[0];
 }

@@ -28,6 +28,15 @@ export interface ReadOptions {
   byte_count?: number;
 }
 
+/** What a file will hold. The storage has it already, and `writeAll` takes it in place of the data. */
+export interface StagedData {
+  readonly name: string;
+  readonly size: number;
+  read(): Promise<Blob>;
+  /** For a file that does not come after all. */
+  discard(): Promise<unknown>;
+}
+
 /** One of several files that are written together. */
 export interface FileToWrite {
   readonly path: string;
@@ -71,6 +80,8 @@ export interface OmbrixSdk {
     write(path: string, data: unknown, options?: WriteOptions): Promise<CloudItem>;
     /** Writes files of which all are there afterwards or, whatever ends the page, none. */
     writeAll?(files: readonly FileToWrite[]): Promise<CloudItem[]>;
+    /** Stores what one of several files will hold, so that they do not all wait for the last one. */
+    stage?(data: Blob): Promise<StagedData>;
     readdir(path: string): Promise<CloudItem[]>;
     stat(path: string): Promise<CloudItem>;
     getReadURL(path: string, lifetime?: string): Promise<string>;

@@ -3,7 +3,7 @@ import { SampleChannel } from '../../audio/samples';
 import { installLocalSdk } from '../../host/local-sdk';
 import { writeCloudFile } from '../sdk';
 import { openDrafts } from './draft-file';
-import { removeOldDrafts } from './drafts';
+import { noteDownload, removeOldDrafts } from './drafts';
 import { encodeAudio } from './encode-audio';
 import { defaultExportOptions } from './export-options';
 
@@ -50,8 +50,9 @@ test('a storage that is nearly full is not filled by what is on its way to it', 
   expect(await draftNames()).toEqual([]);
 });
 
-test('what a page that is gone has left behind is removed once nobody can be copying it', async () => {
+test('what a page that is gone has left behind is removed, unless a download may still be copied from it', async () => {
   await (await openDrafts()).getFileHandle('gone-1', { create: true });
+  noteDownload();
   await removeOldDrafts();
   expect(await draftNames()).toEqual(['gone-1']);
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 700_000);

@@ -1,5 +1,4 @@
-import { usableStorage } from '../../core/free-storage';
-import { isOrphan } from '../origin/origin-files';
+import { usableStorage, wasFullLately } from '../../core/free-storage';
 import { hasOriginFiles } from '../origin/origin-folder';
 import { getTab, liveTabs } from '../origin/tab-lock';
 import { openDrafts } from './draft-file';
@@ -21,7 +20,8 @@ let count = 0;
  * the room that the storage needs, too. Null where there is no such room, or nothing but memory behind it.
  */
 export async function claimDraft(bytes: number): Promise<string | null> {
-  const hasRoom = bytes >= smallestBytes && 2 * bytes < (await usableStorage());
+  if (bytes < smallestBytes || wasFullLately()) return null;
+  const hasRoom = 2 * bytes < (await usableStorage());
   return hasRoom && (await storageCopies()) ? `${getTab()}-${++count}` : null;
 }
 
@@ -43,14 +43,24 @@ export async function removeDraft(name: string, afterMs = 0): Promise<void> {
   await (await openDrafts()).removeEntry(name).catch(() => {});
 }
 
-/** Removes what earlier pages have left behind. */
+const downloadKey = 'quavelle:last-download';
+
+/** A browser may still copy a download from its drafts when the page has gone. */
+export function noteDownload(): void {
+  try {
+    localStorage.setItem(downloadKey, String(Date.now()));
+  } catch {
+    // Without a storage, or without room in it, there are no drafts either.
+  }
+}
+
+/** Removes what earlier pages have left behind, such as in the middle of a Save. */
 export async function removeOldDrafts(): Promise<void> {
   if (!(await hasOriginFiles())) return;
+  if (Date.now() - Number(localStorage.getItem(downloadKey)) < downloadMs) return;
   const folder = await openDrafts();
   const live = await liveTabs(getTab());
-  for await (const handle of folder.values()) {
-    const [tab] = handle.name.split('-');
-    if (!live.has(tab) && (await isOrphan(handle as FileSystemFileHandle)))
-      await folder.removeEntry(handle.name).catch(() => {});
+  for await (const name of folder.keys()) {
+    if (!live.has(name.split('-')[0])) await folder.removeEntry(name).catch(() => {});
   }
 }

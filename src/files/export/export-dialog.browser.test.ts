@@ -130,19 +130,19 @@ test('the next export starts with the last choices, but MP3 never changes how ot
   expect((await saveAs)!.options).toMatchObject({ format: 'wav', dither: 'triangular', bitDepth: 16 });
 });
 
-test('what the storage cannot take is a download from the start, and the next file is not', async () => {
+test('exports start as downloads, and what Save is to find again in the storage', async () => {
   installLocalSdk();
-  const document = AudioDocument.blank({ name: 'Interview.wav', seconds: 1 });
-  const hour = showExportDialog(app, document, { mode: 'saveAs', frames: 3600 * 48000 });
-  await expect.element(field('Location:')).toHaveValue('download');
-  expect(notes()).toContain('256 MiB');
-  await press('Save');
-  expect((await hour)!.location).toEqual({ type: 'download' });
-
-  const second = showExportDialog(app, document, { mode: 'saveAs', frames: 48000 });
-  await expect.element(field('Location:')).toHaveValue('ombrix');
-  await press('Cancel');
-  expect(await second).toBeNull();
+  for (const [mode, place, button] of [
+    ['saveAs', 'ombrix', 'Save'],
+    ['export', 'download', 'Export'],
+    ['copy', 'download', 'Save'],
+    ['saveAs', 'ombrix', 'Save'],
+  ] as const) {
+    const answer = ask(48000, 2, 24, mode);
+    await expect.element(field('Location:')).toHaveValue(place);
+    await press(button);
+    expect((await answer)!.location.type).toBe(place);
+  }
 });
 
 test('a file needs a name', async () => {

@@ -4,14 +4,13 @@ import type { App } from '../../core/app';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields } from '../../core/ui/form';
-import { texts } from '../../host/texts';
 import { buildEncodingFields } from './encoding-fields';
 import { type ExportMode, exportDialogDefaults } from './export-defaults';
 import './export-dialog.css';
 import { sanitizeFileName, withFormatExtension } from './export-names';
-import { type ExportOptions, estimateExportSize, normalizeExportOptions } from './export-options';
+import { type ExportOptions, normalizeExportOptions } from './export-options';
 import { readExportPrefs, rememberExport } from './export-prefs';
-import { buildLocationField, type ExportLocation, storageTakes } from './location-field';
+import { buildLocationField, type ExportLocation, rememberLocation } from './location-field';
 import { buildRackNote } from './rack-note';
 import { writableFormats } from './writable-formats';
 
@@ -67,10 +66,8 @@ export async function showExportDialog(
   const showError = (message: string) => {
     error.textContent = message;
   };
-  const fits = storageTakes(estimateExportSize(start.options, frames, document.sampleRate));
-  const location = buildLocationField(app, mode === 'download' || !fits, showError);
-  const first = fits ? start : { ...start, notes: [...start.notes, `${texts.fileTooLarge}.`] };
-  const encoding = buildEncodingFields(first, {
+  const location = buildLocationField(app, mode, showError);
+  const encoding = buildEncodingFields(start, {
     document,
     frames,
     peak: highestPeak(document.state.channels, from, from + frames),
@@ -110,10 +107,7 @@ export async function showExportDialog(
   const { options } = encoding;
   const place = location.value;
   rememberExport(prefs, options);
-  // Where a file went that has no room in the storage says nothing about the next one.
-  const isWish = mode !== 'download' && (fits || place.type !== 'download');
-  if (isWish) prefs.set('exportLocation', place.type);
-  if (place.type === 'ombrix' && place.dir) prefs.set('exportFolder', place.dir);
+  rememberLocation(app, mode, place);
   const fileName = withFormatExtension(sanitizeFileName(name.value), options.format);
   return { fileName, location: place, options };
 }

@@ -4,7 +4,6 @@ import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildSelect } from '../../core/ui/form';
 import { createIcon } from '../../core/ui/icons';
-import { largestFileBytes } from '../../host/file-store';
 import { texts } from '../../host/texts';
 import {
   appFolder,
@@ -14,15 +13,20 @@ import {
   ombrixSdk,
   pickCloudFolder,
 } from '../sdk';
+import type { ExportMode } from './export-defaults';
 
 /** Where a file goes: to a folder of the storage, or to the user as a download. */
 export type ExportLocation =
   { readonly type: 'ombrix'; readonly dir: string | null } | { readonly type: 'download' };
 
+/** The setting that keeps what was chosen last. */
+const locationSetting = (mode: ExportMode) => (mode === 'saveAs' ? 'saveLocation' : 'exportLocation');
+
 /** The choice of a location and, for the storage, of a folder. `onError` gets what went wrong, or nothing. */
-export function buildLocationField(app: App, wantsDownload: boolean, onError: (message: string) => void) {
+export function buildLocationField(app: App, mode: ExportMode, onError: (message: string) => void) {
   const hasStorage = ombrixSdk() !== null;
-  const download = wantsDownload || !hasStorage || app.prefs.get('exportLocation') === 'download';
+  const last = app.prefs.get(locationSetting(mode)) || firstLocation(mode);
+  const download = mode === 'download' || !hasStorage || last === 'download';
   const select = buildSelect(
     [
       ['ombrix', hasStorage ? storageLabel() : texts.storageMissing],
@@ -45,9 +49,17 @@ export function buildLocationField(app: App, wantsDownload: boolean, onError: (m
   };
 }
 
-/** Whether a file of that size can be stored. Where it cannot, a download takes it; Android has no more room for those. */
-export function storageTakes(bytes: number): boolean {
-  return bytes <= largestFileBytes || !keepsFilesInBrowser() || globalThis.FabrinHost !== undefined;
+/**
+ * Save finds a document's own file again only in the storage. Other files are made for somewhere else, and nothing gets
+ * there from this browser's storage but by a download.
+ */
+function firstLocation(mode: ExportMode): ExportLocation['type'] {
+  return mode !== 'saveAs' && keepsFilesInBrowser() && !globalThis.FabrinHost ? 'download' : 'ombrix';
+}
+
+export function rememberLocation({ prefs }: App, mode: ExportMode, location: ExportLocation): void {
+  if (mode !== 'download') prefs.set(locationSetting(mode), location.type);
+  if (location.type === 'ombrix' && location.dir) prefs.set('exportFolder', location.dir);
 }
 
 /** What the storage is called in a choice of locations. */

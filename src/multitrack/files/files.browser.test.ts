@@ -1,10 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
-import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
-import { openDrafts } from '../../files/export/draft-file';
 import { readZip, writeZip } from '../../files/formats/zip';
 import { registerFiles } from '../../files/registration';
 import { saveDocument } from '../../files/save';
@@ -83,18 +81,6 @@ test('the session that is saved is the one that was in front when Save was press
   app.activate(file);
   await saving;
   expect([session.dirty, session.source.path]).toEqual([false, `${folder}/Song.qvsx`]);
-});
-
-test('sound that is too long for the storage is offered as a download before any is written', async () => {
-  const { app, session, insert } = await open();
-  await insert(0.25);
-  const long = openAudio(app, [SampleChannel.silence(2 ** 26)], { name: 'Long.wav' });
-  await insertDocs(app, session, [long]);
-  const saving = saveSession(app, session);
-  const refused = expect(saving).rejects.toThrow('256 MiB');
-  await page.getByRole('button', { name: 'Cancel' }).click();
-  await refused;
-  expect(await globalThis.ombrix!.fs.readdir(folder)).toEqual([]);
 });
 
 test('two sessions whose short names are one leave each other’s media alone', async () => {
@@ -282,13 +268,14 @@ test('a storage without room has the session as it was, and it can be downloaded
   session.rename('Song.qvsx');
   const files: AudioDocument[] = [await insert(0.25), await insert(0.5)];
   const full = vi.spyOn(fs, 'writeAll').mockRejectedValue(new Error('No room'));
+  const offer = page.getByRole('dialog', { name: 'Download Instead?' });
   const saving = saveSession(app, session).catch((error: Error) => error.message);
-  await page.getByRole('button', { name: 'Cancel' }).click();
+  await offer.getByRole('button', { name: 'Cancel' }).click();
   expect([await saving, session.dirty]).toEqual(['No room', true]);
   expect(await fs.readdir(folder)).toEqual([]);
 
   const again = saveSession(app, session);
-  await page.getByRole('button', { name: 'Download' }).click();
+  await offer.getByRole('button', { name: 'Download' }).click();
   expect([await again, session.dirty]).toEqual([true, false]);
   full.mockRestore();
   await saveSession(app, session);
@@ -303,30 +290,44 @@ test('a storage without room has the session as it was, and it can be downloaded
     return putRow.call(this, row, key);
   });
   const failing = saveSession(app, session).catch(() => false);
-  await page.getByRole('button', { name: 'Cancel' }).click();
+  await offer.getByRole('button', { name: 'Cancel' }).click();
   expect([await failing, session.dirty]).toEqual([false, true]);
   put.mockRestore();
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25', '0.50']);
 });
 
-test('what the storage has refused takes none of its room until the next try', async () => {
-  const { app, session } = await open();
-  const long = openAudio(app, [createChannel(2 ** 19, () => 0.25)], { name: 'Long.wav' });
-  await insertDocs(app, session, [long]);
-  const draftNames = async () => {
-    const names: string[] = [];
-    for await (const name of (await openDrafts()).keys()) names.push(name);
-    return names;
-  };
-  let drafts: string[] = [];
-  vi.spyOn(globalThis.ombrix!.fs, 'writeAll').mockImplementation(async () => {
-    drafts = await draftNames();
-    throw new DOMException('', 'QuotaExceededError');
+test('a Save that is cancelled leaves what was stored, and nothing of its own', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  const file = await insert(0.25);
+  await saveSession(app, session);
+  file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => 0.9)] });
+  const { fs } = globalThis.ombrix!;
+  const { stage } = fs;
+  const discard = vi.fn();
+  vi.spyOn(fs, 'stage').mockImplementation(async (data) => {
+    const progress = page.getByRole('dialog', { name: 'Saving Song.qvsx' });
+    await progress.getByRole('button', { name: 'Cancel' }).click();
+    const staged = await stage!(data);
+    return { ...staged, discard: discard.mockImplementation(staged.discard) };
   });
-  const saving = saveSession(app, session).catch(() => false);
-  await page.getByRole('button', { name: 'Cancel' }).click();
-  expect([await saving, drafts.length]).toEqual([false, 1]);
-  await expect.poll(draftNames).toEqual([]);
+  expect([await saveSession(app, session), session.dirty]).toEqual([false, true]);
+  expect(discard).toHaveBeenCalledOnce();
+  expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25']);
+});
+
+test('older backups make room for a session that the storage has refused', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  const makeRoom = vi.fn(async () => true);
+  app.sessionBackup = { makeRoom } as unknown as App['sessionBackup'];
+  const stage = vi
+    .spyOn(globalThis.ombrix!.fs, 'stage')
+    .mockRejectedValueOnce(new DOMException('', 'DataError'));
+  expect(await saveSession(app, session)).toBe(true);
+  expect([makeRoom, stage].map((spy) => spy.mock.calls.length)).toEqual([1, 2]);
+  expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25']);
 });
 
 test('a clip that is stretched while its session asks for a place is stored as it is to sound', async () => {

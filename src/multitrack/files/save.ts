@@ -4,6 +4,7 @@ import { saveInTurn } from '../../core/documents/save-in-turn';
 import { promptText } from '../../core/ui/dialog';
 import { downloadBlob } from '../../files/download';
 import { runFileTask } from '../../files/file-task';
+import { withFreedRoom } from '../../files/no-room';
 import { keepStorage } from '../../files/persistent-storage';
 import { addRecentFile } from '../../files/recent';
 import { reportStoredFile } from '../../files/replaced-files';
@@ -17,18 +18,13 @@ import {
   ombrixSdk,
   type SavePlace,
   versionOf,
+  writeCloudFiles,
 } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { type SerializedSession, serializeSession } from '../../session/format';
 import { sessionBaseName, sessionFileName, sessionMediaFolder } from '../../session/media-names';
 import { buildSessionZip } from './archive';
-import {
-  encodeChangedMedia,
-  followMedia,
-  leaveMediaBehind,
-  readMediaFolder,
-  writeStored,
-} from './stored-media';
+import { dropMedia, followMedia, leaveMediaBehind, readMediaFolder, stageChangedMedia } from './stored-media';
 import { saveSessionVideo } from './video-media';
 
 export interface SaveSessionOptions {
@@ -95,30 +91,31 @@ async function store(
   const name = sessionFileName(given);
   if (!saveAs && !copy && source.type === 'ombrix' && /\.qvsx$/i.test(source.path ?? '')) {
     if (!(await confirmNewest(session))) return false;
-    await write(app, session, { path: source.path!, name });
-    app.setStatus(`Saved ${name}`);
-    return true;
+    const isSaved = await write(app, session, { path: source.path!, name });
+    app.setStatus(isSaved ? `Saved ${name}` : 'Cancelled');
+    return isSaved;
   }
   const place = await findSavePlace(name, () => jsonFile(serializeSession(session, { name })));
   if (!place) return false;
-  await write(app, session, place, copy);
-  app.setStatus(`Saved ${place.name} to ${placeText(cloudParentPath(place.path))}`);
-  return true;
+  const isSaved = await write(app, session, place, copy);
+  const folder = cloudParentPath(place.path);
+  app.setStatus(isSaved ? `Saved ${place.name} to ${placeText(folder)}` : 'Cancelled');
+  return isSaved;
 }
 
 /**
  * Writes the session file with the media that have changed: until all of it is there, the stored session is the one that
- * it was, whatever ends the page.
+ * it was, whatever ends the page. False when the user cancelled.
  */
 async function write(
   app: App,
   session: SessionDocument,
   { path, name, isFree }: SavePlace,
   copy?: boolean,
-): Promise<void> {
+): Promise<boolean> {
   const folder = cloudParentPath(path);
   const mediaFolder = joinPath(folder, sessionMediaFolder(name));
-  await runAlone(`quavelle-media ${mediaFolder}`, async () => {
+  return runAlone(`quavelle-media ${mediaFolder}`, async () => {
     await session.whenSettled();
     // Two versions may have one media folder. What is edited in the one is nothing to the other.
     const isOther = path !== session.source.path;
@@ -127,23 +124,35 @@ async function write(
     const { state } = session;
     const serialized = serializeSession(session, { name, folder, own, taken });
     if (serialized.video) await saveSessionVideo(app, session, serialized.video, folder, copy);
-    const changed = await encodeChangedMedia(app, session, serialized.media, { folder, own });
     // Another tab may have taken the place meanwhile.
     const file = { path, data: jsonFile(serialized), options: { overwrite: !isFree } };
-    const items = await writeStored(app, [...changed, file]);
+    const changed = await runFileTask(
+      `Saving ${name}`,
+      (onProgress, signal) =>
+        withFreedRoom(app, () =>
+          stageChangedMedia(app, session, serialized.media, { folder, own }, { onProgress, signal }),
+        ),
+      { letsSave: true },
+    );
+    if (!changed) return false;
+    const items = await withFreedRoom(app, () => writeCloudFiles([...changed, file])).catch((error) => {
+      dropMedia(changed);
+      throw error;
+    });
     reportStoredFile(app, path, copy ? null : session);
-    if (copy) return;
+    if (copy) return true;
     session.source = { type: 'ombrix', path, modified: versionOf(items.at(-1)) };
     followMedia(app, session, changed, items);
     if (isOther) leaveMediaBehind(session, changed);
     if (session.name !== name) session.rename(name);
     session.markSaved(state);
     addRecentFile(app, { name, path });
+    return true;
   });
 }
 
 /** Sessions with one media folder choose their files one after the other, also those of other tabs. */
-function runAlone(name: string, work: () => Promise<void>): Promise<void> {
+function runAlone(name: string, work: () => Promise<boolean>): Promise<boolean> {
   return navigator.locks ? navigator.locks.request(name, work) : work();
 }
 

@@ -1,23 +1,20 @@
 import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { searchForm } from '../../core/file-names';
-import { usableStorage } from '../../core/free-storage';
 import { workSideBySide } from '../../core/side-by-side';
-import { headerBytes } from '../../files/autosave/record';
-import { dropDraft } from '../../files/export/drafts';
+import type { EncodeControls } from '../../files/export/encode-audio';
 import { reportStoredFile } from '../../files/replaced-files';
 import { nameMissingFields } from '../../files/save-notices';
 import {
+  dropData,
+  type FileData,
   isNotThere,
   joinPath,
   listCloudFolder,
-  ombrixSdk,
+  stageCloudData,
   versionOf,
-  writeCloudFiles,
 } from '../../files/sdk';
-import { largestFileBytes } from '../../host/file-store';
 import type { CloudItem } from '../../host/sdk';
-import { texts } from '../../host/texts';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
 import { isOwnCopy, type PoolSource } from '../../session/pool';
@@ -51,64 +48,63 @@ export async function readMediaFolder(sources: Iterable<PoolSource>, folder: str
 /** Sound that the storage does not have yet, or no longer as it is played, as the file that belongs there. */
 export interface ChangedMedia extends SessionMedia {
   readonly path: string;
-  readonly data: Blob;
+  readonly data: FileData;
 }
 
-export async function encodeChangedMedia(
+/** The share of the work on a sound that is done once it is encoded. */
+const encodedShare = 0.6;
+
+/** Brings what has changed into the storage, without touching what is there: `writeCloudFiles` puts it in its place. */
+export async function stageChangedMedia(
   app: App,
   { pool }: SessionDocument,
   media: readonly SessionMedia[],
   { folder, own }: { folder: string; own: MediaFolder['own'] },
+  { onProgress, signal }: Required<EncodeControls>,
 ): Promise<ChangedMedia[]> {
   const isThere = ({ id, file, channels }: SessionMedia) =>
     own.has(joinPath(folder, file)) && pool.get(id)?.savedRef === channels;
   const due = media.filter((item) => item.channels.length > 0 && !isThere(item));
-  due.forEach(checkSize);
+  const samplesOf = ({ channels }: SessionMedia) => channels[0].length * channels.length;
+  const all = due.reduce((sum, item) => sum + samplesOf(item), 0);
+  let done = 0;
   const changed: ChangedMedia[] = [];
-  const ended = new AbortController();
-  const encode = async (item: SessionMedia, index: number) => {
+  const failing = new AbortController();
+  const ending = AbortSignal.any([signal, failing.signal]);
+  const stage = async (item: SessionMedia, index: number) => {
     app.setStatus(`Saving media ${index + 1}...`, { passing: true });
+    let reported = 0;
+    const report = (fraction: number) => {
+      done += (fraction - reported) * samplesOf(item);
+      reported = fraction;
+      onProgress(done / all);
+    };
     try {
-      const data = await encodeMedia(item, { signal: ended.signal });
-      changed[index] = { ...item, path: joinPath(folder, item.file), data };
+      const encoded = await encodeMedia(item, {
+        onProgress: (fraction) => report(encodedShare * fraction),
+        signal: ending,
+      });
+      changed[index] = { ...item, path: joinPath(folder, item.file), data: await stageCloudData(encoded) };
+      report(1);
     } catch (error) {
       // The first failure ends the others, too.
-      ended.abort();
+      failing.abort();
       throw error;
     }
   };
   try {
-    await workSideBySide(due, encode, { room });
+    await workSideBySide(due, stage, { room, signal });
+    signal.throwIfAborted();
     return changed;
   } catch (error) {
-    for (const { data } of Object.values(changed)) dropDraft(data);
+    dropMedia(Object.values(changed));
     throw error;
   }
 }
 
-/** Says before anything is encoded that a file will not fit: one that is hours long takes minutes. */
-function checkSize({ channels }: SessionMedia): void {
-  const bytes = headerBytes + channels[0].length * channels.length * 4;
-  if (ombrixSdk()?.isInBrowser && bytes > largestFileBytes) throw new Error(texts.fileTooLarge);
-}
-
-type StoredFile = Parameters<typeof writeCloudFiles>[0][number];
-
-/**
- * Writes files that belong together, if need be into the room that older backups of sessions take. Where that fails, what
- * was encoded for them takes no room any longer: the next try needs it.
- */
-export async function writeStored(app: App, files: readonly StoredFile[]): Promise<CloudItem[]> {
-  try {
-    return await writeCloudFiles(files).catch(async (error) => {
-      const isFull = files.reduce((bytes, { data }) => bytes + data.size, 0) > (await usableStorage());
-      if (!isFull || !(await app.sessionBackup?.makeRoom())) throw error;
-      return writeCloudFiles(files);
-    });
-  } catch (error) {
-    for (const { data } of files) dropDraft(data);
-    throw error;
-  }
+/** Frees the room of what was not put in its place. */
+export function dropMedia(changed: readonly ChangedMedia[]): void {
+  for (const { data } of changed) dropData(data);
 }
 
 /**

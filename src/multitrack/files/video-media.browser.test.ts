@@ -25,11 +25,7 @@ test('a video is stored with its session, also one that was opened from the devi
   await insertFiles(app, session, [copy]);
   session.rename('Film.qvsx');
 
-  const { writeAll } = fs;
-  const full = vi.spyOn(fs, 'writeAll').mockImplementation((files) => {
-    if (files.some(({ path }) => path.endsWith('.webm'))) throw new Error('No room.');
-    return writeAll!(files);
-  });
+  const full = vi.spyOn(fs, 'write').mockRejectedValue(new Error('No room.'));
   const notify = vi.spyOn(app, 'notify');
   expect(await saveSession(app, session)).toBe(true);
   expect(notify.mock.lastCall![0]).toContain('not its video "Scene.webm"');

@@ -1,11 +1,11 @@
 import type { App } from '../../core/app';
 import { fileExtension } from '../../core/file-names';
 import { videoExtensions } from '../../files/formats/file-types';
-import { joinPath, ombrixSdk, readCloudFile } from '../../files/sdk';
+import { withFreedRoom } from '../../files/no-room';
+import { joinPath, ombrixSdk, readCloudFile, writeCloudFile } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { addVideoSource, type VideoEntry, type VideoMedia, videoSources } from '../../session/video';
 import type { MediaPlaces } from './load-media';
-import { writeStored } from './stored-media';
 
 /** Finds the video that a session file names, at its own place or beside the session. False when it is not there. */
 export async function loadSessionVideo(
@@ -43,7 +43,7 @@ export async function saveSessionVideo(
   app.setStatus('Saving video...');
   const path = joinPath(folder, file);
   try {
-    await writeStored(app, [{ path, data: blob }]);
+    await withFreedRoom(app, () => writeCloudFile(path, blob));
   } catch (error) {
     const text = `The session is saved, but not its video "${source.name}". Keep that file to insert it again.`;
     app.notify(`${text} ${(error as Error).message}`, { error: true });
