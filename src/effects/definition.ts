@@ -137,6 +137,8 @@ export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
   latency?(values: Values, rate: number): number;
   /** Frames that it goes on sounding after its input ends. */
   tail?(values: Values, rate: number): number;
+  /** Frames of a sound that it has to hear before it treats it as it goes on to. Default: half a second. */
+  runIn?(values: Values, rate: number): number;
   /** Tables that the kernel needs beside its parameters. */
   data?(values: Values, context: EffectDataContext): ChainData[];
   /** Takes what `run` needs from the document. Fails where that has not been learned yet. */

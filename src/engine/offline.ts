@@ -88,7 +88,9 @@ export async function renderGraph(
 function runInFrames(graph: PackedGraph, start: number): number {
   const groups = graph.tracks.flatMap(({ clips }) => clips);
   const first = groups.reduce((earliest, group) => Math.min(earliest, group.start), start);
-  return Math.min(start - first, ringingFrames(graph) + settlingSeconds * (graph.rate ?? 48000));
+  const slowest = effectsOf(graph).reduce((most, { runIn = 0 }) => Math.max(most, runIn), 0);
+  const settling = Math.max(settlingSeconds * (graph.rate ?? 48000), slowest);
+  return Math.min(start - first, ringingFrames(graph) + settling);
 }
 
 /** Where the stretches begin that are rendered side by side. */

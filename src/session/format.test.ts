@@ -45,7 +45,10 @@ test('whatever people set in a session comes back', () => {
     ...common,
     ...{ start: 7, offset: 3, gain: -47.9, color: '#123456', groupId: 'g1', z: -5, fx },
     ...{ mute: true, locked: true, loop: true, crossfade: 'asymmetric' },
-    fadeIn: { length: 5, curve: -1, cut: [3, 0], kept: [[-3, 5, 'crossfade'], [0, 20, 'covers']] }, // biome-ignore format: a line
+    fadeIn: {
+      ...{ length: 5, curve: -1, cut: [3, 0], beyond: 8 },
+      kept: { heard: { from: -3, to: 5, curve: 2, over: 0 }, instead: null },
+    },
     fadeOut: { length: 9, curve: 2, xf: false },
     volumeEnv: [
       {

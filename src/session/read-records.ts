@@ -18,7 +18,7 @@ import {
   createTrack,
   type Envelope,
   type EnvelopePoint,
-  type KeptOverlap,
+  type Slope,
   silentVolume,
   type Track,
   type TrackChannels,
@@ -133,11 +133,16 @@ export function readTrack(stored: unknown): Track | null {
   return fields ? createTrack(fields) : null;
 }
 
-const keptAs = oneOf(['crossfade', 'both', 'covers'] as const);
-const keptOverlap: Reader<KeptOverlap> = (stored) => {
-  const [from, to, as] = Array.isArray(stored) ? stored : [];
-  const [first, last, known] = [anyFrame(from), anyFrame(to), keptAs(as)];
-  return first === undefined || last === undefined || !known ? undefined : [first, last, known];
+const slopeFields = fieldsOf<Slope>({
+  from: anyFrame,
+  to: anyFrame,
+  curve: within(-10, 10),
+  over: within(-10, 10),
+});
+const slope = (stored: unknown) => {
+  const { from, to, curve, over } = slopeFields(stored) ?? {};
+  if (from === undefined || to === undefined || curve === undefined) return null;
+  return over === undefined ? { from, to, curve } : { from, to, curve, over };
 };
 
 const fade = fieldsOf<ClipFade>({
@@ -148,7 +153,9 @@ const fade = fieldsOf<ClipFade>({
     const [beyond, opposite] = listOf(frame)(stored) ?? [];
     return opposite === undefined ? undefined : [beyond, opposite];
   },
-  kept: listOf(keptOverlap),
+  beyond: frame,
+  kept: (stored) =>
+    isRecord(stored) ? { heard: slope(stored.heard), instead: slope(stored.instead) } : undefined,
 });
 
 const clipFields = fieldsOf<Clip>({

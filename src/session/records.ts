@@ -146,15 +146,22 @@ export interface ClipFade {
    * and beyond the other one. What is left of a fade goes on as it did.
    */
   readonly cut?: readonly [beyond: number, opposite: number];
-  /** Overlaps at this edge that go on as they did before a cut, with whatever still lies in its place there. */
-  readonly kept?: readonly KeptOverlap[];
+  /** In a piece of a clip that was cut: how many of the clip's frames lay beyond this edge. */
+  readonly beyond?: number;
+  /** What a cut has kept of this edge, and what would be heard in its place. Once that changes, it has its way. */
+  readonly kept?: { readonly heard: Slope | null; readonly instead: Slope | null };
 }
 
-/**
- * Where two clips overlap, or did before a cut, in frames from an edge inwards. There they "crossfade", or "both" are
- * heard and this edge has a fade of its own, or one of them "covers" the other.
- */
-export type KeptOverlap = readonly [from: number, to: number, as: 'crossfade' | 'both' | 'covers'];
+/** How a clip comes at its beginning, or goes at its end, in frames from there inwards. */
+export interface Slope {
+  /** Silent up to here, which lies outside of a piece that was cut within the slope. */
+  readonly from: number;
+  /** At its own level from here on. */
+  readonly to: number;
+  readonly curve: number;
+  /** The curve by which what lies below makes way for it. Absent: nothing is heard below. */
+  readonly over?: number;
+}
 
 export interface EnvelopePoint {
   readonly t: number;

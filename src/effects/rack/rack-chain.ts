@@ -43,8 +43,11 @@ export function slotsToGraphFx(
     const values = normalizeValues(definition, slot.values);
     const entry = makeChainEntry(definition, values, { ...options, key, enabled });
     if (!enabled) return [{ ...entry, shadow: true }];
-    const tail = effectTail(definition, values, options.doc?.sampleRate ?? 48000);
-    return [tail > 0 ? { ...entry, tail } : entry];
+    const rate = options.doc?.sampleRate ?? 48000;
+    const tail = effectTail(definition, values, rate);
+    if (tail > 0) entry.tail = tail;
+    if (definition.runIn) entry.runIn = Math.round(definition.runIn(values, rate));
+    return [entry];
   });
 }
 

@@ -40,6 +40,8 @@ export interface ChainEntry {
   enabled: boolean;
   /** Frames for which it sounds on after its input. Absent: none. */
   tail?: number;
+  /** Frames of sound that it has to hear before it is heard itself. Absent: as few as most effects need. */
+  runIn?: number;
   /** Keeps running while bypassed, unheard, so that it is in step when switched on. */
   shadow?: boolean;
   /** Share of the effect in its output, 0 to 1. Absent: all of it. */

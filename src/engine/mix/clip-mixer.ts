@@ -1,6 +1,6 @@
 import { ClipReader, type ClipTable } from './clip-table';
 import { envelopeAt } from './envelope';
-import { cosineCurve, fadeCurve } from './fade';
+import { fadeCurve } from './fade';
 import { automationFrames, framesIntoCell, type Gains } from './fader';
 import { panGain } from './pan';
 import { clipPatch, type Patch } from './patch';
@@ -116,19 +116,24 @@ export class ClipMixer {
 
   /** Works out the fades over a stretch of the clip. False when it lies outside of all. */
   #shapeFades(first: number, frames: number): boolean {
-    const { start, base, fadeIn, fadeOut, full, silentAt, fullAt } = this.#clip;
+    const { start, base, fadeIn, fadeOut, full, rampsFrom, rampsTo } = this.#clip;
     const position = first - start + base;
-    const handover = fullAt - silentAt;
-    if (handover === 0 && position >= fadeIn && full - (position + frames - 1) >= fadeOut) return false;
-    const { fadeInCurve, fadeOutCurve } = this.#clip;
+    if (rampsFrom === rampsTo && position >= fadeIn && full - (position + frames - 1) >= fadeOut)
+      return false;
+    const { fadeInCurve, fadeOutCurve, ramps } = this.#clip;
     for (let i = 0; i < frames; i++) {
       const passed = position + i;
       const left = full - passed;
       const risen = passed < fadeIn ? fadeCurve(passed / fadeIn, fadeInCurve) : 1;
       fades[i] = left < fadeOut ? risen * fadeCurve(left / fadeOut, fadeOutCurve) : risen;
     }
-    if (handover === 0) return true;
-    for (let i = 0; i < frames; i++) fades[i] *= fadeCurve((first + i - silentAt) / handover, cosineCurve);
+    for (let at = rampsFrom; at < rampsTo; at += 5) {
+      const [silent, whole, curve] = [ramps[at + 2], ramps[at + 3], ramps[at + 4]];
+      const last = Math.min(frames, ramps[at + 1] - first);
+      for (let i = Math.max(0, ramps[at] - first); i < last; i++) {
+        fades[i] *= fadeCurve((first + i - silent) / (whole - silent), curve);
+      }
+    }
     return true;
   }
 }

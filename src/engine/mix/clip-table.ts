@@ -1,4 +1,5 @@
-import type { MixClip, MixEnvelopePoint } from './graph';
+import { cosineCurve } from './fade';
+import type { Handover, MixClip, MixEnvelopePoint, Ramp } from './graph';
 
 /**
  * Clips as rows of numbers. Tens of thousands of them cross to another thread in no time, and no thread has to look at
@@ -10,12 +11,15 @@ export interface ClipTable {
   readonly sources: readonly string[];
   /** The envelopes of all clips, one after the other. */
   readonly envelopes: Float64Array;
+  /** Likewise those in which clips come and go, five numbers each. */
+  readonly ramps: Float64Array;
 }
 
 export const emptyTable: ClipTable = {
   rows: new Float64Array(),
   sources: [],
   envelopes: new Float64Array(),
+  ramps: new Float64Array(),
 };
 
 const fields = 20;
@@ -31,6 +35,13 @@ export function packClips(clips: readonly MixClip[]): ClipTable {
     for (const { t, v } of points) envelopes.push(t, v);
     return [start, envelopes.length];
   };
+  const ramps: number[] = [];
+  const keepRamps = ({ start, length, handover, ramps: others = [] }: MixClip) => {
+    const from = ramps.length;
+    const all = handover ? [rampOf(handover, start, start + length), ...others] : others;
+    for (const ramp of all) ramps.push(ramp.start, ramp.end, ramp.silent, ramp.full, ramp.curve);
+    return [from, ramps.length];
+  };
   let reach = Number.NEGATIVE_INFINITY;
   heard.forEach((clip, row) => {
     const { source, base = 0, fadeInCurve = 0, fadeOutCurve = 0 } = clip;
@@ -42,9 +53,18 @@ export function packClips(clips: readonly MixClip[]): ClipTable {
     const fades = [clip.fadeIn, fadeInCurve, clip.fadeOut, fadeOutCurve];
     const channels = [clip.channels, clip.mono ? 1 : 0];
     const levels = [clip.gain, ...keep(clip.gainEnv), ...keep(clip.panEnv)];
-    rows.set([...place, ...fades, ...channels, ...levels, ...(clip.handover ?? [])], row * fields);
+    rows.set([...place, ...fades, ...channels, ...levels, ...keepRamps(clip)], row * fields);
   });
-  return { rows, sources: [...sources.keys()], envelopes: Float64Array.from(envelopes) };
+  return {
+    rows,
+    sources: [...sources.keys()],
+    envelopes: Float64Array.from(envelopes),
+    ramps: Float64Array.from(ramps),
+  };
+}
+
+function rampOf([silent, full]: Handover, start: number, end: number): Ramp {
+  return { start, end, silent, full, curve: cosineCurve };
 }
 
 /** Looks at one clip of a table after the other, without an object for each. */
@@ -52,13 +72,15 @@ export class ClipReader {
   readonly count: number;
   /** Those of all clips. */
   readonly envelopes: Float64Array;
+  readonly ramps: Float64Array;
   readonly #rows: Float64Array;
   readonly #sources: readonly string[];
   #at = 0;
 
-  constructor({ rows, sources, envelopes }: ClipTable) {
+  constructor({ rows, sources, envelopes, ramps }: ClipTable) {
     this.count = rows.length / fields;
     this.envelopes = envelopes;
+    this.ramps = ramps;
     this.#rows = rows;
     // A list from another thread is of another kind to the compiler.
     this.#sources = [...sources];
@@ -157,12 +179,12 @@ export class ClipReader {
     return this.#rows[this.#at + 17];
   }
 
-  /** The frames at which a handover is silent and at its full level. The same for a clip without one. */
-  get silentAt(): number {
+  /** The place of its ramps among the table's. */
+  get rampsFrom(): number {
     return this.#rows[this.#at + 18];
   }
 
-  get fullAt(): number {
+  get rampsTo(): number {
     return this.#rows[this.#at + 19];
   }
 }

@@ -89,6 +89,8 @@ export interface MixClip {
    * at its own level. From one to the other it follows a raised cosine, so that the two of them add up.
    */
   handover?: Handover;
+  /** Where clips above this one come and go. */
+  ramps?: readonly Ramp[];
   /** Frames for which the clip's chain runs on after its last clip. */
   fxTail?: number;
   /** Frames of the source before `offset` that only the chain hears, so that it is in full swing when the clip begins. */
@@ -96,6 +98,15 @@ export interface MixClip {
 }
 
 export type Handover = readonly [silent: number, full: number];
+
+/** Frames of the timeline in which a clip comes or goes: it is silent at one frame, and at its own level at another. */
+export interface Ramp {
+  readonly start: number;
+  readonly end: number;
+  readonly silent: number;
+  readonly full: number;
+  readonly curve: number;
+}
 
 export interface MixSend {
   target: string;

@@ -119,6 +119,7 @@ function runInOf(clip: MixClip): MixClip[] {
   const before = {
     ...clip,
     handover: handover && mirrored(handover),
+    ramps: undefined,
     start: clip.start - runIn,
     offset: clip.offset - runIn,
     length: runIn,

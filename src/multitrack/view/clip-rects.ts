@@ -1,7 +1,8 @@
 import { Kept } from '../../core/kept';
 import { onceFor } from '../../core/once-for';
 import type { FrameSpan } from '../../effects/silence';
-import { type ClipParts, clipRenderParts, uncoveredParts } from '../../session/graph/parts';
+import { freeParts } from '../../session/graph/free-parts';
+import { type ClipParts, clipRenderParts } from '../../session/graph/parts';
 import { clipEnd, clipStackOrder, clipsOnTrack } from '../../session/queries';
 import { type Clip, type SessionState, type Track, trackColors } from '../../session/records';
 import type { MultitrackView } from './multitrack-view';
@@ -41,7 +42,7 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
     const band = row.height >= leastBandRow ? bandHeight : 0;
     const parts = shownParts(viewState, row.track.id);
     const clips = clipsOnTrack(viewState, row.track.id);
-    const free = freeParts(clips);
+    const free = freeOf(clips);
     return clips
       .filter((clip) => clip.start <= end && clipEnd(clip) >= start)
       .sort((a, b) => order.get(a.id)! - order.get(b.id)!)
@@ -61,7 +62,7 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
   });
 }
 
-const freeParts = onceFor((clips: readonly Clip[]) => uncoveredParts(clips, clipStackOrder({ clips })));
+const freeOf = onceFor((clips: readonly Clip[]) => freeParts(clips, clipStackOrder({ clips })));
 
 const knownParts = new Kept<readonly Clip[], ReadonlyMap<string, ClipParts>>();
 
@@ -72,7 +73,7 @@ function shownParts(state: SessionState, trackId: string): ReadonlyMap<string, C
   if (heard.size === clips.length) return heard;
   return knownParts.get(clips, [state.autoCrossfade], () => {
     // As if they were heard, they would fade into others where nobody hears them.
-    const free = freeParts(clips);
+    const free = freeOf(clips);
     return new Map(
       clips.map(({ id, fadeIn, fadeOut }) => [
         id,

@@ -65,21 +65,8 @@ test('what a cut has kept from crossfading does so when one asks for it', () => 
 
 test('a piece in the midst of a crossfade stays in it when its own fade changes', () => {
   const session = sessionWith({ a: { span: [0, 100] }, b: { span: [50, 150] } });
-  const [left, right] = splitClipsAt(session, ['a'], 70).clips;
-  const split = { ...session, clips: [left, right, session.clips[1]] };
-  const faded = setClipFade(split, [right.id], 'out', { length: 5 });
+  const split = splitClipsAt(session, ['a'], 70);
+  const faded = setClipFade(split, [split.clips[1].id], 'out', { length: 5 });
   expect(activeCrossfades(faded)).toEqual(activeCrossfades(split));
   expect(activeCrossfades(faded)).toHaveLength(2);
-});
-
-test('pieces from an older session, which say only what is left of their fades, crossfade as they did', () => {
-  const pieces = sessionWith({
-    old: { span: [0, 60], fadeOut: { length: 10, curve: 0, cut: [40, 0] } },
-    rest: { span: [60, 100], fadeOut: { length: 40, curve: 0, cut: [0, 10] } },
-    next: { span: [50, 150] },
-  });
-  expect(activeCrossfades(pieces)).toMatchObject([
-    { out: 'old', in: 'next', start: 50, end: 100 },
-    { out: 'rest', in: 'next', start: 50, end: 100 },
-  ]);
 });

@@ -1,6 +1,5 @@
 import { type Clip, type ClipEdge, type ClipFade, fadeFields, type SessionState } from '../records';
 import { updateClips } from './clips';
-import { keptBehind } from './kept-overlaps';
 import { crossfadesOnTrack, findOverlaps, type Overlap } from './overlaps';
 import { withChanges } from './with-changes';
 
@@ -17,15 +16,13 @@ export function cutFade(fade: ClipFade, beyond: number, length: number): ClipFad
   const whole = wholeFade(fade);
   const first = Math.max(0, beyond + (fade.cut?.[0] ?? 0));
   const left = Math.max(0, Math.min(length, whole - first));
-  const kept = keptBehind(fade, beyond);
-  // An edge that a cut has made is a new one, unless something goes on there.
-  if (left === 0 && beyond > 0 && kept.length === 0) return { length: 0, curve: fade.curve };
   const isCut = left > 0 && left < whole;
-  return withChanges(fade, {
-    length: left,
-    cut: isCut ? [first, whole - first - left] : undefined,
-    kept: isCut || kept.length > 0 ? kept : undefined,
-  });
+  const cut = isCut ? ([first, whole - first - left] as const) : undefined;
+  if (beyond <= 0) return withChanges(fade, { length: left, cut });
+  const lost = (fade.beyond ?? 0) + beyond;
+  // An edge that a cut has made is a new one, unless something goes on there.
+  if (left === 0) return { length: 0, curve: fade.curve, beyond: lost };
+  return withChanges(fade, { length: left, cut, beyond: lost, kept: undefined });
 }
 
 export type FadeMode = 'none' | 'fade' | 'crossfade';
@@ -57,10 +54,7 @@ export function setClipFadeMode(
   if (mode === 'crossfade') {
     const opposite = edge === 'in' ? 'out' : 'in';
     const neighbours = overlaps.map((overlap) => overlap[opposite]);
-    const ask = (_: Clip, { kept }: ClipFade): Partial<ClipFade> => ({
-      xf: true,
-      kept: kept?.filter(([, , fate]) => fate !== 'covers'),
-    });
+    const ask = () => ({ xf: true });
     return changeFades(changeFades(state, overlapping, edge, ask), neighbours, opposite, ask);
   }
   return changeFades(state, listed, edge, (clip, { length }) => ({
@@ -95,7 +89,7 @@ function changeFades(
     const changes = change(clip, fade);
     // Another length is one of the clip's own.
     const cut = (changes.length ?? fade.length) === fade.length ? fade.cut : undefined;
-    return { [field]: withChanges(fade, { ...changes, cut }) };
+    return { [field]: withChanges(fade, { ...changes, cut, kept: undefined }) };
   });
 }
 

@@ -159,7 +159,7 @@ test('a cut next to a place that was silenced does not click', () => {
   }
 });
 
-test.each([2, 3, 4])(
+test.each([2, 3, 4, 5])(
   '%i clips sound as before around cuts, however they overlap, fade and cover',
   (count) => {
     let seed = 7;
@@ -192,7 +192,7 @@ test.each([2, 3, 4])(
       };
       const few = {
         ...sessionWith(
-          Object.fromEntries(['a', 'b', 'c', 'd'].slice(0, count).map((id, i) => [id, place(i)])),
+          Object.fromEntries(['a', 'b', 'c', 'd', 'e'].slice(0, count).map((id, i) => [id, place(i)])),
         ),
         sampleRate,
       };
@@ -210,7 +210,8 @@ test.each([2, 3, 4])(
       // What is taken out of a handover leaves the clips another edge, and they hand over there, or not at all.
       const meetsEdge = edges.some((edge) => Math.min(Math.abs(edge - from), Math.abs(edge - to)) < nearby);
       const beside = meetsEdge ? nearby : 0;
-      expect(difference(before, closed, 0, from - beside), shown).toBeLessThan(inaudible);
+      // What lies behind the cut comes in just before it.
+      expect(difference(before, closed, 0, from - nearby), shown).toBeLessThan(inaudible);
       expect(difference(before, closed, to + beside, frames, from - to), shown).toBeLessThan(inaudible);
     }
   },

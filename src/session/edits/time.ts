@@ -3,7 +3,7 @@ import { clipEnd, trackClips } from '../queries';
 import type { Clip, SessionState, Track } from '../records';
 import { deleteFromVideo } from '../video';
 import { removeClips, replaceClips, updateClips } from './clips';
-import { cutClips } from './cut-clips';
+import { cutClips, keepSound } from './cut-clips';
 import { deleteFromEnvelope } from './envelopes';
 import { type SourceLengths, splitClip } from './trim';
 import { withChanges } from './with-changes';
@@ -57,9 +57,10 @@ export function rippleDeleteTime(
     clip.start >= to && follows(clip) ? { ...clip, start: clip.start - (to - from) } : clip,
   );
   if (listed) return closed;
+  const kept = keepSound(cut, closed, tracks ?? state.tracks.map(({ id }) => id));
   const deleteFrom = (track: Track) => deleteFromAutomation(track, from, to);
   const lanes = state.tracks.map((track) => (!tracks || tracks.has(track.id) ? deleteFrom(track) : track));
-  const cleared = withChanges(closed, { tracks: lanes });
+  const cleared = withChanges(kept, { tracks: lanes });
   if (tracks) return cleared;
   return deleteFromVideo(
     withChanges(cleared, {

@@ -8,7 +8,6 @@ import { replaceClips, updateClips } from './clips';
 import { cutClips } from './cut-clips';
 import { cropEnvelope, splitEnvelope } from './envelopes';
 import { cutFade } from './fades';
-import { keepsOverlaps } from './kept-overlaps';
 import { withChanges } from './with-changes';
 
 /** How long a source is, by its id. One that is missing, or that nobody asks for, has no end. */
@@ -141,10 +140,11 @@ function trimEdge(clip: Clip, edge: ClipEdge, frame: number, sourceLength?: numb
   const keep = (points: Envelope, level: TrackLevel) =>
     length < clip.length ? cropEnvelope(points, level, by, length) : shiftEnvelope(points, -by);
   /** An edge takes its fade along, unless a cut has fixed that to its place. */
-  const fadeAt = (fade: ClipFade, side: ClipEdge, moved: number) =>
-    side === edge && !fade.cut && !keepsOverlaps(fade)
-      ? shortenFade(fade, length)
-      : cutFade(fade, moved, length);
+  const fadeAt = (fade: ClipFade, side: ClipEdge, moved: number) => {
+    if (side !== edge) return cutFade(fade, 0, length);
+    const kept = fade.cut ? cutFade(fade, moved, length) : shortenFade(fade, length);
+    return withChanges(kept, { beyond: undefined, kept: undefined });
+  };
   return {
     ...clip,
     start: from,

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import { createRackSlot } from '../../effects/rack/rack';
 import { EffectHost } from '../../engine/mix/effect-host';
+import { rippleDeleteTime } from '../edits/time';
 import { splitClipsAt } from '../edits/trim';
 import { metronomeBar } from '../metronome';
 import { type ClipSeed, createClip, createSessionState, type SessionState, type Track } from '../records';
@@ -90,6 +91,15 @@ test('a clip that begins where another one ends is there at once', () => {
   expect([...heard.subarray(11999, 12001)]).toEqual([0.5, 0.25]);
 });
 
+test('where time is taken out of a clip, nothing clicks, and what follows is there in full', () => {
+  const [id, wave] = makeSource('wave', rate, (frame) => 0.5 * Math.cos(frame / 30));
+  pool.set(id, wave);
+  const whole = session([{ sourceId: id }]);
+  const heard = hear(rippleDeleteTime(whole, 12_000, 12_094));
+  expect(largestStep(heard.subarray(0, 40_000))).toBeLessThan(0.05);
+  expect(heard.subarray(12_000, 40_000)).toEqual(hear(whole).subarray(12_094, 40_094));
+});
+
 test('effects that are late leave every clip in its place', () => {
   const fx = [createRackSlot('hardLimiter')];
   const heard = hear(session([{ sourceId: 'impulse', start: rate, fx }]), 3 * rate);
@@ -167,6 +177,16 @@ describe('of a clip with effects', () => {
       const fading = { ...rest, fx, fadeIn: { length: 4800, curve: 0 } };
       expect(peakOf(hear({ ...whole, clips: [fading] }).subarray(0, 20_011))).toBeLessThan(0.002);
     }
+  });
+
+  test('a leveler knows how loud the voice is, however slowly it finds that out', () => {
+    const [voice, quiet] = makeSource('voice', 6 * rate, (frame) => 0.03 * Math.sin(frame / 30));
+    pool.set(voice, quiet);
+    const { fx } = treated('speechVolumeLeveler').clips[0];
+    const whole = session([{ sourceId: voice, length: 6 * rate, fx }]);
+    const [, rest] = splitClipsAt(whole, null, 5 * rate).clips;
+    const level = (state: SessionState) => peakOf(hear(state, 5.2 * rate).subarray(5.1 * rate));
+    expect(level({ ...whole, clips: [rest] }) / level(whole)).toBeCloseTo(1, 1);
   });
 
   test('what was cut out does not echo in the rest', () => {

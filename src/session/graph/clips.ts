@@ -48,12 +48,17 @@ export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): Mi
     }
     const pieces = playedSpans([...played.values()], rate).flatMap(({ clip, start, end, handover }) => {
       if (clipIds && !clipIds.has(clip.id)) return [];
-      const { whole, before, sourceLength } = played.get(clip)!;
+      const { whole, before, sourceLength, ramps } = played.get(clip)!;
       return loopPieces(clip, start, end, sourceLength).map((piece): MixClip => {
         const made = { ...whole, ...piece, base: piece.start - clip.start + before };
         if (handover) made.handover = handover;
-        // Behind its own end, a clip without a fade goes on as it was.
+        const under = ramps?.filter(
+          (ramp) => ramp.start < piece.start + piece.length && ramp.end > piece.start,
+        );
+        if (under?.length) made.ramps = under;
+        // Beyond its own edges, a clip without a fade is as loud as within.
         if (start >= clipEnd(clip) && whole.fadeOut === 0) made.full = Number.POSITIVE_INFINITY;
+        if (start < clip.start && whole.fadeIn === 0) made.fadeIn = Number.NEGATIVE_INFINITY;
         return made;
       });
     });
@@ -71,7 +76,7 @@ interface MixedClip extends PlayedClip {
 type Rendered = ClipParts & { readonly mono: boolean; readonly rate: number };
 
 function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Rendered): MixedClip {
-  const { parts, fadeIn } = rendered;
+  const { parts, fadeIn, ramps } = rendered;
   const before = fadeIn.cut?.[0] ?? 0;
   const whole = wholeClip(clip, channels, rendered, before);
   const sourceLength = channels[0].length;
@@ -79,7 +84,8 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
   const place = loop ? modulo(offset - start, sourceLength) : offset - start;
   const recording = `${whole.source} ${place}`;
   const sound = `${recording} ${whole.gain} ${whole.fx && soundOf(whole.fx)}`;
-  return { clip, parts, recording, sound, whole, before, sourceLength };
+  const lead = whole.fadeIn === 0 ? offset : Math.min(offset, before);
+  return { clip, parts, recording, sound, ramps, lead, whole, before, sourceLength };
 }
 
 /** What all the heard pieces of a clip have in common. */

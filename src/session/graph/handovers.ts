@@ -1,6 +1,6 @@
 import { countBelow } from '../../core/count-below';
 import type { FrameSpan } from '../../effects/silence';
-import type { Handover } from '../../engine/mix/graph';
+import type { Handover, Ramp } from '../../engine/mix/graph';
 import { clipEnd } from '../queries';
 import type { Clip } from '../records';
 
@@ -16,6 +16,10 @@ export interface PlayedClip {
   readonly recording: string;
   /** The same for those that play it in the same way, too. */
   readonly sound: string;
+  /** How clips above it have it come and go. */
+  readonly ramps?: readonly Ramp[];
+  /** Frames in front of its start in which it could be heard: its source is there, and no fade has silenced it. */
+  readonly lead: number;
 }
 
 /** Frames of the timeline in which a clip plays. */
@@ -29,20 +33,22 @@ export interface PlayedSpan {
 /**
  * Where clips play. One that begins or ends on top of another, as a phrase does that was sung anew, would cut both in the
  * midst of their waves, and click. So the lower one goes on below the other's edge for a moment, and they fade into each
- * other there. The halves of a clip that has another level from some frame on do the same. That goes by what is heard,
- * however the clips are split.
+ * other there. The halves of a clip that has another level from some frame on do the same, and so do clips that meet
+ * without going on from each other, as where time was taken out. That goes by what is heard, however the clips are split.
  */
 export function playedSpans(clips: readonly PlayedClip[], rate: number): PlayedSpan[] {
   const sounds = groupSounds(clips);
   const changes = findChanges(sounds);
   const longest = Math.round(handoverSeconds * rate);
   for (const [index, { frame, coming, going }] of changes.entries()) {
+    if (coming.length === 0 || going.length === 0) continue;
     const [before, next] = [changes[index - 1], changes[index + 1]];
     const room = (other?: Change) =>
       other ? Math.min(longest, Math.floor(Math.abs(other.frame - frame) / 2)) : longest;
     handOver(going, coming, frame, frame + room(next)) ||
       handOver(coming, going, frame, frame - room(before)) ||
-      changeOver(going, coming, frame, frame + room(next));
+      changeOver(going, coming, frame, frame + room(next)) ||
+      joinUp(going, coming, frame, frame - room(before));
   }
   return sounds.flatMap(({ heard, fades, below }) => [...fadeAt(heard, fades), ...below]);
 }
@@ -59,6 +65,10 @@ interface Sound {
   readonly heard: PlayedSpan[];
   /** The clips that are heard up to a frame. */
   readonly ends: Map<number, Clip>;
+  /** The clips that begin at a frame and are heard from there on. */
+  readonly begins: Map<number, PlayedClip>;
+  /** Where it is silent, since a clip above it has just come or is about to go. */
+  readonly silent: Set<number>;
   /** The handovers within which they fade there, one behind the other. */
   readonly fades: Handover[];
   /** Where they go on below others. */
@@ -68,7 +78,8 @@ interface Sound {
 function groupSounds(clips: readonly PlayedClip[]): Sound[] {
   const sounds = new Map<string, Sound>();
   const byStart = clips.toSorted((a, b) => a.clip.start - b.clip.start);
-  for (const { clip, parts, recording, sound: key } of byStart) {
+  for (const played of byStart) {
+    const { clip, parts, recording, sound: key, ramps = [] } = played;
     const sound: Sound = sounds.get(key) ?? {
       recording,
       clips: [],
@@ -76,6 +87,8 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
       reach: [],
       heard: [],
       ends: new Map(),
+      begins: new Map(),
+      silent: new Set(),
       fades: [],
       below: [],
     };
@@ -86,12 +99,14 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
     for (const [start, end] of parts) {
       sound.heard.push({ clip, start, end });
       sound.ends.set(end, clip);
+      if (start === clip.start) sound.begins.set(start, played);
     }
+    for (const { silent } of ramps) sound.silent.add(silent);
   }
   return [...sounds.values()];
 }
 
-/** A frame at which sounds end while others begin. */
+/** A frame at which sounds begin or end. */
 interface Change {
   readonly frame: number;
   readonly coming: readonly Sound[];
@@ -109,17 +124,16 @@ function findChanges(sounds: readonly Sound[]): Change[] {
       note(ends, end, sound);
     }
   }
-  return [...starts]
-    .map(([frame, beginning]) => {
-      const ending = ends.get(frame) ?? new Set();
-      return {
-        frame,
-        coming: [...beginning].filter((sound) => !ending.has(sound)),
-        going: [...ending].filter((sound) => !beginning.has(sound)),
-      };
-    })
-    .filter(({ coming, going }) => coming.length > 0 && going.length > 0)
-    .sort((a, b) => a.frame - b.frame);
+  const changes: Change[] = [];
+  for (const frame of new Set([...starts.keys(), ...ends.keys()])) {
+    const [beginning, ending] = [starts, ends].map((edges) => edges.get(frame) ?? new Set<Sound>());
+    const coming = [...beginning].filter((sound) => !ending.has(sound));
+    const going = [...ending].filter((sound) => !beginning.has(sound));
+    if (coming.length + going.length === 0) continue;
+    const isHeard = ({ silent }: Sound) => !silent.has(frame);
+    changes.push({ frame, coming: coming.filter(isHeard), going: going.filter(isHeard) });
+  }
+  return changes.sort((a, b) => a.frame - b.frame);
 }
 
 /** Has sounds fade from an edge on, or towards it, where others lie below them. Answers whether any do. */
@@ -135,8 +149,14 @@ function handOver(lower: readonly Sound[], upper: readonly Sound[], edge: number
   return true;
 }
 
-/** Has recordings that go on with another level, or other effects, change to them in a moment. */
-function changeOver(going: readonly Sound[], coming: readonly Sound[], frame: number, limit: number): void {
+/** Has recordings that go on with another level, or other effects, change to them in a moment. Answers whether any do. */
+function changeOver(
+  going: readonly Sound[],
+  coming: readonly Sound[],
+  frame: number,
+  limit: number,
+): boolean {
+  let changes = false;
   for (const before of going) {
     const next = coming.find(({ recording }) => recording === before.recording);
     const clip = before.ends.get(frame);
@@ -144,7 +164,26 @@ function changeOver(going: readonly Sound[], coming: readonly Sound[], frame: nu
     if (!clip || !end) continue;
     before.below.push({ clip, start: frame, end, handover: [end, frame] });
     if (next.fades.at(-1)?.[0] !== frame) next.fades.push([frame, end]);
+    changes = true;
   }
+  return changes;
+}
+
+/**
+ * Has clips that begin where others end come in over their last moment, with what their sources have there. A drum that a
+ * cut was made for is there at once and in full.
+ */
+function joinUp(going: readonly Sound[], coming: readonly Sound[], frame: number, limit: number): void {
+  const beginning = coming.flatMap(({ begins }) => begins.get(frame) ?? []);
+  const start = Math.max(limit, frame - Math.max(0, ...beginning.map(({ lead }) => lead)));
+  if (start === frame) return;
+  for (const { below, begins } of coming) {
+    const next = begins.get(frame);
+    const from = Math.max(start, frame - (next?.lead ?? 0));
+    if (next && from < frame)
+      below.push({ clip: next.clip, start: from, end: frame, handover: [start, frame] });
+  }
+  for (const { fades } of going) fades.push([frame, start]);
 }
 
 /** How a sound goes on from one frame towards another one, before or behind it, as far as its clips reach without a gap. */

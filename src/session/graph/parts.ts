@@ -1,114 +1,77 @@
 import { Kept } from '../../core/kept';
 import type { FrameSpan } from '../../effects/silence';
+import type { Ramp } from '../../engine/mix/graph';
 import { cutFade } from '../edits/fades';
-import { keptAs } from '../edits/kept-overlaps';
-import { crossfadesOnTrack, doCrossfade, type Overlap } from '../edits/overlaps';
-import { clipEnd, clipStackOrder, clipsOnTrack } from '../queries';
-import type { Clip, ClipFade, SessionState } from '../records';
-import { coveredClips } from './covered-clips';
+import { heardSpans, type Layer, rampsOver, stackOf } from '../layers';
+import { clipEnd, clipsOnTrack } from '../queries';
+import { type Clip, type ClipEdge, type ClipFade, fadeFields, type SessionState } from '../records';
+import { frameAt } from '../slopes';
 
 /** What of a clip is heard, and how it fades there. */
 export interface ClipParts {
   readonly parts: readonly FrameSpan[];
   readonly fadeIn: ClipFade;
   readonly fadeOut: ClipFade;
+  /** Where clips above it come and go, beside those fades. */
+  readonly ramps?: readonly Ramp[];
 }
 
 const known = new Kept<readonly Clip[], ReadonlyMap<string, ClipParts>>();
 
 /**
- * Where the clips of a track are heard: higher ones hide lower ones, and where two crossfade, neither hides the other.
- * Muted clips hide nothing and have no entry. What is drawn goes by the same, so that one sees what one hears. Made
- * once for each list of clips.
+ * Where the clips of a track are heard. Muted clips have no entry. What is drawn goes by the same, so that one sees what
+ * one hears. Made once for each list of clips.
  */
 export function clipRenderParts(state: SessionState, trackId: string): ReadonlyMap<string, ClipParts> {
   const clips = clipsOnTrack(state, trackId);
-  return known.get(clips, [state.autoCrossfade], () =>
-    makeParts(clips, state, crossfadesOnTrack(state, trackId)),
-  );
+  return known.get(clips, [state.autoCrossfade], () => {
+    const { layers } = stackOf(state, trackId);
+    const audible = clips.filter(({ mute }) => !mute);
+    return new Map(audible.map((clip) => [clip.id, partsOf(clip, layers.get(clip.id))]));
+  });
 }
 
-function makeParts(
-  all: readonly Clip[],
-  state: SessionState,
-  crossfades: readonly Overlap[],
-): Map<string, ClipParts> {
-  const clips = all.filter(({ mute }) => !mute);
-  const byId = new Map(clips.map((clip) => [clip.id, clip]));
-  /** The last crossfade at each edge. */
-  const before = new Map<string, Overlap>();
-  const behind = new Map<string, Overlap>();
-  for (const overlap of crossfades) {
-    const span = [overlap.start, overlap.end] as const;
-    if (keptAs(byId.get(overlap.in)!, 'in', span) !== 'both') before.set(overlap.in, overlap);
-    if (keptAs(byId.get(overlap.out)!, 'out', span) !== 'both') behind.set(overlap.out, overlap);
+function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
+  if (!layer) return { parts: [], fadeIn: clip.fadeIn, fadeOut: clip.fadeOut };
+  const ramps = joinedRamps(layer);
+  const fadeAt = (edge: ClipEdge): ClipFade => {
+    const { curve } = clip[fadeFields[edge]];
+    const slope = layer.slopes[edge];
+    if (slope)
+      return cutFade({ length: slope.to - slope.from, curve: slope.curve }, -slope.from, clip.length);
+    const index = ramps.findIndex((ramp) => isFadeAt(clip, edge, ramp));
+    if (index < 0) return { length: 0, curve };
+    const [{ silent, full, curve: given }] = ramps.splice(index, 1);
+    const beyond = Math.abs(frameAt(clip, edge) - silent);
+    return cutFade({ length: Math.abs(full - silent), curve: given }, beyond, clip.length);
+  };
+  const [fadeIn, fadeOut] = [fadeAt('in'), fadeAt('out')];
+  return { parts: heardSpans(layer), fadeIn, fadeOut, ...(ramps.length > 0 && { ramps }) };
+}
+
+/** Whether a ramp is all that one hears of how a clip comes, or goes. */
+function isFadeAt(clip: Clip, edge: ClipEdge, { start, end, silent, full }: Ramp): boolean {
+  return edge === 'in'
+    ? silent < full && start === clip.start && end === Math.min(full, clipEnd(clip))
+    : silent > full && end === clipEnd(clip) && start === Math.max(full, clip.start);
+}
+
+/** How clips above a layer have it fade. What a cut has parted there is one ramp. */
+function joinedRamps(layer: Layer): Ramp[] {
+  const { clip } = layer;
+  const ramps: Ramp[] = [];
+  for (const ramp of rampsOver(layer).sort((a, b) => a.start - b.start)) {
+    const start = Math.max(ramp.start, clip.start);
+    const end = Math.min(ramp.end, clipEnd(clip));
+    if (end <= start) continue;
+    const begun = ramps.findIndex(
+      (one) =>
+        one.end === start && one.silent === ramp.silent && one.full === ramp.full && one.curve === ramp.curve,
+    );
+    if (begun < 0) ramps.push({ ...ramp, start, end });
+    else ramps[begun] = { ...ramps[begun], end };
   }
-  const fadeIn = (clip: Clip): ClipFade => {
-    const overlap = before.get(clip.id);
-    if (!overlap) return clip.fadeIn;
-    const whole = { length: overlap.end - overlap.start, curve: clip.fadeIn.curve };
-    return cutFade(whole, clip.start - overlap.start, clip.length);
-  };
-  const fadeOut = (clip: Clip): ClipFade => {
-    const overlap = behind.get(clip.id);
-    if (!overlap) return clip.fadeOut;
-    const coming = byId.get(overlap.in)!;
-    const { curve } = coming.crossfade === 'symmetric' ? coming.fadeIn : clip.fadeOut;
-    return cutFade({ length: overlap.end - overlap.start, curve }, overlap.end - clipEnd(clip), clip.length);
-  };
-  const parts = uncoveredParts(clips, clipStackOrder({ clips: all }), (clip, other) =>
-    doCrossfade(state, clip, other),
-  );
-  return new Map(
-    clips.map((clip) => [
-      clip.id,
-      { parts: parts.get(clip.id)!, fadeIn: fadeIn(clip), fadeOut: fadeOut(clip) },
-    ]),
-  );
-}
-
-/**
- * What higher clips leave of each clip of a track, by its id. Of two that are to stay as they are together, `spares` is true:
- * neither hides the other then.
- */
-export function uncoveredParts(
-  clips: readonly Clip[],
-  order: ReadonlyMap<string, number>,
-  spares: (clip: Clip, other: Clip) => boolean = () => false,
-): Map<string, readonly FrameSpan[]> {
-  const covered = coveredClips(clips, order);
-  const byStart = clips.toSorted((a, b) => a.start - b.start || a.length - b.length);
-  const ranks = byStart.map(({ id }) => order.get(id)!);
-  let last = 0;
-  /** Up to where the clips reach that start no later than each one. */
-  const reach = byStart.map((clip) => (last = Math.max(last, clipEnd(clip))));
-  const partsOf = (clip: Clip, index: number) => {
-    const cuts: FrameSpan[] = [];
-    const end = clipEnd(clip);
-    let at = index;
-    while (at > 0 && reach[at - 1] > clip.start) at--;
-    for (; at < byStart.length && byStart[at].start < end; at++) {
-      const other = byStart[at];
-      const otherEnd = clipEnd(other);
-      if (ranks[at] <= ranks[index] || otherEnd <= clip.start) continue;
-      if (!spares(clip, other)) cuts.push([other.start, otherEnd]);
-    }
-    return subtractIntervals(clip.start, end, cuts);
-  };
-  return new Map(byStart.map((clip, index) => [clip.id, covered.has(clip) ? [] : partsOf(clip, index)]));
-}
-
-/** What the cuts leave of a span. */
-function subtractIntervals(start: number, end: number, cuts: readonly FrameSpan[]): FrameSpan[] {
-  const pieces: FrameSpan[] = [];
-  let from = start;
-  for (const [first, last] of cuts.toSorted((a, b) => a[0] - b[0])) {
-    if (first >= end) break;
-    if (first > from) pieces.push([from, first]);
-    from = Math.max(from, last);
-  }
-  if (from < end) pieces.push([from, end]);
-  return pieces;
+  return ramps;
 }
 
 /** One run through the source. */

@@ -25,10 +25,14 @@ export function shareChains(clips: MixClip[], rate: number): MixClip[] {
     ends.set(place(start + length, offset + length), chain);
     // Where a source begins anew, as in a loop, nothing comes before it that another chain could hear.
     ends.set(place(start + length, 0), chain);
-    const runIn = known === undefined ? Math.min(offset, Math.round(runInSeconds * rate)) : 0;
+    const runIn = known === undefined ? Math.min(offset, runInOf(fx, rate)) : 0;
     shared.set(clip, runIn > 0 ? { ...clip, chain, runIn } : { ...clip, chain });
   }
   return clips.map((clip) => shared.get(clip) ?? clip);
+}
+
+function runInOf(chain: readonly ChainEntry[], rate: number): number {
+  return Math.max(Math.round(runInSeconds * rate), ...chain.map(({ runIn = 0 }) => runIn));
 }
 
 /** The same for chains that sound the same, whatever their effects are called. */

@@ -1,0 +1,32 @@
+import { countBelow } from '../../core/count-below';
+import type { FrameSpan } from '../../effects/silence';
+import { clipEnd } from '../queries';
+import type { Clip } from '../records';
+
+/** Where no higher clip of a track lies over each one, by its id. */
+export function freeParts(
+  clips: readonly Clip[],
+  order: ReadonlyMap<string, number>,
+): Map<string, readonly FrameSpan[]> {
+  /** What the clips cover so far, from the highest one down: the starts of the stretches, and their ends. */
+  const starts: number[] = [];
+  const ends: number[] = [];
+  const free = new Map<string, readonly FrameSpan[]>();
+  for (const clip of clips.toSorted((a, b) => order.get(b.id)! - order.get(a.id)!)) {
+    const [start, end] = [clip.start, clipEnd(clip)];
+    const first = countBelow(ends, start);
+    const last = countBelow(starts, end + 1);
+    const parts: FrameSpan[] = [];
+    let from = start;
+    for (let i = first; i < last; i++) {
+      if (starts[i] > from) parts.push([from, starts[i]]);
+      from = Math.max(from, ends[i]);
+    }
+    if (from < end) parts.push([from, end]);
+    free.set(clip.id, parts);
+    const [lowest, highest] = last > first ? [starts[first], ends[last - 1]] : [start, end];
+    starts.splice(first, last - first, Math.min(start, lowest));
+    ends.splice(first, last - first, Math.max(end, highest));
+  }
+  return free;
+}

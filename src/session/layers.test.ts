@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { sessionWith } from './edits/test-session';
+import { splitClipsAt } from './edits/trim';
+import { hearSession, makeSource } from './graph/test-hear';
+import { clipEnd } from './queries';
+import type { Clip, SessionState } from './records';
+
+const pool = new Map([
+  makeSource('take', 4000, () => 0.5),
+  makeSource('new', 4000, () => 0.25),
+  makeSource('old', 4000, () => -0.5),
+]);
+const frames = 1024;
+
+function hear(state: SessionState): Float32Array {
+  return hearSession({ ...state, sampleRate: 8000 }, pool, frames)[0];
+}
+
+type Place = Partial<Clip> & { span: [start: number, end: number] };
+
+const old = { sourceId: 'old' };
+const phrase: Place = { span: [200, 800], sourceId: 'new' };
+
+/** The lowest clip first. */
+test.each<[string, Record<string, Place>]>([
+  [
+    'an old take that ends below a phrase',
+    { old: { ...old, span: [0, 700] }, take: { span: [0, 1000] }, phrase },
+  ],
+  [
+    'an old take that begins there',
+    { old: { ...old, span: [400, 1000] }, take: { span: [0, 1000] }, phrase },
+  ],
+  ['a patch under a crossfade', { take: { span: [0, 600] }, old: { ...old, span: [300, 380] }, phrase }],
+  [
+    'an old phrase under a longer one',
+    { take: { span: [0, 600] }, old: { ...old, span: [250, 750] }, phrase },
+  ],
+])('%s changes nothing that is heard, split or not', (_, clips) => {
+  const state = sessionWith(clips);
+  const without = hear({ ...state, clips: state.clips.filter(({ id }) => id !== 'old') });
+  expect(hear(state)).toEqual(without);
+  expect(hear(splitClipsAt(state, null, 450))).toEqual(without);
+});
+
+test('wherever clips lie, the sound is as loud as one of them', () => {
+  let seed = 7;
+  const below = (limit: number) => {
+    seed = (seed * 48271) % 2147483647;
+    return seed % limit;
+  };
+  for (let round = 0; round < 500; round++) {
+    const places = Array.from({ length: 2 + below(4) }, (_, i): [string, Place] => {
+      const start = below(500);
+      return [`${i}`, { span: [start, start + 20 + below(400)], offset: 100 + 500 * i, z: below(3) }];
+    });
+    const state = sessionWith(Object.fromEntries(places));
+    const heard = hear(state);
+    const off = heard.findIndex((sample, frame) => {
+      const isCovered = state.clips.some((clip) => clip.start <= frame && clipEnd(clip) > frame);
+      return Math.abs(sample - (isCovered ? 0.5 : 0)) > 0.02;
+    });
+    expect(off, JSON.stringify(places)).toBe(-1);
+  }
+});

@@ -1,0 +1,209 @@
+import { Kept } from '../core/kept';
+import type { FrameSpan } from '../effects/silence';
+import type { Ramp } from '../engine/mix/graph';
+import type { Overlap } from './edits/overlaps';
+import { coveredClips } from './graph/covered-clips';
+import { subtractIntervals } from './intervals';
+import { clipEnd, clipStackOrder, clipsOnTrack } from './queries';
+import { type Clip, type ClipEdge, fadeFields, type SessionState, type Slope } from './records';
+import { depthAt, edges, frameAt, isOver, isSameSlope, opposite, ownSlope, wholeEdge } from './slopes';
+
+/*
+ * What one hears of clips that overlap. They are laid on each other, the lowest first. Each covers what is heard there so
+ * far. If what is heard at its beginning ends within it, it fades in over that; the same at its end. What lies wholly
+ * under it is gone there.
+ *
+ * Sound, picture, menus and cuts all go by this file.
+ */
+
+/** A clip among those that it overlaps. */
+export interface Layer {
+  readonly clip: Clip;
+  /** The lower clips, and the higher ones that have been laid on it. */
+  readonly below: Layer[];
+  readonly above: Layer[];
+  /** How it comes and goes. Null: all at once, or as a clip above it has it. */
+  readonly slopes: Record<ClipEdge, Slope | null>;
+  /** How it would if no cut had kept anything. */
+  readonly ruled: Record<ClipEdge, Slope | null>;
+  /** Where it hides what lies below, and where that fades for it. */
+  hides: FrameSpan;
+  ramps: readonly Ramp[];
+  /** Where it does neither and is not heard, since it lies wholly under a clip that comes or goes there. */
+  readonly gone: FrameSpan[];
+}
+
+export interface Stack {
+  /** By the ids of their clips. Those that are muted, or lie wholly under others, are no layers. */
+  readonly layers: ReadonlyMap<string, Layer>;
+  readonly crossfades: readonly Overlap[];
+}
+
+const stacks = new Kept<readonly Clip[], Stack>();
+
+/** The clips of a track as they lie on each other. Worked out once for each list of clips. */
+export function stackOf(state: SessionState, trackId: string): Stack {
+  const clips = clipsOnTrack(state, trackId);
+  return stacks.get(clips, [state.autoCrossfade], () => layClips(clips, state));
+}
+
+function layClips(clips: readonly Clip[], state: SessionState): Stack {
+  const layers = findLayers(clips);
+  const crossfades: Overlap[] = [];
+  for (const layer of layers) {
+    for (const edge of edges) {
+      layer.ruled[edge] = fadeOver(layer, edge, state) ?? ownSlope(layer.clip, edge);
+      layer.slopes[edge] = afterCuts(layer, edge);
+    }
+    for (const edge of edges) crossfades.push(...passOver(layer, edge));
+    turnInTheMiddle(layer);
+    cover(layer);
+  }
+  crossfades.sort((a, b) => a.start - b.start || a.end - b.end);
+  return { layers: new Map(layers.map((layer) => [layer.clip.id, layer])), crossfades };
+}
+
+/** The clips that can be heard, the lowest first, with those that each one will lie on. */
+function findLayers(clips: readonly Clip[]): Layer[] {
+  const order = clipStackOrder({ clips });
+  const unmuted = clips.filter(({ mute }) => !mute);
+  const covered = coveredClips(unmuted, order);
+  const layers = unmuted
+    .filter((clip) => !covered.has(clip))
+    .sort((a, b) => a.start - b.start)
+    .map(
+      (clip): Layer => ({
+        ...{ clip, below: [], above: [], gone: [] },
+        ...{ slopes: { in: null, out: null }, ruled: { in: null, out: null } },
+        ...{ hides: [clip.start, clipEnd(clip)], ramps: [] },
+      }),
+    );
+  const rankOf = ({ clip }: Layer) => order.get(clip.id)!;
+  for (const [index, layer] of layers.entries()) {
+    for (let i = index + 1; i < layers.length && layers[i].clip.start < clipEnd(layer.clip); i++) {
+      if (rankOf(layer) < rankOf(layers[i])) layers[i].below.push(layer);
+      else layer.below.push(layers[i]);
+    }
+  }
+  return layers.sort((a, b) => rankOf(a) - rankOf(b));
+}
+
+/** Of all that is heard at an edge of a clip and ends within it, what reaches furthest says how long the fade is. */
+function fadeOver({ clip, below }: Layer, edge: ClipEdge, state: SessionState): Slope | null {
+  const outside = edge === 'in' ? clip.start - 1 : clipEnd(clip);
+  const reachOf = (lower: Layer) => depthAt(clip, edge, frameAt(lower.clip, opposite[edge]));
+  const pairWith = (lower: Layer) => (edge === 'in' ? [lower.clip, clip] : [clip, lower.clip]);
+  const met = below
+    .filter((lower) => reachOf(lower) < clip.length)
+    .sort((a, b) => reachOf(b) - reachOf(a))
+    .find((lower) => {
+      const [out, into] = pairWith(lower);
+      return crossfadeAllowed(state, out, into) && isHeardAt(lower, outside);
+    });
+  if (!met) return null;
+  const [out, into] = pairWith(met);
+  const { curve } = into.fadeIn;
+  const curves = { in: curve, out: into.crossfade === 'symmetric' ? curve : out.fadeOut.curve };
+  return { from: 0, to: reachOf(met), curve: curves[edge], over: curves[opposite[edge]] };
+}
+
+/** Whether one clip passes into the other, by what their edges say and then by the session's setting. */
+function crossfadeAllowed({ autoCrossfade }: SessionState, out: Clip, into: Clip): boolean {
+  const [left, right] = [out.fadeOut.xf, into.fadeIn.xf];
+  return left !== false && right !== false && (left || right || autoCrossfade);
+}
+
+/** What a cut has kept of an edge counts until the rules come to something else, and while there is sound to fade over. */
+function afterCuts(layer: Layer, edge: ClipEdge): Slope | null {
+  const { clip, below, ruled } = layer;
+  const { kept } = clip[fadeFields[edge]];
+  if (!kept || !isSameSlope(kept.instead, ruled[edge])) return ruled[edge];
+  if (!isOver(kept.heard)) return kept.heard;
+  const ends = [0, Math.min(kept.heard.to, clip.length)].map((depth) => frameAt(clip, edge, depth));
+  const sound = below.filter((lower) => !liesWithin(lower, layer)).map(({ hides }) => hides);
+  const silence = subtractIntervals(Math.min(...ends), Math.max(...ends), sound);
+  return silence.length > 0 ? ruled[edge] : kept.heard;
+}
+
+/** The crossfades at an edge of a clip. What ends in them passes into the clip, and has no fade of its own there. */
+function passOver({ clip, below, slopes }: Layer, edge: ClipEdge): Overlap[] {
+  const slope = slopes[edge];
+  if (!isOver(slope)) return [];
+  const [near, far] = [edge, opposite[edge]];
+  const ends = [slope.from, slope.to].map((depth) => frameAt(clip, edge, depth));
+  const [start, end] = [Math.min(...ends), Math.max(...ends)];
+  const crossfades: Overlap[] = [];
+  for (const lower of below) {
+    const depth = depthAt(clip, edge, frameAt(lower.clip, far));
+    const first = Math.max(slope.from, depthAt(clip, edge, frameAt(lower.clip, near)));
+    if (depth <= slope.from || depth > slope.to) continue;
+    if (!isHeardAt(lower, frameAt(clip, edge, first) - (edge === 'in' ? 0 : 1))) continue;
+    const ids = { [near]: clip.id, [far]: lower.clip.id } as Record<ClipEdge, string>;
+    crossfades.push({ trackId: clip.trackId, ...ids, start, end });
+    if (lower.slopes[far] === lower.ruled[far] && !isOver(lower.slopes[far])) lower.slopes[far] = null;
+  }
+  return crossfades;
+}
+
+/** A short clip may have to go before it has quite come. */
+function turnInTheMiddle({ clip, slopes }: Layer): void {
+  const { in: coming, out: going } = slopes;
+  if (!isOver(coming) || !isOver(going)) return;
+  const excess = coming.to + going.to - clip.length;
+  if (excess <= 0) return;
+  slopes.in = { ...coming, to: coming.to - Math.floor(excess / 2) };
+  slopes.out = { ...going, to: going.to - Math.ceil(excess / 2) };
+}
+
+/** Lays a clip on those below. */
+function cover(layer: Layer): void {
+  const { clip, slopes, below } = layer;
+  const hidden = { in: clip.start, out: clipEnd(clip) };
+  const ramps: Ramp[] = [];
+  for (const edge of edges) {
+    const slope = slopes[edge];
+    if (!isOver(slope)) continue;
+    const [silent, full] = [slope.to, slope.from].map((depth) => frameAt(clip, edge, depth));
+    const start = Math.max(clip.start, Math.min(silent, full));
+    const end = Math.min(clipEnd(clip), Math.max(silent, full));
+    ramps.push({ start, end, silent, full, curve: slope.over });
+    hidden[edge] = silent;
+  }
+  layer.ramps = ramps;
+  layer.hides = [hidden.in, hidden.out];
+  for (const lower of below) {
+    lower.above.push(layer);
+    if (liesWithin(lower, layer)) lower.gone.push(...ramps.map(({ start, end }): FrameSpan => [start, end]));
+  }
+}
+
+/** Whether a clip lies wholly under another one, or did before they were cut. */
+function liesWithin(lower: Layer, { clip, slopes }: Layer): boolean {
+  return edges.every((edge) => {
+    const slope = slopes[edge];
+    const outermost = isOver(slope) ? frameAt(clip, edge, slope.from) : wholeEdge(clip, edge);
+    const [first, last] = [outermost, wholeEdge(lower.clip, edge)];
+    return edge === 'in' ? first <= last : first >= last;
+  });
+}
+
+function isHeardAt({ clip, gone, above }: Layer, frame: number): boolean {
+  const holds = ([start, end]: FrameSpan) => start <= frame && end > frame;
+  const isHidden = () => above.some((layer) => holds(layer.hides) && !layer.gone.some(holds));
+  return holds([clip.start, clipEnd(clip)]) && !gone.some(holds) && !isHidden();
+}
+
+/** Where a clip is heard below those that lie on it. */
+export function heardSpans({ clip, gone, above }: Layer): FrameSpan[] {
+  const hidden = above.flatMap((layer) => subtractIntervals(...layer.hides, layer.gone));
+  return subtractIntervals(clip.start, clipEnd(clip), [...gone, ...hidden]);
+}
+
+/** How a clip fades for those that lie on it. */
+export function rampsOver({ above }: Layer): Ramp[] {
+  return above.flatMap(({ ramps, gone }) =>
+    ramps.flatMap((ramp) =>
+      subtractIntervals(ramp.start, ramp.end, gone).map(([start, end]) => ({ ...ramp, start, end })),
+    ),
+  );
+}

@@ -1,0 +1,39 @@
+import { clipEnd } from './queries';
+import { type Clip, type ClipEdge, fadeFields, type Slope } from './records';
+
+export const edges = ['in', 'out'] as const;
+
+export const opposite = { in: 'out', out: 'in' } as const;
+
+/** The frame of the timeline that lies so many frames inwards from an edge of a clip. */
+export function frameAt(clip: Clip, edge: ClipEdge, depth = 0): number {
+  return edge === 'in' ? clip.start + depth : clipEnd(clip) - depth;
+}
+
+/** How many frames inwards from an edge of a clip a frame of the timeline lies. */
+export function depthAt(clip: Clip, edge: ClipEdge, frame: number): number {
+  return edge === 'in' ? frame - clip.start : clipEnd(clip) - frame;
+}
+
+/** Where an edge of a clip lay before it was cut. */
+export function wholeEdge(clip: Clip, edge: ClipEdge): number {
+  return frameAt(clip, edge, -(clip[fadeFields[edge]].beyond ?? 0));
+}
+
+/** The fade that a clip has of its own. */
+export function ownSlope(clip: Clip, edge: ClipEdge): Slope | null {
+  const { length, curve, cut = [0, 0] } = clip[fadeFields[edge]];
+  return length > 0 ? { from: -cut[0], to: length + cut[1], curve } : null;
+}
+
+export function isSameSlope(one: Slope | null, other: Slope | null): boolean {
+  if (!one || !other) return one === other;
+  return (
+    one.from === other.from && one.to === other.to && one.curve === other.curve && one.over === other.over
+  );
+}
+
+/** Whether a clip fades over what lies below, and not out of silence. */
+export function isOver(slope: Slope | null): slope is Slope & { readonly over: number } {
+  return slope?.over !== undefined;
+}
