@@ -1,14 +1,15 @@
-import { readBytes } from '../formats/bytes';
+import { readBytes, viewOf } from '../formats/bytes';
 import { FileWindow } from '../formats/file-window';
 import { id3TagSize } from '../formats/id3';
 import { isInfoFrame } from '../formats/mp3-info-frame';
 import { findFrame, findStream, type MpegStream } from '../formats/mpeg-frame';
-import { fourCc } from '../formats/text';
+import { fourCc, latin1Text } from '../formats/text';
 import type { Packet, PacketBatch, ReadingWatcher } from './packet-run';
 
 /** So much is cut into frames at a time. */
 const batchBytes = 2 ** 18;
 const searchedBytes = 2 ** 20;
+const apeHeaderBytes = 32;
 
 /** A plain MP3 or AAC stream in a file. Null for files of any other kind. */
 export async function openMpegStream(file: Blob): Promise<MpegStream | null> {
@@ -59,10 +60,10 @@ export async function* readMpegPackets(
     }
     if (end > 0) continue;
     const tag = trailingTagBytes(bytes);
-    const skipped = tag || findFrame(await window.read(at, searchedBytes), 0, searchedBytes, parseAlike)?.at;
+    const skipped = tag || (await findNextFrame(file, window, at, parseAlike));
     if (!skipped) {
-      const other = parse(bytes, 0);
-      if (other && other.sampleRate !== sampleRate) watcher.onBreak();
+      // Sound of another rate, a frame that is cut off, or a hole up to the end. Less may only fill the file up.
+      if (parse(bytes, 0) || file.size - at > searchedBytes) watcher.onBreak();
       return;
     }
     at += skipped;
@@ -74,7 +75,26 @@ export async function* readMpegPackets(
   }
 }
 
+/** How many bytes on the sound goes on; 0 where none follows. Memory cards and broken downloads leave holes of megabytes. */
+async function findNextFrame(
+  { size }: Blob,
+  window: FileWindow,
+  start: number,
+  parse: MpegStream['parse'],
+): Promise<number> {
+  for (let at = start; at < size; at += searchedBytes) {
+    // With the frame behind one that begins at the end.
+    const bytes = await window.read(at, searchedBytes + batchBytes);
+    const found = findFrame(bytes, 0, searchedBytes, parse);
+    if (found) return at + found.at - start;
+  }
+  return 0;
+}
+
 /** Files that were joined have tags between their sound. */
-function trailingTagBytes(header: Uint8Array): number {
-  return fourCc(header, 0).startsWith('TAG') ? 128 : id3TagSize(header);
+function trailingTagBytes(bytes: Uint8Array): number {
+  if (fourCc(bytes, 0).startsWith('TAG')) return 128;
+  if (bytes.length >= apeHeaderBytes && latin1Text(bytes.subarray(0, 8)) === 'APETAGEX')
+    return apeHeaderBytes + viewOf(bytes).getUint32(12, true);
+  return id3TagSize(bytes);
 }

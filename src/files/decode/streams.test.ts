@@ -36,6 +36,29 @@ test('an MPEG stream goes on behind damage, and ends where one of another rate w
   expect(breaks).toEqual(['break']);
 });
 
+test('an MPEG stream goes on behind a hole of megabytes, as memory cards leave them, and behind any tag', async () => {
+  const read = async (...parts: Uint8Array[]) => {
+    breaks.length = 0;
+    const file = new Blob(parts as BlobPart[]);
+    return gather(readMpegPackets(file, (await openMpegStream(file))!, 0, watcher));
+  };
+  const hole = new Uint8Array(3 * 2 ** 20);
+  const packets = await read(mpegFrames(20, 32000), hole, mpegFrames(5, 32000));
+  // The hole lasts as long as so many bytes of sound: 21845 packets of 36 ms.
+  expect([packets.length, packets[20]]).toEqual([25, '144 at 787140 resumed']);
+  const tag = joinBytes([
+    latin1Bytes('APETAGEX'),
+    new Uint8Array([208, 7, 0, 0, 208, 7]),
+    hole.slice(0, 2018),
+  ]);
+  expect((await read(mpegFrames(20, 32000), tag, mpegFrames(5, 32000)))[20]).toBe('144 at 720');
+  expect(breaks).toEqual([]);
+  for (const end of [hole, mpegFrames(1, 32000).subarray(0, 100)]) {
+    expect((await read(mpegFrames(20, 32000), end)).length).toBe(20);
+    expect(breaks).toEqual(['break']);
+  }
+});
+
 /** A page whose packets last 20 ms each. */
 function opusPage(serial: number, granule: number, lacing: number[], isContinued = false) {
   const body = [new Uint8Array(lacing.reduce((sum, size) => sum + size)).fill(31 << 3)];
