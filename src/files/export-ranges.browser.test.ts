@@ -26,7 +26,7 @@ beforeEach(() => {
     createMarker({ start: 200, name: 'A point' }),
     createMarker({ start: 300, duration: 200, name: 'Verse' }),
   ];
-  const meta = { title: 'T' };
+  const meta = { title: 'T', track: '3/12', artist: 'A' };
   document = app.addDocument(
     new AudioDocument({ name: 'Song.wav', sampleRate: 48000, channels: [ramp], markers, meta }),
   );
@@ -50,7 +50,8 @@ test('ranges go into the storage beside what is there', async () => {
   const { channels, markers, meta } = await readFile(
     await globalThis.ombrix!.fs.read(`${folder}/Song 2.wav`),
   );
-  expect([channels[0].length, channels[0][0], markers, meta]).toEqual([50, 100 / 1024, [], { title: 'T' }]);
+  expect([channels[0].length, channels[0][0], markers]).toEqual([50, 100 / 1024, []]);
+  expect(meta).toEqual({ title: 'Song', track: '1', artist: 'A' });
 });
 
 test('several ranges are one download, and none is refused', async () => {
@@ -65,5 +66,6 @@ test('several ranges are one download, and none is refused', async () => {
   const [archive, name] = vi.mocked(download.downloadBlob).mock.lastCall!;
   const files = await readZip(archive);
   expect([name, ...files.keys()]).toEqual(['Song Ranges.zip', 'Song 01.wav', 'Song 02.wav']);
-  expect(readWav(new Uint8Array(await files.get('Song 02.wav')!.arrayBuffer())).channels[0].length).toBe(200);
+  const { channels, meta } = await readFile(files.get('Song 02.wav')!);
+  expect([channels[0].length, meta]).toEqual([200, { title: 'Verse', track: '2', artist: 'A' }]);
 });

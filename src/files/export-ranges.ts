@@ -19,6 +19,7 @@ import type { ExportOptions } from './export/export-options';
 import { askRanges } from './export/range-dialog';
 import { rangeFileNames } from './export/range-names';
 import { runFileTask } from './file-task';
+import { dropRecordingCode } from './formats/tags';
 import { writeZip } from './formats/zip';
 import { foreignPartsOf } from './opened-file';
 import { keepStorage } from './persistent-storage';
@@ -30,6 +31,8 @@ import { appFolder, ensureSignedIn, joinPath, listCloudFolder, writeCloudFile } 
 interface RangeFile {
   readonly name: string;
   readonly range: Marker;
+  /** Its place among all ranges, from 1 on. */
+  readonly number: number;
 }
 
 /** Writes each range that the user checks as a file of its own. Those with the given ids start checked. */
@@ -50,7 +53,9 @@ export async function exportRangeMarkers(
     { ...last, format: choice.format },
     { sampleRate: document.sampleRate, channels: document.channelCount },
   );
-  const files = ranges.map((range, index) => ({ name: names[index], range }));
+  const files = ranges.map((range, index) => {
+    return { name: names[index], range, number: markers.indexOf(range) + 1 };
+  });
   const written = await writeRanges(app, document, files, options, folder);
   if (!written) {
     app.setStatus('Cancelled');
@@ -93,11 +98,13 @@ async function writeRanges(
   const encoded = await runFileTask(title, async (report, signal) => {
     const waiting: { name: string; data: Blob }[] = [];
     let done = 0;
-    const encode = async ({ name, range }: RangeFile, index: number) => {
+    const encode = async ({ name, range, number }: RangeFile, index: number) => {
       const end = Math.min(stateLength(state), markerEnd(range));
       const sound = { ...state, length: end - range.start, markers: [] };
-      const foreign = await foreignPartsOf(document, sound, options.sampleRate);
-      const source = { ...state, markers: [], start: range.start, end, foreign };
+      const foreign = dropRecordingCode(await foreignPartsOf(document, sound, options.sampleRate));
+      // Players would show those of the whole on every part.
+      const meta = { ...state.meta, title: range.name || `Range ${number}`, track: `${number}` };
+      const source = { ...state, meta, markers: [], start: range.start, end, foreign };
       let before = 0;
       const onProgress = (fraction: number) => {
         done += fraction - before;

@@ -12,7 +12,7 @@ import { buildBox, buildFullBox } from './mp4-boxes';
 import { buildMp4Tags } from './mp4-tags';
 import { Mp4AudioFile } from './mp4-writer';
 import { OggOpusFile } from './opus-ogg';
-import { readForeignTags, readTags } from './tags';
+import { dropRecordingCode, readForeignTags, readTags } from './tags';
 import { hasTools, runTool } from './test-tools';
 import { latin1Bytes, latin1Text, utf8Bytes, utf8Text } from './text';
 import { buildVorbisComment, readForeignComments, readVorbisComment } from './vorbis-comment';
@@ -77,6 +77,17 @@ test('what this program does not know stays in every kind of file, with its fiel
   for (const file of [packets, movie]) {
     expect(readTags(new Uint8Array(await file.arrayBuffer()))).toEqual({ title: 'T' });
   }
+});
+
+test('the code of a recording does not go with a part of it, wherever a file has it', () => {
+  const kept = [part('vorbis-comment', '', 'LYRICS=ISRC'), part('info', 'ISRC', 'The source')];
+  const code = part('id3v2.3', 'TSRC', '\0DEA123456789');
+  const atom = '\0\0\0\x1cmean\0\0\0\0com.apple.iTunes\0\0\0\x10name\0\0\0\0ISRC\0\0\0\x1cdata';
+  const codes = [code, part('vorbis-comment', '', 'isrc=DEA123456789'), part('mp4-atom', '----', atom)];
+  const tag = (...parts: ForeignPart[]): ForeignPart => {
+    return { place: 'wav-chunk', id: 'id3 ', body: buildId3Tag({ title: 'T' }, 0, parts)!, beside: {} };
+  };
+  expect(dropRecordingCode([...codes, ...kept, tag(code)])).toEqual([...kept, tag()]);
 });
 
 test('channels stay with the speakers that the file named for them', async () => {

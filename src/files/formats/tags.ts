@@ -50,6 +50,23 @@ export function updateTagChunk(
   return buildId3Tag({ ...readTags(body), ...changes }, 0, readForeignTags(body));
 }
 
+/** Without the code (ISRC) that names the one recording which a file was, for files with parts of it. */
+export function dropRecordingCode(parts: readonly ForeignPart[]): ForeignPart[] {
+  return parts.flatMap((part) => {
+    if (isRecordingCode(part)) return [];
+    const frames = part.beside ? readForeignTags(part.body) : [];
+    if (!frames.some(isRecordingCode)) return [part];
+    const body = buildId3Tag(readTags(part.body), 0, dropRecordingCode(frames));
+    return body ? [{ ...part, body }] : [];
+  });
+}
+
+function isRecordingCode({ place, id, body }: ForeignPart): boolean {
+  const start = latin1Text(body.subarray(0, 64));
+  if (place === 'vorbis-comment') return /^ISRC=/i.test(start);
+  return id === 'TSRC' || (id === '----' && start.includes('\0ISRC\0'));
+}
+
 export const flacBlocks = { streamInfo: 0, padding: 1, application: 2, comments: 4, cueSheet: 5, picture: 6 };
 
 function* readFlacBlocks(bytes: Uint8Array): Generator<{ type: number; body: Uint8Array }> {
