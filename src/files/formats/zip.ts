@@ -13,6 +13,7 @@ const directoryHeader = 0x02014b50;
 const endRecord = 0x06054b50;
 const largeEndRecord = 0x06064b50;
 const largeEndLocator = 0x07064b50;
+const localHeaderBytes = 30;
 const endRecordBytes = 22;
 const locatorBytes = 20;
 const largeEndBytes = 56;
@@ -103,21 +104,26 @@ function describeEnd(count: number, length: number, offset: number): Uint8Array<
   return end.u32(Math.min(length, tooLarge32)).u32(Math.min(offset, tooLarge32)).u16(0).finish();
 }
 
-/** A file in an archive, as a window onto that. */
+/** A file in an archive, as the directory there tells of it. */
 export interface PackedFile {
   readonly name: string;
-  /** Null where it is compressed, as other programs do it. */
-  readonly data: Blob | null;
+  /** As other programs do it. */
+  readonly isCompressed: boolean;
   readonly checksum: number;
+  /** Where its own header stands, and how long it is behind that, in bytes. */
+  readonly at: number;
+  readonly size: number;
 }
 
-/** The files of an archive by name. Nothing but its directory is read. Compressed ones are left out. */
+/** The files of an archive by name. Compressed ones are left out. */
 export async function readZip(archive: Blob): Promise<Map<string, Blob>> {
-  const files = await listZip(archive);
-  return new Map(files.flatMap(({ name, data }) => (data ? [[name, data] as const] : [])));
+  const files = (await listZip(archive)).filter(({ isCompressed }) => !isCompressed);
+  return new Map(
+    await Promise.all(files.map(async (file) => [file.name, await unpackFile(archive, file)] as const)),
+  );
 }
 
-/** All that an archive says it holds, as far as it is there. */
+/** All that an archive says it holds, as far as it is there. Nothing but its directory is read: some hold 100,000 files. */
 export async function listZip(archive: Blob): Promise<PackedFile[]> {
   const read = (start: number, end: number) => readBytes(archive, start, end);
   const { count, length, offset } = await findDirectory(archive, read);
@@ -134,22 +140,24 @@ export async function listZip(archive: Blob): Promise<PackedFile[]> {
     const name = utf8Text(bytes.subarray(at + 46, nameEnd));
     const numbers = [24, 20, 42].map((field) => view.getUint32(at + field, true));
     const [, size, local] = readLarge(numbers, bytes.subarray(nameEnd, extraEnd));
-    // The local header may have another extra field than the directory.
-    const header = viewOf(isCompressed ? new Uint8Array() : await read(local + 26, local + 30));
-    if (isCompressed) files.push({ name, data: null, checksum });
-    else if (header.byteLength === 4) {
-      const start = local + 30 + header.getUint16(0, true) + header.getUint16(2, true);
-      const data = archive.slice(start, start + size);
-      if (data.size === size) files.push({ name, data, checksum });
-    }
+    if (local + localHeaderBytes + size <= archive.size)
+      files.push({ name, isCompressed, checksum, at: local, size });
     at = extraEnd + view.getUint16(at + 32, true);
   }
   return files;
 }
 
-/** Whether a file is as it was packed. Reads all of it. */
-export async function isIntact({ data, checksum }: PackedFile): Promise<boolean> {
-  return !data || (await crc32(data, () => {})) === checksum;
+/** A file that is not compressed, as a window onto its archive. */
+export async function unpackFile(archive: Blob, { at, size }: PackedFile): Promise<Blob> {
+  // Its own header may have another extra field than the directory.
+  const lengths = viewOf(await readBytes(archive, at + 26, at + localHeaderBytes));
+  const start = at + localHeaderBytes + lengths.getUint16(0, true) + lengths.getUint16(2, true);
+  return archive.slice(start, start + size);
+}
+
+/** Whether a file came out as it was packed. Reads all of it. */
+export async function isIntact(unpacked: Blob, { checksum }: PackedFile): Promise<boolean> {
+  return (await crc32(unpacked, () => {})) === checksum;
 }
 
 /** The numbers of an entry, with those that were too large for their fields read from the extra ones. */

@@ -1,7 +1,14 @@
 import { UserError } from '../../core/command';
 import { findFile } from '../../core/file-names';
 import type { EncodeControls } from '../../files/export/encode-audio';
-import { isIntact, listZip, type PackedFile, writeZip, type ZipEntry } from '../../files/formats/zip';
+import {
+  isIntact,
+  listZip,
+  type PackedFile,
+  unpackFile,
+  writeZip,
+  type ZipEntry,
+} from '../../files/formats/zip';
 import type { FileOpener } from '../../files/open';
 import type { SessionDocument } from '../../session/document';
 import { serializeSession } from '../../session/format';
@@ -37,13 +44,17 @@ export const openSessionArchive: FileOpener = async (app, file, name) => {
   const session = sessions.find((packed) => !packed.name.includes('/'));
   if (!session) throw new UserError(explainMissing(name, sessions.length > 0));
   const unpack = async (packed: PackedFile) => {
-    const { data, name: path } = packed;
-    if (!data) app.notify(compressedText(path), { error: true });
-    else if (!(await isIntact(packed)))
+    const { isCompressed, name: path } = packed;
+    if (isCompressed) {
+      app.notify(compressedText(path), { error: true });
+      return null;
+    }
+    const data = await unpackFile(file, packed);
+    if (!(await isIntact(data, packed)))
       app.notify(`"${path}" is damaged: its checksum is wrong.`, { error: true });
     return data;
   };
-  if (!session.data) throw new UserError(compressedText(name));
+  if (session.isCompressed) throw new UserError(compressedText(name));
   return loadSession(app, {
     text: await (await unpack(session))!.text(),
     name: session.name,
