@@ -61,6 +61,25 @@ test('a worker that cannot be loaded fails its job', async () => {
   await expect(job).rejects.toThrow('Rendering failed');
 });
 
+test('a job goes on where the page is given the locks that its workers hold', async () => {
+  const giveAll = (_: string, ...others: unknown[]) =>
+    (others.at(-1) as LockGrantedCallback<unknown>)({} as Lock);
+  const request = vi.spyOn(navigator.locks, 'request').mockImplementation(giveAll as never);
+  const { start } = countWorkers();
+  const job = runInThread<TestProtocol>(
+    start,
+    { act: 'scale', samples: new Float32Array([1]) },
+    {
+      async onPart(part) {
+        if (part === 'factor') await vi.waitFor(() => expect(request).toHaveBeenCalledTimes(2));
+        return 5;
+      },
+    },
+  );
+  expect(await job).toEqual(new Float32Array([5]));
+  request.mockRestore();
+});
+
 test('an aborted job is cancelled at once and its worker ends; one aborted before starts none', async () => {
   const { start, count } = countWorkers();
   const aborting = new AbortController();

@@ -83,9 +83,11 @@ export class Thread<Protocol extends ThreadProtocol> {
     const fail = (message?: string) =>
       this.#stop(({ failure = 'The work has failed.' }) => new Error(message || failure));
     worker.onmessage = ({ data }: MessageEvent<ThreadReport<Protocol>>) => {
-      if (data.type !== 'alive') this.#receive(data);
+      if (data.type !== 'alive') return this.#receive(data);
       // Given to the page once the worker has gone, which only matters where nobody has ended it.
-      else void navigator.locks.request(data.lock, () => this.#worker === worker && fail());
+      void navigator.locks.request(data.lock, async () => {
+        if (this.#worker === worker && !(await missesLocks()) && this.#worker === worker) fail();
+      });
     };
     worker.onerror = ({ message }) => fail(message);
     worker.onmessageerror = () => fail();
@@ -126,5 +128,29 @@ export class Thread<Protocol extends ThreadProtocol> {
     this.#jobs.delete(id);
     this.#post({ type: 'abort', id });
     job.reject(reason);
+  }
+}
+
+/** Longer than any worker takes to start that still can. */
+const startMs = 5000;
+
+/**
+ * Whether the page is given locks that its workers hold. Once Chromium has cleared what a site had stored, an open page
+ * knows nothing of the locks of new workers, and each would seem to be gone.
+ */
+async function missesLocks(): Promise<boolean> {
+  const name = `quavelle-trial-${crypto.randomUUID()}`;
+  const code = `navigator.locks.request('${name}', () => { postMessage(0); return new Promise(() => {}); })`;
+  const address = URL.createObjectURL(new Blob([code]));
+  const worker = new Worker(address);
+  try {
+    return await new Promise<boolean>((resolve) => {
+      worker.onmessage = () =>
+        resolve(navigator.locks.request(name, { ifAvailable: true }, (lock) => lock !== null));
+      setTimeout(resolve, startMs, false);
+    });
+  } finally {
+    worker.terminate();
+    URL.revokeObjectURL(address);
   }
 }
