@@ -10,6 +10,7 @@ import { writeWav } from './formats/wav-file';
 import { registerMedia } from './media/registration';
 import { type OpenableItem, openFromPicker, openItems } from './open';
 import { openCommands } from './open-commands';
+import { watchClearedStorage } from './persistent-storage';
 import { pickLocalFiles } from './pick-files';
 import { recentCommands, recentMenuItems } from './recent-menu';
 import { watchReplacedFiles } from './replaced-files';
@@ -47,5 +48,6 @@ export function registerFiles(app: App): void {
   registerMedia(app);
   hookWindowClose(app);
   watchReplacedFiles(app);
+  watchClearedStorage(app);
   registerAutosave(app);
 }

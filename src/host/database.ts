@@ -3,17 +3,23 @@ import { texts } from './texts';
 
 export type StoreName = 'files' | 'kv';
 
+/** When the database was made. No path is like this key. */
+const madeKey = 'made';
+
 /**
  * The device's own database, with a store of files and one of small values. Both are keyed by text. Browsers close it
  * while a page is in the background or when they clear what is stored; it opens anew for whoever needs it next.
  */
 export class Database {
-  readonly #name: string;
+  /** Called when the browser has cleared all that was stored, as some do for room while the page is open. */
+  onCleared = () => {};
   ready: Promise<IDBDatabase>;
+  readonly #name: string;
+  #made: { at: unknown } | undefined;
 
   constructor(name: string) {
     this.#name = name;
-    this.ready = openDatabase(name);
+    this.ready = this.#open();
   }
 
   async begin(store: StoreName, mode: IDBTransactionMode): Promise<IDBTransaction> {
@@ -21,19 +27,27 @@ export class Database {
     try {
       return (await known).transaction(store, mode);
     } catch {
-      if (this.ready === known) this.ready = openDatabase(this.#name);
+      if (this.ready === known) this.ready = this.#open();
       return (await this.ready).transaction(store, mode);
     }
   }
-}
 
-function openDatabase(name: string): Promise<IDBDatabase> {
-  const opening = indexedDB.open(name, 1);
-  opening.onupgradeneeded = () => {
-    opening.result.createObjectStore('files');
-    opening.result.createObjectStore('kv');
-  };
-  return resultOf(opening);
+  async #open(): Promise<IDBDatabase> {
+    const opening = indexedDB.open(this.#name, 1);
+    opening.onupgradeneeded = () => {
+      opening.result.createObjectStore('files').put(Date.now(), madeKey);
+      opening.result.createObjectStore('kv');
+    };
+    const opened = await resultOf(opening);
+    opened.onclose = () => {
+      this.ready = this.#open();
+      this.ready.catch(() => {});
+    };
+    const at = await resultOf(opened.transaction('files').objectStore('files').get(madeKey));
+    if (this.#made && this.#made.at !== at) this.onCleared();
+    this.#made = { at };
+    return opened;
+  }
 }
 
 /** Looks something up in a store. */

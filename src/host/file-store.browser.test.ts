@@ -35,6 +35,20 @@ test('a file comes with its folders, and a folder lists only what lies in it', a
   await expect(files.read('/a')).rejects.toMatchObject({ code: 'subject_does_not_exist' });
 });
 
+test('the page hears of it when the browser has cleared its files, and can write new ones', async () => {
+  const cleared = vi.fn();
+  database.onCleared = cleared;
+  await files.write('/a.txt', 'old');
+  for (const isCleared of [false, true]) {
+    const { name } = await database.ready;
+    (await database.ready).close();
+    if (isCleared) await resultOf(indexedDB.deleteDatabase(name));
+    await files.write('/b.txt', 'new');
+    expect(cleared).toHaveBeenCalledTimes(Number(isCleared));
+  }
+  expect(await textOf('/b.txt')).toBe('new');
+});
+
 test('files can be written and read after the browser has closed the database', async () => {
   await files.write('/x.wav', 'a');
   (await database.ready).close();
@@ -74,7 +88,7 @@ test('a refused write leaves what was there', async () => {
 test('staged data become a file, move and go with it, and are cleared away when no file comes', async () => {
   const storedData = async () => {
     const keys = await readStore(database, 'files', (store) => store.getAllKeys());
-    return keys.filter((key) => !String(key).startsWith('/')).length;
+    return keys.filter((key) => /^(staged|waiting)-/.test(String(key))).length;
   };
   const stage = (text: string) => files.stage(new Blob([text]));
   await files.writeAll([{ path: '/a/x.wav', data: await stage('old') }]);

@@ -29,7 +29,10 @@ export function installLocalSdk(): void {
   // Every operation reports it to its caller.
   database.ready.catch(() => {});
   const files = new FileStore(database, exportBlob);
-  const fs = { ...files, move: files.rename, remove: files.delete };
+  const whenCleared = (handler: () => void) => {
+    database.onCleared = handler;
+  };
+  const fs = { ...files, move: files.rename, remove: files.delete, whenCleared };
   removeAbandoned(database).catch(() => {});
   const kv = { ...new KeyStore(database) };
   globalThis.ombrix = buildSdk(app, fs, kv);

@@ -87,6 +87,8 @@ export interface OmbrixSdk {
     getReadURL(path: string, lifetime?: string): Promise<string>;
     /** Removes a copy that the storage made of its own accord, without asking. Storages without such copies have none. */
     discard?(path: string): Promise<unknown>;
+    /** Has the handler called when the browser has cleared all files while the page was open. */
+    whenCleared?(handler: () => void): void;
   };
   /** Services that only some storages come with. */
   readonly ai?: {

@@ -1,4 +1,4 @@
-import { usableStorage } from '../../core/free-storage';
+import { usableStorage, wasFullLately } from '../../core/free-storage';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
 import type { PoolSource } from '../../session/pool';
@@ -83,7 +83,8 @@ export class BackupSounds {
 
   async #writeOne({ channels, sampleRate }: SessionMedia, media: BackupMedia): Promise<void> {
     // The storage is that of saved files, too: backups never take the last of it.
-    const isFull = async () => media.frames * media.channels * 4 > (await usableStorage());
+    const bytes = media.frames * media.channels * 4;
+    const isFull = async () => wasFullLately() || bytes > (await usableStorage());
     if (await isFull()) await this.#makeRoom();
     if (await isFull()) throw new Error('The storage is nearly full.');
     await this.#store.writeMedia(media.key, { channels, sampleRate });
