@@ -1,8 +1,10 @@
+import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
-import type { AppDocument } from '../core/documents/document';
+import type { AppDocument, DocumentSource } from '../core/documents/document';
 import { TimelineDocument } from '../core/documents/timeline-document';
+import { stripAudioExtension } from './export/export-names';
 import { warnOfPrivateWindow } from './private-window';
-import { isNotThere, ombrixSdk, statCloudPath } from './sdk';
+import { isNotThere, ombrixSdk, statCloudPath, storedVersion } from './sdk';
 
 declare module '../core/services' {
   interface AppEvents {
@@ -36,6 +38,19 @@ export function reportStoredFile(app: App, path: string, owner: AppDocument | nu
   app.emit('file-stored', path);
   channel?.postMessage(path);
   void warnOfPrivateWindow(app);
+}
+
+/** Whether a stored file has been written since a document was as it is there, such as by another tab. */
+export async function hasNewerFile({ path, modified }: DocumentSource): Promise<boolean> {
+  return Boolean(path && modified && ((await storedVersion(path)) ?? 0) > modified);
+}
+
+/** Leaves a document's place to the newer file there. The document goes on as an unsaved one with a name of its own. */
+export function leavePlace(app: App, document: AudioDocument): void {
+  const stem = stripAudioExtension(document.name);
+  document.source = { type: 'recovered' };
+  document.rename(app.uniqueName(stem, document.name.slice(stem.length)));
+  document.markSaved(null);
 }
 
 /** Counts documents as changed whose stored file has gone: browsers that run out of room clear what pages have stored. */

@@ -7,7 +7,8 @@ import type { FrameRange } from '../engine/mix/play-path';
 import { texts } from '../host/texts';
 import type { ExportMode } from './export/export-defaults';
 import { type ExportChoice, showExportDialog } from './export/export-dialog';
-import { appFolder, cloudPathExists, ensureSignedIn, joinPath, storedVersion } from './sdk';
+import { hasNewerFile } from './replaced-files';
+import { appFolder, cloudPathExists, ensureSignedIn, joinPath } from './sdk';
 
 interface Target extends ExportChoice {
   /** Null for a download. */
@@ -49,8 +50,7 @@ export async function confirmNewest({
   name,
   source,
 }: Pick<AppDocument, 'name' | 'source'>): Promise<boolean> {
-  const version = source.path && (await storedVersion(source.path));
-  if (!version || !source.modified || version <= source.modified) return true;
+  if (!(await hasNewerFile(source))) return true;
   return confirmDialog({
     title: 'Replace Newer File?',
     message: `"${name}" has been saved from somewhere else since it was opened here. Do you want to replace that newer version?`,

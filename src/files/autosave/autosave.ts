@@ -11,7 +11,7 @@ import { stripAudioExtension } from '../export/export-names';
 import { runFileTask } from '../file-task';
 import { claimCopy, claimedCopies, liveTabs } from '../origin/tab-lock';
 import { keepStorage } from '../persistent-storage';
-import { markLostFiles } from '../replaced-files';
+import { hasNewerFile, leavePlace, markLostFiles } from '../replaced-files';
 import { leaveForRemoval, takeLeftCopies } from './closed-copies';
 import { DocumentCopies } from './document-copies';
 import { type AutosaveRecord, buildAutosaveRecord, type EarlierCopy, pickAutosaveDocuments } from './record';
@@ -130,7 +130,9 @@ export class Autosave {
       try {
         const document = await this.#restore(record);
         if (!document) continue;
+        const isOlder = await hasNewerFile(document.source);
         this.#app.addDocument(document, { activate: recovered.length === 0 });
+        if (isOlder) leavePlace(this.#app, document);
         const copy = this.copies.of(document);
         copy.origins.add(record.key);
         copy.originState = document.state;

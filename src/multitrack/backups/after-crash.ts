@@ -44,17 +44,18 @@ export async function findReturning(
 ): Promise<ReadonlyMap<string, ReturningSource>> {
   if (!afterCrash) return new Map();
   const files = new Map(parseSession(text).sources.map(({ id, file }) => [id, file]));
-  // Saving asks before it replaces a session that is newer, and then replaces its media, too.
-  const replaces = returns && (await storedVersion(source.path!)) !== source.modified;
-  const found = sources.map(async ({ id, version, isStored, isChanged, copy, copiedSince }) => {
-    const file = copy ? app.autosave?.copies.findRecovered(app, copy, copiedSince) : undefined;
+  const find = async (known: BackupSource): Promise<ReturningSource> => {
+    const { id, version = 0, isStored, isChanged, copy, copiedSince } = known;
     const path = joinPath(cloudParentPath(source.path ?? ''), files.get(id) ?? '');
-    const there = returns && version !== undefined ? await storedVersion(path) : undefined;
-    const isNewer = !isStored || there !== version;
+    const there = version > 0 ? await storedVersion(path) : undefined;
+    // What was saved since then is newer than any copy.
+    if (returns && there && there > version) return { path, version: there };
+    const file = copy ? app.autosave?.copies.findRecovered(app, copy, copiedSince) : undefined;
     // Two files with one place would save over each other.
-    const isTaken = !file && isNewer && app.documents.some((document) => document.source.path === path);
-    const isOwn = there !== undefined && !isTaken && (there === version || replaces);
-    return [id, isOwn ? { file, path, version: there, isNewer } : { file, isNewer: isChanged }] as const;
-  });
+    const isTaken = !file && !isStored && app.documents.some((document) => document.source.path === path);
+    const isOwn = there === version && !isTaken;
+    return isOwn ? { file, path, version, isNewer: !isStored } : { file, isNewer: isChanged };
+  };
+  const found = sources.map(async (known) => [known.id, await find(known)] as const);
   return new Map(await Promise.all(found));
 }

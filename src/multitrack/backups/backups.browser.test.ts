@@ -2,11 +2,13 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
+import type { App } from '../../core/app';
 import { Autosave } from '../../files/autosave/autosave';
 import { offerUnsaved, registerAutosave } from '../../files/autosave/registration';
 import { AutosaveStore } from '../../files/autosave/store';
 import { registerFiles } from '../../files/registration';
 import { reportStoredFile } from '../../files/replaced-files';
+import { saveDocument } from '../../files/save';
 import { installLocalSdk } from '../../host/local-sdk';
 import { registerRecording } from '../../recording/registration';
 import type { SessionDocument } from '../../session/document';
@@ -343,26 +345,48 @@ test('a take whose backup was cut short comes back as a file, and its session pl
   expect(restored.sourceLength(sourceId)).toBe(take.length);
 });
 
-test('a restored session asks before it replaces what was saved after its backup', async () => {
+test('what was saved after a crash stays, and what the crash had left comes back beside it', async () => {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
-  const { app, session, backups, change } = await open('older');
-  const { modified } = await globalThis.ombrix!.fs.write(path, new Blob(['{}']), {
-    createMissingParents: true,
-  });
-  session.source = { type: 'ombrix', path, modified: Number(modified) };
-  change(90);
-  const manifest = await backups.backup(session);
-  await saveSession(app, session);
-  await app.closeDocument(session);
-  const saving = saveSession(app, await backups.restore(manifest, { afterCrash: true }));
-  const cancel = () =>
-    [...document.querySelectorAll<HTMLElement>('.dialog button')].find(
-      ({ textContent }) => textContent === 'Cancel',
-    );
-  await expect.poll(cancel).toBeTruthy();
-  cancel()!.click();
-  expect(await saving).toBe(false);
+  const item = { name: 'Song.qvsx', path };
+  const edit = (app: App, level: number) => {
+    const file = openAudioDocuments(app).find(({ name }) => name === 'Voice.wav')!;
+    file.apply('Edit', { ...file.state, channels: [createChannel(4800, () => level)] });
+    return file;
+  };
+  const left = await openStored('crashed');
+  left.session.rename('Song.qvsx');
+  await insertDocs(left.app, left.session, [left.openFile('Voice.wav', 0.1)]);
+  await saveSession(left.app, left.session);
+  edit(left.app, 0.3);
+  await left.app.autosave!.run();
+  const manifest = await left.backups.backup(left.session);
+
+  const later = await openStored('later');
+  await later.app.files!.openItems([item]);
+  await saveDocument(later.app, edit(later.app, 0.7));
+
+  const { app, backups } = await openStored('next');
+  const copies = await app.autosave!.check();
+  const [older] = await app.autosave!.recover(copies.filter(({ session }) => session === 'crashed'));
+  expect([older.name, older.source, older.state.channels[0].toArray(0, 1)]).toEqual([
+    'Voice 2.wav',
+    { type: 'recovered' },
+    new Float32Array([0.3]),
+  ]);
+  const restored = await backups.restore(manifest, { afterCrash: true });
+  expect(levels(restored)).toEqual(['0.50', '0.70']);
+  await saveSession(app, restored);
+  await app.closeDocument(restored);
+  const [stored] = (await app.files!.openItems([item])) as SessionDocument[];
+  expect(levels(stored)).toEqual(['0.50', '0.70']);
+
+  const beside = await backups.restore(manifest, { afterCrash: true });
+  expect([beside.name, beside.source, levels(beside)]).toEqual([
+    'Song 2.qvsx',
+    { type: 'recovered' },
+    ['0.50', '0.30'],
+  ]);
 });
 
 test('a backup that is opened as a new session is saved beside the stored one', async () => {

@@ -1,5 +1,6 @@
 import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { hasNewerFile } from '../../files/replaced-files';
 import { readCloudFile } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { parseSession } from '../../session/format';
@@ -10,8 +11,8 @@ import type { BackupManifest } from './manifest';
 import type { BackupStore } from './store';
 
 /**
- * Makes a changed session of a backup or, after a crash, the one that it was: in its place, and with the files that came
- * back before it. The caller adds it to the App.
+ * Makes a changed session of a backup or, after a crash, the one that it was: with the files that came back before it and,
+ * unless a newer one is stored there, in its place. The caller adds it to the App.
  */
 export async function restoreBackup(
   app: App,
@@ -20,12 +21,15 @@ export async function restoreBackup(
 ): Promise<SessionDocument> {
   const { text, name, source, media } = manifest;
   const isOpen = app.documents.some((document) => document.source.path === source.path);
-  const returns = afterCrash && source.type === 'ombrix' && !isOpen;
+  const isOlder = await hasNewerFile(source);
+  const returns = afterCrash && source.type === 'ombrix' && !isOpen && !isOlder;
+  const base = name.replace(/\.qvsx$/i, '');
   const returning = await findReturning(app, manifest, { afterCrash, returns });
   const keys = new Map(media.map(({ file, key }) => [file, key]));
   const session = await loadSession(app, {
     text,
-    name: returns ? name : app.uniqueName(name.replace(/\.qvsx$/i, ''), '.qvsx'),
+    // The newer one may open beside it.
+    name: returns ? name : app.uniqueName(isOlder ? `${base} 2` : base, '.qvsx'),
     source: returns ? source : { type: 'recovered' },
     isElsewhere: ({ id }) => !returning.get(id)?.path,
     recover: ({ id }) => returning.get(id) ?? {},
@@ -54,7 +58,9 @@ function takeOver(
   for (const { id, file } of parseSession(text).sources) {
     const { channels = [], docId } = pool.get(id) ?? {};
     const key = keys.get(file);
-    if (!key || channels.length === 0 || returning.get(id)?.file) continue;
+    const { file: recovered, version } = returning.get(id) ?? {};
+    const isOther = recovered || (version && version !== known.get(id)?.version);
+    if (!key || channels.length === 0 || isOther) continue;
     sounds.takeOver(channels, key);
     const document = openAudioDocuments(app).find((open) => open.id === docId);
     if (!document) continue;
