@@ -240,6 +240,15 @@ test('a file that the storage has no room for is named once', async () => {
   expect(notices).toEqual([expect.stringContaining('"long.wav"')]);
 });
 
+test('a recording of hours has a copy like any other file', async () => {
+  vi.spyOn(navigator.storage, 'estimate').mockResolvedValue({ quota: 20e9, usage: 1e9 });
+  const { app, autosave } = openTab();
+  const { samples } = autosave.copies.of(openChanged(app, 'hours.wav'));
+  vi.spyOn(samples, 'bytesFor').mockReturnValue(10e9);
+  await autosave.run();
+  expect(await store.list()).toMatchObject([{ name: 'hours.wav' }]);
+});
+
 test('the files of a tab that lives are offered to no other', async () => {
   const { app, autosave } = openTab();
   openChanged(app);

@@ -18,9 +18,6 @@ import { type AutosaveRecord, buildAutosaveRecord, type EarlierCopy, pickAutosav
 import type { AutosaveStore } from './store';
 import { TakeCopy } from './take-copy';
 
-/** The most that one pass writes, and the most that a document may take. */
-const largestPassBytes = 1.5 * 1024 ** 3;
-
 /** What helps where this browser has no room for a copy. */
 const wayToKeep = () =>
   keepsFilesInBrowser() ? 'Download your work to keep it.' : 'Save your work to Ombrix or download it.';
@@ -164,12 +161,12 @@ export class Autosave {
       (document) => !this.copies.isComplete(document) && !this.#isOnlyTake(document),
     );
     if (changed.length === 0) return;
-    const budget = Math.min(largestPassBytes, await usableStorage());
+    const room = await usableStorage();
     const bytesOf = (document: AudioDocument) => this.copies.of(document).samples.bytesFor(document.state);
-    for (const document of pickAutosaveDocuments(changed, budget, bytesOf)) await this.#write(document);
+    for (const document of pickAutosaveDocuments(changed, room, bytesOf)) await this.#write(document);
     for (const document of changed) {
       const isKept = this.copies.of(document).originState === document.state;
-      if (!isKept && bytesOf(document) > budget) this.#reportTooLarge(document);
+      if (!isKept && bytesOf(document) > room) this.#reportTooLarge(document);
     }
   }
 

@@ -11,8 +11,8 @@ test.each([
   [[1000, 600], 1500, ['600']],
   [[800, 700, 600], 1500, ['600', '700']],
   [[1000], 500, []],
-])('of %j MB, a budget of %i MB takes %j', (sizes, budget, taken) => {
-  const picked = pickAutosaveDocuments(sizes.map(megabytes), budget * 1e6);
+])('of %j MB, room for %i MB takes %j', (sizes, room, taken) => {
+  const picked = pickAutosaveDocuments(sizes.map(megabytes), room * 1e6);
   expect(picked.map(({ name }) => name)).toEqual(taken);
 });
 

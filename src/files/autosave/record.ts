@@ -101,15 +101,15 @@ function isLayout(layout: unknown, key: unknown): boolean {
 }
 
 /**
- * Which of the documents are written in one pass: the smallest first, as long as they fit together. One that does not
- * fit now comes in a later pass, unless it is larger than the whole budget.
+ * Which of the documents are written in one pass: the smallest first, as long as there is room for them together. One that
+ * finds none now comes in a later pass, once there is.
  */
 export function pickAutosaveDocuments(
   documents: readonly AudioDocument[],
-  budget: number,
+  room: number,
   bytesOf: (document: AudioDocument) => number = autosaveBytes,
 ): AudioDocument[] {
-  let left = budget;
+  let left = room;
   return documents
     .toSorted((one, other) => bytesOf(one) - bytesOf(other))
     .filter((document) => {
