@@ -1,5 +1,5 @@
 import { onceFor } from '../core/once-for';
-import { fitClipsToSource } from './edits/trim';
+import { fitClipsToSource, shortenFade } from './edits/trim';
 import { clipEnd, trackClips } from './queries';
 import type { Clip, SessionState } from './records';
 
@@ -31,7 +31,9 @@ export class ClipFitter {
 
   #fittedOf(clip: Clip): Fitted | undefined {
     const fitted = this.#fitted.get(clip.id);
-    return fitted && edges.every((edge) => clip[edge] === fitted.left[edge]) ? fitted : undefined;
+    if (fitted && edges.every((edge) => clip[edge] === fitted.left[edge])) return fitted;
+    const cut = [...this.#fitted.values()].find(({ left }) => isLastPiece(clip, left));
+    return cut && { ...cut, whole: lastPiece(clip, cut) };
   }
 
   /** The whole clip, up to the first one that did not lie behind it before: it would hide that one, or play on after it. */
@@ -47,6 +49,19 @@ export class ClipFitter {
     );
     return newcomer ? { ...whole, length: newcomer.start - clip.start } : whole;
   }
+}
+
+/** Whether a clip is what a cut has left of the end of another one. All pieces share its effects. */
+function isLastPiece({ fx, sourceId, offset, length, fadeOut }: Clip, clip: Clip): boolean {
+  const isFromThere = fx === clip.fx && sourceId === clip.sourceId;
+  const isSameEnd = offset + length === clip.offset + clip.length;
+  return isFromThere && isSameEnd && fadeOut.length === shortenFade(clip.fadeOut, length).length;
+}
+
+/** The piece as it would be if the clip had been whole when it was cut. */
+function lastPiece({ offset, fadeIn }: Clip, { whole, left }: Fitted): Clip {
+  const by = offset - left.offset;
+  return { ...whole, start: whole.start + by, offset: whole.offset + by, length: whole.length - by, fadeIn };
 }
 
 /** Where clips begin, by their ids. */

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { ClipFitter } from './clip-fitter';
+import { updateClips } from './edits/clips';
+import { sessionWith } from './edits/test-session';
+import { splitClipsAt } from './edits/trim';
+import type { SessionState } from './records';
+
+const played = ({ clips }: SessionState) => clips.map(({ start, offset, length }) => [start, offset, length]);
+
+test('a clip that was cut while its source was shorter gets back what it had behind the cuts', () => {
+  const session = sessionWith({ take: { span: [100, 1100], fadeOut: { length: 50, curve: 0 } } });
+  const fitter = new ClipFitter();
+  let state = fitter.fit(session, session.clips[0].sourceId, 400);
+  for (const frame of [300, 400]) state = splitClipsAt(state, null, frame);
+  const last = state.clips.at(-1)!;
+  state = updateClips(state, [last.id], { start: 5000 });
+  expect(played(state)).toEqual([
+    [100, 0, 200],
+    [300, 200, 100],
+    [5000, 300, 100],
+  ]);
+  const whole = fitter.fit(state, last.sourceId, 1000);
+  expect(played(whole)).toEqual([
+    [100, 0, 200],
+    [300, 200, 100],
+    [5000, 300, 700],
+  ]);
+  expect(whole.clips.at(-1)!.fadeOut.length).toBe(50);
+
+  // Whoever trims the last piece wants it to end there.
+  const trimmed = updateClips(state, [last.id], { length: 90 });
+  expect(fitter.fit(trimmed, last.sourceId, 1000)).toBe(trimmed);
+});
