@@ -52,6 +52,9 @@ test('the gain of a clip is set where it stands, and where a long name has its p
 test('the line of an envelope takes a point, which one click keeps and one undo takes away', async () => {
   const { app, session, lanes, view, clip, steps } = await open();
   const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;
+  // The first click there is for the clip itself.
+  await drag(lanes, [200, middle]);
+  expect([[...session.selectedClips], clip().volumeEnv]).toEqual([['a'], []]);
   await drag(lanes, [200, middle]);
   expect(clip().volumeEnv).toEqual([0, 10_000, 20_000].map((t) => ({ t, v: 0 })));
   // Seven pixels beside it, the press catches on the playhead, where that point is.

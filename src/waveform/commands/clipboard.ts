@@ -10,7 +10,7 @@ import {
 import { conformClip } from '../../audio/conform-rate';
 import { replaceRange } from '../../audio/edits';
 import type { App } from '../../core/app';
-import type { Command } from '../../core/command';
+import { type Command, UserError } from '../../core/command';
 import { stripExtension } from '../../core/file-names';
 import { deleteSelection } from './edit';
 
@@ -58,6 +58,8 @@ export const clipboardCommands: Command[] = [
 async function paste(app: App, document: AudioDocument, clipboard: AudioClipboard): Promise<void> {
   const clip = await conformClip(clipboard, document);
   if (!clip) return;
+  if (clip.channels[0].length === 0)
+    throw new UserError('What was copied is too short for this sample rate.');
   // Read only now: the document may have changed while the clip was resampled.
   const { state, selection, cursor, channelMask } = document;
   const [start, end] = document.hasSelection ? [selection.start, selection.end] : [cursor, cursor];

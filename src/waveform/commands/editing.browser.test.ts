@@ -57,6 +57,15 @@ test('a tone keeps its pitch when it is pasted into a file of another rate', asy
   expect((rises.length - 1) / seconds).toBeCloseTo(1000, 0);
 });
 
+test('a paste that comes to nothing at the rate of the file leaves what is selected there', async () => {
+  openAudio(app, [createChannel(96000, () => 0.5)], { sampleRate: 96000 }).setSelection(0, 1);
+  await app.commands.run('edit.copy');
+  const target = openAudio(app, [createChannel(8000, () => 0.5)], { sampleRate: 8000 });
+  target.setSelection(0, 4000);
+  await app.commands.run('edit.paste');
+  expect(target.length).toBe(8000);
+});
+
 test.each([
   { what: 'both sides of stereo sound', from: [0, 0.5], into: 1, heard: [0.25] },
   {
