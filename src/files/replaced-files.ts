@@ -1,10 +1,11 @@
-import type { AudioDocument } from '../audio/audio-document';
+import { type AudioDocument, openAudioDocuments } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { AppDocument, DocumentSource } from '../core/documents/document';
 import { TimelineDocument } from '../core/documents/timeline-document';
 import { stripAudioExtension } from './export/export-names';
+import { openAudioFile } from './open';
 import { warnOfPrivateWindow } from './private-window';
-import { isNotThere, ombrixSdk, statCloudPath, storedVersion } from './sdk';
+import { isNotThere, ombrixSdk, readCloudFile, statCloudPath, storedVersion } from './sdk';
 
 declare module '../core/services' {
   interface AppEvents {
@@ -24,9 +25,33 @@ export function watchReplacedFiles(app: App): void {
     return;
   }
   channel.addEventListener('message', ({ data }) => {
-    markReplaced(app, String(data));
-    app.emit('file-stored', String(data));
+    const path = String(data);
+    const unchanged = openAudioDocuments(app).find(({ source, dirty }) => source.path === path && !dirty);
+    markReplaced(app, path, unchanged);
+    if (unchanged) void takeNewerSound(unchanged, path);
+    app.emit('file-stored', path);
   });
+}
+
+/**
+ * A file without changes becomes what another tab has stored, and the sessions that play it follow: they would store the
+ * older sound again.
+ */
+async function takeNewerSound(document: AudioDocument, path: string): Promise<void> {
+  try {
+    const modified = await storedVersion(path);
+    const { state } = await openAudioFile(await readCloudFile(path), document.name);
+    const { path: place, modified: known = 0 } = document.source;
+    // Another call may have brought an even newer one.
+    if (place !== path || (modified && modified <= known)) return;
+    // What was edited here meanwhile is never overwritten.
+    if (document.dirty) return document.markSaved(null);
+    document.record('Save in Another Tab', state);
+    document.source = { ...document.source, modified };
+    document.markSaved();
+  } catch {
+    document.markSaved(null);
+  }
 }
 
 /**
@@ -63,7 +88,7 @@ export async function markLostFiles(app: App): Promise<void> {
   }
 }
 
-function markReplaced(app: App, path: string, owner: AppDocument | null = null): void {
+function markReplaced(app: App, path: string, owner?: AppDocument | null): void {
   for (const document of storedDocuments(app)) {
     if (document !== owner && document.source.path === path) document.markSaved(null);
   }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openAudioDocuments } from '../../audio/audio-document';
 import { registerFiles } from '../../files/registration';
 import { installLocalSdk } from '../../host/local-sdk';
@@ -8,32 +8,59 @@ import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { showSession } from '../test-session';
 import { saveSession } from './save';
 
-test('a session plays what is stored, though one of its files is still open as it was before', async () => {
+const folder = '/local-device/Quavelle';
+const levels = ({ pool }: SessionDocument) =>
+  [...pool.values()].map(({ channels }) => channels[0].toArray(0, 1)[0]);
+
+/** A stored session of two files, of which another tab can store the first one with the sound of the second. */
+async function storeSession() {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
   const { fs } = globalThis.ombrix!;
-  const folder = '/local-device/Quavelle';
   const { app, session } = await showSession();
   registerFiles(app);
   session.rename('Song.qvsx');
-  const names = ['Old.wav', 'New.wav'];
-  const files = [0.25, 0.5].map((level, i) =>
-    openAudio(app, [createChannel(4800, () => level)], { name: names[i] }),
+  session.apply('Delete', { ...session.state, clips: [] });
+  const [one, two] = [0.25, 0.5].map((level) =>
+    openAudio(app, [createChannel(4800, () => level)], { name: `${level}.wav` }),
   );
-  await insertDocs(app, session, files);
+  await insertDocs(app, session, [one, two]);
   await saveSession(app, session);
-  await app.closeDocument(session);
-  await app.closeDocument(files[1]);
-  // As another tab saves it.
-  await fs.write(`${folder}/Song_Media/Old.wav`, await fs.read(`${folder}/Song_Media/New.wav`));
+  const path = `${folder}/Song_Media/0.25.wav`;
+  const replace = async () => fs.write(path, await fs.read(`${folder}/Song_Media/0.5.wav`));
+  return { app, session, one, path, replace };
+}
 
+test('a session plays what is stored, though one of its files is still open as it was before', async () => {
+  const { app, session, replace } = await storeSession();
+  await app.closeDocument(session);
+  await replace();
   const item = { name: 'Song.qvsx', path: `${folder}/Song.qvsx` };
   const [opened] = (await app.files!.openItems([item])) as SessionDocument[];
-  const played = [...opened.pool.values()].map(({ channels }) => channels[0].toArray(0, 1)[0]);
-  expect(played).toEqual([0.5, 0.5]);
+  expect(levels(opened).slice(-2)).toEqual([0.5, 0.5]);
   expect(openAudioDocuments(app).map(({ name, dirty }) => [name, dirty])).toEqual([
-    ['Old 2.wav', true],
-    ['Old.wav', false],
-    ['New.wav', false],
+    ['0.25 2.wav', true],
+    ['0.5.wav', false],
+    ['0.25.wav', false],
   ]);
+});
+
+test('an open session follows what another tab stores, and does not store the older sound again', async () => {
+  const { app, session, one, path, replace } = await storeSession();
+  await replace();
+  const otherTab = new BroadcastChannel('quavelle-stored-files');
+  otherTab.postMessage(path);
+  await expect.poll(() => levels(session).slice(-2)).toEqual([0.5, 0.5]);
+  expect([one.dirty, session.dirty]).toEqual([false, false]);
+  const write = vi.spyOn(globalThis.ombrix!.fs, 'writeAll');
+  await saveSession(app, session);
+  expect(write.mock.lastCall![0].map((file) => file.path)).toEqual([`${folder}/Song.qvsx`]);
+
+  // What was edited here is nobody else's to replace.
+  one.apply('Edit', { ...one.state, channels: [createChannel(4800, () => 0.75)] });
+  await replace();
+  otherTab.postMessage(path);
+  otherTab.close();
+  await expect.poll(() => one.savedState).toBe(null);
+  expect(levels(session).slice(-2)).toEqual([0.75, 0.5]);
 });
