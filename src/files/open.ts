@@ -141,7 +141,7 @@ async function openItem(app: App, item: OpenableItem, call: OpenCall): Promise<A
       throw error;
     }
     console.error(error);
-    call.troubles.failed.push([name, describeFailure(error as Error, name)]);
+    call.troubles.add(notOpened, name, describeFailure(error as Error, name));
     app.setStatus(`Could not open ${name}`);
     return null;
   }
@@ -161,24 +161,27 @@ async function readDocument(app: App, item: OpenableItem, call: OpenCall): Promi
 /** More files than this make one notice together. */
 const mostNotices = 3;
 
-/** What went wrong with the files of one call: their names, each with a sentence. */
+const notOpened = 'could not be opened';
+
+/** What there is to say about the files of one call. */
 class Troubles {
-  readonly failed: [name: string, text: string][] = [];
-  readonly flawed: [name: string, text: string][] = [];
-  readonly withMoreTracks: [name: string, text: string][] = [];
+  /** Names, each with a sentence, by what the files have in common. */
+  readonly #files = new Map<string, [name: string, text: string][]>();
+
+  add(what: string, name: string, text: string): void {
+    this.#files.set(what, [...(this.#files.get(what) ?? []), [name, text]]);
+  }
 
   tell(app: App): void {
-    const tell = (files: [name: string, text: string][], what: string, error: boolean) => {
+    for (const [what, files] of this.#files) {
+      const error = what === notOpened;
       if (files.length <= mostNotices) {
         for (const [, text] of files) app.notify(text, { error });
-        return;
+        continue;
       }
       const names = listNames(files.map(([name]) => name));
       app.notify(`${files.length} files ${what}: ${names}.`, { error });
-    };
-    tell(this.failed, 'could not be opened', true);
-    tell(this.flawed, 'are damaged or incomplete. What could not be read is silent', false);
-    tell(this.withMoreTracks, 'have several sound tracks, of which one was opened', false);
+    }
   }
 }
 
@@ -201,6 +204,17 @@ const flawTexts: Readonly<Record<FileFlaw, string>> = {
   damaged: 'is damaged. What could not be read is silent.',
   incomplete: 'is incomplete: its end is missing.',
   'more tracks': 'has several sound tracks. One of them was opened.',
+  'longer than stated': 'holds more sound than its header tells. All of it was opened.',
+  'more behind': 'holds more than its header tells. File > Import > Raw Data may open the rest.',
+};
+
+/** The same of many files. */
+const commonFlaws: Readonly<Record<FileFlaw, string>> = {
+  damaged: 'are damaged or incomplete. What could not be read is silent',
+  incomplete: 'are damaged or incomplete. What could not be read is silent',
+  'more tracks': 'have several sound tracks, of which one was opened',
+  'longer than stated': 'hold more sound than their headers tell. All of it was opened',
+  'more behind': 'hold more than their headers tell. File > Import > Raw Data may open the rest',
 };
 
 /** In milliseconds, before a dialog shows how far it is. Songs open sooner, and would only make it flash. */
@@ -220,10 +234,7 @@ async function openAsAudio(
     { delay: openingDelay, detail: 'Reading the file...' },
   );
   if (!audio) throw cancellation();
-  if (audio.flaw) {
-    const files = audio.flaw === 'more tracks' ? troubles.withMoreTracks : troubles.flawed;
-    files.push([name, `"${name}" ${flawTexts[audio.flaw]}`]);
-  }
+  if (audio.flaw) troubles.add(commonFlaws[audio.flaw], name, `"${name}" ${flawTexts[audio.flaw]}`);
   const document = await createDocument(audio, data, name, source);
   for (const hook of postOpenHooks) await hook(app, document, data, name, source);
   return document;

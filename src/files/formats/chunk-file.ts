@@ -1,8 +1,9 @@
 import { describeAiff, isAiffFile } from './aiff-reader';
 import { readBytes } from './bytes';
 import { type Chunk, readFileChunks } from './chunks';
-import type { FileFacts } from './decoded-audio';
+import type { FileFacts, FileFlaw } from './decoded-audio';
 import type { PcmFile } from './pcm-reader';
+import { findSoundBehind } from './sound-behind';
 import { fourCc } from './text';
 import { describeWav, isWavFile } from './wav-reader';
 
@@ -16,16 +17,23 @@ export interface ChunkFile {
   readonly isWav: boolean;
   readonly chunks: readonly Chunk[];
   readonly form: string;
+  readonly flaw?: FileFlaw;
 }
 
 export async function readChunkFile(file: Blob): Promise<ChunkFile> {
   const start = await readBytes(file, 0, 12);
   const isWav = isWavFile(start);
-  return { isWav, chunks: await readFileChunks(file, isWav), form: fourCc(start, 8) };
+  const chunks = await readFileChunks(file, isWav);
+  return { isWav, form: fourCc(start, 8), ...(isWav ? await findSoundBehind(file, chunks) : { chunks }) };
 }
 
 /** What a WAV or AIFF file says about its samples, and where they lie. */
-export function describeChunkFile({ isWav, chunks, form }: ChunkFile): PcmFile & Pick<FileFacts, 'format'> {
+export function describeChunkFile({
+  isWav,
+  chunks,
+  form,
+  flaw,
+}: ChunkFile): PcmFile & Pick<FileFacts, 'format'> {
   const file = isWav ? describeWav(chunks) : describeAiff(chunks, form);
-  return { ...file, format: isWav ? 'wav' : 'aiff' };
+  return { ...file, flaw: file.flaw ?? flaw, format: isWav ? 'wav' : 'aiff' };
 }

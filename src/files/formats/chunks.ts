@@ -4,6 +4,8 @@ import { fourCc } from './text';
 /** How WAV files begin: the second kind may be longer than 4 GiB, and the third as well, as cinema mixes come. */
 export const riffForms: readonly string[] = ['RIFF', 'RF64', 'BW64'];
 
+export const chunkName = /^[\x20-\x7e]{4}$/;
+
 /** A named stretch of a WAV or AIFF file. */
 export interface Chunk {
   readonly id: string;
@@ -44,7 +46,7 @@ export function* readChunks(bytes: Uint8Array, littleEndian: boolean, start = 12
 function beginsChunk(bytes: Uint8Array, at: number, littleEndian: boolean): boolean {
   if (at + 8 > bytes.length) return at >= bytes.length;
   const size = viewOf(bytes).getUint32(at + 4, littleEndian);
-  return /^[\x20-\x7e]{4}$/.test(fourCc(bytes, at)) && at + 8 + size <= bytes.length;
+  return chunkName.test(fourCc(bytes, at)) && at + 8 + size <= bytes.length;
 }
 
 /** Between these lie the sizes that programs write when they do not know how much will follow, some in whole frames. */
@@ -52,7 +54,7 @@ const [leastStreamSize, mostStreamSize] = [0x7fffe000, 0x7fffffff];
 
 /** Whether a chunk is what it says, with a name and all of its body, so that it can be written as it stands. */
 export function isWhole({ id, announced, body }: Chunk): boolean {
-  return /^[\x20-\x7e]{4}$/.test(id) && body.length === announced;
+  return chunkName.test(id) && body.length === announced;
 }
 
 /** Whether the end of a chunk is missing. */

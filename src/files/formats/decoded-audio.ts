@@ -5,8 +5,17 @@ import type { Marker } from '../../core/documents/markers';
 /** A marker as files hold it: its id comes with the document that takes it. */
 export type MarkerData = Omit<Marker, 'id'>;
 
-/** Why a file is not all there when it opens: some of it is silent, its end is missing, or it has other sound tracks. */
-export type FileFlaw = 'damaged' | 'incomplete' | 'more tracks';
+/** What users must know of a file that opens: why it is not all there, or has more than it says. */
+export type FileFlaw =
+  /** Some of it is silent. */
+  | 'damaged'
+  /** Its end is missing. */
+  | 'incomplete'
+  | 'more tracks'
+  /** Its header is older than the end of its sound. */
+  | 'longer than stated'
+  /** The same, and what follows may be no sound. It was left out. */
+  | 'more behind';
 
 /** What a file holds, at its own rate. */
 export interface DecodedAudio {

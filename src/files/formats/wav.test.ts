@@ -3,7 +3,7 @@ import { SampleChannel } from '../../audio/samples';
 import { joinPieces } from '../decode/join-pieces';
 import { cutPcm, decodePcmPiece } from '../decode/pcm-piece';
 import type { WriterOptions } from './audio-writer';
-import { joinBytes } from './bytes';
+import { joinBytes, viewOf } from './bytes';
 import { describeChunkFile, readChunkFile } from './chunk-file';
 import { buildChunk, readChunks } from './chunks';
 import type { DecodedAudio, MarkerData } from './decoded-audio';
@@ -155,6 +155,27 @@ test('a recording is all there though its recorder lost power before it wrote th
   expect(readWav(bytes)).toMatchObject({ flaw: undefined });
   const empty = await exportRamps({ sampleRate: 8000, channels: 1, frames: 0, markers: [point] });
   expect(readWav(empty)).toMatchObject({ channels: [new Float32Array()], markers: [{ name: 'A' }] });
+});
+
+test('sound that a recorder had not noted when it lost its power is opened, and nothing else is taken for it', async () => {
+  const bytes = await exportRamps({ sampleRate: 8000, channels: 2, frames: 20_000, bitDepth: 24 });
+  const notes = buildChunk('iXML', utf8Bytes('<TRACK>Boom</TRACK>'.repeat(500)));
+  const picture = new Uint8Array(2 ** 20).map((_, i) => (i * i * 40503) >> 7);
+  const zeros = new Uint8Array(3 * 2 ** 20);
+  const open = async (statedFrames: number, ...behind: Uint8Array[]) => {
+    viewOf(bytes).setUint32(40, statedFrames * 6, true);
+    const file = new Blob([bytes, ...behind] as BlobPart[]);
+    const { pcm, flaw } = describeChunkFile(await readChunkFile(file));
+    return [pcm.frames, flaw];
+  };
+  expect(await open(20_000, notes)).toEqual([20_000, undefined]);
+  expect(await open(20_000, zeros)).toEqual([20_000, undefined]);
+  expect(await open(20_000, picture)).toEqual([20_000, 'more behind']);
+  expect(await open(0, notes)).toEqual([20_000, undefined]);
+  expect(await open(7000)).toEqual([20_000, 'longer than stated']);
+  expect(await open(7000, notes)).toEqual([20_000, 'longer than stated']);
+  const [frames, flaw] = await open(7000, picture);
+  expect([Number(frames) > 19_000, Number(frames) <= 20_000, flaw]).toEqual([true, true, 'more behind']);
 });
 
 test('a file longer than what is read at a time comes out whole, with what follows its samples', async () => {
