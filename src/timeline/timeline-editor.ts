@@ -63,12 +63,12 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
       if (event.target === this.surface) this.handleKey(event);
     });
     this.#resizing.observe(this.surface);
-    const redraw = () => this.invalidate();
-    window.addEventListener('themechange', redraw);
+    const repaint = () => this.repaint();
+    window.addEventListener('themechange', repaint);
     this.#subscriptions = [
       doc.on('change', (change) => this.followDocument(change)),
       app.on('prefs', (key) => this.followSetting(key)),
-      () => window.removeEventListener('themechange', redraw),
+      () => window.removeEventListener('themechange', repaint),
     ];
   }
 
@@ -208,6 +208,11 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
   protected draw(dirty: Readonly<Record<TimelinePart | Part, boolean>>): void {
     if (dirty.ruler) this.ruler.draw();
     if (dirty.overview) this.overview.draw();
+  }
+
+  /** Draws all of it anew: in other colours, or since the GPU was reset. */
+  protected repaint(): void {
+    this.invalidate();
   }
 
   /** Keeps the playhead in sight while the document plays. */

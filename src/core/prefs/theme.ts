@@ -1,4 +1,5 @@
 import type { Prefs } from '../prefs';
+import { oncePerFrame } from '../ui/frames';
 import { buildThemeTokens, type ResolvedTheme, readBrightness, themeTokens } from './theme-colors';
 
 const systemIsDark = globalThis.matchMedia?.('(prefers-color-scheme: dark)');
@@ -22,8 +23,9 @@ export function installTheme(prefs: Prefs): void {
     if (prefs.get('theme') === 'system') setTheme('system');
   });
   addEventListener('themechange', () => applyTheme(prefs));
-  // When the system resets the GPU, all that was painted is gone.
-  addEventListener('contextrestored', () => dispatchEvent(new Event('themechange')), { capture: true });
+  // When the system resets the GPU, all that was painted is gone. Each canvas tells.
+  const repaint = oncePerFrame(() => dispatchEvent(new Event('themechange')));
+  addEventListener('contextrestored', repaint, { capture: true });
 }
 
 /** Chooses the style sheet's dark or light colours: "dark", "light", or "system" to do as the system does. */

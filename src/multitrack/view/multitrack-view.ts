@@ -4,7 +4,6 @@ import { PeakBudget } from '../../audio/peaks';
 import type { App } from '../../core/app';
 import type { DocumentChange } from '../../core/documents/document';
 import { Kept } from '../../core/kept';
-import { getResolvedTheme } from '../../core/prefs/theme';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { openContextMenu } from '../../core/ui/menu';
 import type { MeterLevels } from '../../engine/engine';
@@ -82,7 +81,6 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   #rowsState: SessionState | null = null;
   #rowsAmp = 1;
   #budget = new PeakBudget(0);
-  #theme = getResolvedTheme();
   readonly #ends: (() => void)[];
 
   constructor(app: App, doc: SessionDocument) {
@@ -267,6 +265,11 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     this.#waves.release();
   }
 
+  protected override repaint(): void {
+    super.repaint();
+    this.#columns.headers.redraw();
+  }
+
   protected override arrange(): void {
     this.#ground.resize(this.width, this.height);
     this.#waves.resize(this.width, this.height, this.marks.dpr);
@@ -279,9 +282,6 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     dirty: Readonly<Record<LanePart | 'overlay' | 'ruler' | 'overview', boolean>>,
   ): void {
     this.#budget = new PeakBudget(peakBudgetMs);
-    const theme = getResolvedTheme();
-    if (theme !== this.#theme) this.#columns.headers.redraw();
-    this.#theme = theme;
     if (dirty.ground || dirty.wave || dirty.overlay) this.#readRects();
     const { list } = this.#rects;
     if (dirty.ground) drawLaneGround(this.#ground, this, list);

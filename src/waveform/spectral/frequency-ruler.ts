@@ -36,6 +36,10 @@ export class FrequencyRuler {
       { passive: false },
     );
     this.hitArea.addEventListener('dblclick', () => resetFrequency(app, doc));
+    // The GPU was reset, and what was drawn is gone.
+    this.canvas.el.addEventListener('contextrestored', () => {
+      this.#drawn = '';
+    });
     onDrag(this.hitArea, (press) => (press.button === 0 ? this.#startScrolling(press.clientY) : undefined));
   }
 
