@@ -289,6 +289,9 @@ test('keeps some input in hand, so that a recording has sound from its first sam
   const output = new MediaStreamAudioDestinationNode(device);
   tone.connect(output).channelCount = 1;
   tone.start();
+  // Some devices take longer to begin than the output.
+  await device.suspend();
+  setTimeout(() => device.resume(), 100);
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValueOnce(output.stream);
   await engine.openInput();
   engine.setRecording(true);

@@ -74,7 +74,8 @@ export class InputPort {
   /**
    * Gives a new input something in hand. Browsers pass it on as it comes, and the first time that the device is
    * late leaves a hole in the recording. Unplugged for a moment it gathers, and stays that much ahead. The capture
-   * counts that time, which is right only once sound has come through. Firefox gathers by itself, but halts its audio
+   * counts that time, which is right only once sound has come through, and the holes that a device leaves as it begins are
+   * to be over by then. Firefox gathers by itself, but halts its audio
    * clock until the device delivers: what is said until then is lost.
    */
   async #gatherReserve(input: AudioInput): Promise<void> {
@@ -82,8 +83,8 @@ export class InputPort {
       stats?: { deliveredFrames: number };
     };
     await nextChange(() => input.src.context.currentTime);
-    await pause(reserveMs);
     await nextChange(() => track.stats?.deliveredFrames);
+    await pause(reserveMs);
     if (keepsUntakenInput()) input.src.disconnect();
     else await Promise.race([input.arrival, pause(longestStartMs)]);
     await pause(reserveMs);
