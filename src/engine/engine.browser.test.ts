@@ -196,6 +196,16 @@ test('what runs through a stream whose device has gone runs on when more is to p
   expect(commands().filter(({ type }) => type === 'init')).toHaveLength(1);
 });
 
+test('says when the chosen device is gone, and plays through another one', async () => {
+  const told = next('notice');
+  vi.spyOn(console, 'error').mockReturnValue();
+  await engine.setSink('unplugged');
+  load();
+  await engine.play();
+  expect(await told).toEqual([expect.stringMatching(/^The chosen output device is not available/)]);
+  await next('meters');
+});
+
 test('says when the device refuses the rate, and plays nevertheless', async () => {
   const told = next('notice');
   load({ sampleRate: 1000 });

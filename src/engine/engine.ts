@@ -94,8 +94,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     receive: (report) => this.#receive(report),
     isBusy: () => this.playing || this.input !== null,
     refused: () => {
-      const message = 'The chosen output device is not available; playing through the system default.';
-      this.emit('engine-error', message);
+      this.emit('notice', 'The chosen output device is not available; playing through the system default.');
     },
     stands: () => {
       if (!this.playing) return;
@@ -317,7 +316,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     const { rate } = this;
     if (rate !== requestedRate) {
       const message = `This device plays at ${rate} Hz, not ${requestedRate} Hz: speed and pitch are wrong.`;
-      this.emit('notice', `${message} Converted to a usual sample rate, it sounds right.`);
+      this.emit('notice', `${message} To hear it right, choose Edit > Convert Sample Type.`);
     }
   }
 

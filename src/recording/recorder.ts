@@ -221,7 +221,9 @@ export class Recorder {
     const document = new AudioDocument({ name, sampleRate, channels });
     document.savedState = null;
     app.addDocument(document);
-    app.notify(`The recording could not be brought to the sample rate of its file. It is in "${name}".`);
+    app.notify(
+      `The recording could not be converted to the sample rate of its file. It is in a new one, "${name}".`,
+    );
     return document;
   }
 

@@ -191,6 +191,15 @@ test('a session that closes keeps what it is just recording', async () => {
   expect([app.recorder!.active, app.engine.playing]).toEqual([false, false]);
 });
 
+test('a missing microphone is not blamed on the permission', async () => {
+  const { app, notices, run } = await open();
+  const ask = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
+  ask.mockRejectedValueOnce(new DOMException('', 'NotFoundError'));
+  await run('transport.record');
+  ask.mockRestore();
+  expect([app.recorder!.active, notices]).toEqual([false, [expect.stringMatching(/^No microphone/)]]);
+});
+
 test('without an armed track there is nothing to record into', async () => {
   const { app, session, id, notices, run } = await open();
   session.history.amend(updateTrack(session.state, id, { arm: false }));

@@ -116,8 +116,7 @@ export class SessionRecorder {
           }),
       });
     } catch (error) {
-      console.error('[session recorder]', error);
-      app.notify('The microphone could not be opened. Check the browser permission.', { error: true });
+      app.notify((error as Error).message, { error: true });
     }
     if (recorder.phase !== 'recording') this.#take = null;
     else await this.#play(take);
