@@ -3,7 +3,12 @@ import type { App } from '../core/app';
 import { isSession } from '../core/session';
 import type { SessionDocument } from '../session/document';
 import { resyncDocumentSources, resyncSession } from '../session-work/media/mirrors';
-import { dropUnsavedEdits, followSavedFile, relinkMedia } from '../session-work/media/own-media';
+import {
+  dropUnsavedEdits,
+  followSavedFile,
+  followStoredMedia,
+  relinkMedia,
+} from '../session-work/media/own-media';
 
 /** Keeps sessions in step with the audio files that they play. */
 export function followFiles(app: App): void {
@@ -12,6 +17,7 @@ export function followFiles(app: App): void {
     if (kind === 'edit' || kind === 'history') resyncDocumentSources(app, document);
     if (kind === 'saved') followSavedFile(app, document);
   });
+  app.on('file-stored', (path) => followStoredMedia(app, path));
   const known = new WeakSet<SessionDocument>();
   let files: readonly AudioDocument[] = [];
   app.on('documents', () => {

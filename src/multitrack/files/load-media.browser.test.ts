@@ -45,22 +45,34 @@ test('a session plays what is stored, though one of its files is still open as i
   ]);
 });
 
-test('an open session follows what another tab stores, and does not store the older sound again', async () => {
-  const { app, session, one, path, replace } = await storeSession();
-  await replace();
+/** Has the page hear that another tab has stored a file. */
+function tellStored(path: string): void {
   const otherTab = new BroadcastChannel('quavelle-stored-files');
   otherTab.postMessage(path);
+  otherTab.close();
+}
+
+test.each([
+  ['open', false],
+  ['closed', true],
+])('a session plays what another tab stores of a file that is %s here, and keeps it', async (_, isClosed) => {
+  const { app, session, one, path, replace } = await storeSession();
+  if (isClosed) await app.closeDocument(one);
+  await replace();
+  tellStored(path);
   await expect.poll(() => levels(session).slice(-2)).toEqual([0.5, 0.5]);
+  await session.whenSettled();
   expect([one.dirty, session.dirty]).toEqual([false, false]);
   const write = vi.spyOn(globalThis.ombrix!.fs, 'writeAll');
   await saveSession(app, session);
   expect(write.mock.lastCall![0].map((file) => file.path)).toEqual([`${folder}/Song.qvsx`]);
+});
 
-  // What was edited here is nobody else's to replace.
+test('what another tab stores does not replace what was edited here', async () => {
+  const { session, one, path, replace } = await storeSession();
   one.apply('Edit', { ...one.state, channels: [createChannel(4800, () => 0.75)] });
   await replace();
-  otherTab.postMessage(path);
-  otherTab.close();
+  tellStored(path);
   await expect.poll(() => one.savedState).toBe(null);
   expect(levels(session).slice(-2)).toEqual([0.75, 0.5]);
 });

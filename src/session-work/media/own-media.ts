@@ -21,6 +21,27 @@ export function followSavedFile(app: App, document: AudioDocument): void {
   }
 }
 
+/** Has sessions play what another tab has stored in the place of their own media, also where those are open as no file. */
+export function followStoredMedia(app: App, path: string): void {
+  if (app.documents.some(({ source }) => source.path === path)) return;
+  for (const session of app.documents.filter(isSession)) {
+    for (const source of session.pool.values()) {
+      const isUnchanged = source.savedPath === path && source.savedRef === source.channels;
+      if (isUnchanged) session.awaitSound(playNewer(session, source, path));
+    }
+  }
+}
+
+async function playNewer(session: SessionDocument, source: PoolSource, path: string): Promise<void> {
+  const { id, name, savedVersion: known = 0 } = source;
+  const savedVersion = await storedVersion(path);
+  if (known <= 0 || !savedVersion || savedVersion <= known) return;
+  const state = await readState(path, name, savedVersion);
+  if (!state || session.pool.get(id) !== source) return;
+  await playStored(session, source, state);
+  session.updateSource(id, { savedVersion });
+}
+
 /**
  * A file that was closed without saving is again what is stored, for sessions too. What was stored nowhere but with a
  * session is as that has it, and what was nowhere at all stays as it was heard last.
