@@ -1,5 +1,6 @@
 import type { App } from './app';
 import { type Command, type CommandArguments, isUserError } from './command';
+import { failureText } from './failure-text';
 import { defaultShortcuts } from './keyboard-map';
 import {
   formatShortcut,
@@ -154,8 +155,7 @@ export class CommandRegistry {
       return result;
     } catch (error) {
       if (!isUserError(error)) console.error(error);
-      const message = error instanceof Error ? error.message : '';
-      this.app.notify(message || 'Something went wrong.', { error: true });
+      this.app.notify(failureText(error), { error: true });
       return undefined;
     } finally {
       if (registered) this.#running.delete(registered);

@@ -221,7 +221,7 @@ test('scrubs in snippets, at most one every 45 ms, and stops by itself', async (
 
 test('says why nothing plays', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  vi.spyOn(app.engine, 'play').mockRejectedValue(new Error('No device'));
+  vi.spyOn(app.engine, 'play').mockRejectedValue(new DOMException('No device', 'InvalidStateError'));
   const notify = vi.spyOn(app, 'notify');
   await app.play();
   expect(notify).toHaveBeenCalledWith('Playback is not available in this browser.', { error: true });

@@ -3,6 +3,7 @@ import type { App } from './app';
 import { isUserError } from './command';
 import type { AppDocument, PlaybackGraph } from './documents/document';
 import { scrollToFrame } from './documents/scroll-to-frame';
+import { failureText } from './failure-text';
 import { HeardSound } from './heard-sound';
 
 const scrubThrottleMs = 45;
@@ -310,10 +311,8 @@ export class Transport {
   }
 
   #explain(error: unknown): void {
-    const known = isUserError(error);
-    if (!known) console.error(error);
-    const message = known ? (error as Error).message : 'Playback is not available in this browser.';
-    this.#app.notify(message, { error: true });
+    if (!isUserError(error)) console.error(error);
+    this.#app.notify(failureText(error, 'Playback is not available in this browser.'), { error: true });
   }
 }
 

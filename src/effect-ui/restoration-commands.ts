@@ -3,6 +3,7 @@ import type { AudioDocument } from '../audio/audio-document';
 import { enabledChannels } from '../audio/edits';
 import type { App } from '../core/app';
 import { unlessCancelled } from '../core/command';
+import { failureText } from '../core/failure-text';
 import { runWithProgress } from '../core/ui/progress';
 import { measureNoisePrint } from '../effects/noise-print';
 import { getEffect } from '../effects/registry';
@@ -41,7 +42,7 @@ async function captureNoisePrint(document: AudioDocument, app: App): Promise<voi
     document.emit('change', { kind: 'noisePrint' });
     app.notify(`Noise print captured from ${formatSeconds(print.seconds)} s of audio.${cut}`);
   } catch (error) {
-    app.notify((error as Error).message || 'Could not capture a noise print.', { error: true });
+    app.notify(failureText(error, 'Could not capture a noise print.'), { error: true });
   }
   app.setStatus('');
 }
@@ -67,7 +68,7 @@ async function learnSoundModel(document: AudioDocument, app: App): Promise<void>
       `Sound model learned from ${formatSeconds(seconds)} s of audio (${bases.k} components).${cut}`,
     );
   } catch (error) {
-    app.notify((error as Error).message || 'Could not learn a sound model.', { error: true });
+    app.notify(failureText(error, 'Could not learn a sound model.'), { error: true });
   }
 }
 

@@ -3,7 +3,7 @@ import { compileDspModule, loadDsp } from './dsp';
 
 test('loads once, and tries again after a failure', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('offline'));
-  await expect(loadDsp()).rejects.toThrow('tried again');
+  await expect(loadDsp()).rejects.toThrow('try again');
   const dsp = await loadDsp();
   expect(await loadDsp()).toBe(dsp);
   await compileDspModule();

@@ -1,5 +1,6 @@
 import moduleUrl from '../../build/dsp.wasm?url';
 import { UserError } from '../core/command';
+import { notLoaded } from '../core/failure-text';
 import type { DspExports } from './dsp-exports';
 import { getResamplerSettings, type ResamplerSettings } from './resampler-settings';
 import { StreamResampler } from './stream-resampler';
@@ -283,11 +284,7 @@ async function instantiate(): Promise<DspModule> {
 
 async function fetchModule(): Promise<WebAssembly.Module> {
   const response = await fetch(moduleUrl).catch(() => null);
-  if (!response?.ok) {
-    throw new UserError(
-      'The DSP module could not be loaded. It is tried again as soon as something needs it.',
-    );
-  }
+  if (!response?.ok) throw new UserError(notLoaded);
   if (response.headers.get('content-type')?.startsWith('application/wasm')) {
     try {
       return await WebAssembly.compileStreaming(response.clone());

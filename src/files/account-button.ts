@@ -1,4 +1,5 @@
 import type { App } from '../core/app';
+import { failureText } from '../core/failure-text';
 import { keepsFilesInBrowser } from '../core/storage-place';
 import { buildElement } from '../core/ui/element';
 import { createIcon } from '../core/ui/icons';
@@ -53,7 +54,7 @@ export function createAccountButton(app: App): HTMLElement {
     try {
       if (await signInToCloud()) await refresh();
     } catch (error) {
-      app.notify((error as Error).message || 'Sign in failed.', { error: true });
+      app.notify(failureText(error, 'Sign in failed.'), { error: true });
     }
   }
 

@@ -3,6 +3,7 @@ import { highestPeak } from '../audio/peaks';
 import { type AudioState, stateLength } from '../audio/state';
 import type { App } from '../core/app';
 import { saveInTurn } from '../core/documents/save-in-turn';
+import { failureText } from '../core/failure-text';
 import { fileExtension } from '../core/file-names';
 import { folderText, keepsFilesInBrowser } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
@@ -92,7 +93,7 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   nameMissingFields(app, document, options);
   if (stored) {
     reportStoredFile(app, path, document);
-    explainImportedFile(app, path, name).catch((error) => app.notify(error.message, { error: true }));
+    explainImportedFile(app, path, name).catch((error) => app.notify(failureText(error), { error: true }));
   }
   return true;
 }

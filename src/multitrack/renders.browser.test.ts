@@ -97,12 +97,12 @@ test('a stretch that is undone before it was rendered is not rendered', async ()
 test('a stretch that cannot be rendered says so, and is tried again when it is asked for again', async () => {
   const { app, session } = await showSession({ id: 'tone' });
   const notify = vi.spyOn(app, 'notify');
-  const render = vi.fn(renderStretch).mockRejectedValueOnce(new Error('Out of DSP memory'));
+  const render = vi.fn(renderStretch).mockRejectedValueOnce(new Error('It is too short.'));
   const stretcher = new ClipStretcher(app, session, render);
   const stretch = () => stretcher.apply('Stretch Clip', ['tone'], { mode: 'rendered', ratio: 2 });
   stretch();
   await session.renders!.whenIdle();
-  expect(notify).toHaveBeenCalledWith('Could not stretch Tone: Out of DSP memory', { error: true });
+  expect(notify).toHaveBeenCalledWith('Could not stretch Tone: It is too short.', { error: true });
   const { sourceId, length } = session.state.clips[0];
   expect([session.sourceLength(sourceId), session.pool.get(sourceId)!.pending]).toEqual([length, false]);
   // What stands in for it is not stored as if it were the stretch.

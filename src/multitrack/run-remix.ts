@@ -1,6 +1,7 @@
 import type { App } from '../core/app';
 import { isCancellation } from '../core/command';
 import { countOf } from '../core/count-of';
+import { failureText } from '../core/failure-text';
 import { runWithProgress } from '../core/ui/progress';
 import { announce } from '../core/ui/toast';
 import type { SessionDocument } from '../session/document';
@@ -42,8 +43,7 @@ export async function runRemix(
     return plan;
   } catch (error) {
     if (!isCancellation(error)) {
-      const message = error instanceof Error && error.message;
-      app.notify(message || 'The clip could not be remixed.', { error: true });
+      app.notify(failureText(error, 'The clip could not be remixed.'), { error: true });
     }
     return null;
   }

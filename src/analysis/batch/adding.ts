@@ -1,5 +1,6 @@
 import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { failureText } from '../../core/failure-text';
 import { fileExtension } from '../../core/file-names';
 import { type LocalItem, resolveDroppedItems } from '../../files/media/local-folders';
 import { mediaItemsMime, readReferences } from '../../files/media/media-items';
@@ -28,7 +29,7 @@ export async function addStoredFiles(app: App, add: Add): Promise<void> {
     const files = items.filter((item) => item instanceof File || !isFolderItem(item)).filter(isNoSession);
     add(files.map((item) => (item instanceof File ? fromFile(item) : fromStored(item))));
   } catch (error) {
-    app.notify((error as Error).message || 'Could not open the Ombrix file picker.', { error: true });
+    app.notify(failureText(error, 'Could not open the Ombrix file picker.'), { error: true });
   }
 }
 

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { failureText } from '../../core/failure-text';
 import { buildButton } from '../../core/ui/button';
 import type { ExportTarget } from './export-target';
 
@@ -30,7 +31,7 @@ export class Delivery {
       } catch (error) {
         console.error(error);
         this.#waiting.push(delivery);
-        const reason = (error as Error).message.replace(/\.?$/, '.');
+        const reason = failureText(error).replace(/\.?$/, '.');
         this.#app.notify(`The files could not be downloaded: ${reason}`, { error: true });
       }
     }

@@ -1,4 +1,5 @@
 import { cancellation, isCancellation } from '../../core/command';
+import { failureText } from '../../core/failure-text';
 import { type SideBySideOptions, workSideBySide } from '../../core/side-by-side';
 import type { BatchItem } from './items';
 
@@ -70,7 +71,7 @@ export async function runBatch(
         update(index, cancelled);
         cancelling.abort();
       } else {
-        const message = (error as Error).message || 'Processing failed';
+        const message = failureText(error, 'Processing failed');
         update(index, { status: 'error', message, progress: 0 });
       }
     }

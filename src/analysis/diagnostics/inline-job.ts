@@ -1,4 +1,5 @@
 import { isCancellation } from '../../core/command';
+import { failureText } from '../../core/failure-text';
 import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import './inline-job.css';
@@ -67,7 +68,7 @@ export class InlineJob {
       this.say(cancelled);
     } catch (error) {
       const isCancelled = signal.aborted || isCancellation(error);
-      this.say(isCancelled ? cancelled : `${failed}: ${error instanceof Error ? error.message : error}`);
+      this.say(isCancelled ? cancelled : `${failed}: ${failureText(error)}`);
     } finally {
       this.#aborting = null;
       const isWatched = document.activeElement === this.#cancel;

@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
+import { failureText } from '../../core/failure-text';
 import { folderText } from '../../core/storage-place';
 import { announce } from '../../core/ui/toast';
 import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
@@ -86,7 +87,7 @@ export class LoudnessMatching {
     try {
       this.#outcome = (await action()) ?? this.#outcome;
     } catch (error) {
-      this.#outcome = `${name} failed: ${(error as Error).message}`;
+      this.#outcome = `${name} failed: ${failureText(error)}`;
     } finally {
       this.#busy = false;
       this.#onChange();

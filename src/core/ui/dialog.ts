@@ -1,4 +1,5 @@
 import { isUserError } from '../command';
+import { failureText } from '../failure-text';
 import { buildElement } from './element';
 import './dialog.css';
 import { createIcon } from './icons';
@@ -274,7 +275,7 @@ async function accepts(onSubmit: (value: unknown) => unknown, value: unknown): P
     return (await onSubmit(value)) !== false;
   } catch (error) {
     if (!isUserError(error)) console.error(error);
-    showToast((error as Error).message || 'Something went wrong.', { error: true });
+    showToast(failureText(error), { error: true });
     return false;
   }
 }

@@ -1,3 +1,4 @@
+import { failureText } from '../../core/failure-text';
 import { buildButton } from '../../core/ui/button';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
@@ -214,7 +215,7 @@ function createSelectionMeasurement({ doc }: EffectDialogContext): HTMLElement {
       );
       status.textContent = `${hasSelection ? 'Selection' : 'File'}: ${loudness} LUFS integrated, ${spread} LU range, ${peak} dBTP true peak.`;
     } catch (error) {
-      status.textContent = `Could not measure: ${error instanceof Error ? error.message : error}`;
+      status.textContent = `Could not measure: ${failureText(error)}`;
     } finally {
       button.disabled = false;
     }

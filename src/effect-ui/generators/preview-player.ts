@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
+import { failureText } from '../../core/failure-text';
 import { reservePlayer, sendToOutputDevice } from '../../core/output-device';
 import { debounce } from '../../core/ui/debounce';
 import { buildElement } from '../../core/ui/element';
@@ -82,7 +83,7 @@ export class PreviewPlayer {
       this.#load(this.#app.files!.encodeWav(channels.slice(0, 2), rate));
       this.#audio.currentTime = Math.min(from, channels[0].length / rate);
     } catch (error) {
-      if (this.#request === request) this.stop((error as Error).message || 'The preview could not be made.');
+      if (this.#request === request) this.stop(failureText(error, 'The preview could not be made.'));
       return;
     }
     try {

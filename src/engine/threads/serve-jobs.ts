@@ -26,7 +26,8 @@ export function serveJobs<Protocol extends ThreadProtocol>(
       const result = await run(request, job);
       post<Protocol>({ type: 'done', id, result }, result);
     } catch (error) {
-      post<Protocol>({ type: 'error', id, message: error instanceof Error ? error.message : String(error) });
+      const { name, message } = error instanceof Error ? error : new Error(String(error));
+      post<Protocol>({ type: 'error', id, name, message });
     } finally {
       jobs.delete(id);
     }

@@ -24,7 +24,8 @@ export type ThreadReport<Protocol extends ThreadProtocol> =
   /** With a number where the job waits for an answer. */
   | { type: 'part'; id: number; part: Protocol['part']; question?: number }
   | { type: 'done'; id: number; result: Protocol['result'] }
-  | { type: 'error'; id: number; message: string };
+  /** The name tells errors of the browser from the program's own. */
+  | { type: 'error'; id: number; name: string; message: string };
 
 const moving = new WeakMap<object, Transferable[]>();
 

@@ -81,7 +81,9 @@ export class Thread<Protocol extends ThreadProtocol> {
   #start(): Worker {
     const worker = this.#startWorker();
     const fail = (message?: string) =>
-      this.#stop(({ failure = 'The work has failed.' }) => new Error(message || failure));
+      this.#stop(({ failure = 'The work has failed.' }) =>
+        message ? namedError({ name: 'WorkerError', message }) : new Error(failure),
+      );
     worker.onmessage = ({ data }: MessageEvent<ThreadReport<Protocol>>) => {
       if (data.type !== 'alive') return this.#receive(data);
       // Given to the page once the worker has gone, which only matters where nobody has ended it.
@@ -106,7 +108,7 @@ export class Thread<Protocol extends ThreadProtocol> {
     if (!job) return;
     if (report.type === 'part') void this.#takePart(job, report);
     else if (report.type === 'done') job.resolve(report.result);
-    else job.reject(new Error(report.message));
+    else job.reject(namedError(report));
   }
 
   async #takePart(
@@ -129,6 +131,10 @@ export class Thread<Protocol extends ThreadProtocol> {
     this.#post({ type: 'abort', id });
     job.reject(reason);
   }
+}
+
+function namedError({ name, message }: { name: string; message: string }): Error {
+  return Object.assign(new Error(message), { name });
 }
 
 /** Longer than any worker takes to start that still can. */

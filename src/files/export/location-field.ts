@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { failureText } from '../../core/failure-text';
 import { folderText, keepsFilesInBrowser } from '../../core/storage-place';
 import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
@@ -82,7 +83,7 @@ export function buildFolderLine(chosen: string | null, onError: (message: string
       path = (await pickCloudFolder())?.path ?? path;
       show();
     } catch (error) {
-      onError((error as Error).message || 'The folder could not be chosen.');
+      onError(failureText(error, 'The folder could not be chosen.'));
     }
   };
   const el = buildElement(

@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import { Emitter } from '../../core/emitter';
+import { failureText } from '../../core/failure-text';
 import { importsFolder } from '../../core/storage-place';
 import {
   appFolder,
@@ -126,7 +127,7 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
       await this.#app.refreshAccount?.();
       await this.start();
     } catch (error) {
-      this.#app.notify((error as Error).message || 'Sign in failed.', { error: true });
+      this.#app.notify(failureText(error, 'Sign in failed.'), { error: true });
     }
   }
 
@@ -138,7 +139,7 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
       await this.loadRoots();
       await this.open(localFolderRootPath(root.id));
     } catch (error) {
-      this.#app.notify((error as Error).message || 'The folder could not be added.', { error: true });
+      this.#app.notify(failureText(error, 'The folder could not be added.'), { error: true });
     }
   }
 
@@ -185,7 +186,7 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
       this.#setNode(path, { expanded: true, children: foldersIn(items) });
     } catch (error) {
       if (!isCurrent()) return;
-      this.error = (error as Error).message || 'This folder could not be read.';
+      this.error = failureText(error, 'This folder could not be read.');
     }
     this.loading = false;
     this.emit('change');

@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
+import { failureText } from '../../core/failure-text';
 import { reservePlayer, sendToOutputDevice } from '../../core/output-device';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
@@ -124,7 +125,7 @@ export class MediaPreview {
     } catch (error) {
       if (this.#item !== item || isCancellation(error)) return;
       this.stop();
-      this.#app.notify((error as Error).message || `"${name}" could not be previewed.`, { error: true });
+      this.#app.notify(failureText(error, `"${name}" could not be previewed.`), { error: true });
     }
   }
 

@@ -4,6 +4,7 @@ import { applyRendered } from '../../audio/long-edit';
 import type { App } from '../../core/app';
 import { isCancellation, isUserError, UserError } from '../../core/command';
 import { countOf } from '../../core/count-of';
+import { failureText } from '../../core/failure-text';
 import { runWithProgress } from '../../core/ui/progress';
 import { announce } from '../../core/ui/toast';
 import { defaultAssistantSettings } from '../../session/assistant/defaults';
@@ -180,8 +181,7 @@ export class AssistantTasks {
     } catch (error) {
       if (!isCancellation(error)) {
         if (!isUserError(error)) console.error(`[${title}]`, error);
-        const message = error instanceof Error && error.message;
-        this.#app.notify(message || `${title} failed.`, { error: true });
+        this.#app.notify(failureText(error, `${title} failed.`), { error: true });
       }
       return false;
     } finally {

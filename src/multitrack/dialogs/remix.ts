@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { failureText } from '../../core/failure-text';
 import { clamp, roundTo } from '../../core/numbers';
 import { createHotNumber } from '../../core/ui/controls/hot-number';
 import { showDialog } from '../../core/ui/dialog';
@@ -135,7 +136,7 @@ class PlanPreview {
       tell(`${this.#music.beats.length} beats, ${roundTo(this.#music.bpm, 1)} BPM`);
       this.update();
     } catch (error) {
-      tell((error instanceof Error && error.message) || 'The music could not be analysed.');
+      tell(failureText(error, 'The music could not be analysed.'));
     }
   }
 
@@ -152,7 +153,7 @@ class PlanPreview {
         text = remixSummary(this.#app, this.#session, plan);
         fits = plan.fits;
       } catch (error) {
-        text = (error instanceof Error && error.message) || 'No remix fits these settings.';
+        text = failureText(error, 'No remix fits these settings.');
       }
       if (!this.#open) break;
       this.result.textContent = text;

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { failureText } from '../../core/failure-text';
 import { fileExtension } from '../../core/file-names';
 import { videoExtensions } from '../../files/formats/file-types';
 import { withFreedRoom } from '../../files/no-room';
@@ -46,7 +47,7 @@ export async function saveSessionVideo(
     await withFreedRoom(app, () => writeCloudFile(path, blob));
   } catch (error) {
     const text = `The session is saved, but not its video "${source.name}". Keep that file to insert it again.`;
-    app.notify(`${text} ${(error as Error).message}`, { error: true });
+    app.notify(`${text} ${failureText(error)}`, { error: true });
     return;
   }
   if (!copy) addVideoSource(session, { ...source, path });

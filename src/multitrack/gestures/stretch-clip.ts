@@ -1,3 +1,4 @@
+import { failureText } from '../../core/failure-text';
 import { announce } from '../../core/ui/toast';
 import { updateClips } from '../../session/edits/clips';
 import { clipEnd, findClip } from '../../session/queries';
@@ -64,7 +65,7 @@ export class StretchClip extends EditGesture {
       clipStretcher(app, doc).apply(this.label, [clip.id], patch);
       announce(`Clip stretched to ${ratioText(this.#result.ratio)}`);
     } catch (error) {
-      app.notify((error as Error).message || 'The clip could not be stretched.', { error: true });
+      app.notify(failureText(error, 'The clip could not be stretched.'), { error: true });
     }
   }
 }

@@ -1,4 +1,5 @@
 import { documentDragType } from '../../core/documents/drag-types';
+import { failureText } from '../../core/failure-text';
 import { mediaItemsMime } from '../../files/media/media-items';
 import type { Track } from '../../session/records';
 import { insertDocs, insertFiles } from '../../session-work/media/insert';
@@ -54,6 +55,6 @@ export function acceptDrops(
     const inserting = document ? insertDocs(app, doc, [document], hint) : insertFiles(app, doc, files, hint);
     inserting
       .then(() => doc.selectedTrack && view.revealTrack(doc.selectedTrack))
-      .catch((error: Error) => app.notify(error.message, { error: true }));
+      .catch((error) => app.notify(failureText(error), { error: true }));
   });
 }

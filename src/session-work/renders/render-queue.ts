@@ -1,6 +1,7 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
+import { failureText } from '../../core/failure-text';
 import type { SessionDocument } from '../../session/document';
 import type { DerivedRenders, PoolSource } from '../../session/pool';
 import { tellProgress } from '../tell-progress';
@@ -104,9 +105,8 @@ export class RenderQueue implements DerivedRenders {
       if (isCancellation(error)) return;
       console.error('[stretch]', error);
       this.#session.updateSource(key, { pending: false, failed: true });
-      const reason = error instanceof Error ? error.message : String(error);
       const name = original?.name || 'the clip';
-      this.#app.notify(`Could not stretch ${name}: ${reason}`, { error: true });
+      this.#app.notify(`Could not stretch ${name}: ${failureText(error)}`, { error: true });
     } finally {
       this.#running = null;
       this.#letGo();

@@ -3,6 +3,7 @@ import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
 import type { DocumentChange } from '../../core/documents/document';
+import { failureText } from '../../core/failure-text';
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { oncePerFrame } from '../../core/ui/frames';
@@ -161,7 +162,7 @@ export class PreviewEditor {
       }
     } catch (error) {
       if (signal.aborted || isCancellation(error)) return;
-      this.#show(null, (error as Error).message || 'The preview could not be rendered.');
+      this.#show(null, failureText(error, 'The preview could not be rendered.'));
     }
   }
 

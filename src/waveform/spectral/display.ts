@@ -1,5 +1,6 @@
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
+import { failureText } from '../../core/failure-text';
 import { LateScript } from '../../core/late-script';
 import { WaveformView } from '../view/waveform-view';
 import type { SpectralLayer } from './layer';
@@ -30,7 +31,7 @@ export function attachSpectralDisplay(app: App): (document: AppDocument) => Spec
       spectralDisplay
         .fetch()
         .then(complete)
-        .catch((error: Error) => app.notify(error.message, { error: true }));
+        .catch((error) => app.notify(failureText(error), { error: true }));
   }
 
   WaveformView.extensions.push({

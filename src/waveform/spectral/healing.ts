@@ -1,6 +1,7 @@
 import { holdsStill } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { failureText } from '../../core/failure-text';
 import { announce } from '../../core/ui/toast';
 import { spectralHeal } from './confine';
 import { recordSpectralEdit } from './edits';
@@ -39,7 +40,7 @@ async function healStroke(app: App, document: AudioDocument, selection: Spectral
     if (changed) announce('Spot healing applied');
   } catch (error) {
     console.error('[spectral]', error);
-    app.notify((error as Error).message, { error: true });
+    app.notify(failureText(error), { error: true });
   }
 }
 

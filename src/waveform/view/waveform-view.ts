@@ -6,6 +6,7 @@ import { PeakBudget } from '../../audio/peaks';
 import type { Process } from '../../audio/processing';
 import type { App } from '../../core/app';
 import type { DocumentChange } from '../../core/documents/document';
+import { failureText } from '../../core/failure-text';
 import { commandButton, setPressed, withKey } from '../../core/shell/command-buttons';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
@@ -159,7 +160,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
       if (await applyProcess(this.doc, label, process, range, smooth))
         this.app.emit('done-by-hand', this.doc, as, range);
     } catch (error) {
-      this.app.notify((error as Error).message, { error: true });
+      this.app.notify(failureText(error), { error: true });
     }
   }
 

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { UserError } from './command';
+import { failureText } from './failure-text';
+
+test.each([
+  [new UserError('The rack has no enabled effects.'), 'The rack has no enabled effects.'],
+  [new Error('FLAC encoding needs the DSP module.'), 'connection'],
+  [
+    new TypeError('Failed to fetch dynamically imported module: http://localhost/assets/dialog.js'),
+    'connection',
+  ],
+  [
+    new TypeError('error loading dynamically imported module: http://localhost/assets/dialog.js'),
+    'connection',
+  ],
+  [new TypeError('Importing a module script failed.'), 'connection'],
+  [new RangeError('Array buffer allocation failed'), 'memory'],
+  [new TypeError("Cannot read properties of undefined (reading 'start')"), 'The clip could not be moved.'],
+  [
+    new DOMException('The object is in an invalid state.', 'InvalidStateError'),
+    'The clip could not be moved.',
+  ],
+  [new Error(), 'The clip could not be moved.'],
+])('%s is told in words for people', (error, text) => {
+  expect(failureText(error, 'The clip could not be moved.')).toContain(text);
+});
