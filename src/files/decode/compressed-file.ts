@@ -10,6 +10,7 @@ import { holdsNoSound, readStatedLength, type StatedLength } from '../formats/so
 import { fourCc } from '../formats/text';
 import type { SoundFacts, TimedPiece, UndecodedFile } from './file-messages';
 import { openFlacStream, readFlacPieces } from './flac-stream';
+import type { PlacedSound } from './join-pieces';
 import {
   durationOf,
   mp3Step,
@@ -38,15 +39,15 @@ export async function readCompressedFile(
 ): Promise<SoundFacts | UndecodedFile> {
   const start = await readBytes(file, 0, 4);
   const isOgg = fourCc(start, 0) === 'OggS';
-  const whole = (isOgg && (await unwrapOggFlac(file))) || file;
+  const reading = new Reading();
+  const whole = (isOgg && (await unwrapOggFlac(file, reading))) || file;
   const format = isFlacFile(start) ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio';
   const flac = await openFlacStream(whole);
   if (flac) {
     const sound = await readFlacPieces(flac, give);
     const meta = await readFileTags(whole);
-    return { format, meta, bitDepth: flac.bitDepth, float: false, ...sound };
+    return { format, meta, bitDepth: flac.bitDepth, float: false, ...sound, ...reading.flaws };
   }
-  const reading = new Reading();
   const { track, config, others } = await chooseTrack(whole, reading);
   const { lossless, ...kind } = describeSamples(config);
   if (track && config && (await holdsNoSound(whole, track))) {
@@ -95,14 +96,18 @@ async function canDecode(config: AudioDecoderConfig): Promise<boolean> {
 /** How a file has been read so far. */
 class Reading implements ReadingWatcher {
   end = 0;
-  isBroken = false;
+  flaws = { isCutOff: false, isDamaged: false };
 
   onRead(end: number): void {
     this.end = end;
   }
 
+  onDamage(): void {
+    this.flaws.isDamaged = true;
+  }
+
   onBreak(): void {
-    this.isBroken = true;
+    this.flaws.isCutOff = true;
   }
 }
 
@@ -122,7 +127,7 @@ async function readTrackPieces(
   config: AudioDecoderConfig,
   reading: Reading,
   give: GivePiece,
-): Promise<Pick<SoundFacts, 'start' | 'length' | 'isCutOff'>> {
+): Promise<PlacedSound> {
   let last: Packet | null = null;
   const step = config.codec === 'mp3' ? mp3Step : 1;
   const runs = readRuns(readPackets(file, track, reading), await chooseRunSeconds(file), step);
@@ -138,7 +143,7 @@ async function readTrackPieces(
     });
   }
   const length = last && (await readStatedLength(file, track, last).catch((): StatedLength => ({})));
-  return { start: await findStart(track, config), length: length ?? {}, isCutOff: reading.isBroken };
+  return { start: await findStart(track, config), length: length ?? {}, ...reading.flaws };
 }
 
 /**

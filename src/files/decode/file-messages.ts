@@ -22,6 +22,8 @@ export interface SoundFacts extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta
   readonly length: StatedLength;
   /** Whether more follows that could not be read. */
   readonly isCutOff: boolean;
+  /** Whether something was seen to be damaged or missing before that. */
+  readonly isDamaged?: boolean;
   /** How many sound tracks the file has beside this one. */
   readonly others?: number;
   /** Set where a whole file says that it holds no sound: what it would have held. */
@@ -29,7 +31,7 @@ export interface SoundFacts extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta
 }
 
 /** What the browser's own decoder must know of a file that no thread can decode. */
-export interface UndecodedFile extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta' | 'format'> {
+export interface UndecodedFile extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta' | 'format' | 'flaw'> {
   readonly undecoded: true;
   /** Whether its samples are whole steps of its bit depth. */
   readonly lossless: boolean;

@@ -14,6 +14,7 @@ serveJobs<FileProtocol>(async ({ file, name }, job) => {
     // What a library says of a damaged file is for its makers. The browser's own decoder may still read it.
     console.warn(error);
     const format = fileExtension(name) || 'audio';
-    return { undecoded: true, format, meta: {}, bitDepth: 16, float: false, lossless: false, sampleRate: 0 };
+    const facts = { format, meta: {}, bitDepth: 16, float: false, lossless: false, sampleRate: 0 };
+    return { undecoded: true, flaw: 'damaged', ...facts };
   }
 });

@@ -15,19 +15,24 @@ export interface JoinedSound {
   readonly flaw?: FileFlaw;
 }
 
+/** What the pieces alone don't tell. */
+export type PlacedSound = Pick<SoundFacts, 'start' | 'length' | 'isCutOff' | 'isDamaged'>;
+
 /** In seconds: less than this many encoders miscount. */
 const shortestLoss = 0.2;
 
 /** The sound of a file out of its decoded pieces, with silence for what is missing and without what only fills packets. */
 export function joinPieces(
   pieces: readonly PlacedPiece[],
-  { start, length, isCutOff }: Pick<SoundFacts, 'start' | 'length' | 'isCutOff'>,
+  { start, length, isCutOff, isDamaged = false }: PlacedSound,
 ): JoinedSound {
   const { sampleRate = 0 } = pieces.find(({ decoded }) => decoded.sampleRate > 0)?.decoded ?? {};
   const first = pieces.flatMap(({ decoded }) => decoded.stretches).find(({ blocks }) => blocks.length > 0);
-  if (!first) return { sampleRate, channels: [], flaw: pieces.length > 0 ? 'damaged' : undefined };
+  if (!first) {
+    const isLost = pieces.length > 0 || isDamaged || isCutOff;
+    return { sampleRate, channels: [], flaw: isLost ? 'damaged' : undefined };
+  }
   const sound = new SoundLine(first.blocks.length);
-  let isDamaged = false;
   /** Where the next piece begins, in frames, and the seconds without sound before it. */
   let at = 0;
   let silence = start;

@@ -21,16 +21,14 @@ export async function* readOpusPackets(
   let serial: number | null = null;
   /** Where the next packet begins, in frames. A page tells at the start, and behind a damaged place. */
   let at: number | null = null;
-  let end = 0;
   let isResumed = false;
-  for await (const page of readOggPages(file)) {
-    if (page.start > end) {
+  for await (const page of readOggPages(file, watcher)) {
+    if (page.isBehindGap) {
       joiner.reset();
       isResumed ||= at !== null;
       at = null;
     }
-    end = page.end;
-    watcher.onRead(end);
+    watcher.onRead(page.end);
     if (serial === null && isOpusHeader(page.body)) serial = page.serial;
     if (page.serial !== serial) continue;
     const data = joiner.take(page).filter((packet) => !isOpusHeader(packet));

@@ -22,6 +22,8 @@ export interface PacketBatch {
 export interface ReadingWatcher {
   /** The file has been read up to this byte. */
   onRead(end: number): void;
+  /** Some of what has been read is damaged or missing. */
+  onDamage(): void;
   /** More follows than can be read. */
   onBreak(): void;
 }

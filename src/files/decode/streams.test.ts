@@ -1,13 +1,18 @@
 import { expect, test } from 'vitest';
 import { joinBytes } from '../formats/bytes';
 import { buildOggPage } from '../formats/ogg-page';
+import { readOggPages } from '../formats/ogg-pages';
 import { latin1Bytes } from '../formats/text';
 import { openMpegStream, readMpegPackets } from './mpeg-stream';
 import { readOpusPackets } from './opus-stream';
 import type { PacketBatch } from './packet-run';
 
 const breaks: string[] = [];
-const watcher = { onRead: () => {}, onBreak: () => breaks.push('break') };
+const watcher = {
+  onRead: () => {},
+  onDamage: () => breaks.push('damage'),
+  onBreak: () => breaks.push('break'),
+};
 
 async function gather(batches: AsyncIterable<PacketBatch>) {
   const found: string[] = [];
@@ -85,4 +90,17 @@ test('Opus packets go on from page to page, and behind damage', async () => {
     '30 at 40',
     '50 at 180 resumed',
   ]);
+});
+
+test('an Ogg file tells that pages are missing, and that one is cut off', async () => {
+  const page = (sequence: number) =>
+    buildOggPage({ flags: 0, granule: 0, serial: 1, sequence, lacing: [8], body: [new Uint8Array(8)] });
+  const read = async (...parts: Uint8Array<ArrayBuffer>[]) => {
+    breaks.length = 0;
+    const gaps: boolean[] = [];
+    for await (const { isBehindGap } of readOggPages(new Blob(parts), watcher)) gaps.push(isBehindGap);
+    return [...gaps, ...breaks];
+  };
+  expect(await read(page(0), page(1), latin1Bytes('TAG of 1996'))).toEqual([false, false]);
+  expect(await read(page(0), page(2), page(3).slice(0, 30))).toEqual([false, true, 'damage', 'break']);
 });

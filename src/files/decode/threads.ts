@@ -4,9 +4,9 @@ import { ThreadPool } from '../../engine/threads/thread-pool';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { DecodeControls, OpenedAudio } from '../formats/decoded-audio';
 import type { PcmLayout } from '../formats/pcm-reader';
-import type { FileProtocol, SoundFacts, TimedPiece, UndecodedFile } from './file-messages';
+import type { FileProtocol, TimedPiece, UndecodedFile } from './file-messages';
 import FileWorker from './file-worker?worker&inline';
-import { type JoinedSound, joinPieces, type PlacedPiece } from './join-pieces';
+import { type JoinedSound, joinPieces, type PlacedPiece, type PlacedSound } from './join-pieces';
 import { cutPcm } from './pcm-piece';
 import { bytesOf, type PieceProtocol } from './piece-messages';
 import { decoderThreads } from './piece-size';
@@ -42,10 +42,10 @@ export async function decodeCompressedFile(
     { signal: controls.signal, onPart: (piece) => pieces.add(piece) },
   );
   if ('undecoded' in opened) return opened;
-  const { start, length, isCutOff, empty, others, ...facts } = opened;
+  const { start, length, isCutOff, isDamaged, empty, others, ...facts } = opened;
   const sound = empty
     ? { ...empty, channels: Array.from({ length: empty.channels }, () => SampleChannel.empty()) }
-    : await pieces.finish({ start, length, isCutOff });
+    : await pieces.finish({ start, length, isCutOff, isDamaged });
   const flaw = ('flaw' in sound && sound.flaw) || (others ? 'more tracks' : undefined);
   return { ...facts, markers: [], ...sound, flaw };
 }
@@ -76,7 +76,7 @@ class PieceQueue {
     if (this.#running.size >= mostPieces) await Promise.race(this.#running);
   }
 
-  async finish(facts: Pick<SoundFacts, 'start' | 'length' | 'isCutOff'>): Promise<JoinedSound> {
+  async finish(facts: PlacedSound): Promise<JoinedSound> {
     return joinPieces(await Promise.all(this.#pieces), facts);
   }
 

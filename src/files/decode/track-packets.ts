@@ -42,7 +42,7 @@ export async function* readPackets(
   } else if (format === OGG && config?.codec === 'opus') {
     yield* readOpusPackets(file, opusPreSkip(config.description as Uint8Array), watcher);
   } else if (format === OGG) {
-    for (const [i, stretch] of (await findOggStretches(file)).entries()) {
+    for (const [i, stretch] of (await findOggStretches(file, watcher)).entries()) {
       const part = await openTrack(stretch, watcher);
       if (part) yield* readTrack(part, watcher, i > 0);
     }

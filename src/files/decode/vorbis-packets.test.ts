@@ -4,7 +4,7 @@ import { type Packet, warmUpOf } from './packet-run';
 import { openTrack, readPackets } from './track-packets';
 import { openVorbisDecoder } from './vorbis-packets';
 
-const watcher = { onRead: () => {}, onBreak: () => {} };
+const watcher = { onRead: () => {}, onDamage: () => {}, onBreak: () => {} };
 
 /** Three seconds in which each channel has a level of its own. */
 async function openVorbis(levels: readonly number[]) {

@@ -65,8 +65,7 @@ test.each(['mp3', 'flac', 'opus'] as const)(
 
     const cutOff = await decodeAudioFile(bytes.slice(0, bytes.length / 2).buffer, `a.${format}`);
     expect(cutOff.channels[0].length).toBeLessThan(800_000);
-    // Ogg files do not say how long they are.
-    expect(cutOff.flaw).toBe(format === 'opus' ? undefined : 'incomplete');
+    expect(cutOff.flaw).toBe('incomplete');
   },
 );
 

@@ -1,4 +1,5 @@
-import { viewOf } from './bytes';
+import type { ReadingWatcher } from '../decode/packet-run';
+import { readBytes, viewOf } from './bytes';
 import { FileWindow } from './file-window';
 import { checksum } from './ogg-page';
 import { fourCc } from './text';
@@ -10,6 +11,9 @@ export interface PlacedPage {
   readonly flags: number;
   readonly granule: number;
   readonly serial: number;
+  readonly sequence: number;
+  /** Whether something before it is damaged or missing. */
+  readonly isBehindGap: boolean;
   /** How its body is cut into packets. */
   readonly lacing: Uint8Array<ArrayBuffer>;
   readonly body: Uint8Array<ArrayBuffer>;
@@ -19,17 +23,33 @@ const headerBytes = 27;
 const longestPage = headerBytes + 255 + 255 * 255;
 
 /** The pages whose checksum holds. */
-export async function* readOggPages(file: Blob): AsyncGenerator<PlacedPage> {
+export async function* readOggPages(
+  file: Blob,
+  watcher?: Pick<ReadingWatcher, 'onDamage' | 'onBreak'>,
+): AsyncGenerator<PlacedPage> {
   const window = new FileWindow(file);
+  /** Of the last page of each stream. */
+  const sequences = new Map<number, number>();
+  let end = 0;
   for (let at = 0; at + headerBytes <= file.size; ) {
     const bytes = window.peek(at, longestPage) ?? (await window.read(at, longestPage));
     const page = readPage(bytes, at);
-    if (page) yield page;
+    if (page) {
+      const { serial, sequence } = page;
+      const isBehindGap = at > end || sequence > (sequences.get(serial) ?? sequence) + 1;
+      if (isBehindGap) watcher?.onDamage();
+      sequences.set(serial, sequence);
+      end = page.end;
+      yield { ...page, isBehindGap };
+    }
     at = page ? page.end : at + nextPageAt(bytes);
   }
+  // Less than a page that begins with no page's mark is a tag, or only fills the file up.
+  const rest = file.size - end;
+  if (rest > longestPage || fourCc(await readBytes(file, end, end + 4), 0) === 'OggS') watcher?.onBreak();
 }
 
-function readPage(bytes: Uint8Array, start: number): PlacedPage | null {
+function readPage(bytes: Uint8Array, start: number): Omit<PlacedPage, 'isBehindGap'> | null {
   if (fourCc(bytes, 0) !== 'OggS' || bytes.length < headerBytes) return null;
   const bodyAt = headerBytes + bytes[26];
   const length = bytes.subarray(headerBytes, bodyAt).reduce((sum, value) => sum + value, bodyAt);
@@ -45,6 +65,7 @@ function readPage(bytes: Uint8Array, start: number): PlacedPage | null {
     flags: page[5],
     granule: Number(view.getBigInt64(6, true)),
     serial: view.getUint32(14, true),
+    sequence: view.getUint32(18, true),
     lacing: page.subarray(headerBytes, bodyAt),
     body: page.subarray(bodyAt),
   };

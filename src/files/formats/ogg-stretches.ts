@@ -1,3 +1,4 @@
+import type { ReadingWatcher } from '../decode/packet-run';
 import { continuedPacket } from './ogg-page';
 import { readOggPages } from './ogg-pages';
 import { latin1Text } from './text';
@@ -6,15 +7,15 @@ import { latin1Text } from './text';
  * What of an Ogg file is sound, each with the stream's headers as a file of its own: pages without damage that follow
  * each other. Their time stamps tell where they belong.
  */
-export async function findOggStretches(file: Blob): Promise<Blob[]> {
+export async function findOggStretches(file: Blob, watcher: ReadingWatcher): Promise<Blob[]> {
   const sounds: Blob[] = [];
   let headerEnd = 0;
   let start = 0;
   let end = 0;
-  for await (const page of readOggPages(file)) {
-    if (page.start > end && end > start) sounds.push(file.slice(start, end));
+  for await (const page of readOggPages(file, watcher)) {
+    if (page.isBehindGap && end > start) sounds.push(file.slice(start, end));
     // A packet whose beginning is lost would be taken for a whole one.
-    if (page.start > end || start === end) start = page.flags & continuedPacket ? page.end : page.start;
+    if (page.isBehindGap || start === end) start = page.flags & continuedPacket ? page.end : page.start;
     if (page.granule === 0 && sounds.length === 0) headerEnd = page.end;
     end = page.end;
   }
@@ -29,9 +30,9 @@ const flacMark = '\x7fFLAC';
 const flacMarkBytes = 9;
 
 /** A FLAC stream that lies in an Ogg file, as a file of its own. Null for any other stream. */
-export async function unwrapOggFlac(file: Blob): Promise<Blob | null> {
+export async function unwrapOggFlac(file: Blob, watcher: ReadingWatcher): Promise<Blob | null> {
   const packets: Uint8Array<ArrayBuffer>[] = [];
-  for await (const { start, body } of readOggPages(file)) {
+  for await (const { start, body } of readOggPages(file, watcher)) {
     if (packets.length > 0) {
       packets.push(body);
       continue;

@@ -14,6 +14,6 @@ test.each([
   const file = new Mp4AudioFile({ sampleRate: 48000, channels: 1, frames });
   for (let packet = 0; packet < packets; packet++) file.add(silence);
   const bytes = new Blob([...(await file.finish()), ...more]);
-  const track = await openTrack(bytes, { onRead: () => {}, onBreak: () => {} });
+  const track = await openTrack(bytes, { onRead: () => {}, onDamage: () => {}, onBreak: () => {} });
   expect(await holdsNoSound(bytes, track!)).toBe(expected);
 });
