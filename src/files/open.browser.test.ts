@@ -44,7 +44,7 @@ test('one file that fails does not keep the others from opening, and the first o
   expect(notices).toEqual([
     '"Takes" is a folder. Open audio files from it in the Media Browser.',
     '"broken.mp3" could not be decoded. It may be damaged or in a format this browser does not support.',
-    'File not found',
+    '"gone.wav": File not found',
   ]);
   const { sampleRate, length, info, source, state, dirty } = opened[0];
   expect([sampleRate, length, info.bitDepth, info.size, dirty]).toEqual([96000, 100, 24, wav().size, false]);

@@ -3,6 +3,7 @@ import type { App } from '../core/app';
 import { cancellation, isCancellation } from '../core/command';
 import type { AppDocument, DocumentSource } from '../core/documents/document';
 import { createMarker, sortMarkers } from '../core/documents/markers';
+import { failureText } from '../core/failure-text';
 import { fileExtension } from '../core/file-names';
 import { twoDigits } from '../core/numbers';
 import type { CloudItem } from '../host/sdk';
@@ -194,10 +195,11 @@ function listNames(names: readonly string[]): string {
 
 /** Browsers hand over a dropped folder as a file that is not there. */
 function describeFailure(error: Error, name: string): string {
-  if (error.name === 'NotFoundError') {
+  if (['NotFoundError', 'NotReadableError'].includes(error.name)) {
     return `"${name}" could not be read. It may be a folder, or have been moved.`;
   }
-  return error.message || `Could not open ${name}.`;
+  const text = failureText(error, `Could not open ${name}.`);
+  return text.includes(name) ? text : `"${name}": ${text}`;
 }
 
 const flawTexts: Readonly<Record<FileFlaw, string>> = {

@@ -26,7 +26,7 @@ const russian = {
 
 const english: typeof russian = {
   cancelled: 'Cancelled',
-  chooseDevice: 'Choose This device.',
+  chooseDevice: 'Choose "This device (download)".',
   confirmDelete: (path: string) => `Delete "${path}" from this browser?`,
   exportTooLarge: 'Exports can have 256 MiB at most. FLAC and MP3 need less than WAV.',
   fileExists: 'The file already exists',

@@ -121,7 +121,8 @@ export class Dock extends Emitter<DockEvents> {
       return panel;
     } catch (error) {
       console.error(error);
-      this.app.notify(`${this.titleOf(id)} could not be loaded. Choose it again to try once more.`);
+      const text = `${this.titleOf(id)} could not be loaded. Choose it again to try once more.`;
+      this.app.notify(text, { error: true });
       this.instances.delete(id);
       el.remove();
       return null;

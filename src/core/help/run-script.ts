@@ -25,7 +25,7 @@ export async function runScriptFile(app: App): Promise<void> {
   const confirmed = await confirmDialog({
     title: 'Run Script',
     message:
-      `Run "${file.name}"? Scripts can change and close your files ` +
+      `Run "${file.name}"? Scripts can read all your recordings and send them away, change and close your files ` +
       `${keepsFilesInBrowser() ? 'and delete saved ones' : 'and use your Ombrix account'}, so only run scripts you trust.`,
     confirm: 'Run',
   });

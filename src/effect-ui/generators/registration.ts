@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { keepsFilesInBrowser } from '../../core/storage-place';
 
 /** Attaches what makes sound from nothing. Its dialogs are fetched when they are first opened. */
 export function registerGenerators(app: App): void {
@@ -15,6 +16,8 @@ export function registerGenerators(app: App): void {
     {
       id: 'gen.speech',
       label: 'Speech...',
+      // It is a server that speaks. Where there should be one and is not, the command says so.
+      enabled: () => !keepsFilesInBrowser(),
       once: true,
       run: async () => (await import('./speech')).generateSpeech(app),
     },

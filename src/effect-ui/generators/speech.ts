@@ -2,7 +2,6 @@ import { activeAudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { UserError, unlessCancelled } from '../../core/command';
-import { keepsFilesInBrowser } from '../../core/storage-place';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox, buildFields, buildSelect } from '../../core/ui/form';
@@ -36,10 +35,9 @@ const speech = defineEffect({
 export async function generateSpeech(app: App): Promise<unknown> {
   const sdk = globalThis.ombrix;
   if (!sdk?.ai?.txt2speech) {
-    const message = keepsFilesInBrowser()
-      ? 'Speech generation needs a server, which this version of Quavelle does without.'
-      : 'Speech generation needs Ombrix, which is not available. Check your connection and reload.';
-    app.notify(message, { error: true });
+    app.notify('Speech generation needs Ombrix, which is not available. Check your connection and reload.', {
+      error: true,
+    });
     return null;
   }
   if (!(await signIn(app, sdk))) return null;

@@ -50,7 +50,7 @@ export async function showRecoverDialog(
 function confirmDiscard(count: number): Promise<boolean> {
   return confirmDialog({
     title: 'Discard Unsaved Audio',
-    message: `Delete ${count === 1 ? 'this file' : `these ${count} files`}? The audio cannot be restored afterwards.`,
+    message: `Discard ${count === 1 ? 'this file' : `these ${count} files`}? The audio cannot be restored afterwards.`,
     confirm: 'Discard',
     danger: true,
   });

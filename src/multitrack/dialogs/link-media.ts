@@ -37,7 +37,9 @@ export async function linkMedia(app: App, session: SessionDocument): Promise<voi
       return file ? [{ ...row, file }] : [];
     });
     if (chosen.length > 0 && found.length === 0)
-      app.notify('None of these files is named like a missing one.');
+      app.notify(
+        'None of these files is named like a missing one. To link a file of another name, choose it alone.',
+      );
     for (const { id, name, status, file } of found) {
       const [document] = await files.openItems([file], { activate: false });
       if (!(document instanceof AudioDocument)) continue;

@@ -71,7 +71,7 @@ export function renderStorage({ autosave }: App): CustomControl {
     buildElement(
       'p.help',
       keepsFilesInBrowser()
-        ? 'Saved files and recovery copies of unsaved ones live in this browser. Downloads leave it.'
+        ? 'Saved files and recovery copies of unsaved ones live in this browser. Downloads go to this device.'
         : 'Recovery copies of unsaved files live in this browser. Saved files live in Ombrix or on this device.',
     ),
   );
