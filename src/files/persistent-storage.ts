@@ -1,4 +1,6 @@
 import type { App } from '../core/app';
+import { showDialog } from '../core/ui/dialog';
+import { buildElement } from '../core/ui/element';
 import { markLostFiles } from './replaced-files';
 import { ombrixSdk } from './sdk';
 
@@ -11,12 +13,13 @@ export function keepStorage(): void {
   navigator.storage?.persist?.().catch(() => {});
 }
 
-/** Says when the browser has cleared what is stored here while the page is open. */
+const clearedText =
+  'The browser has deleted everything that was saved in it, as it does when the disk is nearly full. What is open here is still whole: download it to keep it.';
+
+/** Says when the browser has cleared what is stored here while the page is open. Nobody may miss that. */
 export function watchClearedStorage(app: App): void {
   ombrixSdk()?.fs.whenCleared?.(() => {
     void markLostFiles(app);
-    const text =
-      'The browser has deleted everything that was saved in it, as it does when the disk is nearly full.';
-    app.notify(`${text} Download what is open here to keep it.`, { error: true });
+    void showDialog({ title: 'Saved Files Are Gone', body: buildElement('p', clearedText) });
   });
 }

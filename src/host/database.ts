@@ -6,6 +6,9 @@ export type StoreName = 'files' | 'kv';
 /** When the database was made. No path is like this key. */
 const madeKey = 'made';
 
+/** How long a browser may still be clearing what is stored after it has closed the database for that. */
+const clearingMs = 1000;
+
 /**
  * The device's own database, with a store of files and one of small values. Both are keyed by text. Browsers close it
  * while a page is in the background or when they clear what is stored; it opens anew for whoever needs it next.
@@ -39,10 +42,7 @@ export class Database {
       opening.result.createObjectStore('kv');
     };
     const opened = await resultOf(opening);
-    opened.onclose = () => {
-      this.ready = this.#open();
-      this.ready.catch(() => {});
-    };
+    opened.onclose = () => setTimeout(() => this.begin('files', 'readonly').catch(() => {}), clearingMs);
     const at = await resultOf(opened.transaction('files').objectStore('files').get(madeKey));
     if (this.#made && this.#made.at !== at) this.onCleared();
     this.#made = { at };
