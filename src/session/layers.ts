@@ -6,7 +6,17 @@ import { coveredClips } from './graph/covered-clips';
 import { subtractIntervals } from './intervals';
 import { clipEnd, clipStackOrder, clipsOnTrack } from './queries';
 import { type Clip, type ClipEdge, fadeFields, type SessionState, type Slope } from './records';
-import { depthAt, edges, frameAt, isOver, isSameSlope, opposite, ownSlope, wholeEdge } from './slopes';
+import {
+  depthAt,
+  edges,
+  frameAt,
+  frameBehind,
+  isOver,
+  isSameSlope,
+  opposite,
+  ownSlope,
+  wholeEdge,
+} from './slopes';
 
 /*
  * What one hears of clips that overlap. They are laid on each other, the lowest first. Each covers what is heard there so
@@ -55,7 +65,12 @@ function layClips(clips: readonly Clip[], state: SessionState): Stack {
       layer.ruled[edge] = fadeOver(layer, edge, state) ?? ownSlope(layer.clip, edge);
       layer.slopes[edge] = afterCuts(layer, edge);
     }
-    for (const edge of edges) crossfades.push(...passOver(layer, edge));
+    for (const edge of edges) {
+      for (const lower of passingInto(layer, edge)) {
+        crossfades.push(crossfadeOf(layer, edge, lower));
+        leaveOwnFade(lower, opposite[edge]);
+      }
+    }
     turnInTheMiddle(layer);
     cover(layer);
   }
@@ -73,9 +88,14 @@ function findLayers(clips: readonly Clip[]): Layer[] {
     .sort((a, b) => a.start - b.start)
     .map(
       (clip): Layer => ({
-        ...{ clip, below: [], above: [], gone: [] },
-        ...{ slopes: { in: null, out: null }, ruled: { in: null, out: null } },
-        ...{ hides: [clip.start, clipEnd(clip)], ramps: [] },
+        clip,
+        below: [],
+        above: [],
+        slopes: { in: null, out: null },
+        ruled: { in: null, out: null },
+        hides: [clip.start, clipEnd(clip)],
+        ramps: [],
+        gone: [],
       }),
     );
   const rankOf = ({ clip }: Layer) => order.get(clip.id)!;
@@ -90,7 +110,6 @@ function findLayers(clips: readonly Clip[]): Layer[] {
 
 /** Of all that is heard at an edge of a clip and ends within it, what reaches furthest says how long the fade is. */
 function fadeOver({ clip, below }: Layer, edge: ClipEdge, state: SessionState): Slope | null {
-  const outside = edge === 'in' ? clip.start - 1 : clipEnd(clip);
   const reachOf = (lower: Layer) => depthAt(clip, edge, frameAt(lower.clip, opposite[edge]));
   const pairWith = (lower: Layer) => (edge === 'in' ? [lower.clip, clip] : [clip, lower.clip]);
   const met = below
@@ -98,7 +117,7 @@ function fadeOver({ clip, below }: Layer, edge: ClipEdge, state: SessionState): 
     .sort((a, b) => reachOf(b) - reachOf(a))
     .find((lower) => {
       const [out, into] = pairWith(lower);
-      return crossfadeAllowed(state, out, into) && isHeardAt(lower, outside);
+      return crossfadeAllowed(state, out, into) && isHeardAt(lower, frameBehind(clip, edge, -1));
     });
   if (!met) return null;
   const [out, into] = pairWith(met);
@@ -125,24 +144,28 @@ function afterCuts(layer: Layer, edge: ClipEdge): Slope | null {
   return silence.length > 0 ? ruled[edge] : kept.heard;
 }
 
-/** The crossfades at an edge of a clip. What ends in them passes into the clip, and has no fade of its own there. */
-function passOver({ clip, below, slopes }: Layer, edge: ClipEdge): Overlap[] {
+/** The lower clips that are heard at a clip's fade and end in it. */
+function passingInto({ clip, below, slopes }: Layer, edge: ClipEdge): Layer[] {
   const slope = slopes[edge];
   if (!isOver(slope)) return [];
-  const [near, far] = [edge, opposite[edge]];
-  const ends = [slope.from, slope.to].map((depth) => frameAt(clip, edge, depth));
+  return below.filter((lower) => {
+    const [first, last] = [edge, opposite[edge]].map((one) => depthAt(clip, edge, frameAt(lower.clip, one)));
+    const isHeard = () => isHeardAt(lower, frameBehind(clip, edge, Math.max(slope.from, first)));
+    return last > slope.from && last <= slope.to && isHeard();
+  });
+}
+
+function crossfadeOf({ clip, slopes }: Layer, edge: ClipEdge, lower: Layer): Overlap {
+  const { from, to } = slopes[edge]!;
+  const ends = [from, to].map((depth) => frameAt(clip, edge, depth));
+  const [out, into] = edge === 'in' ? [lower.clip, clip] : [clip, lower.clip];
   const [start, end] = [Math.min(...ends), Math.max(...ends)];
-  const crossfades: Overlap[] = [];
-  for (const lower of below) {
-    const depth = depthAt(clip, edge, frameAt(lower.clip, far));
-    const first = Math.max(slope.from, depthAt(clip, edge, frameAt(lower.clip, near)));
-    if (depth <= slope.from || depth > slope.to) continue;
-    if (!isHeardAt(lower, frameAt(clip, edge, first) - (edge === 'in' ? 0 : 1))) continue;
-    const ids = { [near]: clip.id, [far]: lower.clip.id } as Record<ClipEdge, string>;
-    crossfades.push({ trackId: clip.trackId, ...ids, start, end });
-    if (lower.slopes[far] === lower.ruled[far] && !isOver(lower.slopes[far])) lower.slopes[far] = null;
-  }
-  return crossfades;
+  return { trackId: clip.trackId, out: out.id, in: into.id, start, end };
+}
+
+/** What passes into another clip fades as that one has it, unless a cut has kept another fade. */
+function leaveOwnFade({ slopes, ruled }: Layer, edge: ClipEdge): void {
+  if (slopes[edge] === ruled[edge] && !isOver(slopes[edge])) slopes[edge] = null;
 }
 
 /** A short clip may have to go before it has quite come. */

@@ -5,9 +5,14 @@ export const edges = ['in', 'out'] as const;
 
 export const opposite = { in: 'out', out: 'in' } as const;
 
-/** The frame of the timeline that lies so many frames inwards from an edge of a clip. */
+/** Where a clip is so many frames inwards from one of its edges. */
 export function frameAt(clip: Clip, edge: ClipEdge, depth = 0): number {
   return edge === 'in' ? clip.start + depth : clipEnd(clip) - depth;
+}
+
+/** The frame that comes next there, on the way inwards. The last one outside of the clip has a depth of -1. */
+export function frameBehind(clip: Clip, edge: ClipEdge, depth: number): number {
+  return frameAt(clip, edge, depth) - (edge === 'in' ? 0 : 1);
 }
 
 /** How many frames inwards from an edge of a clip a frame of the timeline lies. */

@@ -1,9 +1,11 @@
 import { readCssVar } from '../../core/ui/colors';
 import { fadeCurve } from '../../engine/mix/fade';
-import { wholeFade } from '../../session/edits/fades';
+import type { Ramp } from '../../engine/mix/graph';
+import type { ClipParts } from '../../session/graph/parts';
 import { clipEnd } from '../../session/queries';
-import type { ClipEdge, ClipFade } from '../../session/records';
+import type { Clip, ClipEdge, ClipFade } from '../../session/records';
 import { remixSeamPositions } from '../../session/remix/settings';
+import { frameAt } from '../../session/slopes';
 import { drawBand } from './clip-band';
 import { type ClipRect, isWhole } from './clip-rects';
 import type { PreviewedClip } from './clip-waves';
@@ -26,8 +28,7 @@ export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[])
     const isCut = !isWhole(clip, shown.parts) && !view.doc.selectedClips.has(clip.id);
     if (isCut) keepToShown(view, rect);
     if (waveHeight > 6) {
-      drawFade(view, rect, 'in', shown.fadeIn);
-      drawFade(view, rect, 'out', shown.fadeOut);
+      for (const fade of fadesOf(clip, shown)) drawFade(view, rect, fade);
     }
     if (waveHeight > 12 && clip.remix && !(clip as PreviewedClip).remixPreview) drawSeams(view, rect);
     if (view.stretchHandles) drawStretchHandles(view, rect);
@@ -87,19 +88,30 @@ function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
   context.lineWidth = 1;
 }
 
+/** Where a clip comes and goes, by itself or for others. */
+function fadesOf(clip: Clip, { fadeIn, fadeOut, ramps = [] }: ClipParts): Ramp[] {
+  const edgeFade = (edge: ClipEdge, { length, curve, cut = [0, 0] }: ClipFade): Ramp => {
+    const [near, far, silent, full] = [0, length, -cut[0], length + cut[1]].map((depth) =>
+      frameAt(clip, edge, depth),
+    );
+    return { start: Math.min(near, far), end: Math.max(near, far), silent, full, curve };
+  };
+  return [edgeFade('in', fadeIn), edgeFade('out', fadeOut), ...ramps];
+}
+
 /** Above its curve, a fade sinks the sound into the ground. */
-function drawFade(view: MultitrackView, rect: ClipRect, edge: ClipEdge, fade: ClipFade): void {
-  const { left, right, waveTop, waveHeight } = rect;
-  const [beyond] = fade.cut ?? [0];
-  const wide = fade.length / view.fpp;
-  const from = edge === 'in' ? left : right - wide;
+function drawFade(view: MultitrackView, rect: ClipRect, fade: Ramp): void {
+  const { waveTop, waveHeight } = rect;
+  const { start, end, silent, full } = fade;
+  const from = view.xOf(start);
+  const wide = view.xOf(end) - from;
   if (wide < 1 || from > view.width || from + wide < 0) return;
   const { context } = view.canvas;
   const curve = new Path2D();
   for (let step = 0; step <= fadeSteps; step++) {
     const share = step / fadeSteps;
-    const passed = beyond + fade.length * (edge === 'in' ? share : 1 - share);
-    const gain = fadeCurve(passed / wholeFade(fade), fade.curve);
+    const frame = start + (end - start) * share;
+    const gain = fadeCurve((frame - silent) / (full - silent), fade.curve);
     const [x, y] = [from + wide * share, waveTop + waveHeight * (1 - gain)];
     if (step === 0) curve.moveTo(x, y);
     else curve.lineTo(x, y);

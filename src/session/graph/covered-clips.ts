@@ -1,33 +1,44 @@
+import { countBelow } from '../../core/count-below';
+import type { FrameSpan } from '../../effects/silence';
 import { clipEnd } from '../queries';
 import type { Clip } from '../records';
+import { wholeEdge } from '../slopes';
 
 /**
- * The clips that lie wholly under a single higher one. Thousands of takes can lie at one place, so they are not compared
- * with each other: from the top one down, each looks up how far the higher ones reach that begin no later. Pieces count
- * as covered by those of clips that were cut in the same places.
+ * The clips that lie wholly under a single higher one, with all that was cut from them. Thousands of takes can lie at one
+ * place, so they are not compared with each other. Pieces are also covered by those that were cut in the same places.
  */
 export function coveredClips(clips: readonly Clip[], order: ReadonlyMap<string, number>): Set<Clip> {
-  const alike = new Map<string, Clip[]>();
-  for (const clip of clips) {
-    const key = `${clip.fadeIn.beyond} ${clip.fadeOut.beyond}`;
-    const list = alike.get(key);
+  const sorted = clips.toSorted((a, b) => order.get(b.id)! - order.get(a.id)!);
+  const pieces = new Map<string, Clip[]>();
+  for (const clip of sorted) {
+    const { beyond: before = 0 } = clip.fadeIn;
+    const { beyond: behind = 0 } = clip.fadeOut;
+    if (before + behind === 0) continue;
+    const places = `${before} ${behind}`;
+    const list = pieces.get(places);
     if (list) list.push(clip);
-    else alike.set(key, [clip]);
+    else pieces.set(places, [clip]);
   }
-  const covered = new Set<Clip>();
-  for (const list of alike.values()) findCovered(list, order, covered);
-  return covered;
+  return new Set([
+    ...coveredAmong(sorted, (clip) => [wholeEdge(clip, 'in'), wholeEdge(clip, 'out')]),
+    ...[...pieces.values()].flatMap((list) => coveredAmong(list, (clip) => [clip.start, clipEnd(clip)])),
+  ]);
 }
 
-function findCovered(clips: readonly Clip[], order: ReadonlyMap<string, number>, covered: Set<Clip>): void {
-  const starts = [...new Set(clips.map(({ start }) => start))].sort((a, b) => a - b);
-  const places = new Map(starts.map((start, index) => [start, index + 1]));
+/** From the top clip down, each looks up how far the higher ones reach that begin no later. */
+function coveredAmong(clips: readonly Clip[], spanOf: (clip: Clip) => FrameSpan): Clip[] {
+  const starts = Float64Array.from(new Set(clips.map(({ start }) => start))).sort();
   /** The furthest ends, as a binary indexed tree over the starts. */
   const ends = new Float64Array(starts.length + 1);
-  for (const clip of clips.toSorted((a, b) => order.get(b.id)! - order.get(a.id)!)) {
+  return clips.filter((clip) => {
+    const [first, last] = spanOf(clip);
+    let reach = 0;
+    for (let at = countBelow(starts, first + 1); at > 0; at -= at & -at) reach = Math.max(reach, ends[at]);
     const end = clipEnd(clip);
-    const place = places.get(clip.start)!;
-    for (let at = place; at > 0; at -= at & -at) if (ends[at] >= end) covered.add(clip);
-    for (let at = place; at < ends.length; at += at & -at) ends[at] = Math.max(ends[at], end);
-  }
+    for (let at = countBelow(starts, clip.start) + 1; at < ends.length; at += at & -at) {
+      ends[at] = Math.max(ends[at], end);
+    }
+    return reach >= last;
+  });
 }

@@ -57,7 +57,7 @@ export function playedSpans(clips: readonly PlayedClip[], rate: number): PlayedS
 interface Sound {
   readonly recording: string;
   /** By their starts. */
-  readonly clips: Clip[];
+  readonly clips: PlayedClip[];
   readonly starts: number[];
   /** Up to where the clips reach that start no later than each one. */
   readonly reach: number[];
@@ -65,10 +65,8 @@ interface Sound {
   readonly heard: PlayedSpan[];
   /** The clips that are heard up to a frame. */
   readonly ends: Map<number, Clip>;
-  /** The clips that begin at a frame and are heard from there on. */
-  readonly begins: Map<number, PlayedClip>;
-  /** Where it is silent, since a clip above it has just come or is about to go. */
-  readonly silent: Set<number>;
+  /** How clips above it have it come and go. */
+  readonly ramps: Ramp[];
   /** The handovers within which they fade there, one behind the other. */
   readonly fades: Handover[];
   /** Where they go on below others. */
@@ -87,53 +85,44 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
       reach: [],
       heard: [],
       ends: new Map(),
-      begins: new Map(),
-      silent: new Set(),
+      ramps: [],
       fades: [],
       below: [],
     };
     sounds.set(key, sound);
-    sound.clips.push(clip);
+    sound.clips.push(played);
     sound.starts.push(clip.start);
     sound.reach.push(Math.max(clipEnd(clip), sound.reach.at(-1) ?? 0));
     for (const [start, end] of parts) {
       sound.heard.push({ clip, start, end });
       sound.ends.set(end, clip);
-      if (start === clip.start) sound.begins.set(start, played);
     }
-    for (const { silent } of ramps) sound.silent.add(silent);
+    sound.ramps.push(...ramps);
   }
   return [...sounds.values()];
 }
 
-/** A frame at which sounds begin or end. */
+/** A frame at which sounds begin or end. Those that are silent there all the same are left out. */
 interface Change {
   readonly frame: number;
-  readonly coming: readonly Sound[];
-  readonly going: readonly Sound[];
+  readonly coming: Sound[];
+  readonly going: Sound[];
 }
 
 function findChanges(sounds: readonly Sound[]): Change[] {
-  const starts = new Map<number, Set<Sound>>();
-  const ends = new Map<number, Set<Sound>>();
-  const note = (edges: Map<number, Set<Sound>>, frame: number, sound: Sound) =>
-    edges.set(frame, (edges.get(frame) ?? new Set()).add(sound));
+  const changes = new Map<number, Change>();
+  const note = (frame: number, way: 'coming' | 'going', sound: Sound) => {
+    let change = changes.get(frame);
+    if (!change) changes.set(frame, (change = { frame, coming: [], going: [] }));
+    if (!sound.ramps.some(({ silent }) => silent === frame)) change[way].push(sound);
+  };
   for (const sound of sounds) {
-    for (const { start, end } of sound.heard) {
-      note(starts, start, sound);
-      note(ends, end, sound);
-    }
+    const starts = new Set(sound.heard.map(({ start }) => start));
+    const ends = new Set(sound.heard.map(({ end }) => end));
+    for (const frame of starts) if (!ends.has(frame)) note(frame, 'coming', sound);
+    for (const frame of ends) if (!starts.has(frame)) note(frame, 'going', sound);
   }
-  const changes: Change[] = [];
-  for (const frame of new Set([...starts.keys(), ...ends.keys()])) {
-    const [beginning, ending] = [starts, ends].map((edges) => edges.get(frame) ?? new Set<Sound>());
-    const coming = [...beginning].filter((sound) => !ending.has(sound));
-    const going = [...ending].filter((sound) => !beginning.has(sound));
-    if (coming.length + going.length === 0) continue;
-    const isHeard = ({ silent }: Sound) => !silent.has(frame);
-    changes.push({ frame, coming: coming.filter(isHeard), going: going.filter(isHeard) });
-  }
-  return changes.sort((a, b) => a.frame - b.frame);
+  return [...changes.values()].sort((a, b) => a.frame - b.frame);
 }
 
 /** Has sounds fade from an edge on, or towards it, where others lie below them. Answers whether any do. */
@@ -174,14 +163,16 @@ function changeOver(
  * cut was made for is there at once and in full.
  */
 function joinUp(going: readonly Sound[], coming: readonly Sound[], frame: number, limit: number): void {
-  const beginning = coming.flatMap(({ begins }) => begins.get(frame) ?? []);
-  const start = Math.max(limit, frame - Math.max(0, ...beginning.map(({ lead }) => lead)));
+  const beginning = coming.map(({ clips, starts }) => {
+    const next = clips[countBelow(starts, frame)];
+    return next?.clip.start === frame ? next : null;
+  });
+  const start = Math.max(limit, frame - Math.max(...beginning.map((next) => next?.lead ?? 0)));
   if (start === frame) return;
-  for (const { below, begins } of coming) {
-    const next = begins.get(frame);
+  for (const [index, next] of beginning.entries()) {
     const from = Math.max(start, frame - (next?.lead ?? 0));
-    if (next && from < frame)
-      below.push({ clip: next.clip, start: from, end: frame, handover: [start, frame] });
+    if (!next || from === frame) continue;
+    coming[index].below.push({ clip: next.clip, start: from, end: frame, handover: [start, frame] });
   }
   for (const { fades } of going) fades.push([frame, start]);
 }
@@ -192,7 +183,10 @@ function goOn({ clips, starts, reach }: Sound, from: number, to: number): Played
   const behind = countBelow(starts, last);
   let begin = behind;
   while (begin > 0 && reach[begin - 1] > first) begin--;
-  const near = clips.slice(begin, behind).filter((clip) => clipEnd(clip) > first);
+  const near = clips
+    .slice(begin, behind)
+    .map(({ clip }) => clip)
+    .filter((clip) => clipEnd(clip) > first);
   const spans: PlayedSpan[] = [];
   let at = from;
   for (const clip of to > from ? near : near.reverse()) {
