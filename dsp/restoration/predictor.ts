@@ -11,10 +11,10 @@ const outlier: f64 = 8;
 const mostPairs: f64 = 0.7;
 
 /**
- * Sound counts as having this much noise, unless more is known. A predictor that trusts every digit of a pure tone would
- * make much of what little a click leaves beside it.
+ * Errors of less than this share of the sound's power teach hardly anything, unless more is known. A predictor that trusts
+ * every digit of a pure tone would make much of what little a click leaves beside it.
  */
-const noiseShare: f64 = 1e-6;
+const leastError: f64 = 1e-6;
 
 const largestError: f64 = 1e30;
 
@@ -79,8 +79,11 @@ export class Predictor {
     this.count += count;
   }
 
-  /** Learns from what it has taken, with as many taps as that can teach. At least `noise` of its power counts as noise. */
-  learn(taps: i32, skipsClicks: bool = true, noise: f64 = noiseShare): void {
+  /**
+   * Learns from what it has taken, with as many taps as that can teach. Errors teach the less the further they are below
+   * the share `least` of its power. White noise of the share `noise` counts as being in it.
+   */
+  learn(taps: i32, skipsClicks: bool = true, least: f64 = leastError, noise: f64 = 0): void {
     this.skipsClicks = skipsClicks;
     store<f64>(this.factors, 1);
     this.taps = 0;
@@ -92,10 +95,14 @@ export class Predictor {
       this.powers = 2 * dotDoubles(this.forward, this.forward, this.count);
       this.reflectAll(0);
     }
-    const floor = this.meanPower * noise;
+    const floor = this.meanPower * least;
+    const hiss = this.meanPower * noise;
     taps = min(taps, this.count / 3);
     while (this.taps < taps && this.meanPower > 1e-24) {
-      const reflection = (-2 * this.products) / (this.powers + this.pairs * floor);
+      // The factors so far raise noise, too, and colour it.
+      const power = floor + hiss * dotDoubles(this.factors, this.factors, this.taps + 1);
+      const product = hiss * this.mirroredProduct();
+      const reflection = -(2 * this.products + this.pairs * product) / (this.powers + this.pairs * power);
       this.addTap(reflection);
       if (skipsClicks) {
         this.reflect(reflection);
@@ -176,6 +183,15 @@ export class Predictor {
     this.powers = f64x2.extract_lane(powers, 0) + f64x2.extract_lane(powers, 1);
     // Where many are stronger they are no clicks: the sound is louder there.
     if (this.skipsClicks && this.pairs > mostPairs * this.count) this.limit = outlier * this.meanPower;
+  }
+
+  /** How alike forward and backward errors are for the next tap where white noise of power 1 is all that there is. */
+  private mirroredProduct(): f64 {
+    let sum: f64 = 0;
+    for (let i = 1; i <= this.taps; i++) {
+      sum += doubleAt(this.factors, i) * doubleAt(this.factors, this.taps + 1 - i);
+    }
+    return sum;
   }
 
   private addTap(reflection: f64): void {

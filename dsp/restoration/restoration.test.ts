@@ -114,7 +114,9 @@ describe('clicks', () => {
       const pulse = (place: number) => Math.exp(-((((i + 170) % 370) - place) ** 2) / 36);
       return 1e-4 * noise + 0.7 * pulse(0) + 0.7 * pulse(370) - 0.3 * pulse(120);
     });
-    for (const sound of [music, saw, drums, strokes, taps, brass]) {
+    // As where a part was muted, or a recorder waited for sound.
+    const muted = music.map((sample, i) => (i % 9000 < 3000 ? 0 : sample));
+    for (const sound of [music, saw, drums, strokes, taps, brass, muted]) {
       // A longer pop than its noise would fit in with what rings on behind a tap.
       const longest = sound === taps ? 32 : 200;
       expect(errorOf(change(sound, declick(longest)), sound)).toBe(errorOf(sound, sound));
@@ -146,6 +148,18 @@ describe('clicks', () => {
     // With the widest margins a gap is much longer than its pop.
     const wide = change(popped, (ptr, count) => x.rs_declick(ptr, count, 6.5, 7.8, 1000, 3, 1));
     expect(errorOf(wide, chord)).toBeLessThan(errorOf(popped, chord) - 6);
+
+    // Puffs of noise, whose loudest samples alone are no longer than a click.
+    const puff = (i: number) => (((i * 7919 * (i + 3)) % 1000) / 500 - 1) * Math.sin((Math.PI * i) / 40) ** 2;
+    const places = Array.from({ length: 30 }, (_, n) => 5000 + 3001 * n);
+    const puffed = chord.slice();
+    for (const [n, at] of places.entries()) {
+      for (let i = 0; i < 40; i++) puffed[at + i] += 0.05 * (1 + (n % 8)) * puff(i);
+    }
+    const left = change(puffed, (ptr, count) => x.rs_declick(ptr, count, 6.5, 7.8, 8, 0.3, 2));
+    const off = (samples: Float32Array, at: number) =>
+      peakOf(samples.subarray(at - 50, at + 90).map((sample, i) => sample - chord[at - 50 + i]));
+    expect(places.filter((at) => off(left, at) > 1.1 * off(puffed, at)).length).toBeLessThan(4);
   });
 
   it('are reported with their margins and by how much they stand out', () => {
@@ -204,6 +218,22 @@ describe('a gap', () => {
     expect(Math.abs(20 * Math.log10(rmsOf(heal(noise)) / rmsOf(noise)))).toBeLessThan(5);
     const alone = new Float32Array(length).fill(0.9, 40_000, 40_000 + count);
     expect(rmsOf(heal(alone))).toBe(0);
+  });
+
+  it('is as loud as the music around it that ends at some frequency, as after a conversion from 44.1 kHz', () => {
+    const count = 480;
+    const partials = [220, 277, 330, 441, 659, 880, 1320, 2640, 5280].map((hertz) =>
+      sine(hertz, -20, length, 44100),
+    );
+    const bright = pinkNoise(length, 12).map((noise, i) => {
+      return partials.reduce((sum, partial) => sum + partial[i], 0.3 * noise);
+    });
+    const sound = dsp.resample(bright, 44100, rate);
+    for (let start = 10_000; start < 90_000; start += 10_000) {
+      const healed = fill(sound, start, count, x.rs_heal_gap);
+      const level = (samples: Float32Array) => rmsOf(samples.subarray(start, start + count));
+      expect(Math.abs(20 * Math.log10(level(healed) / level(sound)))).toBeLessThan(6);
+    }
   });
 
   it('keeps the silence above a chord when a cough is taken out', () => {

@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { pinkNoise } from '../../../dsp/effects/test-effect';
+import { describe, expect, test } from 'vitest';
+import { peakOf, pinkNoise } from '../../../dsp/effects/test-effect';
 import { makeDsp } from '../../../tests/built-dsp';
 import { repairClicks } from './repair-clicks';
 
@@ -7,9 +7,9 @@ const dsp = makeDsp();
 const places = Array.from({ length: 90 }, (_, i) => 1000 + 500 * i);
 const clicks = places.map((start) => ({ start, end: start + 12, level: 10, channels: [0] }));
 
-function repair(samples: Float32Array): Float32Array {
+function repair(samples: Float32Array, found = clicks): Float32Array {
   const buffer = dsp.copyIn(samples);
-  repairClicks(dsp, buffer, { channelCount: 1, clicks, oversample: 0.5 });
+  repairClicks(dsp, buffer, { channelCount: 1, clicks: found, oversample: 0.5 });
   return buffer.view().slice();
 }
 
@@ -51,3 +51,33 @@ test.each([0.9, -0.9])(
     expect(places.filter((place) => Math.abs(right[place + 6]) > 0.1)).toEqual([]);
   },
 );
+
+describe('what is surely a click', () => {
+  const run = 31;
+  const long = places.map((start) => ({ start, end: start + run, level: 10, channels: [0] }));
+  const peakFrom = (samples: Float32Array, sound: Float32Array, place: number) =>
+    peakOf(samples.subarray(place, place + run).map((sample, i) => sample - sound[place + i]));
+  const click = (i: number) => (i < 15 ? Math.exp(-i / 8) * Math.cos(0.9 * i) : 0);
+
+  /** How large each click is after its repair, as a multiple. */
+  function sizesLeft(sound: Float32Array, shape: (i: number) => number): number[] {
+    const clicked = sound.slice();
+    for (const place of places) for (let i = 0; i < 100; i++) clicked[place + 8 + i] += shape(i);
+    const repaired = repair(clicked, long);
+    return places.map((place) => peakFrom(repaired, sound, place) / peakFrom(clicked, sound, place));
+  }
+
+  test('goes, though it rings on beyond its margins', () => {
+    const hiss = pinkNoise(48_000, 3).map((sample) => 0.05 * sample);
+    const ringing = (i: number) => 0.6 * (click(i) + (i < 15 ? 0 : 0.2 * Math.exp((15 - i) / 25)));
+    expect(sizesLeft(hiss, ringing).filter((left) => left > 0.5)).toEqual([]);
+  });
+
+  test('is not what a repair makes of a soft one in a voice', () => {
+    const voice = pinkNoise(48_000, 4).map((noise, i) => {
+      const time = (i + i ** 2 / 3e6) % 317;
+      return 0.002 * noise + Math.exp(-time / 35) * (0.3 * Math.sin(time / 6) + 0.15 * Math.sin(time / 2.3));
+    });
+    expect(sizesLeft(voice, (i) => 0.05 * click(i)).filter((left) => left > 1.2).length).toBeLessThan(5);
+  });
+});

@@ -16,8 +16,11 @@ export interface DeclickJob {
 type Samples = Float32Array<ArrayBuffer>;
 type Channel = Pick<DspBuffer<Samples>, 'ptr' | 'n' | 'view'>;
 
-/** What is surely a click: so short, so far above what is asked for, and so many times louder than what is beside it. */
-const sure = { longest: 26, level: 4, louder: 2.5 };
+/**
+ * What is surely a click: so short, so far above what is asked for, and so many times louder than what is beside it. Its
+ * margins change by so much of its power at most: where they change more, it is the repair that went wrong.
+ */
+const sure = { longest: 40, level: 4, louder: 2.5, mostBeside: 1 / 7 };
 
 /** How many times more sharply a click bends the wave than the sound around it does on average. */
 const leastSharpness = 5;
@@ -64,12 +67,17 @@ function repairClick(
     const after = channels[c].view().slice(start, end);
     return after.map((sample, i) => sample - before[c][i]);
   };
-  const mend = (c: number) => mendClick(dsp, channels[c], [start, count], clickMargin(count, core));
+  const margin = clickMargin(count, core);
+  const mend = (c: number) => mendClick(dsp, channels[c], [start, count], margin);
   const rebuild = (c: number) => fillGap(dsp, channels[c], [start, count]);
   const isSurelyClick = (c: number) => {
     if (level <= sure.level || core > sure.longest) return false;
+    const change = changeIn(c);
     const limit = sure.louder * levelBeside(channels[c].view(), start, end);
-    return changeIn(c).some((change) => Math.abs(change) > limit);
+    if (!change.some((sample) => Math.abs(sample) > limit)) return false;
+    const within = windowPowerDb(change, margin, count - margin, 0, 0);
+    const beside = windowPowerDb(change, 0, margin, count - margin, count);
+    return dbToGain(beside - within) ** 2 < sure.mostBeside;
   };
 
   const gone = listed.filter((c) => mend(c) || (rebuild(c) && isSurelyClick(c)));
