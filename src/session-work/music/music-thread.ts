@@ -9,8 +9,9 @@ import type { PlanOptions, RemixPlan } from '../../session/remix/plan';
 import type { AlignedSpeech, AlignPrecision } from '../../session/speech-align';
 import type { WorkOptions } from '../tell-progress';
 import type { AlignProtocol, AnalyzeProtocol, PlanProtocol } from './music-messages';
+import MusicWorker from './music-worker?worker&inline';
 
-const startWorker = () => new Worker(new URL('./music-worker.ts', import.meta.url), { type: 'module' });
+const startWorker = () => new MusicWorker();
 
 /** Finds the beats of music in a thread of its own. */
 export function analyzeInThread(
