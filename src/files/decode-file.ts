@@ -68,7 +68,10 @@ async function decodeCompressed(file: Blob, name: string, controls: DecodeContro
 async function decodeStream(file: Blob, name: string, controls: DecodeControls): Promise<OpenedAudio> {
   const { decodeCompressedFile } = await import('./decode/threads');
   const opened = await decodeCompressedFile(file, name, controls);
-  if ('undecoded' in opened) return decodeAtOnce(file, name, opened);
+  if ('undecoded' in opened) {
+    if (!opened.isSilentFilm) return decodeAtOnce(file, name, opened);
+    throw new Error(`No audio could be read from ${titleOf(name)}. The video has no audio track.`);
+  }
   if (opened.channels.length === 0) {
     throw new Error(opened.flaw ? undecodedMessage(name) : emptyMessage(name));
   }
@@ -79,7 +82,7 @@ async function decodeStream(file: Blob, name: string, controls: DecodeControls):
 async function decodeAtOnce(
   file: Blob,
   name: string,
-  { sampleRate: statedRate, undecoded, lossless, ...facts }: UndecodedFile,
+  { sampleRate: statedRate, undecoded, isSilentFilm, lossless, ...facts }: UndecodedFile,
 ): Promise<OpenedAudio> {
   if (typeof OfflineAudioContext === 'undefined') throw new Error('This browser cannot decode audio files.');
   const audio = await decodeWithBrowser(file, statedRate).catch(() => {

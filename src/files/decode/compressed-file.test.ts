@@ -12,3 +12,17 @@ test.runIf(hasTools('ffmpeg'))('of several sound tracks, one opens that can be d
   expect(await readCompressedFile(new Blob([file]), 'film.mkv', give)).toMatchObject({ others: 1 });
   expect(pieces).toMatchObject([{ config: { codec: 'pcm-s16' } }]);
 });
+
+test.runIf(hasTools('ffmpeg'))(
+  'a film without sound is told from one whose sound nobody can decode',
+  async () => {
+    const read = (...sound: string[]) => {
+      const picture = ['-f', 'lavfi', '-i', 'testsrc=duration=0.2', ...sound, '-c:v', 'mpeg4'];
+      const film = runTool('ffmpeg', [...picture, '-f', 'matroska', 'OUT']);
+      return readCompressedFile(new Blob([film]), 'film.mkv', async () => {});
+    };
+    expect(await read()).toMatchObject({ undecoded: true, isSilentFilm: true });
+    const tone = ['-f', 'lavfi', '-i', 'sine=duration=0.2', '-c:a', 'wmav2'];
+    expect(await read(...tone)).toMatchObject({ undecoded: true, isSilentFilm: false });
+  },
+);

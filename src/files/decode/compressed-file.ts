@@ -22,7 +22,7 @@ import {
 import { readRuns } from './packet-runs';
 import { describePcmCodec } from './pcm-packets';
 import { evenPiece } from './piece-size';
-import { openTrack, readPackets } from './track-packets';
+import { isSilentFilm, openTrack, readPackets } from './track-packets';
 import { isWebKitOnLinux } from './webkit-on-linux';
 
 /** Takes a piece over, and answers once there is room for another. */
@@ -59,7 +59,8 @@ export async function readCompressedFile(
     const meta = await readFileTags(whole);
     // There is no config for a codec that only some browsers know, such as Apple's lossless one.
     const sampleRate = (await track?.getSampleRate().catch(() => 0)) ?? 0;
-    return { format, meta, ...kind, undecoded: true, lossless, sampleRate };
+    const isSilent = !track && (await isSilentFilm(whole));
+    return { format, meta, ...kind, undecoded: true, lossless, sampleRate, isSilentFilm: isSilent };
   }
   const sound = await readTrackPieces(whole, track, config, reading, give);
   // While the last pieces are decoded.

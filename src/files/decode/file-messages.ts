@@ -33,6 +33,7 @@ export interface SoundFacts extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta
 /** What the browser's own decoder must know of a file that no thread can decode. */
 export interface UndecodedFile extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta' | 'format' | 'flaw'> {
   readonly undecoded: true;
+  readonly isSilentFilm?: boolean;
   /** Whether its samples are whole steps of its bit depth. */
   readonly lossless: boolean;
   /** 0 when the file doesn't tell. */

@@ -21,6 +21,12 @@ import { type PacketBatch, type ReadingWatcher, shortestGap } from './packet-run
 
 const formats = [MP4, QTFF, MATROSKA, WEBM, OGG, MP3, FLAC, ADTS];
 
+/** Whether a file has pictures, and no sound track of any kind. */
+export async function isSilentFilm(file: Blob): Promise<boolean> {
+  const tracks = await new Input({ source: new BlobSource(file), formats }).getTracks().catch(() => []);
+  return tracks.some((track) => track.isVideoTrack()) && !tracks.some((track) => track.isAudioTrack());
+}
+
 /** The first sound track of a file, or null without one. */
 export async function openTrack(file: Blob, watcher: ReadingWatcher): Promise<InputAudioTrack | null> {
   const source = new BlobSource(file);
