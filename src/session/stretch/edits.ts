@@ -48,11 +48,16 @@ export function stretchClip(clip: Clip, { start, ...patch }: StretchPatch, deriv
   const factor = ratio / oldRatio;
   const length = Math.max(1, Math.round((clip.length / oldRatio) * ratio));
   const scale = (frames: number) => Math.round(frames * factor);
-  const scaleFade = ({ cut, ...fade }: ClipFade): ClipFade => ({
-    ...fade,
-    length: Math.min(length, scale(fade.length)),
-    ...(cut && { cut: [scale(cut[0]), scale(cut[1])] }),
-  });
+  const scaleFade = (fade: ClipFade): ClipFade => {
+    if (factor === 1) return fade;
+    const { cut, beyond, kept, ...rest } = fade;
+    return {
+      ...rest,
+      length: Math.min(length, scale(fade.length)),
+      ...(cut && { cut: [scale(cut[0]), scale(cut[1])] }),
+      ...(beyond && { beyond: scale(beyond) }),
+    };
+  };
   return {
     ...clip,
     start: newStart,
