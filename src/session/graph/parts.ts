@@ -4,8 +4,15 @@ import type { Ramp } from '../../engine/mix/graph';
 import { cutFade } from '../edits/fades';
 import { heardSpans, type Layer, rampsOver, stackOf } from '../layers';
 import { clipEnd, clipsOnTrack } from '../queries';
-import { type Clip, type ClipEdge, type ClipFade, fadeFields, type SessionState } from '../records';
-import { frameAt } from '../slopes';
+import {
+  type Clip,
+  type ClipEdge,
+  type ClipFade,
+  fadeFields,
+  type SessionState,
+  type Slope,
+} from '../records';
+import { depthAt } from '../slopes';
 
 /** What of a clip is heard, and how it fades there. */
 export interface ClipParts {
@@ -35,25 +42,21 @@ function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
   if (!layer) return { parts: [], fadeIn: clip.fadeIn, fadeOut: clip.fadeOut };
   const ramps = joinedRamps(layer);
   const fadeAt = (edge: ClipEdge): ClipFade => {
-    const { curve } = clip[fadeFields[edge]];
-    const slope = layer.slopes[edge];
-    if (slope)
-      return cutFade({ length: slope.to - slope.from, curve: slope.curve }, -slope.from, clip.length);
-    const index = ramps.findIndex((ramp) => isFadeAt(clip, edge, ramp));
-    if (index < 0) return { length: 0, curve };
-    const [{ silent, full, curve: given }] = ramps.splice(index, 1);
-    const beyond = Math.abs(frameAt(clip, edge) - silent);
-    return cutFade({ length: Math.abs(full - silent), curve: given }, beyond, clip.length);
+    const index = layer.slopes[edge] ? -1 : ramps.findIndex((ramp) => slopeBy(ramp, clip, edge));
+    const slope = index < 0 ? layer.slopes[edge] : slopeBy(ramps.splice(index, 1)[0], clip, edge);
+    if (!slope) return { length: 0, curve: clip[fadeFields[edge]].curve };
+    const { from, to, curve } = slope;
+    return cutFade({ length: to - from, curve }, -from, clip.length);
   };
   const [fadeIn, fadeOut] = [fadeAt('in'), fadeAt('out')];
   return { parts: heardSpans(layer), fadeIn, fadeOut, ...(ramps.length > 0 && { ramps }) };
 }
 
-/** Whether a ramp is all that one hears of how a clip comes, or goes. */
-function isFadeAt(clip: Clip, edge: ClipEdge, { start, end, silent, full }: Ramp): boolean {
-  return edge === 'in'
-    ? silent < full && start === clip.start && end === Math.min(full, clipEnd(clip))
-    : silent > full && end === clipEnd(clip) && start === Math.max(full, clip.start);
+/** How a clip comes or goes at an edge if a ramp is all that one hears of that. */
+function slopeBy({ start, end, silent, full, curve }: Ramp, clip: Clip, edge: ClipEdge): Slope | null {
+  const [from, to, ...ends] = [silent, full, start, end].map((frame) => depthAt(clip, edge, frame));
+  const isAll = from < to && Math.min(...ends) === 0 && Math.max(...ends) === Math.min(to, clip.length);
+  return isAll ? { from, to, curve } : null;
 }
 
 /** How clips above a layer have it fade. What a cut has parted there is one ramp. */
