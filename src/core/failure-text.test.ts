@@ -20,6 +20,7 @@ test.each([
     new DOMException('The object is in an invalid state.', 'InvalidStateError'),
     'The clip could not be moved.',
   ],
+  [new DOMException('The object can not be found here.', 'NotFoundError'), 'moved or deleted'],
   [new Error(), 'The clip could not be moved.'],
 ])('%s is told in words for people', (error, text) => {
   expect(failureText(error, 'The clip could not be moved.')).toContain(text);

@@ -16,7 +16,11 @@ const smallBytes = 2 ** 20;
 
 /** Reads any audio file, at the rate it was made at, and leaves the page free meanwhile. Errors are worded for the user. */
 export async function decodeFile(file: Blob, name = '', controls: DecodeControls = {}): Promise<OpenedAudio> {
-  if (file.size === 0) throw new Error(`${titleOf(name)} is empty.`);
+  if (file.size === 0) {
+    // One that has been moved since it was chosen seems empty, too, and fails here.
+    await file.arrayBuffer();
+    throw new Error(`${titleOf(name)} is empty.`);
+  }
   const head = await readBytes(file, 0, 12);
   if (isChunkFile(head)) {
     const chunkFile = await readChunkFile(file);
