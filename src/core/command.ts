@@ -24,6 +24,11 @@ export interface Command {
    * something that only it can end.
    */
   busy?(app: App): unknown;
+  /**
+   * Works on what is heard of the document in front, or on what is selected there: runs once the edits that were made
+   * before it are all worked out. Others, such as Play and Add Marker, belong to the moment of the press.
+   */
+  afterEdits?: boolean;
   /** Not run a second time while it still runs, such as while its dialog is being fetched. */
   once?: boolean;
   /**

@@ -89,7 +89,10 @@ test('a command waits for the edit that is worked out, and is for the file that 
     open.has(document) && Object.assign(app, { active: document });
   Object.assign(app, { activate });
   const run = vi.fn(() => (app.active as unknown as typeof healed).id);
-  commands.register([command('edit.cut', undefined, { run }), command('marker.add', undefined, { run })]);
+  commands.register([
+    command('edit.cut', undefined, { afterEdits: true, run }),
+    command('marker.add', undefined, { run }),
+  ]);
   const press = async (id: string, meanwhile: () => void) => {
     activate(Object.assign(healed, { unfinished: Promise.resolve() }));
     const pressed = commands.run(id);

@@ -16,9 +16,6 @@ export interface CommandWatcher {
   after?(id: string, args?: CommandArguments): void;
 }
 
-/** Commands that change what is heard of a document, or take it as it is. Markers belong to the moment of the press. */
-const touchesSound = /^(edit|file|fx|gen|fav|channel)\./;
-
 /** All commands by id, the keys that run them, and the one way to run them. */
 export class CommandRegistry {
   readonly commands = new Map<string, Command>();
@@ -130,7 +127,7 @@ export class CommandRegistry {
   /** Runs a command. Whatever goes wrong is shown to the user here, so callers need not catch. */
   async run(id: string, args?: CommandArguments): Promise<unknown> {
     const document = this.app.active;
-    if (document?.unfinished && touchesSound.test(id)) {
+    if (document?.unfinished && this.get(id)?.afterEdits) {
       await document.unfinished;
       // Another one may have come to the front meanwhile, and this one may be closed.
       this.app.activate(document);

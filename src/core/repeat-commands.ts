@@ -18,6 +18,7 @@ function repeatCommand(id: string, label: string, repeat: boolean): Command {
   return {
     id,
     label,
+    afterEdits: true,
     enabled: (app) => app.lastCommand,
     run({ commands, lastCommand }) {
       if (!lastCommand) return;

@@ -42,6 +42,7 @@ function registerEffectCommand({ commands }: App, { id, name, params, measureOnl
   commands.register({
     id: `fx.${id}`,
     label: params.length > 0 ? `${name}...` : name,
+    afterEdits: true,
     once: params.length > 0,
     effectCommand: true,
     repeatable: !measureOnly,

@@ -12,6 +12,7 @@ export const saveCommands: Command[] = [
   {
     id: 'file.saveAll',
     label: 'Save All',
+    afterEdits: true,
     enabled: ({ documents }) => documents.some(({ dirty }) => dirty),
     async run(app) {
       const { active } = app;
@@ -59,6 +60,7 @@ export const saveCommands: Command[] = [
   {
     id: 'file.saveAllBatch',
     label: 'Save All Audio as Batch Process...',
+    afterEdits: true,
     enabled: (app) => app.panels.has('batch') && openAudioDocuments(app).length > 0,
     run: (app) =>
       addToBatch(

@@ -11,6 +11,7 @@ export function registerMatchLoudness(app: App): void {
   app.commands.register({
     id: 'fx.matchLoudness',
     label: 'Match Loudness...',
+    afterEdits: true,
     async run(app) {
       app.dock?.openPanel('loudness');
       await app.dock?.whenReady('loudness');

@@ -10,6 +10,7 @@ export const documentCommands: Command[] = [
   {
     id: 'edit.undo',
     label: ({ active }) => `Undo ${active?.history?.undoLabel ?? ''}`.trim(),
+    afterEdits: true,
     goesOnWhileHeld: true,
     enabled: ({ active }) => active?.history?.canUndo,
     run(app) {
@@ -20,6 +21,7 @@ export const documentCommands: Command[] = [
   {
     id: 'edit.redo',
     label: ({ active }) => `Redo ${active?.history?.redoLabel ?? ''}`.trim(),
+    afterEdits: true,
     goesOnWhileHeld: true,
     enabled: ({ active }) => active?.history?.canRedo,
     run(app) {
@@ -65,6 +67,7 @@ export const documentCommands: Command[] = [
   {
     id: 'file.revert',
     label: 'Revert',
+    afterEdits: true,
     enabled: ({ active }) => active?.dirty && active.history,
     async run({ active }) {
       const confirmed = await confirmDialog({

@@ -90,12 +90,14 @@ export function registerFavorites(app: App): void {
     {
       id: 'fav.recordStart',
       label: 'Start Recording Favorite',
+      afterEdits: true,
       enabled: () => !recorder.recording,
       run: startRecording,
     },
     {
       id: 'fav.recordStop',
       label: 'Stop Recording Favorite',
+      afterEdits: true,
       enabled: () => recorder.recording,
       run: stopRecording,
     },
@@ -132,6 +134,7 @@ export function registerFavoriteShortcuts(app: App): void {
     commands.register({
       id: favoriteCommand(id),
       label: `Favorite: ${name}`,
+      afterEdits: true,
       shortcut,
       run: () => runFavorite(app, listFavorites(prefs).find((other) => other.id === id) ?? favorite),
     });

@@ -14,6 +14,7 @@ export const rackCommands: Command[] = [
   audioCommand({
     id: 'fx.rackPower',
     label: 'Turn Effects Rack On or Off',
+    afterEdits: false,
     checked: (document) => getRack(document).power,
     run(document, app) {
       const rack = getRack(document);

@@ -47,6 +47,7 @@ export const insertCommands: Command[] = [
   {
     id: 'edit.insertIntoSession',
     label: 'Into Multitrack Session',
+    afterEdits: true,
     enabled: hasAudio,
     run: async (app) => insertActive(app, await findOrCreateSession(app, app.active!.sampleRate)),
   },

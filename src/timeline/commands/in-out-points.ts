@@ -11,6 +11,7 @@ export const inOutPointCommands: Command[] = [
   {
     id: 'edit.setInPoint',
     label: 'Set In Point to Playhead',
+    afterEdits: true,
     enabled: hasDocument,
     run({ active, playhead }) {
       const { end } = active!.selection;
@@ -24,6 +25,7 @@ export const inOutPointCommands: Command[] = [
   {
     id: 'edit.setOutPoint',
     label: 'Set Out Point to Playhead',
+    afterEdits: true,
     enabled: hasDocument,
     run({ active, playhead, transport }) {
       const { start } = active!.selection;
@@ -44,6 +46,7 @@ function edgeCommands(edge: Edge, id: string, name: string): Command[] {
   const command = (suffix: string, where: string, target: (app: App) => number): Command => ({
     id: `edit.${id}${suffix}`,
     label: `Move ${name} ${where}`,
+    afterEdits: true,
     enabled: hasDocument,
     run: (app) => moveEdgeTo(app, edge, target(app)),
   });

@@ -49,6 +49,7 @@ export const clipboardCommands: Command[] = [
   {
     id: 'edit.pasteToNew',
     label: 'Paste to New',
+    afterEdits: true,
     enabled: (app) => isAudioClipboard(app.clipboard),
     run: (app) => void newDocumentFromClip(app, app.clipboard as AudioClipboard),
   },
@@ -74,6 +75,7 @@ function clipboardSlotCommand(number: number): Command {
   return {
     id: `edit.clipboard${number}`,
     label: `Clipboard ${number}`,
+    afterEdits: true,
     checked: (app) => app.clipboardIndex === number - 1,
     run(app) {
       app.clipboardIndex = number - 1;

@@ -13,12 +13,14 @@ export const viewCommands: Command[] = [
   audioCommand({
     id: 'view.zoomInAmp',
     label: 'Zoom In (Amplitude)',
+    afterEdits: false,
     goesOnWhileHeld: true,
     run: (document) => document.setAmp(document.view.amp * amplitudeStep),
   }),
   audioCommand({
     id: 'view.zoomOutAmp',
     label: 'Zoom Out (Amplitude)',
+    afterEdits: false,
     goesOnWhileHeld: true,
     run: (document) => document.setAmp(document.view.amp / amplitudeStep),
   }),

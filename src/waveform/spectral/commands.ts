@@ -52,6 +52,7 @@ export const spectralCommands: Command[] = [
   audioCommand({
     id: 'view.zoomInFreq',
     label: 'Zoom In (Frequency)',
+    afterEdits: false,
     goesOnWhileHeld: true,
     enabled: (_, app) => showsSpectrum(app),
     run: (document, app) => zoomFrequency(app, document, zoomStep),
@@ -59,6 +60,7 @@ export const spectralCommands: Command[] = [
   audioCommand({
     id: 'view.zoomOutFreq',
     label: 'Zoom Out (Frequency)',
+    afterEdits: false,
     goesOnWhileHeld: true,
     enabled: (_, app) => showsSpectrum(app),
     run: (document, app) => zoomFrequency(app, document, 1 / zoomStep),
@@ -66,6 +68,7 @@ export const spectralCommands: Command[] = [
   audioCommand({
     id: 'view.zoomFullFreq',
     label: 'Zoom Out Full (Frequency)',
+    afterEdits: false,
     enabled: (_, app) => showsSpectrum(app),
     run: (document, app) => resetFrequency(app, document),
   }),
