@@ -4,6 +4,7 @@ import type { AudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { createState } from '../../audio/test-audio';
+import { declipper } from '../../effects/catalogue/declipper';
 import type { EffectValues } from '../../effects/params';
 import { getEffect } from '../../effects/registry';
 import { runOver } from '../../effects/test-range';
@@ -166,6 +167,9 @@ describe('clipping', () => {
   const dithered = (samples: Float32Array) =>
     in16Bits(samples.map((sample, i) => sample + (((i * 7919) % 101) / 101 - 0.5) / 32768));
 
+  const hissing = (samples: Float32Array) =>
+    samples.map((sample, i) => sample + 0.001 * (((i * 7919) % 101) / 101 - 0.5));
+
   test.each([
     ['a clipped tone', sine(1.5), 200],
     ['one in 16 bits', in16Bits(sine(1.5)), 200],
@@ -180,8 +184,11 @@ describe('clipping', () => {
     }
   });
 
-  test('finds those of a dithered tone within a tolerance', async () => {
-    expect((await scan('declipper', [dithered(sine(1.1, 400))])).problems).toHaveLength(800);
+  test.each([
+    ['dithered tone', dithered(sine(1.1, 400)), 800],
+    ['tone from a recorder that hisses', hissing(sine(1.5)), 200],
+  ])('finds those of a %s within a tolerance', async (_, samples, count) => {
+    expect((await scan('declipper', [samples])).problems).toHaveLength(count);
   });
 
   test('restores the chosen runs, and lowers the scanned range once', async () => {
@@ -199,6 +206,28 @@ describe('clipping', () => {
       clipped.slice(next.start, next.end).map((sample) => sample * factor),
     );
     expect(changedFrames(clipped, channels[0]).every((frame) => frame < 24_000)).toBe(true);
+  });
+
+  test('does what the effect does to a whole file', async () => {
+    // Longer than what is searched at once, with another sound in each ear.
+    const sides = [3, 4].map((drive) => {
+      const music = wave(600_000, (i) => Math.sin(i / 15) + Math.sin(i / (drive + 1.7)) * Math.sin(i / 9000));
+      return music.map((sample) => Math.max(-0.9, Math.min(0.9, sample / 2 + sample / drive)));
+    });
+    for (const gain of [0, -3]) {
+      const values = normalizeValues(declipper, { gain });
+      const { problems, info } = await scan('declipper', sides, values);
+      expect(problems.length).toBeGreaterThan(1000);
+      const range = [0, sides[0].length] as const;
+      const { state } = await declipProblems(createState(...sides), problems, values, info.level!, range, {
+        runner,
+      });
+      const { channels: made } = await runOver(declipper, sides, values);
+      for (const [c, channel] of state.channels.entries()) {
+        expect(changedFrames(made[c], channel)).toEqual([]);
+        expect(changedFrames(sides[c], channel).length).toBeGreaterThan(1000);
+      }
+    }
   });
 
   test('makes as much room as the tops need, and no more for those that are restored later', async () => {

@@ -2,6 +2,8 @@ import { clickContextSamples, windowPowerDb } from '../../effects/clicks';
 import { type ClickDetection, detectClicks } from '../../effects/declick/detect-clicks';
 import { fillGap } from '../../effects/declick/fill-gap';
 import { type DeclickJob, repairClicks } from '../../effects/declick/repair-clicks';
+import { type ClipDetection, findClips } from '../../effects/declip/find-clips';
+import { type DeclipJob, restoreClips } from '../../effects/declip/restore-clips';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
 
 type Samples = Float32Array<ArrayBuffer>;
@@ -46,21 +48,9 @@ export const diagnosticsOps = {
     );
   },
 
-  /** The runs that were cut off at `level` or above, as pairs of the first sample and the length. */
-  clips(
-    _: DspModule,
-    { samples, level, minRun }: { samples: Samples; level: number; minRun: number },
-  ): Samples {
-    const runs: number[] = [];
-    for (let start = 0; start < samples.length; start++) {
-      if (!(Math.abs(samples[start]) >= level)) continue;
-      const side = Math.sign(samples[start]);
-      let end = start + 1;
-      while (end < samples.length && samples[end] * side >= level) end++;
-      if (isCutOff(samples, start, end, side, minRun)) runs.push(start, end - start);
-      start = end - 1;
-    }
-    return Float32Array.from(runs);
+  /** The runs that were cut off, as pairs of the first sample and the length. */
+  clips(_: DspModule, { samples, ...detection }: ClipDetection & { samples: Samples }): Samples {
+    return findClips(samples, detection);
   },
 
   /** The largest absolute sample. */
@@ -85,12 +75,9 @@ export const diagnosticsOps = {
     return change(dsp, samples, (buffer) => repairClicks(dsp, buffer, job));
   },
 
-  /** The samples with what was cut off at `level` restored. */
-  declip(
-    dsp: DspModule,
-    { samples, level, minRun, method }: { samples: Samples; level: number; minRun: number; method: number },
-  ): Samples {
-    return change(dsp, samples, ({ ptr, n }) => dsp.x.rs_declip(ptr, n, level, minRun, method));
+  /** The samples with what was cut off restored. */
+  declip(dsp: DspModule, { samples, ...job }: DeclipJob & { samples: Samples }): Samples {
+    return restoreClips(dsp, samples, job);
   },
 };
 
@@ -107,34 +94,6 @@ function change(dsp: DspModule, samples: Samples, work: (buffer: DspBuffer<Sampl
   } finally {
     buffer.free();
   }
-}
-
-/** How far samples of a flat top may lie apart: a step of 16 bits, and the dither on it. */
-const flatness = 2 / 32768;
-/** A smooth top that is so flat over three samples or more falls by at most 16 times as much beside them. */
-const leastFall = 25 * flatness;
-
-/**
- * Whether a run of loud samples has a flat top that sound falls away from at an edge, as only a limit leaves it. The
- * slopes beside the top belong to the run, and say nothing.
- */
-function isCutOff(samples: Samples, start: number, end: number, side: number, shortest: number): boolean {
-  let top = 0;
-  for (let i = start; i < end; i++) top = Math.max(top, samples[i] * side);
-  let length = 0;
-  let flatEnd = start;
-  for (let i = start, run = 0; i < end; i++) {
-    run = samples[i] * side >= top - flatness ? run + 1 : 0;
-    if (run <= length) continue;
-    length = run;
-    flatEnd = i + 1;
-  }
-  if (length < shortest) return false;
-  const fallsAt = (place: number) => top - (samples[place] ?? 0) * side > leastFall;
-  for (let i = 0; i < length; i++) {
-    if (fallsAt(flatEnd + i) || fallsAt(flatEnd - length - 1 - i)) return true;
-  }
-  return false;
 }
 
 export function runOp<Op extends DiagnosticsOp>(dsp: DspModule, op: Op, args: OpArguments<Op>): OpResult<Op> {

@@ -5,9 +5,10 @@ import { dbToGain } from '../../core/decibels';
 import { startCheckpoints } from '../../core/pacing';
 import { fillContext } from '../../effects/declick/fill-gap';
 import type { FoundPlace } from '../../effects/declick/hits';
+import { declipContext, roomForTops } from '../../effects/declip/restore-clips';
 import { pieceFrames } from '../../effects/pieces';
-import { roomForTops } from '../../effects/processes/declip';
 import type { FrameSpan } from '../../effects/silence';
+import { findStretches, type Stretch } from '../../effects/stretches';
 import type { OpArguments } from './ops';
 import { type DiagnosticsJob, withRunner, workThrough } from './runner';
 
@@ -81,7 +82,7 @@ export async function declipProblems(
     onProgress: (done) => onProgress(done * share),
     op: 'declip',
     args: () => ({ level, minRun, method }),
-    context: 1024,
+    context: declipContext,
   });
   const change = Math.min(
     0,
@@ -118,7 +119,7 @@ export function repairProblems<Op extends RepairOp>(
   const groups = together ? [all] : all.map((channel) => [channel]);
   const requests = groups.flatMap((group) => {
     const inGroup = problems.filter((problem) => problem.channels.some((channel) => group.includes(channel)));
-    const stretches = findStretches(inGroup, stateLength(state), options);
+    const stretches = findStretches(inGroup, stateLength(state), options.context);
     return shareOut(stretches).map((share) => ({ group, stretches: share }));
   });
   return withRunner(options, async (runner) => {
@@ -157,49 +158,6 @@ export function repairProblems<Op extends RepairOp>(
       written.flat().flatMap((made) => (made.channel === channel ? made.patches : []));
     return { ...state, channels: channels.map((channel, c) => patchChannel(channel, patchesOf(c))) };
   });
-}
-
-/** A part of the audio with problems so close that each lies in what is read around the next. */
-interface Stretch {
-  readonly from: number;
-  readonly to: number;
-  readonly problems: readonly FoundPlace[];
-  /** What is written, in order and apart from each other. */
-  readonly places: readonly FrameSpan[];
-}
-
-/** Problems that follow each other without end are parted now and then, so that no stretch holds too much. */
-function findStretches(
-  problems: readonly FoundPlace[],
-  length: number,
-  { context }: Pick<RepairOptions<RepairOp>, 'context'>,
-): Stretch[] {
-  const stretches: {
-    from: number;
-    to: number;
-    problems: FoundPlace[];
-    places: [start: number, end: number][];
-  }[] = [];
-  for (const problem of problems.toSorted((a, b) => a.start - b.start)) {
-    const { start, end } = problem;
-    const from = Math.max(0, start - context);
-    const to = Math.min(length, end + context);
-    const place: [number, number] = [start, end];
-    const last = stretches.at(-1);
-    const before = last?.places.at(-1);
-    if (last && before && place[0] <= before[1]) {
-      last.problems.push(problem);
-      before[1] = Math.max(before[1], place[1]);
-      last.to = Math.max(last.to, to);
-    } else if (last && from <= last.to && last.to - last.from < pieceFrames) {
-      last.problems.push(problem);
-      last.places.push(place);
-      last.to = to;
-    } else {
-      stretches.push({ from, to, problems: [problem], places: [place] });
-    }
-  }
-  return stretches;
 }
 
 /** Short stretches go together, since each request takes a while to get there and back. */

@@ -14,6 +14,7 @@ import {
 } from '../../effects/clicks';
 import { detectContext } from '../../effects/declick/detect-clicks';
 import { type Hit, mergeClicks, mergeHits } from '../../effects/declick/hits';
+import { clipContext, clipLevel } from '../../effects/declip/find-clips';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import { pieceFrames } from '../../effects/pieces';
@@ -131,11 +132,11 @@ async function findClipping(
   const peak = Math.max(0, ...peaks);
   if (peak === 0) return { problems: [], info: { level: 0 } };
 
-  const level = peak * (1 - values.tolerance / 100) * 0.99999;
+  const level = clipLevel(peak, values.tolerance);
   const hits = await findHits(
     { ...scan, ...half(0.5) },
     {
-      context: 2048,
+      context: clipContext,
       detect: (samples) => runner.run('clips', { samples, level, minRun: values.minRun }),
       fields: 2,
       measure: () => ({ level: gainToDb(level) }),

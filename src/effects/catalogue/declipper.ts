@@ -1,6 +1,6 @@
+import { declipRange } from '../declip/declipped-range';
 import { defineEffect } from '../definition';
 import { choiceParam, decibelParam, numberParam, percentParam } from '../params';
-import { declip } from '../processes/declip';
 
 export const declipper = defineEffect({
   id: 'declipper',
@@ -20,5 +20,5 @@ export const declipper = defineEffect({
     { name: 'Hot Digital Master', values: { gain: -4, tolerance: 0.5, minRun: 4, method: 1 } },
     { name: 'Overdriven Recorder', values: { gain: -8, tolerance: 5 } },
   ],
-  run: declip,
+  run: declipRange,
 });

@@ -1,12 +1,12 @@
 import { pieceFrames } from '../pieces';
 import type { RangeJob } from '../range-job';
+import { RepairedChannel } from '../repaired-channel';
 import type { ClickSearch } from './click-search';
 import { detectClicks, detectContext } from './detect-clicks';
 import { fillContext } from './fill-gap';
 import { type FoundPlace, type Hit, mergeClicks } from './hits';
 import { type ClickedAudio, repairInPasses } from './passes';
 import { repairClicks } from './repair-clicks';
-import { RepairedChannel } from './repaired-channel';
 
 /** Repairs the clicks of a range, and leaves what may belong to its sound. */
 export async function declickRange(job: RangeJob, search: ClickSearch): Promise<void> {

@@ -1,4 +1,4 @@
-import type { RangeChannel } from '../range-job';
+import type { RangeChannel } from './range-job';
 
 type Samples = Float32Array<ArrayBuffer>;
 
@@ -20,7 +20,7 @@ export class RepairedChannel {
   }
 
   async read(from: number, to: number): Promise<Samples> {
-    const samples = await this.#readOld(from, to);
+    const samples = await this.readOld(from, to);
     for (let i = Math.floor(from / writtenFrames); i * writtenFrames < to; i++) {
       for (const repair of this.#repairs.get(i) ?? []) {
         const first = Math.max(0, from - repair.start);
@@ -55,7 +55,8 @@ export class RepairedChannel {
     if (kept < this.#length) this.#channel.keep(kept, this.#length);
   }
 
-  async #readOld(from: number, to: number): Promise<Samples> {
+  /** The old audio, without repairs. */
+  async readOld(from: number, to: number): Promise<Samples> {
     const last = this.#old;
     if (from < last.from || to > last.from + last.samples.length) {
       const end = Math.min(this.#length, Math.max(to, from + writtenFrames));

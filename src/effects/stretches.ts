@@ -1,0 +1,45 @@
+import type { FoundPlace } from './declick/hits';
+import { pieceFrames } from './pieces';
+import type { FrameSpan } from './silence';
+
+/** A part of the audio with problems so close that each lies in what is read around the next. */
+export interface Stretch {
+  readonly from: number;
+  readonly to: number;
+  readonly problems: readonly FoundPlace[];
+  /** What is written, in order and apart from each other. */
+  readonly places: readonly FrameSpan[];
+}
+
+/**
+ * Gathers problems whose `context` overlaps. Those that follow each other without end are parted now and then, so that no
+ * stretch holds too much.
+ */
+export function findStretches(problems: readonly FoundPlace[], length: number, context: number): Stretch[] {
+  const stretches: {
+    from: number;
+    to: number;
+    problems: FoundPlace[];
+    places: [start: number, end: number][];
+  }[] = [];
+  for (const problem of problems.toSorted((a, b) => a.start - b.start)) {
+    const { start, end } = problem;
+    const from = Math.max(0, start - context);
+    const to = Math.min(length, end + context);
+    const place: [number, number] = [start, end];
+    const last = stretches.at(-1);
+    const before = last?.places.at(-1);
+    if (last && before && place[0] <= before[1]) {
+      last.problems.push(problem);
+      before[1] = Math.max(before[1], place[1]);
+      last.to = Math.max(last.to, to);
+    } else if (last && from <= last.to && last.to - last.from < pieceFrames) {
+      last.problems.push(problem);
+      last.places.push(place);
+      last.to = to;
+    } else {
+      stretches.push({ from, to, problems: [problem], places: [place] });
+    }
+  }
+  return stretches;
+}
