@@ -13,7 +13,7 @@ const translations: readonly [RegExp, string][] = [
   ],
   [
     /^Not(Found|Readable)Error/,
-    'It could not be read. It may have been moved or deleted, or be on a drive that is not connected.',
+    'What this needs is not there. It may have been moved or deleted, or be on a drive that is not connected.',
   ],
 ];
 

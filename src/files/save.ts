@@ -195,17 +195,18 @@ async function store(app: App, title: string, path: string, fileName: string, da
       withFreedRoom(app, () => writeCloudFile(path, data)),
     );
   } catch (error) {
-    if (await asksForDownload(fileName, error as Error)) return null;
+    if (await asksForDownload(fileName, error)) return null;
     dropDraft(data);
     throw error;
   }
 }
 
 /** Whether the user wants a file, which the storage has refused, as a download: no work is thrown away. */
-export function asksForDownload(fileName: string, { message }: Error): Promise<boolean> {
+export function asksForDownload(fileName: string, error: unknown): Promise<boolean> {
+  const reason = failureText(error, 'The storage has failed.').replace(/\.?$/, '.');
   return confirmDialog({
     title: 'Download Instead?',
-    message: `"${fileName}" could not be stored: ${message.replace(/\.?$/, '.')} Do you want to download it?`,
+    message: `"${fileName}" could not be stored: ${reason} Do you want to download it?`,
     confirm: 'Download',
   });
 }

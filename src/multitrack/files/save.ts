@@ -52,7 +52,7 @@ export function saveSession(
     } catch (error) {
       if (isCancellation(error)) throw error;
       app.setStatus(`Could not save ${session.name}`);
-      if (!(await asksForDownload(session.name, error as Error))) throw error;
+      if (!(await asksForDownload(session.name, error))) throw error;
       return download(app, session, options);
     }
   });
