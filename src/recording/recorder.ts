@@ -51,6 +51,8 @@ export class Recorder {
   #stopping: Promise<RecordedTake> | null = null;
   #showTimer: ReturnType<typeof setTimeout> | undefined;
   #stallTimer: ReturnType<typeof setTimeout> | undefined;
+  /** How often this recording was said to get nothing. */
+  #stalls = 0;
   #letSleep: (() => void) | undefined;
 
   constructor(app: App) {
@@ -139,22 +141,28 @@ export class Recorder {
     app.emit('transport', 'recording');
     app.setStatus(punchesIn ? 'Recording (punch in)...' : 'Recording...');
     announce('Recording');
+    this.#stalls = 0;
     this.#watchInput();
   }
 
   /**
    * An input can fall silent without an end, such as when a phone call takes the audio device. Browsers don't go on by
-   * themselves when that is over, so the device is asked for again and again.
+   * themselves when that is over, so the device is asked for again and again. Headsets that send nothing in pauses are given
+   * longer after each notice.
    */
   #watchInput(isStalled = false): void {
     clearTimeout(this.#stallTimer);
-    this.#stallTimer = setTimeout(() => {
+    const check = () => {
       if (this.phase !== 'recording') return;
       const { engine } = this.#app;
-      if (!isStalled) this.#app.notify('No audio is coming in. Check the audio devices.', { error: true });
+      if (!isStalled) {
+        this.#app.notify('No audio is coming in. Check the audio devices.', { error: true });
+        this.#stalls++;
+      }
       engine.wakeOutput();
       this.#watchInput(true);
-    }, stallMs);
+    };
+    this.#stallTimer = setTimeout(check, isStalled ? stallMs : stallMs * 2 ** this.#stalls);
   }
 
   #receive(input: readonly Float32Array[]): void {
