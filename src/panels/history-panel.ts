@@ -6,6 +6,7 @@ import { redrawWhileShown } from '../core/ui/frames';
 import { buildIconButton } from '../core/ui/icon-button';
 import { createIcon } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
+import { rowByArrow } from '../core/ui/table/row-selection';
 import './history-panel.css';
 
 /** The active document's steps, from how it was opened on. A click goes back or forward to one. */
@@ -50,14 +51,13 @@ export function createHistoryPanel(app: App): PanelInstance {
   }
 
   function handleKey(event: KeyboardEvent): void {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (!step) return;
+    const item = rowByArrow(event.key, [...list.children], event.target);
+    if (!item) return;
     event.preventDefault();
     event.stopPropagation();
-    const position = itemAt(event.target) + step;
-    if (!goTo(position)) return;
+    if (!goTo(itemAt(item))) return;
     draw();
-    (list.children[position] as HTMLElement).focus({ preventScroll: true });
+    (item as HTMLElement).focus({ preventScroll: true });
   }
 
   app.on('active', () => {

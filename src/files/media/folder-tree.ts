@@ -2,6 +2,7 @@ import type { App } from '../../core/app';
 import { importsFolder, keepsFilesInBrowser } from '../../core/storage-place';
 import { buildElement } from '../../core/ui/element';
 import { createIcon, type IconName } from '../../core/ui/icons';
+import { rowByArrow } from '../../core/ui/table/row-selection';
 import { isCloudSignedIn, ombrixSdk } from '../sdk';
 import { localFolderRootPath, localFoldersSupported } from './local-folders';
 import type { MediaFolders } from './media-folders';
@@ -112,10 +113,8 @@ export function createFolderTree(app: App, folders: MediaFolders) {
     const { path } = row.dataset;
     switch (event.key) {
       case 'ArrowDown':
-        moveTo(all[index + 1]);
-        break;
       case 'ArrowUp':
-        moveTo(all[index - 1]);
+        moveTo(rowByArrow(event.key, all, row));
         break;
       case 'ArrowRight':
         if (row.ariaExpanded === 'false') void folders.toggle(path!);

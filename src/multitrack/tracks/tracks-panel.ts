@@ -8,6 +8,7 @@ import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import { buildMenuButton } from '../../core/ui/menu-button';
 import { buildSearchField } from '../../core/ui/search-field';
+import { rowByArrow } from '../../core/ui/table/row-selection';
 import type { SessionDocument } from '../../session/document';
 import type { Track } from '../../session/records';
 import { trackVisibilityMenu } from '../commands/menus';
@@ -109,11 +110,10 @@ export function createTracksPanel(app: App): PanelInstance {
   }
 
   function handleKey(event: KeyboardEvent, id: string, toggle: () => void): void {
-    const row = event.currentTarget as HTMLElement;
+    const next = rowByArrow(event.key, [...list.children], event.currentTarget);
     if (event.key === 'F2') app.commands.run('mt.renameTrack', { id });
     else if (event.key === ' ' || event.key === 'Enter') toggle();
-    else if (event.key === 'ArrowDown') (row.nextElementSibling as HTMLElement | null)?.click();
-    else if (event.key === 'ArrowUp') (row.previousElementSibling as HTMLElement | null)?.click();
+    else if (next) (next as HTMLElement).click();
     else return;
     event.preventDefault();
     event.stopPropagation();

@@ -1,6 +1,6 @@
 import { buildElement } from '../../../core/ui/element';
 import { buildColumnHead, LongTable } from '../../../core/ui/table/long-table';
-import { toggleId } from '../../../core/ui/table/row-selection';
+import { RowSelection, toggleId } from '../../../core/ui/table/row-selection';
 import { problemChannelsText } from '../problem-rows';
 import type { DiagnosticProblem } from '../problems';
 import { mostStrength } from './graph';
@@ -17,9 +17,6 @@ const columns: readonly [title: string, width: string][] = [
 /** The clicks that pass the Detect curve, each with a tick if it is to be repaired. */
 export function createClickTable(removal: ClickRemoval): { el: HTMLElement; refresh(): void } {
   const { app, document, job } = removal;
-  /** The one row in the tab order. */
-  let focused: DiagnosticProblem | undefined;
-
   const all = buildElement('input', {
     type: 'checkbox',
     'aria-label': 'Repair all detected clicks',
@@ -28,8 +25,13 @@ export function createClickTable(removal: ClickRemoval): { el: HTMLElement; refr
   const table = new LongTable<DiagnosticProblem>({
     label: 'Detected clicks',
     keyOf: ({ id }) => id,
-    partsOf: (click) => [click, removal.chosen.has(click.id), click === focused, job.running],
+    partsOf: (click) => [click, removal.chosen.has(click.id), click === selection.current, job.running],
     createRow,
+  });
+  // Only the row that the keyboard is on counts here: what is to be repaired has a tick.
+  const selection: RowSelection<DiagnosticProblem> = new RowSelection(table, (click) => {
+    removal.goTo(click!);
+    refresh();
   });
   table.setColumns([
     buildElement('th', { style: { width: '32px' } }, all),
@@ -52,7 +54,7 @@ export function createClickTable(removal: ClickRemoval): { el: HTMLElement; refr
     const strength = level >= mostStrength ? `${mostStrength}+` : String(Math.round(level));
     return buildElement(
       'tr',
-      { tabindex: click === focused ? 0 : -1, 'aria-selected': String(isChosen) },
+      { tabindex: click === selection.current ? 0 : -1, 'aria-selected': String(isChosen) },
       buildElement('td', tick),
       buildElement('td.number', number),
       buildElement('td.number', app.formatTime(start, document.sampleRate)),
@@ -64,7 +66,7 @@ export function createClickTable(removal: ClickRemoval): { el: HTMLElement; refr
 
   function refresh(): void {
     const { list, chosen } = removal;
-    if (!focused || !list.includes(focused)) focused = list[0];
+    selection.items = list;
     all.checked = list.length > 0 && chosen.size === list.length;
     all.indeterminate = chosen.size > 0 && !all.checked;
     all.disabled = job.running || list.length === 0;
@@ -79,17 +81,6 @@ export function createClickTable(removal: ClickRemoval): { el: HTMLElement; refr
       : 'No clicks found. Lower the Detect curve and scan again.';
   }
 
-  function goTo(click: DiagnosticProblem | undefined): void {
-    if (!click) return;
-    focused = click;
-    removal.goTo(click);
-    refresh();
-    table.focus(click);
-  }
-
-  table.body.addEventListener('click', ({ target }) => {
-    if (!(target as Element).matches('input')) goTo(table.itemAt(target));
-  });
   table.body.addEventListener('change', ({ target }) => {
     const click = table.itemAt(target);
     if (click) removal.choose(toggleId(removal.chosen, click.id));
@@ -97,12 +88,11 @@ export function createClickTable(removal: ClickRemoval): { el: HTMLElement; refr
   table.body.addEventListener('keydown', (event) => {
     const click = table.itemAt(event.target);
     if (!click) return;
-    const { list } = removal;
-    const index = list.indexOf(click);
-    const next = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: list.length - 1 }[event.key];
-    if (next !== undefined) goTo(list[next]);
-    else if (event.key !== ' ') return;
-    else if (!job.running) removal.choose(toggleId(removal.chosen, click.id));
+    const end = { Home: removal.list[0], End: removal.list.at(-1) }[event.key];
+    if (end) selection.choose(end);
+    else if (event.key === ' ') {
+      if (!job.running) removal.choose(toggleId(removal.chosen, click.id));
+    } else if (!event.key.startsWith('Arrow') || !selection.handleKey(event)) return;
     event.preventDefault();
     event.stopPropagation();
   });

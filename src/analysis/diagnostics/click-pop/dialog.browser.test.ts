@@ -94,6 +94,10 @@ test('only the channels that are on are scanned and filled', async () => {
   const { length } = dialog.state.scan!.clicks;
   await userEvent.click(rows()[1].cells[2]);
   expect(file.selection.start).toBe(dialog.state.list[1].start);
+  await userEvent.keyboard('{ArrowDown}');
+  expect(file.selection.start).toBe(dialog.state.list[2].start);
+  await userEvent.keyboard('{End}{ArrowUp}');
+  expect(file.selection.start).toBe(dialog.state.list.at(-2)!.start);
   await dialog.scan();
   expect(dialog.state.scan!.clicks.length).toBe(length);
 

@@ -90,11 +90,12 @@ export class RowSelection<Item extends Listed> {
   /** Does what arrows, Space and Ctrl+A mean on a row. Answers whether the key was one of them. */
   handleKey({ key, shiftKey, ctrlKey, metaKey, target }: KeyboardEvent): boolean {
     const item = this.#table.itemAt(target);
-    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     if (!item) return false;
-    if (step) {
-      const next = this.#items.findIndex(({ id }) => id === item.id) + step;
-      this.choose(this.#items[next] ?? item, { extend: shiftKey });
+    // A row that looks the same may still stand for an older record.
+    const listed = this.#items.find(({ id }) => id === item.id) ?? item;
+    const next = rowByArrow(key, this.#items, listed);
+    if (next) {
+      this.choose(next, { extend: shiftKey });
     } else if (key === ' ') {
       this.choose(item, { toggle: true });
     } else if ((ctrlKey || metaKey) && key.toLowerCase() === 'a') {
@@ -105,6 +106,12 @@ export class RowSelection<Item extends Listed> {
     }
     return true;
   }
+}
+
+/** The row that an arrow key leads to from another, which is the same one at the end. Other keys lead nowhere. */
+export function rowByArrow<Row>(key: string, rows: readonly Row[], from: Row): Row | undefined {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+  return step ? (rows[rows.indexOf(from) + step] ?? from) : undefined;
 }
 
 /** The selected ids with one more or, when it was among them, one less. */
