@@ -51,7 +51,7 @@ export const openSessionArchive: FileOpener = async (app, file, name) => {
     }
     const data = await unpackFile(file, packed);
     if (!(await isIntact(data, packed)))
-      app.notify(`"${path}" is damaged: its checksum is wrong.`, { error: true });
+      app.notify(`"${path}" is damaged. Listen to it before you rely on it.`, { error: true });
     return data;
   };
   if (session.isCompressed) throw new UserError(compressedText(name));

@@ -456,9 +456,7 @@ test('an archive that another program has packed again says what is wrong with i
   // Each entry of the directory has its method 10 bytes behind its beginning.
   const directoryOf = (bytes: Uint8Array) => new DataView(bytes.buffer).getUint32(bytes.length - 6, true);
   expect(await openArchive((bytes) => (bytes[directoryOf(bytes) + 10] = 8))).toContain('is compressed');
-  expect(await openArchive((bytes) => (bytes[directoryOf(bytes) - 1] ^= 1))).toContain(
-    'its checksum is wrong',
-  );
+  expect(await openArchive((bytes) => (bytes[directoryOf(bytes) - 1] ^= 1))).toContain('is damaged');
 });
 
 test('media that are chosen on the device with their session are found, and saved beside it', async () => {
