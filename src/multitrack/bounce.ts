@@ -6,6 +6,7 @@ import { createMarker, markersInRange } from '../core/documents/markers';
 import { changedMeanwhile } from '../core/documents/timeline-document';
 import { stripExtension } from '../core/file-names';
 import { runWithProgress } from '../core/ui/progress';
+import { type Surroundings, surroundingsOf } from '../files/export/converted-span';
 import type { SessionDocument } from '../session/document';
 import { addClips, replaceClips } from '../session/edits/clips';
 import { addTrack, updateTrack } from '../session/edits/tracks';
@@ -30,13 +31,15 @@ interface Rendered {
   readonly end: number;
 }
 
+const nothingAround: Surroundings = { before: 0, behind: 0 };
+
 /** Null when the user cancels. */
 async function render(
   app: App,
   session: SessionDocument,
   label: string,
   part: SessionRender,
-  { before, behind }: Surroundings = { before: 0, behind: 0 },
+  { before, behind }: Surroundings = nothingAround,
 ): Promise<Rendered | null> {
   const { clips, heard, offline } = clipsToRender(app, session, part);
   if (clips.length > 0 && heard.length === 0) {
@@ -63,18 +66,12 @@ function spanOf({ state, length }: SessionDocument, { clipIds, start, end }: Ses
   return { start: start ?? first, end: end ?? last };
 }
 
-/** Frames on both sides of a part that are rendered with it. */
-interface Surroundings {
-  readonly before: number;
-  readonly behind: number;
-}
-
 /** A file of a part of the session, which is not open yet. Null when the user cancels. */
 export async function mixdown(
   app: App,
   session: SessionDocument,
   part: SessionPart,
-  around: Surroundings = { before: 0, behind: 0 },
+  around: Surroundings = nothingAround,
 ): Promise<AudioDocument | null> {
   const { state, name } = session;
   const rendered = await render(app, session, 'Mixing down', part, around);
@@ -105,16 +102,10 @@ export async function mixdown(
  */
 export async function exportMixdown(app: App, session: SessionDocument, part: SessionPart): Promise<void> {
   const { start, end } = part;
-  const rate = session.sampleRate;
-  let range: { start: number; end: number } | undefined;
-  let around: Surroundings | undefined;
-  if (start !== undefined && end !== undefined) {
-    // Frames of all sample rates meet at whole seconds.
-    const before = start - Math.round(Math.floor(Math.max(0, start / rate - 0.5)) * rate);
-    around = { before, behind: Math.round(rate / 2) };
-    range = { start: before, end: before + end - start };
-  }
+  const isPart = start !== undefined && end !== undefined;
+  const around = isPart ? surroundingsOf(start, session.sampleRate) : nothingAround;
   const document = await mixdown(app, session, part, around);
+  const range = isPart ? { start: around.before, end: around.before + end - start } : undefined;
   if (document) await app.files!.saveDocument(document, { copy: true, range });
 }
 

@@ -1,6 +1,23 @@
 /** Seconds of sound around a part that shape its first and last samples at another rate. */
 const contextSeconds = 0.25;
 
+/** Frames on both sides of a part. */
+export interface Surroundings {
+  readonly before: number;
+  readonly behind: number;
+}
+
+/**
+ * What has to be there around a part to convert it to any rate, where its source is made for that alone, such as a mix.
+ * Frames of all rates meet at whole seconds.
+ */
+export function surroundingsOf(start: number, rate: number): Surroundings {
+  // More than a conversion reads, whatever it is rounded to.
+  const seconds = 2 * contextSeconds;
+  const from = Math.floor(Math.max(0, start / rate - seconds));
+  return { before: start - Math.round(from * rate), behind: Math.round(seconds * rate) };
+}
+
 /** What an export reads of its source, and which frames of that, once converted, make the file. */
 export interface ConvertedSpan {
   /** At the rate of the source. */
