@@ -20,7 +20,7 @@ type Channel = Pick<DspBuffer<Samples>, 'ptr' | 'n' | 'view'>;
  * What is surely a click: so short, so far above what is asked for, and so many times louder than what is beside it. Its
  * margins change by so much of its power at most: where they change more, it is the repair that went wrong.
  */
-const sure = { longest: 40, level: 4, louder: 2.5, mostBeside: 1 / 7 };
+const sure = { longest: 40, level: 4, louder: 3, mostBeside: 1 / 7 };
 
 /** How many times more sharply a click bends the wave than the sound around it does on average. */
 const leastSharpness = 5;
