@@ -35,7 +35,7 @@ test('an edit is one step with its selection and cursor, and undo makes the file
   expect([document.length, document.dirty]).toEqual([10000, false]);
 });
 
-test('undo selects audio that it brings back, and leaves the selection alone where nothing came or went', () => {
+test('undo and redo select what was selected, and leave the selection alone where the step did', () => {
   const document = open();
   document.setSelection(1000, 7000);
   document.setCursor(1000);
@@ -50,7 +50,16 @@ test('undo selects audio that it brings back, and leaves the selection alone whe
   document.history.undo();
   expect([document.editRange(), document.cursor]).toEqual([[1000, 7000], 1000]);
   document.history.redo();
-  expect([document.editRange(), document.cursor]).toEqual([[3000, 3500], 3200]);
+  expect([document.selection.start, document.selection.end, document.cursor]).toEqual([1000, 1000, 1000]);
+});
+
+test('undo selects what was selected also where the file has stayed as long as it was', () => {
+  const document = open();
+  document.setSelection(1000, 2000);
+  document.apply('Paste', { ...document.state }, { selection: { start: 1000, end: 3000 } });
+  document.setSelection(0, 10);
+  document.history.undo();
+  expect(document.editRange()).toEqual([1000, 2000]);
 });
 
 test('undoing a conversion of the sample rate shows the same moment again', () => {

@@ -1,10 +1,5 @@
 import type { App } from '../core/app';
-import type {
-  DocumentFacts,
-  DocumentSelection,
-  DocumentSource,
-  DocumentView,
-} from '../core/documents/document';
+import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/documents/document';
 import type { Marker } from '../core/documents/markers';
 import { type EditPlacement, type Quietly, TimelineDocument } from '../core/documents/timeline-document';
 import type { NoisePrint } from '../effects/noise-print';
@@ -59,10 +54,6 @@ export class AudioDocument extends TimelineDocument<AudioState> {
   exportNote = '';
   /** The bit depth from before the first conversion. */
   baseBitDepth?: number;
-  /** Selection, cursor and view as each state was left with them. */
-  readonly #places = new WeakMap<AudioState, Required<EditPlacement> & { view: DocumentView }>();
-  /** The state that was current last. */
-  #followed: AudioState;
 
   constructor(options: AudioDocumentOptions) {
     const { name, source, sampleRate, channels, markers = [], meta = {} } = options;
@@ -70,7 +61,6 @@ export class AudioDocument extends TimelineDocument<AudioState> {
     this.info = { bitDepth: 32, format: 'wav', ...options.info };
     this.origin = options.origin ?? null;
     this.selection = { start: 0, end: 0, channels: channels.map(() => true) };
-    this.#followed = this.state;
   }
 
   /** A new file of silence. */
@@ -137,21 +127,21 @@ export class AudioDocument extends TimelineDocument<AudioState> {
     this.emit('change', { kind: 'selection' });
   }
 
-  protected override followState(): void {
-    const { state, cursor, view } = this;
-    const { start, end } = this.selection;
-    const left = this.#followed;
-    this.#followed = state;
-    this.#places.set(left, { selection: { start, end }, cursor, view });
+  protected override followState(before: AudioState): void {
+    const { state, view } = this;
     this.info.bitDepth = state.bitDepth ?? this.baseBitDepth ?? this.info.bitDepth;
-    super.followState();
-    // Where audio comes back or goes, other frames mean the same place: undoing a delete selects what was deleted.
-    const place = stateLength(left) !== this.length && this.#places.get(state);
-    if (!place) return;
-    if (left.sampleRate !== state.sampleRate)
-      this.setView(place.view.start, place.view.end, { silent: true });
-    this.setCursor(place.cursor, { silent: true });
-    this.setSelection(place.selection.start, place.selection.end);
+    if (stateLength(before) !== this.length && before.sampleRate !== state.sampleRate) {
+      // Converted audio has other frames at the same moments.
+      const ratio = state.sampleRate / before.sampleRate;
+      this.setView(Math.floor(view.start * ratio), Math.ceil(view.end * ratio), { silent: true });
+    }
+    super.followState(before);
+  }
+
+  /** In audio that has got longer or shorter, other frames mean the same place. */
+  protected override partsChanged(selected: EditPlacement, before: AudioState): (keyof EditPlacement)[] {
+    if (stateLength(before) !== this.length) return ['selection', 'cursor'];
+    return super.partsChanged(selected, before);
   }
 }
 

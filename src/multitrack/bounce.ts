@@ -144,8 +144,7 @@ export async function bounce(
     afterId: findTrack(state, belowId)?.type === 'audio' ? belowId : undefined,
   });
   const bounced = addClips(extended, [{ ...clip, trackId: track.id }]);
-  session.apply('Bounce to New Track', bounced, { clips: [clip.id] });
-  session.selectTrack(track.id);
+  session.apply('Bounce to New Track', bounced, { clips: [clip.id], track: track.id });
 }
 
 /** What a track would do to its clips, which it goes on doing to the merged one. */

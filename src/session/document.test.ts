@@ -6,9 +6,10 @@ import { rippleDeleteTime } from './edits/time';
 import { updateTrack } from './edits/tracks';
 import { createVideoClip, setVideoClip } from './video';
 
-test('undo selects the clips that it brings back, and leaves the selection alone otherwise', () => {
+test('undo selects the clips that were selected, and leaves them alone where the step did', () => {
   const state = sessionWith({ intro: { span: [0, 100] }, voice: { span: [100, 200] } });
   const session = new SessionDocument({ state });
+  session.selectClips(['voice']);
   session.apply('Delete', removeClips(state, ['voice']));
   session.selectClips(['intro']);
   session.apply('Change Tempo', { ...session.state, tempo: 90 });
@@ -18,6 +19,21 @@ test('undo selects the clips that it brings back, and leaves the selection alone
   expect([...session.selectedClips]).toEqual(['voice']);
   session.history.redo();
   expect([...session.selectedClips]).toEqual([]);
+});
+
+test('steps that select nothing keep nothing of what is selected, however much that is', () => {
+  const state = sessionWith({ intro: { span: [0, 100] }, voice: { span: [100, 200] } });
+  const session = new SessionDocument({ state });
+  session.selectClips(['intro', 'voice']);
+  session.apply('Change Tempo', { ...state, tempo: 90 }, { clips: ['voice', 'intro'] });
+  session.apply('Delete', removeClips(session.state, ['voice']));
+  session.apply('Change Tempo', { ...session.state, tempo: 80 });
+  expect(session.history.entries.map(({ selected }) => Boolean(selected))).toEqual([
+    false,
+    false,
+    true,
+    false,
+  ]);
 });
 
 test('undo selects the time that it brings back', () => {

@@ -29,6 +29,8 @@ export interface SessionPlacement extends EditPlacement {
   coalesce?: string;
   /** Ids of the clips to select. */
   clips?: Iterable<string>;
+  /** Id of the track to select. */
+  track?: string | null;
 }
 
 /** Points of one envelope, by their places in it. */
@@ -68,24 +70,14 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
   overrides: LevelOverrides = new Map();
   /** How far a recording has come, which has no clips until it ends. In frames. */
   recordedTo = 0;
-  /** A step is being added. Otherwise undo and redo move to another one, and select the clips that come back. */
-  #adds = false;
-  /** The step that was current last. */
-  #followed: { readonly clips: readonly Clip[]; readonly index: number };
   /** What the next edit of the gesture has to bring along to join its step, and where that step stands. */
   #coalescing: { key: string; index: number } | null = null;
-  /** By the clips of a step that moved time: those from before, and what was selected then. */
-  readonly #timeSteps = new WeakMap<
-    readonly Clip[],
-    { readonly from: readonly Clip[]; readonly selection: SessionSelection }
-  >();
   readonly #selection = new Kept<readonly Clip[], readonly Clip[]>();
 
   constructor({ name = 'Untitled Session.qvsx', source, state, ...session }: SessionDocumentOptions = {}) {
     super({ name, source, state: state ?? createSessionState(session), firstStep: 'New Session' });
     this.selection = { start: 0, end: 0, channels: [true, true], tracks: [] };
     this.selectedTrack = this.state.tracks[0]?.id ?? null;
-    this.#followed = { clips: this.state.clips, index: 0 };
     this.setView(0, this.fullSpan, { silent: true });
   }
 
@@ -241,49 +233,42 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     return [0.3, 4];
   }
 
-  protected override followState(): void {
+  protected override followState(before: SessionState): void {
     this.previewState = null;
     if (this.#coalescing?.index !== this.history.index) this.#coalescing = null;
     const { clips, tracks } = this.state;
-    const { index } = this.history;
-    const left = this.#followed.clips;
-    const moves = !this.#adds && index !== this.#followed.index;
-    const back = moves ? clipsBeyond(left, clips) : [];
-    this.#followed = { clips, index };
-    if (back.length > 0) {
-      this.selectedClips = new Set(back);
-    } else if (this.selectedClips.size > 0) {
+    if (this.selectedClips.size > 0) {
       const there = new Set(clips.map(({ id }) => id));
-      this.selectedClips = new Set([...this.selectedClips].filter((id) => there.has(id)));
+      this.selectedClips = keepSet(
+        this.selectedClips,
+        [...this.selectedClips].filter((id) => there.has(id)),
+      );
     }
     if (!this.trackSelection) this.selectedTrack = tracks[0]?.id ?? null;
-    super.followState();
-    if (moves) this.#followTime(left, clips);
+    super.followState(before);
   }
 
-  /** Selects the time that undo brings back, and nothing where redo takes it out again. */
-  #followTime(left: readonly Clip[], clips: readonly Clip[]): void {
-    const [undone, redone] = [this.#timeSteps.get(left), this.#timeSteps.get(clips)];
-    if (undone?.from === clips) {
-      const { start, end, tracks } = undone.selection;
-      this.setSelection(start, end, { tracks });
-    } else if (redone?.from === left) {
-      this.setSelection(redone.selection.start, redone.selection.start);
-    }
+  protected override get selected(): SessionPlacement {
+    const { selectedClips: clips, selectedTrack: track } = this;
+    return { ...super.selected, clips, track };
   }
 
-  protected override addStep(
-    label: string,
-    state: SessionState,
-    { coalesce, selection }: SessionPlacement = {},
-  ): void {
+  protected override partsChanged(
+    selected: SessionPlacement,
+    before: SessionState,
+  ): (keyof SessionPlacement)[] {
+    const parts = super.partsChanged(selected, before);
+    if (selected.clips !== this.selectedClips) parts.push('clips');
+    if (selected.track !== this.selectedTrack) parts.push('track');
+    return parts;
+  }
+
+  protected override addStep(label: string, state: SessionState, { coalesce }: SessionPlacement = {}): void {
     const { history } = this;
     const joins = coalesce && coalesce === this.#coalescing?.key && history.index > 0;
     const last = joins ? history.index - 1 : history.index;
     const { state: before } = history.entries[last];
     const ducked = regenerateDucking(before, state);
-    if (selection) this.#timeSteps.set(ducked.clips, { from: before.clips, selection: this.selection });
-    this.#adds = true;
     const isBack = joins && isSameMix(before, ducked);
     if (isBack) {
       // Who moves a control back to where it was has changed nothing.
@@ -291,13 +276,14 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
       history.dropRedo();
     } else if (joins) history.amend(ducked);
     else history.push(label, ducked);
-    this.#adds = false;
     this.#coalescing = coalesce && !isBack ? { key: coalesce, index: history.index } : null;
   }
 
   protected override place(placement: SessionPlacement = {}): void {
     super.place(placement);
-    if (placement.clips) this.selectedClips = new Set(placement.clips);
+    const { clips, track } = placement;
+    if (clips) this.selectedClips = keepSet(this.selectedClips, clips);
+    if (track !== undefined) this.selectedTrack = track;
   }
 }
 
@@ -311,13 +297,12 @@ function isSameMix(a: SessionState, b: SessionState): boolean {
   );
 }
 
-function endWithPicture({ length, state: { video } }: SessionDocument): number {
-  return Math.max(length, video ? clipEnd(video) : 0);
+/** The ids as a set: the one that there is, as long as it has no others. */
+function keepSet(set: ReadonlySet<string>, ids: Iterable<string>): ReadonlySet<string> {
+  const next = new Set(ids);
+  return next.size === set.size && [...next].every((id) => set.has(id)) ? set : next;
 }
 
-/** The ids of clips that the first list lacks, or has only a piece of. */
-function clipsBeyond(earlier: readonly Clip[], clips: readonly Clip[]): string[] {
-  if (earlier === clips) return [];
-  const lengths = new Map(earlier.map(({ id, length }) => [id, length]));
-  return clips.flatMap(({ id, length }) => (length > (lengths.get(id) ?? 0) ? id : []));
+function endWithPicture({ length, state: { video } }: SessionDocument): number {
+  return Math.max(length, video ? clipEnd(video) : 0);
 }

@@ -27,6 +27,24 @@ test('a step after undo replaces what could be done again', () => {
   expect(states(history)).toEqual(['0', '1', 'x']);
 });
 
+test('undo and redo over several steps, and over forgotten ones, select what was selected there', () => {
+  const history = new History<string, { time?: string; clips?: string }>('0', { limit: 4 });
+  const seen: unknown[] = [];
+  history.on('change', (_, selected) => selected && seen.push(selected));
+  const step = (before: object, after: object) => {
+    history.push('step', '');
+    history.keepSelected({ before, after });
+  };
+  step({ time: 'a' }, { time: 'b' });
+  step({ clips: 'x' }, { clips: 'y' });
+  step({ time: 'c' }, { time: 'd' });
+  history.push('leaves it alone', '');
+  history.undo();
+  history.goTo(0);
+  history.goTo(2);
+  expect(seen).toEqual([{}, { time: 'a', clips: 'x' }, { time: 'd', clips: 'y' }]);
+});
+
 test('moves that go nowhere are refused without an event', () => {
   const history = filled(2);
   const seen: string[] = [];

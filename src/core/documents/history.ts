@@ -1,18 +1,28 @@
 import { Emitter } from '../emitter';
 
-export interface HistoryEntry<State> {
+export interface HistoryEntry<State, Selected = unknown> {
   readonly label: string;
   readonly state: State;
   /** When the step was made, in milliseconds since 1970. */
   readonly time: number;
+  /** What was selected before the step and after it, as far as it has changed that. */
+  readonly selected?: SelectedByStep<Selected>;
+}
+
+export interface SelectedByStep<Selected> {
+  readonly before: Selected;
+  readonly after: Selected;
 }
 
 /**
  * The steps of a document and which of them is current. Undo and redo only move the index. It makes no
- * assumption about what a state holds, so audio and sessions share it.
+ * assumption about what a state holds, so audio and sessions share it. With a change that undoes steps or does them again
+ * comes what is to be selected for that.
  */
-export class History<State> extends Emitter<{ change: [history: History<State>] }> {
-  entries: HistoryEntry<State>[];
+export class History<State, Selected extends object = object> extends Emitter<{
+  change: [history: History<State, Selected>, selected?: Selected];
+}> {
+  entries: HistoryEntry<State, Selected>[];
   index = 0;
   /** Most entries kept. A lowered limit acts at the next push. */
   limit: number;
@@ -49,7 +59,7 @@ export class History<State> extends Emitter<{ change: [history: History<State>] 
   push(label: string, state: State): void {
     this.entries.splice(this.index + 1);
     this.entries.push({ label, state, time: Date.now() });
-    if (this.entries.length > this.limit) this.entries.splice(1, this.entries.length - this.limit);
+    while (this.entries.length > this.limit) this.#forget(1);
     this.index = this.entries.length - 1;
     this.#changed();
   }
@@ -58,6 +68,12 @@ export class History<State> extends Emitter<{ change: [history: History<State>] 
   amend(state: State): void {
     this.entries[this.index] = { ...this.entries[this.index], state };
     this.#changed();
+  }
+
+  /** Keeps what the current step has changed of what is selected. A step that goes on gathers it. */
+  keepSelected(selected: SelectedByStep<Selected>): void {
+    const entry = this.entries[this.index];
+    this.entries[this.index] = { ...entry, selected: joined(entry.selected, selected) };
   }
 
   /** Makes a change that is no step of its own but holds in every step. */
@@ -79,8 +95,13 @@ export class History<State> extends Emitter<{ change: [history: History<State>] 
 
   goTo(position: number): boolean {
     if (position < 0 || position >= this.entries.length || position === this.index) return false;
+    const undoes = position < this.index;
+    const passed = undoes
+      ? this.entries.slice(position + 1, this.index + 1).reverse()
+      : this.entries.slice(this.index + 1, position + 1);
     this.index = position;
-    this.#changed();
+    const selected = passed.map((step) => step.selected?.[undoes ? 'before' : 'after']);
+    this.#changed(Object.assign({}, ...selected));
     return true;
   }
 
@@ -92,10 +113,10 @@ export class History<State> extends Emitter<{ change: [history: History<State>] 
   }
 
   /** Forgets one step. The current one stays. */
-  drop(entry: HistoryEntry<State>): void {
+  drop(entry: HistoryEntry<State, Selected>): void {
     const position = this.entries.indexOf(entry);
     if (position < 0 || position === this.index) return;
-    this.entries.splice(position, 1);
+    this.#forget(position);
     if (position < this.index) this.index--;
     this.#changed();
   }
@@ -107,7 +128,25 @@ export class History<State> extends Emitter<{ change: [history: History<State>] 
     this.#changed();
   }
 
-  #changed(): void {
-    this.emit('change', this);
+  /** The step behind it then leads from the one before it. */
+  #forget(position: number): void {
+    const [{ selected }] = this.entries.splice(position, 1);
+    const next = this.entries[position];
+    if (next && selected) this.entries[position] = { ...next, selected: joined(selected, next.selected) };
   }
+
+  #changed(selected?: Selected): void {
+    this.emit('change', this, selected);
+  }
+}
+
+/** What two steps in a row have changed together. */
+function joined<Selected>(
+  first?: SelectedByStep<Selected>,
+  second?: SelectedByStep<Selected>,
+): SelectedByStep<Selected> {
+  return {
+    before: { ...second?.before, ...first?.before } as Selected,
+    after: { ...first?.after, ...second?.after } as Selected,
+  };
 }

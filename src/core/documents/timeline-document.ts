@@ -41,7 +41,7 @@ export type EditFilter<State> = (edit: ProposedEdit<State>) => State | null | Pr
 
 /** Where an edit leaves the selection and the cursor. */
 export interface EditPlacement {
-  selection?: { start: number; end: number };
+  selection?: DocumentSelection;
   cursor?: number;
 }
 
@@ -74,7 +74,7 @@ export abstract class TimelineDocument<
   abstract readonly facts: DocumentFacts;
   name: string;
   source: DocumentSource;
-  readonly history: History<State>;
+  readonly history: History<State, Placement>;
   /** The state last saved; null for what was never saved, such as a recovered file. */
   savedState: State | null;
   saving?: Promise<boolean>;
@@ -97,11 +97,13 @@ export abstract class TimelineDocument<
     this.savedState = state;
     this.#announced = state;
     this.setView(0, Number.POSITIVE_INFINITY, { silent: true });
-    this.history.on('change', () => {
+    this.history.on('change', (_, selected) => {
       const before = this.#announced;
       this.#announced = this.state;
-      this.followState();
+      this.place(selected);
+      this.followState(before);
       this.emit('change', { kind: 'history', before });
+      if (selected?.selection) this.emit('change', { kind: 'selection' });
     });
   }
 
@@ -179,10 +181,13 @@ export abstract class TimelineDocument<
     if (state === before) return false;
     if (!markerPrefs.undo && onlyMarkersChanged(before, state)) {
       this.history.outside(state, carryMarkerChange(before.markers, state.markers));
+      this.place(placement);
     } else {
+      const { selected } = this;
       this.addStep(label, state, placement);
+      this.place(placement);
+      this.#keepSelected(selected, before);
     }
-    this.place(placement);
     this.emit('change', { kind: 'edit', label, before });
     return true;
   }
@@ -241,8 +246,34 @@ export abstract class TimelineDocument<
     return [0.05, 1000];
   }
 
+  /** What is selected, as a placement that selects it again. */
+  protected get selected(): Placement {
+    const { selection, cursor } = this;
+    return { selection, cursor } as Placement;
+  }
+
+  /** The parts of it that a step has changed. Selection and cursor belong together. */
+  protected partsChanged({ selection, cursor }: Placement, _before: State): (keyof Placement)[] {
+    const { start, end } = this.selection;
+    const isSame = start === selection?.start && end === selection.end && cursor === this.cursor;
+    return isSame ? [] : ['selection', 'cursor'];
+  }
+
+  /** Has the current step, which was made from that, bring it back when it is undone. */
+  #keepSelected(before: Placement, state: State): void {
+    const parts = this.partsChanged(before, state);
+    if (parts.length === 0) return;
+    const { selected } = this;
+    const changed = { before: {} as Placement, after: {} as Placement };
+    for (const part of parts) {
+      changed.before[part] = before[part];
+      changed.after[part] = selected[part];
+    }
+    this.history.keepSelected(changed);
+  }
+
   /** Brings what hangs on the state in step with it. Called whenever another state is current. */
-  protected followState(): void {
+  protected followState(_before: State): void {
     this.clampView();
   }
 

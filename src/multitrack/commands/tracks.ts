@@ -59,10 +59,9 @@ export const trackCommands: Command[] = [
     run(session, _, args) {
       const { id, name } = targetTrack(session, args)!;
       const row = session.state.tracks.findIndex((track) => track.id === id);
-      session.apply('Delete Track', deleteTracks(session.state, [id]));
-      const { tracks } = session.state;
-      const next = tracks[row] ?? tracks.at(-1);
-      if (next) session.selectTrack(trackInSight(session.state, next.id).id);
+      const state = deleteTracks(session.state, [id]);
+      const next = state.tracks[row] ?? state.tracks.at(-1);
+      session.apply('Delete Track', state, { track: next && trackInSight(state, next.id).id });
       announce(`${name} deleted`);
     },
   }),
@@ -193,7 +192,8 @@ function addCommand(id: string, label: string, track: NewTrack): Command {
     label,
     run(session, app) {
       const added = addTrack(session.state, { ...track, afterId: session.selectedTrack });
-      session.apply(track.type === 'bus' ? 'Add Bus Track' : 'Add Track', added.state);
+      const step = track.type === 'bus' ? 'Add Bus Track' : 'Add Track';
+      session.apply(step, added.state, { track: added.track.id });
       showTrack(app, session, added.track);
       announce(`${added.track.name} added`);
     },

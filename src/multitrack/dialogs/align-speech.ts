@@ -64,7 +64,7 @@ export async function alignSelectedClips(
     fx: unaligned.fx,
   });
   const muted = mute ? updateClips(state, [unaligned.id], { mute }) : state;
-  session.apply('Automatic Speech Alignment', addClips(muted, [clip]), { clips: [clip.id] });
+  session.apply('Automatic Speech Alignment', addClips(muted, [clip]), { clips: [clip.id], track: track.id });
   showTrack(app, session, track);
   announce(`Aligned clip added on ${track.name}`);
 }

@@ -91,8 +91,8 @@ export async function insertDocs(
   } while (session.state !== before);
   const clips = placed.inserted.map(({ clip }) => clip);
   const ids = clips.map(({ id }) => id);
-  session.apply(clips.length > 1 ? 'Insert Files' : 'Insert File', placed.state, { clips: ids });
-  session.selectTrack(clips[0].trackId);
+  const selected = { clips: ids, track: clips[0].trackId };
+  session.apply(clips.length > 1 ? 'Insert Files' : 'Insert File', placed.state, selected);
   announce(`${countOf(clips.length, 'clip')} inserted`);
   return ids;
 }

@@ -62,10 +62,9 @@ export const sampleTypeCommands: Command[] = [
 /** Converts the whole file as one step. The view and the cursor stay on the same moment. */
 async function convertDocument(app: App, document: AudioDocument, choice: SampleTypeChoice): Promise<void> {
   if (app.engine.playing) app.stop();
-  const { view, cursor, sampleRate } = document;
+  const { cursor, sampleRate } = document;
   const { rate, quality, filter } = choice;
-  const ratio = rate / sampleRate;
-  const converted = await applyLongEdit(
+  await applyLongEdit(
     document,
     'Convert Sample Type',
     (state, checkpoint) =>
@@ -75,9 +74,9 @@ async function convertDocument(app: App, document: AudioDocument, choice: Sample
         (channels) => resampleChannels(channels, sampleRate, rate, checkpoint, { quality, filter }),
         checkpoint,
       ),
-    { cursor: Math.round(cursor * ratio) },
+    {
+      cursor: Math.round((cursor * rate) / sampleRate),
+      selection: { start: 0, end: 0, channels: Array(choice.channels).fill(true) },
+    },
   );
-  if (!converted) return;
-  document.setView(view.start * ratio, view.end * ratio);
-  document.setSelection(0, 0, { channels: document.state.channels.map(() => true) });
 }
