@@ -13,6 +13,7 @@ import {
   QTFF,
   WEBM,
 } from 'mediabunny';
+import { padDamage } from '../formats/matroska-damage';
 import { findOggStretches } from '../formats/ogg-stretches';
 import { opusPreSkip } from '../formats/opus-head';
 import { openMpegStream, readMpegPackets } from './mpeg-stream';
@@ -52,6 +53,10 @@ export async function* readPackets(
       const part = await openTrack(stretch, watcher);
       if (part) yield* readTrack(part, watcher, i > 0);
     }
+  } else if (format === MATROSKA || format === WEBM) {
+    const padded = await padDamage(file, watcher);
+    const sound = padded === file ? track : await openTrack(padded, watcher);
+    if (sound) yield* readTrack(sound, watcher);
   } else {
     yield* readTrack(track, watcher);
   }

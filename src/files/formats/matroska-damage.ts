@@ -1,0 +1,132 @@
+import type { ReadingWatcher } from '../decode/packet-run';
+import { ByteWriter } from './bytes';
+import { FileWindow } from './file-window';
+
+const segment = 0x18538067;
+const cluster = 0x1f43b675;
+/** Its first byte. */
+const clusterMark = 0x1f;
+const padding = 0xec;
+
+/** Whatever stands in a file, but for what lies within tracks, tags and the like. */
+const knownElements = new Set([
+  ...[
+    0x1a45dfa3,
+    segment,
+    0x114d9b74,
+    0x1549a966,
+    0x1654ae6b,
+    0x1043a770,
+    0x1941a469,
+    0x1c53bb6b,
+    0x1254c367,
+  ],
+  ...[cluster, 0xe7, 0xa7, 0xab, 0x5854, 0xa3, 0xa0, 0xaf],
+  ...[padding, 0xbf],
+]);
+
+interface Element {
+  readonly id: number;
+  /** In bytes, from where it begins. Infinite where the file doesn't tell, as streams do. */
+  readonly length: number;
+  /** How far away the next one begins: within it, for one that holds others. */
+  readonly next: number;
+}
+
+/** The identifier and the size of an element take 12 bytes at most. */
+const longestHeader = 12;
+
+function readElement(bytes: Uint8Array, at: number): Element | null {
+  const idBytes = Math.clz32(bytes[at]) - 23;
+  const sizeAt = at + idBytes;
+  const sizeBytes = Math.clz32(bytes[sizeAt]) - 23;
+  if (!(idBytes <= 4 && sizeBytes <= 8 && sizeAt + sizeBytes <= bytes.length)) return null;
+  let id = 0;
+  for (let i = at; i < sizeAt; i++) id = id * 256 + bytes[i];
+  if (!knownElements.has(id)) return null;
+  let size = bytes[sizeAt] & (0xff >> sizeBytes);
+  for (let i = 1; i < sizeBytes; i++) size = size * 256 + bytes[sizeAt + i];
+  const header = idBytes + sizeBytes;
+  const length = size >= 2 ** (7 * sizeBytes) - 1 ? Number.POSITIVE_INFINITY : header + size;
+  return { id, length, next: id === segment || id === cluster ? header : length };
+}
+
+/**
+ * A Matroska or WebM file in which what is damaged is marked as padding, so that readers find what follows. The same
+ * file where nothing is.
+ */
+export async function padDamage(file: Blob, watcher: ReadingWatcher): Promise<Blob> {
+  const window = new FileWindow(file);
+  const parts: BlobPart[] = [];
+  let copied = 0;
+  const pad = (start: number, end: number) => {
+    if (end - start < 2) return;
+    const header = buildPadding(end - start);
+    parts.push(file.slice(copied, start), header);
+    copied = start + header.length;
+  };
+  let clusterEnd = 0;
+  let at = 0;
+  while (at < file.size) {
+    const element = readElement(window.peek(at, longestHeader) ?? (await window.read(at, longestHeader)), 0);
+    if (element) {
+      if (element.id === cluster) clusterEnd = at + element.length;
+      if (element.id === segment && at + element.length > file.size && element.length < Infinity)
+        watcher.onBreak();
+      at += element.next;
+      continue;
+    }
+    // Packets count their time from the beginning of their cluster, and may be those of another one.
+    const behind = clusterEnd > at ? readElement(await window.read(clusterEnd, longestHeader), 0) : null;
+    const isClusterThere = behind !== null || clusterEnd === file.size;
+    const next = await findNextElement(file, window, at + 1, isClusterThere);
+    if (next === null) break;
+    watcher.onDamage();
+    // It may begin within a cluster that ends within it.
+    const middle = Math.min(next, Math.max(at, clusterEnd));
+    pad(at, middle);
+    pad(middle, next);
+    at = next;
+  }
+  if (at !== file.size) watcher.onBreak();
+  return parts.length > 0 ? new Blob([...parts, file.slice(copied)]) : file;
+}
+
+function buildPadding(length: number): Uint8Array<ArrayBuffer> {
+  const header = new ByteWriter('big-endian').u8(padding);
+  if (length < 9) return header.u8(0x80 | (length - 2)).finish();
+  return header.u64(2n ** 56n + BigInt(length - 9)).finish();
+}
+
+const searchedBytes = 2 ** 20;
+const comparedBytes = 2 ** 22;
+
+/** Null where none follows. */
+async function findNextElement(
+  { size }: Blob,
+  window: FileWindow,
+  start: number,
+  isWithinCluster: boolean,
+): Promise<number | null> {
+  for (let at = start; at < size; at += searchedBytes) {
+    const bytes = await window.read(at, searchedBytes + comparedBytes);
+    const isEnd = at + bytes.length === size;
+    for (let i = 0; i < Math.min(searchedBytes, bytes.length); i++)
+      if ((isWithinCluster || bytes[i] === clusterMark) && leadsOn(bytes, i, isEnd)) return at + i;
+  }
+  return null;
+}
+
+/** So many elements that follow each other are no coincidence. */
+const provingElements = 8;
+
+function leadsOn(bytes: Uint8Array, start: number, isEnd: boolean): boolean {
+  let at = start;
+  for (let i = 0; i < provingElements; i++) {
+    if (i > 1 && isEnd && at === bytes.length) return true;
+    const element = readElement(bytes, at);
+    if (!element) return false;
+    at += element.next;
+  }
+  return true;
+}
