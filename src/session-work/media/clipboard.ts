@@ -6,22 +6,13 @@ import type { App } from '../../core/app';
 import { stripExtension } from '../../core/file-names';
 import { startPacing } from '../../core/pacing';
 import type { SessionDocument } from '../../session/document';
-import { addClips, topLevel } from '../../session/edits/clips';
-import { addTrack } from '../../session/edits/tracks';
+import { type ArrivingClip, placeClips, rowInSight } from '../../session/edits/place-clips';
 import { fitClipsToSource, piecesWithin } from '../../session/edits/trim';
-import { trackInSight } from '../../session/edits/visibility';
 import { insertOptions } from '../../session/insert-options';
 import { clipSourceIds, type Pool } from '../../session/pool';
-import { audioTracks, audioTracksInSight, findTrack } from '../../session/queries';
-import {
-  type Clip,
-  createClip,
-  type SessionState,
-  type Track,
-  type TrackChannels,
-} from '../../session/records';
+import { audioTracks, findTrack } from '../../session/queries';
+import { type Clip, createClip, type SessionState } from '../../session/records';
 import { bringClips, unsaved } from './bring-clips';
-import { freeSurroundTrack, freeTrackOffset } from './insert';
 import { resyncSession, sourceFromDocument } from './mirrors';
 
 /** A clip as it was copied. Its start counts from where the copy begins. */
@@ -105,8 +96,13 @@ export async function pasteIntoSession(
     clipboard.type === 'clips'
       ? bringClips(app, session, clipboard)
       : [await bringAudio(app, session, clipboard)];
-  const { state, ids } = placeClips(session.state, clips, { at, trackId });
-  session.apply('Paste', fitToSources(session, state, clips), { clips: ids });
+  const placed = placeClips(session.state, clips, {
+    at,
+    row: Math.max(0, rowInSight(session.state, trackId)),
+    avoidsOverlap: insertOptions.avoidOverlap,
+  });
+  const ids = placed.clips.map(({ id }) => id);
+  session.apply('Paste', fitToSources(session, placed.state, clips), { clips: ids });
   resyncSession(app, session);
 }
 
@@ -120,50 +116,6 @@ function fitToSources(
     const length = session.sourceLength(sourceId);
     return length > 0 ? fitClipsToSource(fitted, sourceId, length) : fitted;
   }, state);
-}
-
-interface ArrivingClip extends CopiedClip {
-  /** Of a track that has to be made for it. All six of 5.1 need one that has them. */
-  readonly channels?: TrackChannels;
-}
-
-function placeClips(
-  before: SessionState,
-  clips: readonly ArrivingClip[],
-  { at, trackId }: { at: number; trackId: string | null },
-) {
-  let state = before;
-  const first = trackInSight(state, trackId);
-  let row = Math.max(0, audioTracksInSight(state).indexOf(first));
-  if (insertOptions.avoidOverlap) {
-    const blocks = clips.map(({ start, length, trackOffset }) => ({
-      trackOffset,
-      start: at + start,
-      end: at + start + length,
-    }));
-    row += freeTrackOffset(state, row, blocks);
-  }
-  const raisedBy = topLevel(state) - Math.min(...clips.map(({ z }) => z));
-  const pasted = clips.map(({ trackOffset, channels, ...clip }) => {
-    let track: Track | undefined = audioTracksInSight(state)[row + trackOffset];
-    if (track && channels === 6 && track.channels !== 6) {
-      const start = at + clip.start;
-      track = freeSurroundTrack(state, { start, end: start + clip.length });
-      if (!track) ({ state, track } = addTrack(state, { channels }));
-    }
-    while (!track) {
-      ({ state } = addTrack(state, { channels }));
-      track = audioTracksInSight(state)[row + trackOffset];
-    }
-    return createClip({
-      ...clip,
-      id: undefined,
-      trackId: track.id,
-      start: at + clip.start,
-      z: clip.z + raisedBy,
-    });
-  });
-  return { state: addClips(state, pasted), ids: pasted.map(({ id }) => id) };
 }
 
 /** Copied audio becomes a file of its own, which clips can then play and the user edit. */
@@ -181,6 +133,5 @@ async function bringAudio(
   const sourceId = await sourceFromDocument(session, file);
   const { length } = channels[0];
   const clip = createClip({ trackId: '', sourceId, name: stripExtension(name), length });
-  const most = session.state.master.channels === 6 && channels.length >= 6 ? 6 : 2;
-  return { ...clip, trackOffset: 0, channels: channels.length === 1 ? 1 : most };
+  return { ...clip, trackOffset: 0, channels: channels.length };
 }

@@ -6,18 +6,9 @@ import { stripExtension } from '../../core/file-names';
 import type { OpenItem } from '../../core/file-service';
 import { announce } from '../../core/ui/toast';
 import type { SessionDocument } from '../../session/document';
-import { topLevel } from '../../session/edits/clips';
-import { addTrack } from '../../session/edits/tracks';
-import { trackInSight } from '../../session/edits/visibility';
+import { type ArrivingClip, placeClips, rowInSight } from '../../session/edits/place-clips';
 import { insertOptions } from '../../session/insert-options';
-import { audioTracks, audioTracksInSight, clipEnd, trackClips } from '../../session/queries';
-import {
-  type Clip,
-  createClip,
-  type SessionState,
-  type Track,
-  type TrackChannels,
-} from '../../session/records';
+import { type Clip, createClip, type SessionState } from '../../session/records';
 import { sourceFromDocument } from './mirrors';
 
 export interface InsertPlace {
@@ -49,16 +40,6 @@ export const insertHooks = new Set<
   ) => Promise<SessionState | undefined>
 >();
 
-interface Item {
-  readonly doc: AudioDocument;
-  readonly sourceId: string;
-  readonly offset: number;
-  readonly length: number;
-  readonly start: number;
-  /** Rows below the first one. */
-  readonly row: number;
-}
-
 /** Puts open files on the session's tracks as one step, and gives the ids of their clips. */
 export async function insertDocs(
   app: App,
@@ -66,33 +47,37 @@ export async function insertDocs(
   documents: readonly AppDocument[],
   { trackId, selectedTrack = session.selectedTrack, at = session.cursor, range }: InsertPlace = {},
 ): Promise<string[]> {
-  const audio = documents.filter((document) => document instanceof AudioDocument && document.length > 0);
+  const audio = documents
+    .filter((document) => document instanceof AudioDocument)
+    .filter(({ length }) => length > 0);
   if (audio.length === 0) return [];
-  const items: Item[] = [];
+  const arriving: ArrivingClip[] = [];
   const inRow = insertOptions.sameTrack && audio.length > 1;
-  let start = Math.max(0, Math.round(at));
-  for (const doc of audio as AudioDocument[]) {
+  let start = 0;
+  for (const doc of audio) {
     const sourceId = await sourceFromDocument(session, doc);
-    const span = spanOf(session, sourceId, doc, items.length === 0 ? range : undefined);
-    items.push({ doc, sourceId, ...span, start, row: inRow ? 0 : items.length });
+    const span = spanOf(session, sourceId, doc, arriving.length === 0 ? range : undefined);
+    const clip = createClip({ trackId: '', sourceId, name: stripExtension(doc.name), start, ...span });
+    arriving.push({ ...clip, trackOffset: inRow ? 0 : arriving.length, channels: doc.channelCount });
     if (inRow) start += span.length;
   }
-  const avoidsOverlap = trackId === undefined || insertOptions.avoidOverlap;
-  const firstTrack = trackId === undefined ? selectedTrack : trackId;
-  let placed: Placed;
   let before: SessionState;
+  let state: SessionState;
+  let clips: readonly Clip[];
   do {
     before = session.state;
-    placed = placeItems(before, items, firstTrack, avoidsOverlap);
-    for (const hook of insertHooks) {
-      const state = await hook(app, session, placed.state, placed.inserted);
-      if (state) placed = { ...placed, state };
-    }
+    ({ state, clips } = placeClips(before, arriving, {
+      at: Math.max(0, Math.round(at)),
+      row: rowInSight(before, trackId === undefined ? selectedTrack : trackId),
+      avoidsOverlap: trackId === undefined || insertOptions.avoidOverlap,
+      aboveBuses: true,
+    }));
+    const inserted = clips.map((clip, i) => ({ doc: audio[i], clip }));
+    for (const hook of insertHooks) state = (await hook(app, session, state, inserted)) ?? state;
   } while (session.state !== before);
-  const clips = placed.inserted.map(({ clip }) => clip);
   const ids = clips.map(({ id }) => id);
   const selected = { clips: ids, track: clips[0].trackId };
-  session.apply(clips.length > 1 ? 'Insert Files' : 'Insert File', placed.state, selected);
+  session.apply(clips.length > 1 ? 'Insert Files' : 'Insert File', state, selected);
   announce(`${countOf(clips.length, 'clip')} inserted`);
   return ids;
 }
@@ -124,86 +109,4 @@ function spanOf(
   const scale = session.sampleRate / doc.sampleRate;
   const offset = Math.round(from * scale);
   return { offset, length: Math.max(1, Math.min(length - offset, Math.round((to - from) * scale))) };
-}
-
-interface Placed {
-  readonly state: SessionState;
-  readonly inserted: readonly InsertedClip[];
-}
-
-/**
- * Adds the tracks that are missing, below the last one that there is. In a 5.1 session, files of six channels go on tracks
- * of six.
- */
-function placeItems(
-  before: SessionState,
-  items: readonly Item[],
-  trackId: string | null,
-  avoidsOverlap: boolean,
-): Placed {
-  let state = before;
-  let first = audioTracksInSight(state).indexOf(trackInSight(state, trackId));
-  if (avoidsOverlap && first >= 0) {
-    const blocks = items.map(({ row, start, length }) => ({
-      trackOffset: row,
-      start,
-      end: start + length,
-    }));
-    first += freeTrackOffset(state, first, blocks);
-  }
-  const z = topLevel(state);
-  /** The track of each row. */
-  const rows: (Track | undefined)[] = first < 0 ? [] : audioTracksInSight(state).slice(first);
-  const inserted = items.map(({ doc, sourceId, offset, length, start, row }): InsertedClip => {
-    const room = { start, end: start + length };
-    const placed = { ...state, clips: state.clips.slice(before.clips.length) };
-    const surround = state.master.channels === 6 && doc.channelCount >= 6;
-    const tracks = audioTracks(state);
-    let track = rows[row];
-    if (track && surround && track.channels !== 6) track = freeSurroundTrack(state, room);
-    else if (track && !isFree(placed, track.id, room)) track = undefined;
-    if (!track) {
-      const channels = surround ? 6 : (Math.min(2, doc.channelCount) as TrackChannels);
-      ({ state, track } = addTrack(state, { channels, afterId: tracks.at(-1)?.id }));
-      rows[row] ??= track;
-    }
-    const name = stripExtension(doc.name);
-    const clip = createClip({ trackId: track.id, sourceId, name, start, offset, length, z });
-    state = { ...state, clips: [...state.clips, clip] };
-    return { doc, clip };
-  });
-  return { state, inserted };
-}
-
-/** Where audio of six channels keeps all of them. */
-export function freeSurroundTrack(state: SessionState, room: Span): Track | undefined {
-  return audioTracksInSight(state).find(({ id, channels }) => channels === 6 && isFree(state, id, room));
-}
-
-interface Span {
-  readonly start: number;
-  readonly end: number;
-}
-
-interface Block extends Span {
-  /** Rows below the first one. */
-  readonly trackOffset: number;
-}
-
-/** By how many rows blocks have to go down to lie over no clip. */
-export function freeTrackOffset(state: SessionState, firstRow: number, blocks: readonly Block[]): number {
-  const tracks = audioTracksInSight(state);
-  for (let down = 0; down < tracks.length; down++) {
-    const fits = (block: Block) => {
-      const track = tracks[firstRow + down + block.trackOffset];
-      return !track || isFree(state, track.id, block);
-    };
-    if (blocks.every(fits)) return down;
-  }
-  return tracks.length;
-}
-
-/** Whether no clip of a track lies between two frames. */
-function isFree(state: SessionState, trackId: string, { start, end }: Span): boolean {
-  return trackClips(state, trackId).every((clip) => clip.start >= end || clipEnd(clip) <= start);
 }

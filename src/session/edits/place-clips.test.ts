@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { createClip, type Track } from '../records';
+import { placeClips } from './place-clips';
+import { sessionWith } from './test-session';
+
+const one: Partial<Track> = { id: 'one' };
+const two: Partial<Track> = { id: 'two' };
+const six: Partial<Track> = { id: 'six', channels: 6 };
+const bus: Partial<Track> = { id: 'bus', type: 'bus' };
+
+/** On the first track lies a clip. New tracks are told by their rows, from 0. */
+test.each<[string, Partial<Track>[], number[], { row: number; avoidsOverlap: boolean }, (string | number)[]]>(
+  [
+    ['where asked for', [one, two], [2, 2], { row: 0, avoidsOverlap: false }, ['one', 'two']],
+    ['where all are free', [one, two], [2, 2], { row: 0, avoidsOverlap: true }, ['two', 2]],
+    ['on new tracks above the buses', [one, bus], [1, 2], { row: -1, avoidsOverlap: true }, [1, 2]],
+    ['with all six channels', [one, six], [6, 2, 6], { row: 0, avoidsOverlap: false }, ['six', 2, 3]],
+    ['with all six channels on a new track', [one], [6, 2], { row: 0, avoidsOverlap: false }, [1, 2]],
+  ],
+)('clips arrive %s', (_, tracks, channels, place, expected) => {
+  const stereo = sessionWith({ there: { span: [0, 200] } }, tracks);
+  const before = { ...stereo, master: { ...stereo.master, channels: 6 } as Track };
+  const arriving = channels.map((count, trackOffset) => ({
+    ...createClip({ trackId: '', sourceId: 'take', length: 100 }),
+    trackOffset,
+    channels: count,
+  }));
+  const { state, clips } = placeClips(before, arriving, { at: 50, aboveBuses: true, ...place });
+  const known = new Set(before.tracks.map(({ id }) => id));
+  const names = clips.map(({ trackId }) =>
+    known.has(trackId) ? trackId : state.tracks.findIndex(({ id }) => id === trackId),
+  );
+  expect(names).toEqual(expected);
+});
