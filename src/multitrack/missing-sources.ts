@@ -21,7 +21,8 @@ const mostNames = 5;
 export async function acceptsSilence(clips: readonly Clip[]): Promise<boolean> {
   if (clips.length === 0) return true;
   const names = [...new Set(clips.map(({ name }) => `"${name}"`))];
-  const shown = names.slice(0, mostNames).join(', ') + (names.length > mostNames ? '...' : '');
+  const others = names.length - mostNames;
+  const shown = names.slice(0, mostNames).join(', ') + (others > 0 ? ` and ${others} more` : '');
   const silent = `${countOf(clips.length, 'clip')} will be silent, since the media could not be found: ${shown}.`;
   const message = `${silent} To choose it yourself, cancel and use Clip > Link Media.`;
   return confirmDialog({ title: 'Offline Media', message, confirm: 'Continue' });
