@@ -1,5 +1,5 @@
 import { clamp } from '../core/numbers';
-import type { EnvelopePoint } from './params';
+import type { RangePoint } from './params';
 
 /** The values that points may take. */
 interface PointRange {
@@ -12,9 +12,9 @@ const leastGap = 0.001;
 
 /** An envelope over the whole range: its first point at 0 and its last at 1. */
 export function normalizeEnvelopeParam(
-  points: readonly EnvelopePoint[],
+  points: readonly RangePoint[],
   { min, max }: PointRange = {},
-): EnvelopePoint[] {
+): RangePoint[] {
   const inside = points
     .map(({ t, v }) => ({ t: clamp(t, 0, 1), v: clamp(v, min, max) }))
     .sort((a, b) => a.t - b.t);
@@ -32,14 +32,14 @@ export function normalizeEnvelopeParam(
 
 /** Adds a point, by default on the curve. Where another one is too near, nothing changes and the index is -1. */
 export function insertEnvelopeParamPoint(
-  points: readonly EnvelopePoint[],
+  points: readonly RangePoint[],
   t: number,
   value?: number,
-): { points: readonly EnvelopePoint[]; index: number } {
+): { points: readonly RangePoint[]; index: number } {
   const at = clamp(t, leastGap, 1 - leastGap);
   const next = points.findIndex((point) => point.t > at);
   const index = clamp(next < 0 ? points.length : next, 1, points.length - 1);
-  const tooNear = (other?: EnvelopePoint) => other !== undefined && Math.abs(other.t - at) < leastGap - 1e-12;
+  const tooNear = (other?: RangePoint) => other !== undefined && Math.abs(other.t - at) < leastGap - 1e-12;
   if (tooNear(points[index - 1]) || tooNear(points[index])) return { points, index: -1 };
   return {
     points: points.toSpliced(index, 0, { t: at, v: value ?? normalizedEnvelopeAt(points, at) }),
@@ -49,12 +49,12 @@ export function insertEnvelopeParamPoint(
 
 /** The ends move up and down only, and other points not past their neighbours. */
 export function moveEnvelopeParamPoint(
-  points: readonly EnvelopePoint[],
+  points: readonly RangePoint[],
   index: number,
   t: number,
   value: number,
   { min, max }: PointRange = {},
-): EnvelopePoint[] {
+): RangePoint[] {
   const last = points.length - 1;
   const inner = () => clamp(t, points[index - 1].t + leastGap, points[index + 1].t - leastGap);
   const at = index === 0 ? 0 : index === last ? 1 : inner();
@@ -63,9 +63,9 @@ export function moveEnvelopeParamPoint(
 
 /** The ends stay. */
 export function deleteEnvelopeParamPoint(
-  points: readonly EnvelopePoint[],
+  points: readonly RangePoint[],
   index: number,
-): readonly EnvelopePoint[] {
+): readonly RangePoint[] {
   return index > 0 && index < points.length - 1 ? points.toSpliced(index, 1) : points;
 }
 
@@ -73,7 +73,7 @@ export function deleteEnvelopeParamPoint(
 const ease = (share: number) => 0.5 - 0.5 * Math.cos(Math.PI * share);
 
 /** The value at `t` of points in order. `smooth` eases from each point to the next. */
-export function normalizedEnvelopeAt(points: readonly EnvelopePoint[], t: number, smooth = false): number {
+export function normalizedEnvelopeAt(points: readonly RangePoint[], t: number, smooth = false): number {
   const last = points.at(-1);
   if (!last || t >= last.t) return last?.v ?? 0;
   const next = points.findIndex((point) => point.t >= t);
@@ -86,7 +86,7 @@ export function normalizedEnvelopeAt(points: readonly EnvelopePoint[], t: number
 
 /** The curve through the points at `count` places from 0 to 1. */
 export function resamplePoints(
-  points: readonly EnvelopePoint[],
+  points: readonly RangePoint[],
   count: number,
   { smooth = false, map = (value: number) => value } = {},
 ): Float32Array<ArrayBuffer> {
@@ -99,7 +99,7 @@ export function resamplePoints(
 const linesPerEase = 32;
 
 /** The curve that eases from each point to the next, for whatever follows points in straight lines. */
-export function easedPoints(points: readonly EnvelopePoint[]): EnvelopePoint[] {
+export function easedPoints(points: readonly RangePoint[]): RangePoint[] {
   return points.flatMap((from, i) => {
     const to = points[i + 1];
     if (!to || to.t <= from.t || to.v === from.v) return [from];

@@ -4,7 +4,7 @@
  */
 
 /** A level over a range of time: `t` runs from 0 to 1 across the range. */
-export interface EnvelopePoint {
+export interface RangePoint {
   readonly t: number;
   readonly v: number;
 }
@@ -83,7 +83,7 @@ interface ValueRange {
 }
 
 export interface EnvelopeParam<Id extends string = string>
-  extends Param<Id, 'envelope', readonly EnvelopePoint[]>,
+  extends Param<Id, 'envelope', readonly RangePoint[]>,
     ValueRange {
   /** What an arrow key moves a point by. Default: a hundredth of the range. */
   readonly step?: number;
@@ -237,7 +237,7 @@ export function sizeParam<const Id extends string>(
 }
 
 /** Points given as pairs: a place in the range from 0 to 1 and what holds there. */
-export function envelope(...points: readonly (readonly [number, number])[]): EnvelopePoint[] {
+export function envelope(...points: readonly (readonly [number, number])[]): RangePoint[] {
   return points.map(([t, v]) => ({ t, v }));
 }
 
@@ -246,7 +246,7 @@ export function envelopeParam<const Id extends string>(
   label: string,
   min: number,
   max: number,
-  value: readonly EnvelopePoint[],
+  value: readonly RangePoint[],
   unit: string,
   extra: Extra<EnvelopeParam> = {},
 ): EnvelopeParam<Id> {

@@ -1,5 +1,5 @@
 import { clamp } from '../core/numbers';
-import type { EnvelopePoint } from './params';
+import type { RangePoint } from './params';
 
 /** The factor on the frequency. */
 export function pitchRatio(semitones = 0, cents = 0): number {
@@ -28,9 +28,7 @@ export function pitchBendRange({ range, rangeMode, bpmRange, tempo }: BendRange)
 }
 
 /** What was drawn for Pitch Bender, as far as its range goes. */
-export function bendPoints(
-  values: BendRange & { readonly envelope: readonly EnvelopePoint[] },
-): EnvelopePoint[] {
+export function bendPoints(values: BendRange & { readonly envelope: readonly RangePoint[] }): RangePoint[] {
   const reach = pitchBendRange(values);
   return values.envelope.map(({ t, v }) => ({ t, v: clamp(v, -reach, reach) }));
 }

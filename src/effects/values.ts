@@ -6,8 +6,8 @@ import type {
   EffectParam,
   EffectValues,
   EnvelopeParam,
-  EnvelopePoint,
   NumberParam,
+  RangePoint,
   TransferParam,
   TransferPoint,
 } from './params';
@@ -78,7 +78,7 @@ type RawPoint = Readonly<Record<string, unknown>>;
 
 const envelopePoint =
   ({ min, max }: EnvelopeParam) =>
-  ({ t, v }: RawPoint): EnvelopePoint => ({
+  ({ t, v }: RawPoint): RangePoint => ({
     t: clamp(finiteOr(0, t), 0, 1),
     v: clamp(finiteOr(0, v), min, max),
   });

@@ -1,6 +1,6 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
-import { type PreferenceSection, preferenceSections } from '../core/prefs/preference-section';
+import { type PreferenceExtension, preferenceSections } from '../core/prefs/preference-section';
 import { confirmDialog } from '../core/ui/dialog';
 import { recordingCommands } from './commands';
 import { buildDevicesSection } from './devices-section';
@@ -32,7 +32,7 @@ function asksToStop({ name }: AppDocument): Promise<boolean> {
   });
 }
 
-const devicesSection: PreferenceSection = {
+const devicesSection: PreferenceExtension = {
   category: 'audioHardware',
   title: 'Devices',
   keywords: 'input microphone device latency output',

@@ -1,7 +1,7 @@
 import type { App } from '../app';
 
 /** A section that a feature adds to a page of the Preferences dialog. */
-export interface PreferenceSection {
+export interface PreferenceExtension {
   /** The page's id, such as `audioHardware`. */
   category: string;
   /** May be empty. */
@@ -15,4 +15,4 @@ export interface PreferenceSection {
 }
 
 /** The sections that features have added at start-up. They come before the page's own. */
-export const preferenceSections = new Set<PreferenceSection>();
+export const preferenceSections = new Set<PreferenceExtension>();

@@ -6,7 +6,7 @@ import { formatTickHz } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotGrid, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
 import type { hissReduction } from '../../effects/catalogue/hiss-reduction';
 import { noiseFloorAt, noiseFloorRange } from '../../effects/noise-floor';
-import type { CurvePoint, EnvelopePoint } from '../../effects/params';
+import type { CurvePoint, RangePoint } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 import { type BoundCurve, createBoundCurve } from '../graphs/bound-curve';
 import { formatFrequencyText } from '../graphs/frequency-axis';
@@ -31,7 +31,7 @@ export function createNoiseFloorGraph(
   const floorOf = (values: Values) => values[idShown()];
 
   /** A floor begins at 1 Hz, also where the graph begins above that. */
-  const fromGraph = ({ t, v }: EnvelopePoint): CurvePoint => ({
+  const fromGraph = ({ t, v }: RangePoint): CurvePoint => ({
     f: t > 0 ? roundTo(scaleOf(context.values).valueAt(t), 1) : 1,
     g: v,
   });

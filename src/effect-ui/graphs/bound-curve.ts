@@ -1,6 +1,6 @@
 import { buildElement } from '../../core/ui/element';
 import { normalizeEnvelopeParam } from '../../effects/envelope-points';
-import type { EnvelopePoint } from '../../effects/params';
+import type { RangePoint } from '../../effects/params';
 import { type EffectDialogContext, holdValues } from '../editor';
 import { createEnvelopeEditor, type EnvelopeEditorOptions, type PointsEditor } from './envelope-editor';
 import { heardCurve } from './heard-curve';
@@ -12,8 +12,8 @@ export interface BoundCurveOptions<Values, Point> {
   axesKey(values: Values): string;
   /** What the values hold, as far as the graph shows it. */
   points(values: Values): readonly Point[];
-  toGraph(point: Point, values: Values): EnvelopePoint;
-  fromGraph(point: EnvelopePoint, values: Values): Point;
+  toGraph(point: Point, values: Values): RangePoint;
+  fromGraph(point: RangePoint, values: Values): Point;
   /** Sets the values for points that someone has drawn. */
   write(points: readonly Point[]): void;
 }
@@ -30,7 +30,7 @@ export function createBoundCurve<Values, Point>(
   { axes, axesKey, points, toGraph, fromGraph, write }: BoundCurveOptions<Values, Point>,
 ): BoundCurve {
   const el = buildElement('div.bound-curve');
-  let editor: PointsEditor<EnvelopePoint>;
+  let editor: PointsEditor<RangePoint>;
   let shownAxes: string | undefined;
   let shownPoints = '';
   /** The graph has its own points already. Those that come back are rounded. */

@@ -14,7 +14,7 @@ import {
   resamplePoints,
 } from '../../effects/envelope-points';
 import { formatParam } from '../../effects/param-text';
-import { type EnvelopePoint, numberParam } from '../../effects/params';
+import { numberParam, type RangePoint } from '../../effects/params';
 
 /** What the curve's height stands for. Envelope and curve parameters are such axes. */
 export interface ValueAxis {
@@ -37,8 +37,8 @@ export type DrawOnEnvelope = (
 
 export interface EnvelopeEditorOptions {
   param: ValueAxis;
-  value: readonly EnvelopePoint[];
-  onChange(points: readonly EnvelopePoint[]): void;
+  value: readonly RangePoint[];
+  onChange(points: readonly RangePoint[]): void;
   /** Gives what brings back all that a drag changes, where that is more than the points. */
   hold?(): () => void;
   /** The audio that is drawn behind the curve. */
@@ -56,9 +56,9 @@ export interface EnvelopeEditorOptions {
   overlay?: DrawOnEnvelope;
   className?: string;
   /** How a point reads. Default: its place and its value. */
-  pointText?(point: EnvelopePoint): string;
+  pointText?(point: RangePoint): string;
   /** The values of the curve at `count` places. Default: lines through the points. */
-  render?(points: readonly EnvelopePoint[], count: number): ArrayLike<number>;
+  render?(points: readonly RangePoint[], count: number): ArrayLike<number>;
 }
 
 export interface PointsEditor<Point> extends HTMLElement {
@@ -71,7 +71,7 @@ export interface PointsEditor<Point> extends HTMLElement {
 const margin = 6;
 
 /** A level drawn by points, from the start of a range to its end. */
-export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEditor<EnvelopePoint> {
+export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEditor<RangePoint> {
   const { param, onChange, underlay, overlay, pointText, render = resamplePoints } = options;
   const { xLabel = (t) => `${Math.round(t * 100)}%`, xTicks = [0.25, 0.5, 0.75], xTickLabels = [] } = options;
   const { min = 0, max = 100, step } = param;
@@ -81,7 +81,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
   const text = (value: number) => formatEnvelopeValue(param, value);
   const short = (value: number) => text(value).replace('.0 ', ' ');
   const snap = (value: number) => clamp(snapToStep(value, step), min, max);
-  let points: readonly EnvelopePoint[] = normalizeEnvelopeParam(options.value, { min, max });
+  let points: readonly RangePoint[] = normalizeEnvelopeParam(options.value, { min, max });
   /** The point that a press on the empty plot has just made. A second press would remove it again. */
   let fresh = { index: -1, until: 0 };
 
@@ -146,7 +146,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
     );
     plot.redraw();
   };
-  const change = (changed: readonly EnvelopePoint[]) => {
+  const change = (changed: readonly RangePoint[]) => {
     if (changed === points) return;
     points = changed;
     show();
@@ -210,7 +210,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
 
   show();
   return Object.assign(plot.el, {
-    setPoints(next: readonly EnvelopePoint[]) {
+    setPoints(next: readonly RangePoint[]) {
       points = normalizeEnvelopeParam(next, { min, max });
       show();
     },

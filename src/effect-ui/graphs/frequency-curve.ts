@@ -1,5 +1,5 @@
 import { roundTo } from '../../core/numbers';
-import type { CurvePoint, EnvelopePoint } from '../../effects/params';
+import type { CurvePoint, RangePoint } from '../../effects/params';
 import {
   createEnvelopeEditor,
   type EnvelopeEditorOptions,
@@ -40,7 +40,7 @@ export function createFrequencyCurveEditor(options: FrequencyCurveOptions): Poin
   });
 }
 
-function toEnvelope({ f, g }: CurvePoint): EnvelopePoint {
+function toEnvelope({ f, g }: CurvePoint): RangePoint {
   return { t: scale.placeOf(f), v: g };
 }
 

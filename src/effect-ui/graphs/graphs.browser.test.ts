@@ -11,7 +11,7 @@ import { hardLimiter } from '../../effects/catalogue/hard-limiter';
 import { notchFilter } from '../../effects/catalogue/notch-filter';
 import { parametricEq } from '../../effects/catalogue/parametric-eq';
 import type { EffectDefinition } from '../../effects/definition';
-import type { EnvelopePoint } from '../../effects/params';
+import type { RangePoint } from '../../effects/params';
 import type { EffectEditorFactory } from '../editor';
 import { createDistortionCurveEditor } from '../editors/distortion-curve';
 import { createTestContext } from '../test-context';
@@ -106,7 +106,7 @@ test('notches whose gains are fixed to the first one move with it', async () => 
 });
 
 test('points of an envelope are added by a press, moved and removed, and its ends stay', async () => {
-  const onChange = vi.fn<(points: readonly EnvelopePoint[]) => void>();
+  const onChange = vi.fn<(points: readonly RangePoint[]) => void>();
   const value = [
     { t: 0, v: 0 },
     { t: 1, v: 100 },

@@ -8,7 +8,7 @@ import {
   choiceParam,
   curve,
   curveParam,
-  type EnvelopePoint,
+  type RangePoint,
   sizeParam,
   type ValuesOf,
 } from '../params';
@@ -74,7 +74,7 @@ type Values = ValuesOf<typeof params>;
 const isBent = ({ spline, curve }: Values) => spline && curve.length > 2;
 
 /** The drawn points on the graph, as far as the range goes. */
-function placedPoints({ curve, range, scale }: Values): EnvelopePoint[] {
+function placedPoints({ curve, range, scale }: Values): RangePoint[] {
   return curve
     .map(({ f, g }) => ({ t: phaseCurveX(f, scale === 0), v: clamp(g, -range, range) }))
     .sort((a, b) => a.t - b.t);

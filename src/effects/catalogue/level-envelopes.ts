@@ -1,9 +1,9 @@
 import { defineEffect, type EffectPreset } from '../definition';
-import { choiceParam, type EnvelopePoint, envelope, envelopeParam } from '../params';
+import { choiceParam, envelope, envelopeParam, type RangePoint } from '../params';
 import { applyEnvelope, sampleEnvelope } from '../processes/envelope';
 
 interface EnvelopeValues {
-  readonly envelope: readonly EnvelopePoint[];
+  readonly envelope: readonly RangePoint[];
   readonly curve: number;
 }
 
@@ -11,7 +11,7 @@ interface EnvelopeValues {
 function levelEnvelope(
   { id, name, about }: { id: string; name: string; about: string },
   max: number,
-  points: readonly EnvelopePoint[],
+  points: readonly RangePoint[],
   presets: readonly EffectPreset<EnvelopeValues>[],
 ) {
   return defineEffect({

@@ -1,11 +1,11 @@
 import { cubicAt, monotoneTangents } from '../filter-design';
-import type { EnvelopePoint } from '../params';
+import type { RangePoint } from '../params';
 import { readPieces } from '../pieces';
 import type { EffectJob } from '../range-job';
 
 /** Multiplies a range by a drawn curve. */
 export async function applyEnvelope(
-  job: EffectJob<{ readonly envelope: readonly EnvelopePoint[]; readonly curve: number }>,
+  job: EffectJob<{ readonly envelope: readonly RangePoint[]; readonly curve: number }>,
 ): Promise<void> {
   const { channels, length, values, onProgress } = job;
   const selected = channels.filter((channel) => channel.selected);
@@ -25,7 +25,7 @@ export async function applyEnvelope(
  * stand at one time the value jumps. A smooth curve never swings beyond its points.
  */
 export function sampleEnvelope(
-  envelope: readonly EnvelopePoint[],
+  envelope: readonly RangePoint[],
   length: number,
   smooth: boolean,
 ): (from: number, to: number) => Float32Array {

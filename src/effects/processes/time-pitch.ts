@@ -1,5 +1,5 @@
 import { easedPoints } from '../envelope-points';
-import type { EnvelopePoint } from '../params';
+import type { RangePoint } from '../params';
 import { readPieces } from '../pieces';
 import { bendPoints, pitchRatio } from '../pitch';
 import type { EffectJob, RangeJob } from '../range-job';
@@ -102,7 +102,7 @@ export function bendPitch(
 }
 
 export function correctPitch(
-  job: EffectJob<KeepValues & { readonly envelope: readonly EnvelopePoint[]; readonly spline: boolean }>,
+  job: EffectJob<KeepValues & { readonly envelope: readonly RangePoint[]; readonly spline: boolean }>,
 ): Promise<void> {
   const { envelope, spline, precision } = job.values;
   const curve = envelopeCurve(envelope, job.length, (cents) => pitchRatio(0, cents), spline);
@@ -131,7 +131,7 @@ function correctedParts(curve: readonly number[], length: number): ChangedPart[]
 
 /** A drawn envelope as the engine reads it. In 32 bits, the end of a long range could lie behind its last frame. */
 export function envelopeCurve(
-  envelope: readonly EnvelopePoint[],
+  envelope: readonly RangePoint[],
   frames: number,
   toRatio: (value: number) => number,
   spline: boolean,

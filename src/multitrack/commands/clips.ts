@@ -113,7 +113,7 @@ export const clipCommands: Command[] = [
     enabled: hasClips,
     async run(session) {
       const clips = session.clipSelection;
-      return (await import('../dialogs/clip-gain')).matchClipLoudness(session, clips);
+      return (await import('../dialogs/clip-gain')).matchClipLevels(session, clips);
     },
   }),
   sessionCommand({

@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { type PreferenceSection, preferenceSections } from '../../core/prefs/preference-section';
+import { type PreferenceExtension, preferenceSections } from '../../core/prefs/preference-section';
 import { ControlSurface } from './control-surface';
 import { buildControlSurfaceSection } from './preferences-section';
 
@@ -17,7 +17,7 @@ export function registerControlSurface(app: App): void {
   void surface.connect();
 }
 
-const controlSurfaceSection: PreferenceSection = {
+const controlSurfaceSection: PreferenceExtension = {
   category: 'controlSurface',
   title: '',
   keywords: 'control surface midi controller hardware mixer faders mappings learn',

@@ -21,7 +21,7 @@ export async function editClipGain(session: SessionDocument, clips: readonly Cli
 }
 
 /** Gives clips the gains at which all are as loud as the target. Nothing is done to their sound. */
-export async function matchClipLoudness(session: SessionDocument, clips: readonly Clip[]): Promise<void> {
+export async function matchClipLevels(session: SessionDocument, clips: readonly Clip[]): Promise<void> {
   const levels = new Map<string, number>();
   for (const clip of clips) levels.set(clip.id, await clipRmsLevel(session, clip));
   const loudest = Math.max(-20, ...[...levels.values()].filter(Number.isFinite));

@@ -16,7 +16,7 @@ import { addTakes, splitTakes, type TakeSlice, takeToHear } from './takes';
 const fewestFrames = 16;
 
 /** Where a recording belongs. */
-export interface TakePlace {
+export interface RecordingPlace {
   readonly session: SessionDocument;
   /** The tracks that were armed when it began. */
   readonly armed: readonly Track[];
@@ -29,7 +29,7 @@ export interface TakePlace {
 /** Puts what was recorded from `from` on onto its tracks: each take is a clip, and a file of its own. */
 export async function placeTakes(
   app: App,
-  { session, armed, from, punch, loop }: TakePlace,
+  { session, armed, from, punch, loop }: RecordingPlace,
   channels: readonly SampleChannel[],
 ) {
   const [{ length }] = channels;

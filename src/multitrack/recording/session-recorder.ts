@@ -6,7 +6,7 @@ import { type RecordedTake, type Recording, roundTripSeconds } from '../../recor
 import type { SessionDocument } from '../../session/document';
 import { sessionBaseName } from '../../session/media-names';
 import { armedTracks } from '../../session/queries';
-import { placeTakes, type TakePlace } from './place-takes';
+import { placeTakes, type RecordingPlace } from './place-takes';
 
 /** How long to wait for the last of the input. A device that is gone may never send it. */
 const longestWaitMs = 2000;
@@ -14,7 +14,7 @@ const longestWaitMs = 2000;
 const mostLatencies = 200;
 
 /** A recording from the request for the input until its takes are on their tracks. */
-interface SessionTake extends TakePlace {
+interface SessionTake extends RecordingPlace {
   /** Playback has begun: where it ends, the recording does. */
   plays?: boolean;
   /** When the input begins, in seconds of the audio clock. */

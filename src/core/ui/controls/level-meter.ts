@@ -11,7 +11,7 @@ export interface LevelMeterOptions {
   vertical?: boolean;
 }
 
-export interface LevelMeter {
+interface ValueMeter {
   readonly el: HTMLElement;
   set(value: number): void;
   clear(): void;
@@ -27,7 +27,7 @@ export function createLevelMeter({
   min = kind === 'gr' ? -24 : -60,
   max = 0,
   vertical = false,
-}: LevelMeterOptions = {}): LevelMeter {
+}: LevelMeterOptions = {}): ValueMeter {
   const atRest = { level: min, gr: 0, gate: 1 }[kind];
   let shown = atRest;
   let updated = Number.NEGATIVE_INFINITY;
