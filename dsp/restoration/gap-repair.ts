@@ -20,7 +20,7 @@ export const shortClick = 8;
 /** The power that errors may then have around them, as a multiple of the usual one. */
 export const mostLeft: f64 = 2;
 /** By how much samples beside a click may change: a share of the power by which those within it do. */
-const mostBeside: f64 = 0.012;
+const mostBeside: f64 = 0.011;
 
 /** Rebuilds short gaps from what is around them. */
 export class GapRepair {
