@@ -8,8 +8,8 @@ const longestLiveDelayMs = 40;
 export class HeardSound {
   /** What the engine has. */
   playback: PlaybackGraph | null = null;
-  /** The document has changed since. */
-  #outdated = false;
+  /** What it had before the edits of this moment. Undefined: there are none. */
+  #before: PlaybackGraph | null | undefined;
   #nextFrame: ReturnType<typeof setTimeout> | undefined;
   readonly #app: App;
   readonly #document: () => AppDocument | null;
@@ -19,9 +19,13 @@ export class HeardSound {
     this.#document = document;
   }
 
+  /** An edit is going on that the engine has not heard of. */
+  get isBehind(): boolean {
+    return this.#before !== undefined;
+  }
+
   /** For when something enters or leaves the mix. */
   sync(): void {
-    this.#outdated = false;
     const { documentKinds, engine } = this.#app;
     const document = this.#document();
     const playback =
@@ -34,16 +38,19 @@ export class HeardSound {
 
   /** For whoever plays in the middle of an edit. */
   catchUp(): void {
-    if (this.#outdated) this.sync();
+    if (!this.isBehind) return;
+    this.#before = undefined;
+    this.sync();
   }
 
   /** An edit is several changes, of its history and of what follows from it. They make one graph. */
   syncSoon(synced: (before: PlaybackGraph | null) => void): void {
-    if (this.#outdated) return;
-    this.#outdated = true;
+    if (this.isBehind) return;
+    this.#before = this.playback;
     queueMicrotask(() => {
-      if (!this.#outdated) return;
-      const before = this.playback;
+      const before = this.#before;
+      if (before === undefined) return;
+      this.#before = undefined;
       this.sync();
       synced(before);
     });

@@ -52,7 +52,7 @@ class Shuttle {
     const { length, cursor, sampleRate } = document;
     // Playback from the very end would begin again at 0.
     const from = direction < 0 ? Math.min(cursor, length - Math.round(tickSeconds * sampleRate)) : cursor;
-    const started = this.#app.play({ from: Math.max(0, from), to: length });
+    const started = this.#app.play({ from: Math.max(0, from), to: 'end' });
     this.#countFrom(this.#app.transport.playStart ?? 0);
     await started;
     if (!this.#app.engine.playing) this.#rest();

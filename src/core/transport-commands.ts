@@ -43,15 +43,7 @@ export const transportCommands: Command[] = [
       app.emit('transport', 'paused');
     },
   },
-  {
-    id: 'transport.loop',
-    label: 'Loop Playback',
-    checked: (app) => app.loop,
-    run(app) {
-      app.prefs.set('loop', !app.loop);
-      app.transport.followLoopSetting();
-    },
-  },
+  switchCommand('transport.loop', 'Loop Playback', 'loop'),
   switchCommand('transport.skipSelection', 'Skip Selection', 'skipSelection'),
   spokenSwitch('prefs.toggleReturnToStart', 'Return Playhead to Start on Stop', 'returnToStart'),
   spokenSwitch('prefs.toggleStopAtSelectionEnd', 'Stop Playback at Selection End', 'stopAtSelectionEnd'),

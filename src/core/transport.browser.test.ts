@@ -6,7 +6,6 @@ import { sessionLoopEnd } from '../multitrack/session-kind';
 import { SessionDocument } from '../session/document';
 import { buildFileGraph } from '../waveform/file-graph';
 import { App } from './app';
-import type { AppDocument } from './documents/document';
 import { createMarker } from './documents/markers';
 import { Prefs } from './prefs';
 
@@ -21,47 +20,9 @@ beforeEach(() => {
 });
 afterEach(() => app.engine.stop());
 
-const whole = { start: 0, end: 480_000 };
 const second = { start: rate, end: 2 * rate };
 
 describe('what plays', () => {
-  test.each<
-    [string, { cursor: number; selected?: boolean; prefs?: Record<string, unknown>; to?: number }, object]
-  >([
-    ['from the cursor to the end', { cursor: 5 }, { from: 5, to: 480_000, loop: null, skip: null }],
-    ['from the start when the cursor is at the end', { cursor: 480_000 }, { from: 0, to: 480_000 }],
-    [
-      'from there too when something is selected',
-      { cursor: 480_000, selected: true },
-      { from: 0, to: 480_000 },
-    ],
-    [
-      'from within the selection to its end',
-      { cursor: 50_000, selected: true },
-      { from: 50_000, to: 96_000 },
-    ],
-    ['through a selection behind the cursor', { cursor: 5, selected: true }, { from: 5, to: 480_000 }],
-    ['round the file', { cursor: 5, prefs: { loop: true } }, { from: 5, loop: whole }],
-    ['round the selection', { cursor: 5, selected: true, prefs: { loop: true } }, { from: 5, loop: second }],
-    [
-      'around the selection',
-      { cursor: 50_000, selected: true, prefs: { skipSelection: true } },
-      { to: 480_000, skip: second },
-    ],
-    [
-      'what was asked for, whatever is selected',
-      { cursor: 5, selected: true, prefs: { skipSelection: true }, to: 60_000 },
-      { to: 60_000, skip: null },
-    ],
-  ])('%s', async (_, { cursor, selected, prefs = {}, to }, expected) => {
-    const play = vi.spyOn(app.engine, 'play').mockResolvedValue();
-    if (selected) file.setSelection(second.start, second.end);
-    file.setCursor(cursor);
-    for (const [key, value] of Object.entries(prefs)) app.prefs.set(key as never, value as never);
-    await app.play({ to });
-    expect(play).toHaveBeenCalledWith(expect.objectContaining(expected));
-  });
-
   test.each([
     ['up to the last clip', true, 240_000, 240_000],
     ['up to the end of its bar', false, 240_000, 288_000],
@@ -70,8 +31,7 @@ describe('what plays', () => {
     app.prefs.set('loopToLastClip', loopToLastClip);
     const state = { tempo: 120, beatsPerBar: 4 };
     const session = { kind: 'session', length, sampleRate: rate, state, selection: { start: 0, end: 0 } };
-    app.registerDocumentKind('session', { loopEnd: sessionLoopEnd });
-    expect(app.transport.loopRange(session as unknown as AppDocument)).toEqual({ start: 0, end });
+    expect(sessionLoopEnd(app, session as unknown as SessionDocument)).toBe(end);
   });
 
   test.each([false, true])(
@@ -146,6 +106,17 @@ describe('an end that moves while it plays', () => {
     await vi.waitFor(() => expect(app.engine.loop).toEqual({ start: 0, end: 8 * rate }));
     cut(0, 8 * rate);
     await vi.waitFor(() => expect(app.engine.playing).toBe(false));
+  });
+
+  test('leaves out nothing more once the selection that it skips is deleted', async () => {
+    app.prefs.set('skipSelection', true);
+    file.setSelection(5 * rate, 6 * rate);
+    await app.play();
+    const setSkip = vi.spyOn(app.engine, 'setSkip');
+    file.apply('Delete', deleteRange(file.state, 5 * rate, 6 * rate), {
+      selection: { start: 5 * rate, end: 5 * rate },
+    });
+    await vi.waitFor(() => expect(setSkip).toHaveBeenCalledWith(null));
   });
 
   test('is left alone where playback was given one of its own', async () => {

@@ -1,29 +1,17 @@
 import type { FrameRange } from '../engine/mix/play-path';
 import type { App } from './app';
 import { isUserError } from './command';
-import type { AppDocument, PlaybackGraph } from './documents/document';
+import type { AppDocument } from './documents/document';
 import { scrollToFrame } from './documents/scroll-to-frame';
 import { failureText } from './failure-text';
 import { HeardSound } from './heard-sound';
+import { type PlaybackPlan, type PlaybackWish, type PlayedDocument, planPlayback } from './playback-plan';
 
 const scrubThrottleMs = 45;
 const scrubSnippetSeconds = 0.07;
 const scrubStopMs = 160;
 
-export interface PlayOptions {
-  from?: number;
-  /** Where to end. */
-  to?: number;
-  /** Default: as Loop Playback says, also when that is switched on the way. */
-  loop?: boolean;
-  /** Whether Skip Selection counts. Default: unless playback has an end of its own. */
-  skips?: boolean;
-}
-
-/** Whose end playback stops at, or a frame of its own, which moves with the audio. Null: one that stays. */
-type PlaybackEnd = 'document' | 'selection' | number | null;
-
-/** Decides what plays, whether it loops, and where the cursor lands when it stops. */
+/** Plays the document in front, follows what changes on the way, and decides where the cursor lands when it stops. */
 export class Transport {
   /** Where playback started or was last put by a seek: the frame to return to. */
   playStart: number | null = null;
@@ -34,11 +22,10 @@ export class Transport {
   readonly sound: HeardSound;
   #lastScrub = Number.NEGATIVE_INFINITY;
   #scrubTimer: ReturnType<typeof setTimeout> | undefined;
-  #end: PlaybackEnd = null;
-  /** The document's, when loop and end were last fitted to it. */
-  #length = 0;
-  /** Whether the playback that runs leaves out the selection, with the setting on. */
-  #skips = false;
+  /** How what was played last goes on and ends. Null: it was a snippet under a dragged playhead. */
+  plan: PlaybackPlan | null = null;
+  /** What that was asked for. An end of its own moves with the audio. */
+  #wish: PlaybackWish = {};
   readonly #app: App;
 
   constructor(app: App) {
@@ -49,9 +36,7 @@ export class Transport {
     });
     app.engine.on('notice', (message) => app.notify(message));
     app.on('doc-change', (document, { kind }) => this.#followDocument(document, kind));
-    app.on('prefs', (key) => {
-      if (key === 'skipSelection') this.#followSkip();
-    });
+    app.on('prefs', () => this.#follow());
     app.on('take-end', () => this.sound.sync());
   }
 
@@ -100,34 +85,13 @@ export class Transport {
     return this.plays(document) ? this.#app.engine.position : document.cursor;
   }
 
-  /** Where a loop over the whole document ends. */
-  loopEnd(document: AppDocument | null = this.#app.active): number {
-    if (!document) return 0;
-    const kind = this.#app.documentKinds.get(document.kind);
-    return kind?.loopEnd?.(this.#app, document) ?? document.length;
+  /** Has what plays turn back or not, or go by Loop Playback again. */
+  setLoop(loop?: boolean): void {
+    this.#wish = { ...this.#wish, loop };
+    this.#follow();
   }
 
-  loopRange(document: AppDocument | null = this.#app.active): FrameRange | null {
-    if (!document) return null;
-    const { start, end } = document.selection;
-    if (end > start) return { start, end };
-    return { start: 0, end: Math.max(1, Math.round(this.loopEnd(document) || lengthToPlay(document))) };
-  }
-
-  /** Where playback ends that never loops, such as a pre-roll and the ranges of a playlist. */
-  get ownEnd(): number | null {
-    return typeof this.#end === 'number' ? this.#end : null;
-  }
-
-  /** Has what plays loop, or not, as the setting says by now. */
-  followLoopSetting(): void {
-    const { engine } = this.#app;
-    if (engine.playing && !this.recorded && this.ownEnd === null) {
-      engine.setLoop(this.loop ? this.loopRange() : null);
-    }
-  }
-
-  async play({ from, to, loop, skips = to === undefined }: PlayOptions = {}): Promise<void> {
+  async play(wish: PlaybackWish = {}): Promise<void> {
     const { active, engine } = this.#app;
     if (!active) return;
     if (this.isRecordedInto || this.#playsBehind) {
@@ -135,19 +99,14 @@ export class Transport {
       return;
     }
     this.endScrub();
-    this.#skips = skips;
-    const skip = this.#skipRange();
-    this.#length = lengthToPlay(active);
-    const first = firstFrame(active, from, to);
-    this.#end = this.#chooseEnd(active, first, { to, loop });
-    const range = (loop ?? this.loop) ? this.loopRange(active) : null;
-    let last = this.#end === 'selection' ? active.selection.end : (to ?? this.#length);
-    if (range && !active.hasSelection) last = Math.max(to ?? 0, range.end);
+    this.#wish = wish;
+    this.plan = this.#planFor(active, wish);
+    const { from, to, loop, skip } = this.plan;
     this.pendingReturn = null;
-    this.playStart = first;
+    this.playStart = from;
     this.sound.catchUp();
     try {
-      await engine.play({ from: first, to: last, loop: range, skip });
+      await engine.play({ from, to, loop, skip });
     } catch (error) {
       this.playStart = null;
       this.#explain(error);
@@ -183,8 +142,7 @@ export class Transport {
     if (now - this.#lastScrub < scrubThrottleMs) return;
     this.#lastScrub = now;
     this.scrubbing = true;
-    this.#skips = false;
-    this.#end = null;
+    this.plan = null;
     clearTimeout(this.#scrubTimer);
     this.#scrubTimer = setTimeout(() => {
       this.endScrub();
@@ -199,14 +157,6 @@ export class Transport {
   endScrub(): void {
     clearTimeout(this.#scrubTimer);
     this.scrubbing = false;
-  }
-
-  /** For playback from `first` on. */
-  #chooseEnd(document: AppDocument, first: number, { to, loop }: PlayOptions): PlaybackEnd {
-    if (to !== undefined && loop === false) return to;
-    if (to !== undefined) return to === this.#length ? 'document' : null;
-    const stopsInside = this.#app.prefs.get('stopAtSelectionEnd') && !this.#skipRange();
-    return stopsInside && isSelected(document, first) ? 'selection' : 'document';
   }
 
   #stopped(frame: number): void {
@@ -245,69 +195,59 @@ export class Transport {
     if (kind === 'edit' || kind === 'history' || kind === 'graph') {
       // The output keeps its rate while it plays: audio at another rate would sound too slow or too fast.
       if (engine.playing && document.sampleRate !== this.sound.playback?.graph.rate) this.stop();
-      this.sound.syncSoon((before) => this.#followEdit(before));
+      this.sound.syncSoon((before) => this.#follow(before));
     }
     if (kind === 'automation') this.sound.syncNextFrame();
-    if (kind !== 'selection' || this.recorded) return;
-    const { start, end } = document.selection;
-    if (engine.playing && engine.loop && end > start) engine.setLoop({ start, end });
-    if (this.#end === 'selection') this.#followEnd();
-    this.#followSkip();
+    if (kind === 'selection') this.#follow();
   }
 
-  /** Has playback go on with the audio that it has come to, when an edit before that has moved it. */
-  #followEdit(before: PlaybackGraph | null): void {
+  /**
+   * Has playback go on as it is wanted by now. An edit tells what played before it: where it has moved the audio that
+   * playback has come to, that goes along.
+   */
+  #follow(before = this.sound.playback): void {
     const { active, documentKinds, engine } = this.#app;
-    const after = this.sound.playback;
+    const { plan } = this;
+    const { isBehind, playback: after } = this.sound;
     // A take goes on beyond all that is there, and is cut by the loop that it began with.
-    if (!engine.playing || this.scrubbing || this.recorded || !active || !before || !after) return;
-    const frame = Math.round(engine.position);
-    const place = (frame: number) =>
-      documentKinds.get(active.kind)?.frameAfterEdit?.(frame, before, after) ?? frame;
-    const moved = place(frame);
-    // Playback past its end stops at once: a later end comes before the move, an earlier one after it.
-    const isLonger = lengthToPlay(active) > this.#length;
-    if (isLonger) this.#followEnd(moved, place);
-    if (moved !== frame) engine.seek(moved + engine.outputLatencyFrames);
-    if (!isLonger) this.#followEnd(moved, place);
-  }
-
-  /** Fits loop and end anew to what they were taken from: the selection, or a document that has another length. */
-  #followEnd(position = this.#app.engine.position, place = (frame: number) => frame): void {
-    const { active, engine } = this.#app;
-    if (!engine.playing || this.scrubbing || !active) return;
-    const { selection } = active;
+    if (!engine.playing || !plan || this.recorded || !active || isBehind || !before || !after) return;
     const length = lengthToPlay(active);
-    const resized = length !== this.#length;
-    this.#length = length;
     if (length === 0) {
       this.stop();
       return;
     }
-    if (resized && engine.loop) engine.setLoop(this.loopRange(active));
-    const inSelection = position >= selection.start && position < selection.end;
-    if (typeof this.#end === 'number') {
-      const end = Math.min(length, place(this.#end - 1) + 1);
-      if (end !== this.#end) engine.setEnd(end);
-      this.#end = end;
-    } else if (this.#end === 'selection' && inSelection) {
-      engine.setEnd(selection.end);
-    } else if (this.#end === 'selection' || (this.#end === 'document' && resized)) {
-      this.#end = 'document';
-      engine.setEnd(length);
-    }
+    const place = (frame: number) =>
+      documentKinds.get(active.kind)?.frameAfterEdit?.(frame, before, after) ?? frame;
+    const { to } = this.#wish;
+    if (typeof to === 'number') this.#wish = { ...this.#wish, to: Math.min(length, place(to - 1) + 1) };
+    const frame = Math.round(engine.position);
+    const moved = place(frame);
+    const next = this.#planFor(active, { ...this.#wish, from: moved }, plan);
+    this.plan = next;
+    // Playback past its end stops at once: a later end comes before the move, an earlier one after it.
+    if (next.to > plan.to) engine.setEnd(next.to);
+    if (!isSameRange(next.loop, plan.loop)) engine.setLoop(next.loop);
+    if (!isSameRange(next.skip, plan.skip)) engine.setSkip(next.skip);
+    if (moved !== frame) engine.seek(moved + engine.outputLatencyFrames);
+    if (next.to < plan.to) engine.setEnd(next.to);
   }
 
-  #followSkip(): void {
-    const { engine } = this.#app;
-    if (engine.playing && this.#skips) engine.setSkip(this.#skipRange());
-  }
-
-  #skipRange(): FrameRange | null {
-    const { active, prefs } = this.#app;
-    if (!this.#skips || !active || !prefs.get('skipSelection')) return null;
-    const { start, end } = active.selection;
-    return end > start ? { start, end } : null;
+  #planFor(document: AppDocument, wish: PlaybackWish, current?: PlaybackPlan): PlaybackPlan {
+    const { documentKinds, prefs } = this.#app;
+    const { cursor, selection, kind } = document;
+    const length = lengthToPlay(document);
+    const played: PlayedDocument = {
+      cursor,
+      selection: { start: selection.start, end: selection.end },
+      length,
+      loopEnd: documentKinds.get(kind)?.loopEnd?.(this.#app, document) || length,
+    };
+    const settings = {
+      loop: this.loop,
+      skipSelection: prefs.get('skipSelection'),
+      stopAtSelectionEnd: prefs.get('stopAtSelectionEnd'),
+    };
+    return planPlayback(played, settings, wish, current);
   }
 
   #explain(error: unknown): void {
@@ -316,13 +256,8 @@ export class Transport {
   }
 }
 
-/** Playback begins over where nothing more would be heard. */
-function firstFrame(document: AppDocument, from = document.cursor, to = lengthToPlay(document)): number {
-  return from >= to && !isSelected(document, from) ? 0 : from;
-}
-
-function isSelected({ selection }: AppDocument, frame: number): boolean {
-  return frame >= selection.start && frame < selection.end;
+function isSameRange(a: FrameRange | null, b: FrameRange | null): boolean {
+  return a?.start === b?.start && a?.end === b?.end;
 }
 
 function lengthToPlay({ playedLength, length }: AppDocument): number {

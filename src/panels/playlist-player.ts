@@ -72,8 +72,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
     this.#starting = pass;
     this.#endedEarly = false;
     this.emit('change');
-    // Without the explicit `loop`, Loop Playback would make the first pass endless.
-    await this.#app.play({ from: pass.start, to: pass.end, loop: false });
+    await this.#app.play({ from: pass.start, to: pass.end });
     if (this.#starting !== pass) return;
     this.#starting = null;
     if (this.#endedEarly) void this.#playNext();
@@ -98,7 +97,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
       return;
     }
     const tolerance = endToleranceSeconds * (this.#document?.sampleRate ?? 48000);
-    const end = this.#app.transport.ownEnd ?? this.current.end;
+    const end = this.#app.transport.plan?.to ?? this.current.end;
     if (Math.abs(frame - end) <= tolerance) void this.#playNext();
     else this.stop();
   }

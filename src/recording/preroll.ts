@@ -34,7 +34,7 @@ export async function runPreroll(
   signal.addEventListener('abort', () => end(false));
   app.setStatus('Pre-roll...');
   const from = Math.max(0, Math.round(punchFrame - seconds * sampleRate));
-  await app.play({ from, to: punchFrame, loop: false });
+  await app.play({ from, to: punchFrame });
   if (!engine.playing) end!(false);
   else if (app.prefs.get('prerollCountdown')) cleanUp.push(showCountdown(secondsLeft));
 

@@ -111,10 +111,7 @@ export class LivePreview {
   toggleLoop(): void {
     const { app } = this.#effect;
     app.prefs.toggle('fxPreviewLoop');
-    const loops = app.prefs.get('fxPreviewLoop');
-    // A take is cut by the loop that it began with.
-    if (this.playing && !app.transport.recorded)
-      app.engine.setLoop(loops ? app.transport.loopRange(this.#document) : null);
+    if (this.playing) app.transport.setLoop(app.prefs.get('fxPreviewLoop'));
   }
 
   #followSession(): void {
@@ -129,7 +126,7 @@ export class LivePreview {
     onClose(() => {
       if (!this.playing) return;
       if (this.#started) app.stop();
-      else app.transport.followLoopSetting();
+      else app.transport.setLoop();
     });
   }
 
