@@ -119,7 +119,9 @@ test('a panel whose script comes later takes its place then, and one that failed
   dock.setLayout(row([group(['editor']), group(['files'])]));
   dock.openPanel('late');
   expect(await dock.whenReady('late')).toBeNull();
-  expect(app.notify).toHaveBeenCalledWith(expect.stringContaining('Late could not be loaded'));
+  expect(app.notify).toHaveBeenCalledWith(expect.stringContaining('Late could not be loaded'), {
+    error: true,
+  });
   dock.openPanel('late');
   expect(await dock.whenReady('late')).toBe(late);
   expect([late.el.checkVisibility(), late.show.mock.calls.length]).toEqual([true, 1]);
