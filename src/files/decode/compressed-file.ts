@@ -1,6 +1,6 @@
 import { EncodedPacketSink, type InputAudioTrack } from 'mediabunny';
 import { fileExtension } from '../../core/file-names';
-import { readBytes } from '../formats/bytes';
+import { readBytes, readWindows } from '../formats/bytes';
 import { readFileTags } from '../formats/file-tags';
 import { isFlacFile, readFlacInfo } from '../formats/flac-info';
 import { type ProbedAudio, probeAudioFile } from '../formats/header-probe';
@@ -33,13 +33,16 @@ type GivePiece = (piece: TimedPiece) => Promise<unknown>;
  * what the browser's own decoder must know.
  */
 export async function readCompressedFile(
-  file: Blob,
+  stored: Blob,
   name: string,
   give: GivePiece,
 ): Promise<SoundFacts | UndecodedFile> {
+  const hole = await findFirstByte(stored);
+  const file = hole < leastHole ? stored : stored.slice(hole);
   const start = await readBytes(file, 0, 4);
   const isOgg = fourCc(start, 0) === 'OggS';
   const reading = new Reading();
+  if (file !== stored) reading.onDamage();
   const whole = (isOgg && (await unwrapOggFlac(file, reading))) || file;
   const format = isFlacFile(start) ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio';
   const flac = await openFlacStream(whole);
@@ -65,6 +68,20 @@ export async function readCompressedFile(
   const sound = await readTrackPieces(whole, track, config, reading, give);
   // While the last pieces are decoded.
   return { format, meta: await readFileTags(whole), ...kind, ...sound, others };
+}
+
+/** No file begins with so many zeros unless its beginning is lost. */
+const leastHole = 64;
+
+/** How many zeros a file begins with. */
+async function findFirstByte(file: Blob): Promise<number> {
+  let at = 0;
+  for await (const bytes of readWindows(file, 0, file.size, 2 ** 16)) {
+    const first = bytes.findIndex((byte) => byte !== 0);
+    if (first >= 0) return at + first;
+    at += bytes.length;
+  }
+  return at;
 }
 
 /** The first sound track of a file, unless only another one can be decoded, and how many there are besides. */
@@ -130,9 +147,12 @@ async function readTrackPieces(
   give: GivePiece,
 ): Promise<PlacedSound> {
   let last: Packet | null = null;
+  /** Where the sound goes on whose beginning is lost. */
+  let resumedAt: number | null = null;
   const step = config.codec === 'mp3' ? mp3Step : 1;
   const runs = readRuns(readPackets(file, track, reading), await chooseRunSeconds(file), step);
   for await (const { before, packets, gap, isResumed } of runs) {
+    if (!last && isResumed) resumedAt = packets[0].timestamp;
     last = packets[packets.length - 1];
     const run = packRun([...before, ...packets]);
     await give({
@@ -144,7 +164,7 @@ async function readTrackPieces(
     });
   }
   const length = last && (await readStatedLength(file, track, last).catch((): StatedLength => ({})));
-  return { start: await findStart(track, config), length: length ?? {}, ...reading.flaws };
+  return { start: resumedAt ?? (await findStart(track, config)), length: length ?? {}, ...reading.flaws };
 }
 
 /**

@@ -25,7 +25,7 @@ export async function* readOpusPackets(
   for await (const page of readOggPages(file, watcher)) {
     if (page.isBehindGap) {
       joiner.reset();
-      isResumed ||= at !== null;
+      isResumed = true;
       at = null;
     }
     watcher.onRead(page.end);

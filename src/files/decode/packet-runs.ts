@@ -46,6 +46,8 @@ export async function* readRuns(
           start = { before, gap: isGap ? pause : 0, isResumed };
           packets = [];
         }
+      } else {
+        start = { ...start, isResumed };
       }
       packets.push(packet);
     }

@@ -94,7 +94,14 @@ test('Opus packets go on from page to page, and behind damage', async () => {
 
 test('an Ogg file tells that pages are missing, and that one is cut off', async () => {
   const page = (sequence: number) =>
-    buildOggPage({ flags: 0, granule: 0, serial: 1, sequence, lacing: [8], body: [new Uint8Array(8)] });
+    buildOggPage({
+      flags: 0,
+      granule: sequence,
+      serial: 1,
+      sequence,
+      lacing: [8],
+      body: [new Uint8Array(8)],
+    });
   const read = async (...parts: Uint8Array<ArrayBuffer>[]) => {
     breaks.length = 0;
     const gaps: boolean[] = [];
@@ -102,5 +109,7 @@ test('an Ogg file tells that pages are missing, and that one is cut off', async 
     return [...gaps, ...breaks];
   };
   expect(await read(page(0), page(1), latin1Bytes('TAG of 1996'))).toEqual([false, false]);
-  expect(await read(page(0), page(2), page(3).slice(0, 30))).toEqual([false, true, 'damage', 'break']);
+  expect(await read(page(1), page(3), page(4).slice(0, 30))).toEqual([false, true, 'damage', 'break']);
+  // A broadcast that was joined late.
+  expect(await read(page(0), page(700))).toEqual([false, false]);
 });

@@ -28,17 +28,17 @@ export async function* readOggPages(
   watcher?: Pick<ReadingWatcher, 'onDamage' | 'onBreak'>,
 ): AsyncGenerator<PlacedPage> {
   const window = new FileWindow(file);
-  /** Of the last page of each stream. */
+  /** Of the last page of each stream with sound. Those who join a broadcast late get its headers, and then what is on. */
   const sequences = new Map<number, number>();
   let end = 0;
   for (let at = 0; at + headerBytes <= file.size; ) {
     const bytes = window.peek(at, longestPage) ?? (await window.read(at, longestPage));
     const page = readPage(bytes, at);
     if (page) {
-      const { serial, sequence } = page;
+      const { serial, sequence, granule } = page;
       const isBehindGap = at > end || sequence > (sequences.get(serial) ?? sequence) + 1;
       if (isBehindGap) watcher?.onDamage();
-      sequences.set(serial, sequence);
+      if (granule !== 0) sequences.set(serial, sequence);
       end = page.end;
       yield { ...page, isBehindGap };
     }
