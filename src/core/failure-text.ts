@@ -3,6 +3,7 @@ export const notLoaded = 'What this needs could not be loaded. Check your connec
 
 /** What browsers, threads and the DSP module say in words for programmers. */
 const translations: readonly [RegExp, string][] = [
+  [/^AbortError/, 'Cancelled'],
   [
     /imported module|module script failed|failed to fetch|load failed|networkerror|dsp module|module unavail/i,
     notLoaded,
@@ -18,7 +19,7 @@ const translations: readonly [RegExp, string][] = [
 ];
 
 /** The program's own errors are written for people. Those of browsers have other names. */
-const ownNames = ['Error', 'UserError', 'AbortError'];
+const ownNames = ['Error', 'UserError'];
 
 /** What to tell people of a failure, whatever has thrown it. `otherwise` stands for what has no words for them. */
 export function failureText(error: unknown, otherwise = 'Something went wrong.'): string {
