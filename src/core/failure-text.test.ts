@@ -4,6 +4,8 @@ import { failureText } from './failure-text';
 
 test.each([
   [new UserError('The rack has no enabled effects.'), 'The rack has no enabled effects.'],
+  [new Error('"Out of Memory.mp3" is empty.'), '"Out of Memory.mp3" is empty.'],
+  [new Error('Out of DSP memory'), 'Close files'],
   [new Error('FLAC encoding needs the DSP module.'), 'connection'],
   [
     new TypeError('Failed to fetch dynamically imported module: http://localhost/assets/dialog.js'),

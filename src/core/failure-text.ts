@@ -1,21 +1,24 @@
 /** For a part of the program that did not come, such as a script or the DSP module. */
 export const notLoaded = 'What this needs could not be loaded. Check your connection, then try again.';
 
-/** What browsers, threads and the DSP module say in words for programmers. */
+const noMemory = 'There is not enough memory for this. Close files that you no longer need, then try again.';
+const notThere =
+  'What this needs is not there. It may have been moved or deleted, or be on a drive that is not connected.';
+
+/**
+ * What browsers, threads and the DSP module say in words for programmers. Patterns begin with the error's name, so that
+ * no file can have a name that fits.
+ */
 const translations: readonly [RegExp, string][] = [
   [/^AbortError/, 'Cancelled'],
-  [
-    /imported module|module script failed|failed to fetch|load failed|networkerror|dsp module|module unavail/i,
-    notLoaded,
-  ],
-  [
-    /out of (dsp )?memory|allocation failed/i,
-    'There is not enough memory for this. Close files that you no longer need, then try again.',
-  ],
-  [
-    /^Not(Found|Readable)Error/,
-    'What this needs is not there. It may have been moved or deleted, or be on a drive that is not connected.',
-  ],
+  [/^Not(Found|Readable)Error/, notThere],
+  // A script, in Chromium, Firefox and WebKit.
+  [/^TypeError: .*(imported module|module script)/i, notLoaded],
+  // Anything else that is fetched.
+  [/^TypeError: (failed to fetch|networkerror|load failed)/i, notLoaded],
+  [/^Error: (Local audio module|(FLAC|Sample rate) \w+ needs the DSP module)/, notLoaded],
+  [/^(Range|Internal|Worker)Error: .*(memory|allocat)/i, noMemory],
+  [/^Error: Out of DSP memory/, noMemory],
 ];
 
 /** The program's own errors are written for people. Those of browsers have other names. */
