@@ -1,4 +1,4 @@
-import { repairClicks } from '../../src/analysis/diagnostics/repair-clicks';
+import { repairFoundClicks } from '../../src/analysis/diagnostics/found-clicks';
 import { scanDiagnostic } from '../../src/analysis/diagnostics/scan';
 import { SampleChannel } from '../../src/audio/samples';
 import type { AudioState } from '../../src/audio/state';
@@ -38,7 +38,7 @@ export async function run(): Promise<DiagnosticsSpeed> {
   const start = performance.now();
   const values = normalizeValues(declicker, {});
   const how = { effect: 'declicker', values, search: searchOfDeclicker(values), range: [0, length] } as const;
-  await repairClicks(state, problems, how, {});
+  await repairFoundClicks(state, problems, how, {});
   return { scans, clicks: problems.length, repair: (performance.now() - start) / 1000 };
 }
 

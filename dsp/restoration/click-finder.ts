@@ -1,6 +1,6 @@
 import { pointerTo } from '../kit/floats';
 import { CleanPredictor } from './clean-predictor';
-import { ClickSearch } from './click-search';
+import { ClickDetector } from './click-detector';
 import { comesAgain } from './recurrence';
 import { clickTaps } from './sample-errors';
 
@@ -8,7 +8,7 @@ import { clickTaps } from './sample-errors';
 const block = 1024;
 
 /** Finds the clicks of a channel that is all there. */
-export class ClickFinder extends ClickSearch {
+export class ClickFinder extends ClickDetector {
   private clean: CleanPredictor = new CleanPredictor(2 * block, clickTaps);
 
   constructor(longest: i32) {

@@ -1,7 +1,7 @@
 import { clearFloats, copyFloats, largestSize, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { CleanPredictor } from './clean-predictor';
-import { ClickSearch } from './click-search';
+import { ClickDetector } from './click-detector';
 import { GapFiller } from './gap-filler';
 import { fitsIn, mostLeft, reachBeside, shortClick, sparesMargins } from './gap-repair';
 import { clickTaps, levelCell } from './sample-errors';
@@ -28,7 +28,7 @@ const plainTaps: i32 = 8;
 export const longestLiveClick: i32 = 100;
 
 /** Removes the clicks of one channel while it plays, 336 samples later. */
-export class LiveClickRemover extends ClickSearch {
+export class LiveClickRemover extends ClickDetector {
   private clean: CleanPredictor = new CleanPredictor(reach, clickTaps);
   private filler: GapFiller = new GapFiller(clickWindow + 2 * clickTaps, 2 * longestLiveClick, clickTaps);
   private arrived: i32 = 0;

@@ -15,9 +15,9 @@ import {
   storeDiagnostic,
   storedValues,
 } from './diagnostic-list';
+import { tellRepaired } from './found-clicks';
 import type { InlineJob } from './inline-job';
 import { type DiagnosticProblem, frameAfterRemoval } from './problems';
-import { tellRepaired } from './repair-clicks';
 import { actOnProblems, type FoundProblems, markFound } from './results';
 import { scanDiagnostic } from './scan';
 

@@ -9,10 +9,10 @@ import type { EffectValues } from '../../effects/params';
 import type { FrameSpan } from '../../effects/silence';
 import { normalizeValues } from '../../effects/values';
 import type { Diagnostic } from './diagnostic-list';
+import { repairFoundClicks } from './found-clicks';
 import { markProblems } from './mark';
 import { type DiagnosticProblem, shiftRemainingProblems } from './problems';
 import { declipProblems } from './repair';
-import { repairClicks } from './repair-clicks';
 import type { DiagnosticsJob } from './runner';
 import type { DiagnosticScanResult } from './scan';
 import { deleteSilences } from './silences';
@@ -50,7 +50,7 @@ export async function actOnProblems(
     case 'declicker': {
       const search = searchOfDeclicker(normalizeValues(declicker, values));
       const how = { effect: diagnostic.id, values, search, range };
-      const { gone, state: repaired } = await repairClicks(state, chosen, how, job);
+      const { gone, state: repaired } = await repairFoundClicks(state, chosen, how, job);
       // Those that were left as they were, or are still to be found, stay in the list.
       return {
         ...found,

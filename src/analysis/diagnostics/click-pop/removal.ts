@@ -16,10 +16,10 @@ import {
 import { searchOfEliminator } from '../../../effects/declick/click-search';
 import type { ParamId } from '../../../effects/params';
 import type { FrameSpan } from '../../../effects/silence';
+import { repairFoundClicks, tellRepaired } from '../found-clicks';
 import { InlineJob } from '../inline-job';
 import type { DiagnosticProblem } from '../problems';
 import { fillGaps } from '../repair';
-import { repairClicks, tellRepaired } from '../repair-clicks';
 import { freePlaceBeside, selectProblem, zoomToProblem } from '../reveal';
 import type { DiagnosticsJob, DiagnosticsRunner } from '../runner';
 import { type DiagnosticScanResult, scanDiagnostic } from '../scan';
@@ -240,7 +240,7 @@ export class ClickRemoval {
       channels: click.channels.map((channel) => channels.indexOf(channel)),
     }));
     const how = { effect: 'clickPop', values, search: searchOfEliminator(values), range } as const;
-    const repaired = await repairClicks(part, chosen, how, job);
+    const repaired = await repairFoundClicks(part, chosen, how, job);
     const gone = new Set([...repaired.gone].map(({ id }) => id));
     if (gone.size === 0) return { state, what: '', gone };
     const made = state.channels.map((channel, c) => repaired.state.channels[channels.indexOf(c)] ?? channel);

@@ -19,7 +19,7 @@ export interface ClicksFound {
 }
 
 /** Repairs clicks as the effect that they were found for does it to a whole file. Answers which of them are gone. */
-export async function repairClicks<Click extends FoundPlace>(
+export async function repairFoundClicks<Click extends FoundPlace>(
   found: AudioState,
   clicks: readonly Click[],
   { effect, values, search, range: [start, end] }: ClicksFound,

@@ -46,7 +46,7 @@ const longestPeriod = 400;
  * Looks for clicks: short runs of samples that neither those before nor those behind them lead to expect. How far one
  * stands out is its largest error, as a multiple of what is usual around it.
  */
-export class ClickSearch extends SampleErrors {
+export class ClickDetector extends SampleErrors {
   private beside: usize = allocateFloats(behind);
   private past: Predictor = new Predictor(before, clickTaps);
   /** The predictor of the place at hand. */
