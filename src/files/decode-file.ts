@@ -6,8 +6,10 @@ import { readBytes } from './formats/bytes';
 import { type ChunkFile, describeChunkFile, isChunkFile, readChunkFile } from './formats/chunk-file';
 import type { DecodeControls, DecodedAudio, FileFacts, OpenedAudio } from './formats/decoded-audio';
 import { undecodableFormat, videoExtensions } from './formats/file-types';
+import { findMovies } from './formats/movie';
 import { findOggLinks } from './formats/ogg-links';
 import { decodePcm } from './formats/pcm-reader';
+import { fourCc } from './formats/text';
 import { findMpegInWav } from './formats/wav-reader';
 import { restoreWholeSteps } from './formats/whole-steps';
 
@@ -63,7 +65,8 @@ async function decodeChunkFile(
 }
 
 async function decodeCompressed(file: Blob, name: string, controls: DecodeControls): Promise<OpenedAudio> {
-  const links = await findOggLinks(file);
+  const isMovie = fourCc(await readBytes(file, 0, 8), 4) === 'ftyp';
+  const links = await (isMovie ? findMovies : findOggLinks)(file);
   if (links.length === 1) return decodeStream(file, name, controls);
   const { joinLinks } = await import('./decode/join-links');
   return joinLinks(links, (link, share) => decodeStream(link, name, share), controls);

@@ -26,6 +26,8 @@ test('a compressed file opens at its own rate, with its tags', async () => {
     meta: { title: 'Still' },
   });
   expect(channels.map(({ length }) => length)).toEqual([20480]);
+  const twice = await new Blob([...(await file.finish()), ...(await file.finish())]).arrayBuffer();
+  expect((await decodeAudioFile(twice, 'joined.m4a')).channels[0].length).toBe(2 * 20480);
 });
 
 test('a 16-bit FLAC file opens with every sample that it was made of', async () => {

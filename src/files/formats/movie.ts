@@ -17,6 +17,19 @@ export async function readMovie(file: Blob): Promise<Uint8Array | null> {
   return parts.length > 0 ? joinBytes(parts) : null;
 }
 
+/** The files that were joined to an MP4 file, each with a movie of its own. One that was never joined is its only one. */
+export async function findMovies(file: Blob): Promise<Blob[]> {
+  const starts: number[] = [];
+  let passed = 0;
+  for await (const { type, at } of readFileBoxes(file)) {
+    if (at === 0 && type !== 'ftyp') break;
+    if (type === 'ftyp') starts.push(at);
+    if (++passed === mostBoxes) break;
+  }
+  if (starts.length < 2) return [file];
+  return starts.map((start, i) => file.slice(start, starts[i + 1]));
+}
+
 /** The boxes that lead to what a track plays. */
 const pathToEdits = { moov: 0, trak: 0, edts: 0, mdia: 0 };
 
