@@ -13,7 +13,7 @@ import { renderStretch } from '../session-work/renders/render-stretch';
 import { ClipStretcher, clipStretcher } from '../session-work/renders/stretcher';
 import { createChannel } from '../waveform/commands/test-app';
 import { buildSessionZip } from './files/archive';
-import { showSession } from './test-session';
+import { changeSound, showSession } from './test-session';
 
 const rate = 48000;
 
@@ -28,7 +28,7 @@ function pitchOf({ pool, state }: SessionDocument): number {
 async function showStretchedTone(): Promise<{ app: App; session: SessionDocument; original: string }> {
   const { app, session } = await showSession({ id: 'tone' });
   const original = session.state.clips[0].sourceId;
-  session.updateSource(original, { channels: [tone(440)] });
+  changeSound(session, original, [tone(440)]);
   clipStretcher(app, session).apply('Stretch Clip', ['tone'], { mode: 'realtime', ratio: 1.5 });
   return { app, session, original };
 }
@@ -40,9 +40,9 @@ test('a stretched clip is as long as it will be at once, gets its pitch back, an
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 440)).toBeLessThan(5);
 
-  session.updateSource(original, { channels: [tone(600)] });
+  changeSound(session, original, [tone(600)]);
   await Promise.resolve();
-  session.updateSource(original, { channels: [tone(880).slice(0, 0.9 * rate)] });
+  changeSound(session, original, [tone(880).slice(0, 0.9 * rate)]);
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
   expect(session.state.clips[0].length).toBe(64_800);
@@ -52,13 +52,15 @@ test('a stretch that came with a stored session is rendered only when its origin
   const { session, original } = await showStretchedTone();
   await session.renders!.whenIdle();
   const { sourceId } = session.state.clips[0];
-  session.updateSource(sourceId, { derived: undefined, channels: [tone(300)] });
+  changeSound(session, sourceId, [tone(300)]);
+  session.pool.noteOrigin(sourceId, undefined);
   expect(session.renders!.busy).toBe(false);
-  session.updateSource(original, { channels: [tone(880)] });
+  changeSound(session, original, [tone(880)]);
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
 
-  session.updateSource(sourceId, { derived: undefined, channels: [], offline: true });
+  session.addSource({ id: sourceId, name: 'Tone', channels: [], offline: true });
+  changeSound(session, original, [tone(880)]);
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
   expect(session.pool.get(sourceId)!.offline).toBe(false);
@@ -117,7 +119,7 @@ test('old stretches leave the memory, and are rendered again when undo brings th
   const { app, session } = await showSession({ id: 'tone' });
   const original = session.state.clips[0].sourceId;
   // Silence of any length takes no memory, but counts like sound.
-  session.updateSource(original, { channels: [SampleChannel.silence(2 ** 25)] });
+  changeSound(session, original, [SampleChannel.silence(2 ** 25)]);
   const render = vi.fn(async () => [SampleChannel.silence(2 ** 26)]);
   const stretcher = new ClipStretcher(app, session, render);
   const played: string[] = [];
@@ -201,7 +203,7 @@ test('a remix follows its song, and plays on as it was where the song is cut', a
   const { sourceId: song } = session.state.clips[0];
   const beats = Array.from({ length: 24 }, (_, i) => i / 2);
   const channels = [SampleChannel.fromSamples(playBand(beats, rate))];
-  session.updateSource(song, { channels });
+  changeSound(session, song, channels);
   session.changeClips('Show All', ['song'], { length: channels[0].length });
   await clipRemixer(app, session).remix('Remix', 'song', { target: 20 * rate });
   const { sourceId: remix } = session.state.clips[0];
@@ -215,12 +217,12 @@ test('a remix follows its song, and plays on as it was where the song is cut', a
   const peak = peakAtEnd();
   const notify = vi.spyOn(app, 'notify');
 
-  session.updateSource(song, { channels: [channels[0].slice(0, 5 * rate)] });
-  session.updateSource(song, { channels: [channels[0].slice(0, 4 * rate)] });
+  changeSound(session, song, [channels[0].slice(0, 5 * rate)]);
+  changeSound(session, song, [channels[0].slice(0, 4 * rate)]);
   expect(peakAtEnd()).toBe(peak);
   expect(notify.mock.calls.map(([text]) => text)).toEqual([expect.stringContaining('another length')]);
 
   const softer = channels[0].toArray(0, channels[0].length).map((sample) => sample / 2);
-  session.updateSource(song, { channels: [SampleChannel.fromSamples(softer)] });
+  changeSound(session, song, [SampleChannel.fromSamples(softer)]);
   expect(peakAtEnd()).toBeCloseTo(peak / 2, 3);
 });

@@ -1,4 +1,5 @@
 import { onTestFinished } from 'vitest';
+import type { SampleChannel } from '../audio/samples';
 import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
 import { SessionDocument } from '../session/document';
@@ -12,6 +13,11 @@ import type { MultitrackView } from './view/multitrack-view';
 export function addTone(session: SessionDocument, level = 0.5, seconds = 1): string {
   const tone = createChannel(seconds * session.sampleRate, () => level);
   return session.addSource({ name: 'Tone', channels: [tone] });
+}
+
+/** Has a source sound differently, as an edit of its file does. */
+export function changeSound(session: SessionDocument, id: string, channels: readonly SampleChannel[]): void {
+  session.pool.playFile(id, { name: 'Tone', channels });
 }
 
 /** A session with these clips, each on the first track and of a second of tone unless it says otherwise. */

@@ -126,10 +126,10 @@ function isSoundOnly({ markers, meta }: AudioState): boolean {
 function keptFiles(pool: Pool, folder: string, own: ReadonlySet<string>): Map<string, string> {
   const files = new Map<string, string>();
   for (const source of pool.values()) {
-    const { id, savedPath } = source;
+    const { id, stored: { path = '' } = {} } = source;
     const missing = missingEntry(source);
-    if (missing && (!folder || savedPath === `${folder}/${missing.file}`)) files.set(id, missing.file);
-    else if (savedPath && own.has(savedPath)) files.set(id, savedPath.slice(folder.length + 1));
+    if (missing && (!folder || path === `${folder}/${missing.file}`)) files.set(id, missing.file);
+    else if (own.has(path)) files.set(id, path.slice(folder.length + 1));
   }
   return files;
 }

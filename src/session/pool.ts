@@ -1,3 +1,4 @@
+import type { AudioDocument } from '../audio/audio-document';
 import type { SampleChannel } from '../audio/samples';
 import type { AudioState } from '../audio/state';
 import { onceFor } from '../core/once-for';
@@ -22,16 +23,22 @@ export interface PoolSource {
   readonly missing?: SourceEntry;
   /** The state of the mirrored document that `channels` were made from. */
   readonly stateRef?: AudioState;
-  /** Where the session's own media were last written to or read from, and which channels those were. */
-  readonly savedPath?: string;
-  readonly savedRef?: readonly SampleChannel[];
-  /** Which version of that file the session knows. */
-  readonly savedVersion?: number;
+  /** What was last saved of it with the session, or read with that. */
+  readonly stored?: StoredMedia;
   /** Its render is still to come. */
   readonly pending?: boolean;
   /** It could not be rendered: its channels only stand in for what it should be. */
   readonly failed?: boolean;
   readonly derived?: DerivedStretch | DerivedRemix;
+}
+
+export interface StoredMedia {
+  /** Its file among the session's own media. */
+  readonly path?: string;
+  /** Which version of that file the session knows. */
+  readonly version?: number;
+  /** The sound that was saved. Null: it is still to be. Absent: it need not be, such as a render that can be made anew. */
+  readonly channels?: readonly SampleChannel[] | null;
 }
 
 interface Derived {
@@ -60,9 +67,112 @@ export interface DerivedRenders {
 
 export type Pool = ReadonlyMap<string, PoolSource>;
 
+/** No file has this one: what the session has is not what is in its place. */
+const otherVersion = -1;
+
+/**
+ * The sources of a session by their ids, in the order in which they came. Nothing leaves it while the session is open.
+ * Each thing that can become of a source has a name here, and says all that it changes.
+ */
+export class MediaPool extends Map<string, PoolSource> {
+  readonly #onUpdate: () => void;
+
+  constructor(onUpdate: () => void) {
+    super();
+    this.#onUpdate = onUpdate;
+  }
+
+  /** The file that a source plays has another state, or goes back to one. */
+  playFile(
+    id: string,
+    { name, channels, stateRef }: Pick<PoolSource, 'name' | 'channels' | 'stateRef'>,
+  ): void {
+    this.#updateSource(id, { name, channels, stateRef });
+  }
+
+  /** An open file takes the place of media that could not be found. */
+  linkFile(id: string, file: Omit<PoolSource, 'id' | 'offline'>): void {
+    // What could not be read there may be the only one of its kind, and the link is still to be saved.
+    this.#updateSource(id, { ...file, offline: false, stored: { channels: null } });
+  }
+
+  /** What a source plays is now open as a file. */
+  mirrorFile(id: string, { id: docId, state: stateRef, sampleRate }: AudioDocument): void {
+    this.#updateSource(id, { docId, stateRef, sampleRate });
+  }
+
+  /** A render is due. What stands in for it is heard until then, or what was there before. */
+  awaitRender(id: string, derived: PoolSource['derived'], standIn = this.get(id)?.channels): void {
+    this.#updateSource(id, { channels: standIn, derived, pending: true, offline: false });
+  }
+
+  playRender(id: string, channels: PoolSource['channels'], derived = this.get(id)?.derived): void {
+    // A stored render was open as a file of its own. What is new is not in there.
+    const file = { docId: null, stateRef: undefined };
+    this.#updateSource(id, { ...file, channels, derived, pending: false, failed: false, offline: false });
+  }
+
+  failRender(id: string): void {
+    this.#updateSource(id, { pending: false, failed: true });
+  }
+
+  /** Frees the memory of a render that can be made anew. */
+  dropRender(id: string): void {
+    const stored = { ...this.get(id)?.stored, channels: undefined };
+    this.#updateSource(id, { channels: [], pending: true, stored });
+  }
+
+  /** A render that was stored counts as made from what came with it. */
+  noteOrigin(id: string, derived: PoolSource['derived']): void {
+    this.#updateSource(id, { derived });
+  }
+
+  /**
+   * What a source plays is stored. `written` says what is known of that, such as the sound that it had at that time, and
+   * `path` where its file is by now.
+   */
+  noteStored(id: string, written: StoredMedia = {}, path = this.get(id)?.path): void {
+    const { stored, channels } = this.get(id)!;
+    this.#updateSource(id, { stored: { ...stored, channels, ...written }, path });
+  }
+
+  /** The user has what a source played then, but its place among the session's own media does not. */
+  noteDownloaded(id: string, channels: PoolSource['channels']): void {
+    this.noteStored(id, { channels, version: otherVersion });
+  }
+
+  /** What was stored belongs to another version of the session. */
+  forgetStored(id: string): void {
+    this.#updateSource(id, { stored: undefined });
+  }
+
+  /** A source is again as it was last stored. */
+  playStored(id: string): void {
+    const { stored, channels } = this.get(id)!;
+    this.#updateSource(id, { channels: stored?.channels ?? channels });
+  }
+
+  #updateSource(id: string, patch: Partial<PoolSource>): void {
+    const source = this.get(id);
+    if (!source) return;
+    this.set(id, { ...source, ...patch });
+    this.#onUpdate();
+  }
+}
+
+/** Whether the sound that a source has, or another one of it, is the one that was last saved. */
+export function isStored({ stored, channels: current }: PoolSource, channels = current): boolean {
+  return stored?.channels === channels;
+}
+
+/** Whether a session has changed by what a source plays. */
+export function awaitsStoring(source: PoolSource): boolean {
+  return source.stored?.channels !== undefined && !isStored(source);
+}
+
 /** Whether the file behind a source lies among the session's own media. */
-export function isOwnCopy({ path, savedPath }: PoolSource): boolean {
-  return savedPath !== undefined && path === savedPath;
+export function isOwnCopy({ path, stored }: PoolSource): boolean {
+  return stored?.path !== undefined && path === stored.path;
 }
 
 /** In frames; 0 for a source that is missing or offline. */

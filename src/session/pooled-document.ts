@@ -1,7 +1,14 @@
 import { newId } from '../core/documents/new-id';
 import { type EditPlacement, TimelineDocument } from '../core/documents/timeline-document';
 import { ClipFitter } from './clip-fitter';
-import { type DerivedRenders, type PoolSource, sourceLength, usedSourceIds } from './pool';
+import {
+  awaitsStoring,
+  type DerivedRenders,
+  MediaPool,
+  type PoolSource,
+  sourceLength,
+  usedSourceIds,
+} from './pool';
 import type { Clip, SessionState } from './records';
 
 /**
@@ -12,8 +19,10 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
   SessionState,
   Placement
 > {
-  /** In the order in which they came. Nothing leaves it while the session is open. */
-  readonly pool = new Map<string, PoolSource>();
+  readonly pool = new MediaPool(() => {
+    this.poolVersion++;
+    this.emit('change', { kind: 'graph' });
+  });
   /** Grows with every change of the pool. */
   poolVersion = 0;
   /** The queue of stretched and remixed clips, once there are any. */
@@ -41,14 +50,6 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
     this.pool.set(id, { sampleRate, docId: null, path: null, offline: false, ...source, id });
     this.poolVersion++;
     return id;
-  }
-
-  updateSource(id: string, patch: Partial<Omit<PoolSource, 'id'>>): void {
-    const source = this.pool.get(id);
-    if (!source) return;
-    this.pool.set(id, { ...source, ...patch });
-    this.poolVersion++;
-    this.emit('change', { kind: 'graph' });
   }
 
   /** The ids of all that its clips need: what they play, and what that was made from. */
@@ -103,7 +104,7 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
     if (this.#unsavedMedia.poolVersion !== poolVersion || this.#unsavedMedia.state !== state) {
       const found = [...this.usedSources].some((id) => {
         const source = this.pool.get(id);
-        return source?.savedRef !== undefined && source.savedRef !== source.channels;
+        return source !== undefined && awaitsStoring(source);
       });
       this.#unsavedMedia = { poolVersion, state, found };
     }

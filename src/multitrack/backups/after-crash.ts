@@ -2,7 +2,7 @@ import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { cloudParentPath, joinPath, storedVersion } from '../../files/sdk';
 import { parseSession } from '../../session/format';
-import type { PoolSource } from '../../session/pool';
+import { isStored, type PoolSource } from '../../session/pool';
 import type { RecoveredMedia } from '../files/load-media';
 import type { BackupManifest, BackupSource } from './manifest';
 
@@ -10,13 +10,9 @@ import type { BackupManifest, BackupSource } from './manifest';
  * What a later page has to know of a source to find its newest sound. The backup was begun at that time, and may hold the
  * sound itself.
  */
-export function describeSource(
-  app: App,
-  { id, docId, stateRef, channels, savedRef, savedVersion: version }: PoolSource,
-  begun: number,
-  isKept: boolean,
-): BackupSource {
-  const known = { id, version, isStored: savedRef === channels };
+export function describeSource(app: App, source: PoolSource, begun: number, isKept: boolean): BackupSource {
+  const { id, docId, stateRef, stored } = source;
+  const known = { id, version: stored?.version, isStored: isStored(source) };
   const document = openAudioDocuments(app).find((open) => open.id === docId);
   const copy = document && stateRef && app.autosave?.copies.placeOf(document, stateRef);
   if (!copy) return { ...known, isChanged: document?.dirty ?? false };

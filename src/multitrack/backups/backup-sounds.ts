@@ -1,7 +1,7 @@
 import { usableStorage, wasFullLately } from '../../core/free-storage';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
-import type { PoolSource } from '../../session/pool';
+import { isStored, type PoolSource } from '../../session/pool';
 import { type BackupMedia, cleanKey } from './manifest';
 import type { BackupStore } from './store';
 
@@ -62,7 +62,7 @@ export class BackupSounds {
     }
     // The page may end before all is written, and what the session has saved is not lost with it.
     const isSaved = ([{ id, channels }]: readonly [SessionMedia, BackupMedia]) =>
-      session.pool.get(id)?.savedRef === channels;
+      isStored(session.pool.get(id)!, channels);
     let noted = Number.NEGATIVE_INFINITY;
     for (const [sound, media] of [...due].sort((a, b) => Number(isSaved(a)) - Number(isSaved(b)))) {
       if (performance.now() - noted > noteMs) {

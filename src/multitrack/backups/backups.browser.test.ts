@@ -16,7 +16,7 @@ import { updateTrack } from '../../session/edits/tracks';
 import { insertDocs } from '../../session-work/media/insert';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { saveSession } from '../files/save';
-import { showSession } from '../test-session';
+import { changeSound, showSession } from '../test-session';
 import { SessionBackup } from './session-backup';
 import { BackupStore } from './store';
 
@@ -58,7 +58,7 @@ test('backups share the sounds that stay the same, and only the newest ones stay
   ]);
   expect(await mediaFiles()).toHaveLength(1);
   const [{ sourceId }] = session.state.clips;
-  session.updateSource(sourceId, { channels: [createChannel(100, () => 0.1)] });
+  changeSound(session, sourceId, [createChannel(100, () => 0.1)]);
   change(72);
   await backups.run();
   expect(await mediaFiles()).toHaveLength(2);
@@ -168,7 +168,7 @@ test('a sound that was edited is backed up, though its session is the same', asy
   change(90);
   await backups.run();
   const [{ sourceId }] = session.state.clips;
-  session.updateSource(sourceId, { channels: [createChannel(48_000, () => 0.25)] });
+  changeSound(session, sourceId, [createChannel(48_000, () => 0.25)]);
   await backups.run();
   await backups.run();
   const [newest, ...older] = await backups.list();
@@ -440,7 +440,7 @@ test('a backup that was cut short has the session with what was written, and the
   change(90);
   await backups.run();
   const other = session.addSource({ name: 'Other', channels: [createChannel(100, () => 0.2)] });
-  session.updateSource(sourceId, { channels: [createChannel(100, () => 0.1)] });
+  changeSound(session, sourceId, [createChannel(100, () => 0.1)]);
   const clip = { ...session.state.clips[0], id: 'other', sourceId: other };
   session.apply('Insert', { ...session.state, tempo: 91, clips: [...session.state.clips, clip] });
   const full = vi.spyOn(store, 'writeMedia').mockRejectedValue(new Error('The disk is full.'));
@@ -464,7 +464,7 @@ test('a backup that was cut short has the session with what was written, and the
 test('a backup begins with what the session has not saved yet', async () => {
   const { session, backups } = await open('order');
   const [{ sourceId }] = session.state.clips;
-  session.updateSource(sourceId, { savedRef: session.pool.get(sourceId)!.channels });
+  session.pool.noteStored(sourceId);
   const bounce = session.addSource({ name: 'Bounce', channels: [createChannel(100, () => 0.2)] });
   const clip = { ...session.state.clips[0], id: 'bounce', sourceId: bounce };
   session.apply('Bounce', { ...session.state, clips: [...session.state.clips, clip] });

@@ -88,7 +88,7 @@ export class SessionBackup {
     // Its own media keep their names, under which they are found again.
     const { type, path, modified } = session.source;
     const folder = path && cloudParentPath(path);
-    const stored = [...session.pool.values()].map(({ savedPath = '' }) => savedPath);
+    const stored = [...session.pool.values()].map(({ stored }) => stored?.path ?? '');
     const own = new Set(folder ? stored.filter((path) => path.startsWith(`${folder}/`)) : []);
     const { text, media } = serializeSession(session, { shareFiles: true, folder, own });
     const used = [...session.usedSources].flatMap((id) => session.pool.get(id) ?? []);

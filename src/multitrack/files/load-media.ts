@@ -114,9 +114,11 @@ export class MediaLoader {
       docId: document.id,
       path: source.path ?? null,
       stateRef: state,
-      // What is open with changes is not what the session has stored.
-      savedRef: document.dirty ? [] : channels,
-      ...(path && { savedPath: path, savedVersion: version ?? source.modified }),
+      stored: {
+        // What is open with changes is not what the session has stored.
+        channels: document.dirty ? null : channels,
+        ...(path && { path, version: version ?? source.modified }),
+      },
     };
   }
 

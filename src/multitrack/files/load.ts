@@ -61,14 +61,14 @@ async function readSession(
   const missing = new Set(sources.filter(({ id }) => !loaded.has(id)));
   const { modified: saved = Number.POSITIVE_INFINITY } = source;
   const isNewer = (entry: SourceEntry) =>
-    recover?.(entry).file !== undefined || (loaded.get(entry.id)?.savedVersion ?? 0) > saved;
+    recover?.(entry).file !== undefined || (loaded.get(entry.id)?.stored?.version ?? 0) > saved;
   const newer = new Set(sources.filter(isNewer).map(({ id }) => id));
   for (const id of outdatedRenders(state.clips, newer)) loaded.delete(id);
   // In the order of the file, which is that of the next one.
   for (const entry of sources) {
     const { id, name } = entry;
-    const savedPath = folder ? joinPath(folder, entry.file) : undefined;
-    session.addSource(loaded.get(id) ?? { id, name, channels: [], offline: true, missing: entry, savedPath });
+    const stored = folder ? { path: joinPath(folder, entry.file) } : undefined;
+    session.addSource(loaded.get(id) ?? { id, name, channels: [], offline: true, missing: entry, stored });
   }
   // What was made from another source is made again, so only that one is missed.
   const known = new Set(sources.map(({ id }) => id));

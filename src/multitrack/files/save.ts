@@ -23,6 +23,7 @@ import {
 import type { SessionDocument } from '../../session/document';
 import { type SerializedSession, serializeSession } from '../../session/format';
 import { sessionBaseName, sessionFileName, sessionMediaFolder } from '../../session/media-names';
+import { isStored } from '../../session/pool';
 import { buildSessionZip } from './archive';
 import { dropMedia, followMedia, leaveMediaBehind, readMediaFolder, stageChangedMedia } from './stored-media';
 import { saveSessionVideo } from './video-media';
@@ -177,10 +178,9 @@ async function download(
   if (!archive) return false;
   await downloadBlob(archive, fileName);
   if (!copy) {
-    for (const { id, channels, savedRef } of sources) {
-      // What the storage has is another version.
-      if (channels.length > 0 && savedRef !== channels)
-        session.updateSource(id, { savedRef: channels, savedVersion: -1 });
+    for (const source of sources) {
+      const { id, channels } = source;
+      if (channels.length > 0 && !isStored(source)) session.pool.noteDownloaded(id, channels);
     }
     session.markSaved(state);
   }

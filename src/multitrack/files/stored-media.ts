@@ -17,7 +17,7 @@ import {
 import type { CloudItem } from '../../host/sdk';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
-import { isOwnCopy, type PoolSource } from '../../session/pool';
+import { isOwnCopy, isStored, type PoolSource } from '../../session/pool';
 import { encodeMedia } from './media-file';
 
 /** How many media are encoded at a time: each waits for its thread to start and for the page. */
@@ -38,8 +38,8 @@ export async function readMediaFolder(sources: Iterable<PoolSource>, folder: str
   });
   const versions = new Map(items.map((item) => [joinPath(folder, item.name), versionOf(item)]));
   const own = new Set<string>();
-  for (const { savedPath = '', savedVersion } of sources) {
-    if (versions.has(savedPath) && versions.get(savedPath) === savedVersion) own.add(savedPath);
+  for (const { stored: { path = '', version } = {} } of sources) {
+    if (versions.has(path) && versions.get(path) === version) own.add(path);
   }
   const others = items.filter(({ name }) => !own.has(joinPath(folder, name)));
   return { own, taken: others.map(({ name }) => searchForm(name)) };
@@ -63,7 +63,7 @@ export async function stageChangedMedia(
   { onProgress, signal }: Required<EncodeControls>,
 ): Promise<ChangedMedia[]> {
   const isThere = ({ id, file, channels }: SessionMedia) =>
-    own.has(joinPath(folder, file)) && pool.get(id)?.savedRef === channels;
+    own.has(joinPath(folder, file)) && isStored(pool.get(id)!, channels);
   const due = media.filter((item) => item.channels.length > 0 && !isThere(item));
   const samplesOf = ({ channels }: SessionMedia) => channels[0].length * channels.length;
   const all = due.reduce((sum, item) => sum + samplesOf(item), 0);
@@ -117,27 +117,26 @@ export function followMedia(
   written: readonly ChangedMedia[],
   items: readonly CloudItem[],
 ): void {
-  for (const [index, { id, channels, fileState, path: savedPath }] of written.entries()) {
-    const savedVersion = versionOf(items[index]);
+  for (const [index, { id, channels, fileState, path }] of written.entries()) {
+    const version = versionOf(items[index]);
     const source = session.pool.get(id)!;
     const file = findOwnFile(app, source) ?? (fileState && findNewFile(app, source));
-    const path = file || isOwnCopy(source) ? savedPath : source.path;
-    session.updateSource(id, { savedPath, savedRef: channels, savedVersion, path });
-    if (file) file.source = { type: 'ombrix', path: savedPath, modified: savedVersion };
+    const filePath = file || isOwnCopy(source) ? path : source.path;
+    session.pool.noteStored(id, { path, version, channels }, filePath);
+    if (file) file.source = { type: 'ombrix', path, modified: version };
     if (file && fileState) {
       file.markSaved(fileState);
       nameMissingFields(app, file, { format: 'wav', meta: true });
     }
-    reportStoredFile(app, savedPath, file ?? null);
+    reportStoredFile(app, path, file ?? null);
   }
 }
 
 /** What a session does not play stays with the version that it was, once it is saved as another one. */
 export function leaveMediaBehind(session: SessionDocument, written: readonly ChangedMedia[]): void {
   const paths = new Set(written.map(({ path }) => path));
-  for (const { id, channels, savedPath } of session.pool.values()) {
-    if (channels.length === 0 || !savedPath || paths.has(savedPath)) continue;
-    session.updateSource(id, { savedPath: undefined, savedRef: undefined, savedVersion: undefined });
+  for (const { id, channels, stored } of session.pool.values()) {
+    if (channels.length > 0 && stored?.path && !paths.has(stored.path)) session.pool.forgetStored(id);
   }
 }
 

@@ -10,7 +10,7 @@ import type { CopiedClip, SessionClipboard } from './clipboard';
 /** Where a session has stored its media is of no use to another one, unless they are still to be found there. */
 export function unsaved(source: PoolSource): PoolSource {
   if (source.channels.length === 0) return source;
-  return { ...source, savedPath: undefined, savedRef: undefined, savedVersion: undefined };
+  return { ...source, stored: undefined };
 }
 
 /** Adds the clips' audio to the session. What it has under the same id may be another take of it: both stay. */

@@ -18,7 +18,7 @@ export async function sourceFromDocument(session: SessionDocument, document: Aud
   const channels = await atSessionRate(session, state);
   // Another call may have made one meanwhile.
   let id = (known ?? mirrorsOf(session, document)[0])?.id;
-  if (id) session.updateSource(id, { channels, stateRef: state, name });
+  if (id) session.pool.playFile(id, { name, channels, stateRef: state });
   else {
     const { id: docId, sampleRate, source } = document;
     const path = source.path ?? null;
@@ -38,18 +38,7 @@ export async function linkSource(
   const { id: docId, name, sampleRate, source, state } = document;
   const channels = await atSessionRate(session, state);
   const path = source.path ?? null;
-  session.updateSource(sourceId, {
-    name,
-    channels,
-    sampleRate,
-    docId,
-    path,
-    stateRef: state,
-    offline: false,
-    // What could not be read there may be the only one of its kind, and the link is still to be saved.
-    savedPath: undefined,
-    savedRef: [],
-  });
+  session.pool.linkFile(sourceId, { name, channels, sampleRate, docId, path, stateRef: state });
   session.fitClips(sourceId);
 }
 
@@ -106,7 +95,7 @@ export async function playState(
     channels = isSameRate ? state.channels : await atSessionRate(session, state);
   }
   if (!isWanted()) return;
-  session.updateSource(id, { channels, stateRef: state, name });
+  session.pool.playFile(id, { name, channels, stateRef: state });
   session.fitClips(id);
 }
 

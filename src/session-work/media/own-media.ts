@@ -6,17 +6,17 @@ import { isSession } from '../../core/session';
 import { openAudioFile } from '../../files/open';
 import { readCloudFile, storedVersion } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
-import { isOwnCopy, type PoolSource } from '../../session/pool';
+import { isOwnCopy, isStored, type PoolSource } from '../../session/pool';
 import { mirrorsOf, playState, stopFollowing } from './mirrors';
 
 /** A session's own media that are open can be saved as files, too: what it plays is stored then. */
 export function followSavedFile(app: App, document: AudioDocument): void {
-  const { path, modified: savedVersion } = document.source;
+  const { path, modified: version } = document.source;
   if (document.dirty || !path) return;
   for (const session of app.documents.filter(isSession)) {
     for (const source of mirrorsOf(session, document)) {
-      if (source.savedPath !== path || source.stateRef !== document.state) continue;
-      session.updateSource(source.id, { savedRef: source.channels, savedVersion });
+      if (source.stored?.path === path && source.stateRef === document.state)
+        session.pool.noteStored(source.id, { version });
     }
   }
 }
@@ -26,20 +26,20 @@ export function followStoredMedia(app: App, path: string): void {
   if (app.documents.some(({ source }) => source.path === path)) return;
   for (const session of app.documents.filter(isSession)) {
     for (const source of session.pool.values()) {
-      const isUnchanged = source.savedPath === path && source.savedRef === source.channels;
-      if (isUnchanged) session.awaitSound(playNewer(session, source, path));
+      if (source.stored?.path === path && isStored(source))
+        session.awaitSound(playNewer(session, source, path));
     }
   }
 }
 
 async function playNewer(session: SessionDocument, source: PoolSource, path: string): Promise<void> {
-  const { id, name, savedVersion: known = 0 } = source;
-  const savedVersion = await storedVersion(path);
-  if (known <= 0 || !savedVersion || savedVersion <= known) return;
-  const state = await readState(path, name, savedVersion);
+  const { id, name, stored: { version: known = 0 } = {} } = source;
+  const version = await storedVersion(path);
+  if (known <= 0 || !version || version <= known) return;
+  const state = await readState(path, name, version);
   if (!state || session.pool.get(id) !== source) return;
-  await playStored(session, source, state);
-  session.updateSource(id, { savedVersion });
+  await playState(session, source, { name, state });
+  session.pool.noteStored(id, { version });
 }
 
 /**
@@ -61,15 +61,14 @@ async function playStored(
   source: PoolSource,
   stored: AudioState | null | Promise<AudioState | null>,
 ): Promise<void> {
-  const { id, name, savedRef = [] } = source;
+  const { id, name } = source;
   // What is there already is heard at once.
   const state = stored instanceof Promise ? await stored : stored;
   if (state) {
     await playState(session, source, { name, state });
-    const { channels } = session.pool.get(id)!;
-    if (isOwnCopy(source)) session.updateSource(id, { savedRef: channels });
-  } else if (savedRef.length > 0) {
-    session.updateSource(id, { channels: savedRef });
+    if (isOwnCopy(source)) session.pool.noteStored(id);
+  } else if (source.stored?.channels) {
+    session.pool.playStored(id);
     session.fitClips(id);
   }
 }
@@ -92,12 +91,12 @@ export function relinkMedia(app: App, session: SessionDocument): void {
   const open = new Set(app.documents.map(({ id }) => id));
   const files = openAudioDocuments(app).filter(({ source }) => source.path);
   for (const source of session.pool.values()) {
-    const { id, docId, path, channels, savedRef, savedVersion } = source;
-    if (!isOwnCopy(source) || savedRef !== channels || (docId && open.has(docId))) continue;
+    const { id, docId, path, stored } = source;
+    if (!isOwnCopy(source) || !isStored(source) || (docId && open.has(docId))) continue;
     const file = files.find((document) => document.source.path === path);
-    const isSame = file?.source.modified === savedVersion && file?.sampleRate === session.sampleRate;
+    const isSame = file?.source.modified === stored?.version && file?.sampleRate === session.sampleRate;
     if (!file || file.dirty || !isSame) continue;
-    session.updateSource(id, { docId: file.id, stateRef: file.state });
+    session.pool.mirrorFile(id, file);
   }
 }
 
@@ -106,17 +105,17 @@ export function openSource(app: App, session: SessionDocument, source: PoolSourc
   const open = openAudioDocuments(app).find(({ id }) => id === source.docId);
   if (open) return open;
   const { sampleRate } = session;
-  const { channels, path, savedRef, savedVersion: modified, stateRef } = source;
-  const isStored = isOwnCopy(source) && !app.documents.some((document) => document.source.path === path);
+  const { channels, path, stored, stateRef } = source;
+  const hasPlace = isOwnCopy(source) && !app.documents.some((document) => document.source.path === path);
   const document = new AudioDocument({
     ...(stateRef?.sampleRate === sampleRate && { markers: stateRef.markers, meta: stateRef.meta }),
     name: app.uniqueName(stripExtension(source.name), '.wav'),
     sampleRate,
     channels,
-    source: isStored ? { type: 'ombrix', path: path!, modified } : { type: 'new' },
+    source: hasPlace ? { type: 'ombrix', path: path!, modified: stored?.version } : { type: 'new' },
   });
-  if (isStored && savedRef !== channels) document.savedState = null;
+  if (hasPlace && !isStored(source)) document.savedState = null;
   app.addDocument(document, { activate: false });
-  session.updateSource(source.id, { docId: document.id, stateRef: document.state, sampleRate });
+  session.pool.mirrorFile(source.id, document);
   return document;
 }

@@ -198,9 +198,9 @@ export class ClipRemixer {
     const derived: DerivedRemix = { from, fromRef: original.channels, remix: true, segments, xfade };
     if (!source) {
       this.derived(from, segments, xfade, key);
-      this.#session.updateSource(key, { derived });
+      pool.noteOrigin(key, derived);
     } else if (source.channels.length > 0 && !source.derived) {
-      this.#session.updateSource(key, { derived });
+      pool.noteOrigin(key, derived);
     } else if (source.derived && hasOtherLength(source.derived.fromRef, original.channels)) {
       if (this.#kept.has(key)) return;
       this.#kept.add(key);
@@ -209,15 +209,7 @@ export class ClipRemixer {
       );
     } else if (source.derived?.fromRef !== original.channels || source.pending) {
       this.#kept.delete(key);
-      const channels = renderRemix(original.channels, segments, xfade);
-      this.#session.updateSource(key, {
-        channels,
-        derived,
-        pending: false,
-        offline: false,
-        docId: null,
-        stateRef: undefined,
-      });
+      pool.playRender(key, renderRemix(original.channels, segments, xfade), derived);
     }
   }
 

@@ -90,21 +90,14 @@ export class RenderQueue implements DerivedRenders {
       const channels = await this.#render({ original, source, signal, onProgress });
       if (signal.aborted) return;
       if (this.#session.pool.get(key)?.derived?.fromRef === original.channels) {
-        // A stored render was open as a file of its own. What is new is not in there.
-        this.#session.updateSource(key, {
-          channels,
-          pending: false,
-          failed: false,
-          docId: null,
-          stateRef: undefined,
-        });
+        this.#session.pool.playRender(key, channels);
         this.#session.fitClips(key);
         this.#app.setStatus(`${label} done`);
       } else this.#keys.push(key);
     } catch (error) {
       if (isCancellation(error)) return;
       console.error('[stretch]', error);
-      this.#session.updateSource(key, { pending: false, failed: true });
+      this.#session.pool.failRender(key);
       const name = original?.name || 'the clip';
       this.#app.notify(`Could not stretch ${name}: ${failureText(error)}`, { error: true });
     } finally {
@@ -121,8 +114,7 @@ export class RenderQueue implements DerivedRenders {
     for (const { id, channels, derived, docId } of [...pool.values()].reverse()) {
       if (!derived || derived.remix || docId || channels.length === 0 || usedSources.has(id)) continue;
       bytes += channels.length * channels[0].length * Float32Array.BYTES_PER_ELEMENT;
-      if (bytes > mostForUndo)
-        this.#session.updateSource(id, { channels: [], pending: true, savedRef: undefined });
+      if (bytes > mostForUndo) pool.dropRender(id);
     }
   }
 }

@@ -92,19 +92,17 @@ export class ClipStretcher {
   }
 
   #follow({ sourceId: key }: Clip, settings: ClipStretch): void {
-    const original = this.#session.pool.get(settings.sourceId);
-    if (!original || original.channels.length === 0 || original === this.#session.pool.get(key)) return;
-    const source = this.#session.pool.get(key);
+    const { pool } = this.#session;
+    const original = pool.get(settings.sourceId);
+    const source = pool.get(key);
+    if (!original || original.channels.length === 0 || original === source) return;
     const derived = recipe(original, settings);
     if (!source) this.derived(original.id, settings, key);
     else if (source.channels.length === 0) {
-      const channels = this.#makePlaceholder(original, settings);
-      this.#session.updateSource(key, { channels, derived, pending: true, offline: false });
-    } else if (!source.derived) this.#session.updateSource(key, { derived });
-    else if (source.derived.fromRef !== original.channels) {
-      this.#session.updateSource(key, { derived, pending: true });
-    }
-    if (this.#session.pool.get(key)?.pending) this.#queue.add(key);
+      pool.awaitRender(key, derived, this.#makePlaceholder(original, settings));
+    } else if (!source.derived) pool.noteOrigin(key, derived);
+    else if (source.derived.fromRef !== original.channels) pool.awaitRender(key, derived);
+    if (pool.get(key)?.pending) this.#queue.add(key);
   }
 
   /** The same stretch in the other quality where there is one, else something of the right length. */
