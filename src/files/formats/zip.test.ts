@@ -1,8 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { joinBytes, viewOf } from './bytes';
 import { hasTools, runTool } from './test-tools';
 import { utf8Text } from './text';
-import { readZip, writeZip } from './zip';
+import { listZip, readZip, writeZip } from './zip';
 
 async function archive(files: Record<string, string>): Promise<Uint8Array<ArrayBuffer>> {
   const entries = Object.entries(files).map(([name, text]) => ({ name, data: new Blob([text]) }));
@@ -36,6 +36,14 @@ test('files that other programs compressed are left out, and local headers may d
   expect(await unpack(shifted)).toEqual({ 'a.wav': 'AAAA' });
   shifted[directoryAt + extra.length + 10] = 8;
   expect(await unpack(shifted)).toEqual({});
+});
+
+test('of an archive with many files, only the directory is read to list them', async () => {
+  const names = Array.from({ length: 500 }, (_, i) => [`${i}.txt`, 'x']);
+  const file = new Blob([await archive(Object.fromEntries(names))]);
+  const read = vi.spyOn(file, 'slice');
+  expect((await listZip(file)).length).toBe(500);
+  expect(read.mock.calls.length).toBeLessThan(5);
 });
 
 test('an archive can hold more than 4 GB', async () => {
