@@ -3,6 +3,10 @@ import type { MenuEntry } from '../ui/menu-items';
 
 /** A living panel. The dock makes it when it is first shown and keeps it until the page closes. */
 export interface PanelInstance {
+  /**
+   * Reaches to the panel's edges. `.toolbar`, `.list`, `.table` and `.empty-state` keep their distance from them; what has none
+   * of these classes sets a padding of 8px.
+   */
   readonly el: HTMLElement;
   /** Called on every layout of the dock while the panel is visible. */
   show?(): void;
