@@ -1,4 +1,5 @@
-import { type FrameRange, filledRange, type PlayPath } from '../engine/mix/play-path';
+import type { PlayPath } from '../engine/mix/play-path';
+import { type FrameRange, filledRange } from './frame-range';
 import type { PrefDefaults } from './pref-defaults';
 
 /** What of a document decides how it plays, in frames. */

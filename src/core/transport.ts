@@ -1,9 +1,9 @@
-import type { FrameRange } from '../engine/mix/play-path';
 import type { App } from './app';
 import { isUserError } from './command';
 import type { AppDocument } from './documents/document';
 import { scrollToFrame } from './documents/scroll-to-frame';
 import { failureText } from './failure-text';
+import type { FrameRange } from './frame-range';
 import { HeardSound } from './heard-sound';
 import { type PlaybackPlan, type PlaybackWish, type PlayedDocument, planPlayback } from './playback-plan';
 

@@ -1,5 +1,6 @@
 import { UserError } from '../core/command';
 import { Emitter } from '../core/emitter';
+import type { FrameRange } from '../core/frame-range';
 import { playAloud } from './audio-session';
 import { readChannelMap } from './channel-map';
 import type { AudioInput } from './input';
@@ -7,7 +8,7 @@ import { steadyInputRate } from './input-latency';
 import { InputPort } from './input-port';
 import type { MixGraph } from './mix/graph';
 import { effectsOf, packGraph } from './mix/packed-graph';
-import { type FrameRange, frameOnPath, type PlayPath } from './mix/play-path';
+import { frameOnPath, type PlayPath } from './mix/play-path';
 import type { SourceMap } from './mix/sources';
 import { MixSupply } from './mix-supply';
 import { keepEngineAtHand } from './output';

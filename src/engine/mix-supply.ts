@@ -1,7 +1,8 @@
+import { filledRange } from '../core/frame-range';
 import type { MixGraph } from './mix/graph';
 import { GraphSender } from './mix/graph-changes';
 import { packGraph } from './mix/packed-graph';
-import { filledRange, type PlayPath } from './mix/play-path';
+import type { PlayPath } from './mix/play-path';
 import type { SourceChunk, SourceMap } from './mix/sources';
 import type { OutputPort } from './output-port';
 import { SourceFeed } from './source-feed';

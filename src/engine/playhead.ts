@@ -1,5 +1,6 @@
+import { filledRange } from '../core/frame-range';
 import { modulo } from '../core/numbers';
-import { filledRange, frameOnPath, type PlayPath } from './mix/play-path';
+import { frameOnPath, type PlayPath } from './mix/play-path';
 
 /** A frame of the timeline, and the second of the audio clock at which the mixer stood there. */
 export interface Sighting {

@@ -1,5 +1,5 @@
+import type { FrameRange } from '../core/frame-range';
 import type { PackedTrack } from './mix/packed-graph';
-import type { FrameRange } from './mix/play-path';
 import {
   buffersOf,
   cutChunk,

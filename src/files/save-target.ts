@@ -1,9 +1,9 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
+import type { FrameRange } from '../core/frame-range';
 import { folderText } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
-import type { FrameRange } from '../engine/mix/play-path';
 import { texts } from '../host/texts';
 import type { ExportMode } from './export/export-defaults';
 import { type ExportChoice, showExportDialog } from './export/export-dialog';

@@ -1,6 +1,6 @@
 import type { AppDocument } from '../core/documents/document';
 import { type Marker, markerEnd, sortMarkers } from '../core/documents/markers';
-import type { FrameRange } from '../engine/mix/play-path';
+import type { FrameRange } from '../core/frame-range';
 
 /** A marker in a playlist, and how many times it plays. */
 export interface PlaylistEntry {

@@ -1,11 +1,11 @@
 import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
 import type { AppDocument } from '../core/documents/document';
+import type { FrameRange } from '../core/frame-range';
 import { buildElement } from '../core/ui/element';
 import { redrawWhileShown } from '../core/ui/frames';
 import { composesText, keepTypingKeys } from '../core/ui/text-keys';
 import { timeFormatPrefKeys, timeTextWidth } from '../core/ui/time-format';
-import type { FrameRange } from '../engine/mix/play-path';
 import './selection-panel.css';
 
 interface TimeField {

@@ -1,5 +1,5 @@
 import type { AppDocument } from '../core/documents/document';
-import { type FrameRange, filledRange } from '../engine/mix/play-path';
+import { type FrameRange, filledRange } from '../core/frame-range';
 
 /**
  * The selection, which a recording replaces and ends with. Null when the playhead is at the end, to go on there: what was

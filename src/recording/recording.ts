@@ -1,9 +1,9 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { SampleChannel } from '../audio/samples';
+import { type FrameRange, filledRange } from '../core/frame-range';
 import type { DspModule } from '../engine/dsp';
 import type { AudioEngine } from '../engine/engine';
 import { inputLatency } from '../engine/input-latency';
-import { type FrameRange, filledRange } from '../engine/mix/play-path';
 import { RateConverter } from '../engine/rate-converter';
 import { getResamplerSettings } from '../engine/resampler-settings';
 import { fitInput, TakeBuffer } from './take-buffer';

@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import { shortestView } from '../core/documents/timeline-document';
-import type { FrameRange } from '../engine/mix/play-path';
+import type { FrameRange } from '../core/frame-range';
 
 /** What one step of zooming in leaves of the view's span. */
 export function zoomStepFactor(app: App): number {

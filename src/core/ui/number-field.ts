@@ -9,11 +9,16 @@ export interface NumberField extends HTMLInputElement {
 
 /**
  * A field for a number, with the limits, the step and the arrow keys of the browsers' own. Those have no use for a comma:
- * "-2,5" becomes -25 in one of them and nothing in another.
+ * "-2,5" becomes -25 in one of them and nothing in another. `parse` is for numbers that are also written in another way,
+ * such as seconds.
  */
-export function buildNumberField(properties: Record<string, unknown>): NumberField {
+export function buildNumberField(
+  properties: Record<string, unknown>,
+  parse?: (text: string) => number,
+): NumberField {
   const { min, step = 1 } = properties;
   const isWhole = Number.isInteger(Number(step));
+  const parseText = parse ?? (isWhole ? parseWholeNumber : parseNumber);
   const field = buildElement('input.number-field', {
     type: 'text',
     autocomplete: 'off',
@@ -22,7 +27,7 @@ export function buildNumberField(properties: Record<string, unknown>): NumberFie
     ...properties,
   });
   let readable = field.value;
-  const read = () => (isWhole ? parseWholeNumber : parseNumber)(field.value);
+  const read = () => parseText(field.value);
   const write = (value: number) => {
     field.value = Number.isFinite(value) ? String(value) : '';
   };

@@ -1,7 +1,4 @@
-export interface FrameRange {
-  start: number;
-  end: number;
-}
+import { type FrameRange, filledRange } from '../../core/frame-range';
 
 /** The way playback takes along the timeline. */
 export interface PlayPath {
@@ -10,11 +7,6 @@ export interface PlayPath {
   loop: FrameRange | null;
   /** Left out: playback that reaches it goes on at its end. A loop leaves nothing out. */
   skip?: FrameRange | null;
-}
-
-/** The range, or null when there is nothing in it. */
-export function filledRange(range: FrameRange | null | undefined): FrameRange | null {
-  return range && range.end > range.start ? range : null;
 }
 
 /** The frame to play when playback has come to `frame`: another one where the path jumps. */

@@ -1,5 +1,6 @@
+import type { FrameRange } from '../../core/frame-range';
 import type { GraphChange } from '../mix/graph-changes';
-import type { FrameRange, PlayPath } from '../mix/play-path';
+import type { PlayPath } from '../mix/play-path';
 import type { SourceChunk } from '../mix/sources';
 
 export const mixerName = 'quavelle-mixer';

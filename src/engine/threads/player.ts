@@ -1,6 +1,7 @@
+import { filledRange } from '../../core/frame-range';
 import { EffectHost } from '../mix/effect-host';
 import { cosineCurve, fadeCurve } from '../mix/fade';
-import { filledRange, frameOnPath, framesInRow, type PlayPath } from '../mix/play-path';
+import { frameOnPath, framesInRow, type PlayPath } from '../mix/play-path';
 import { SourceStore } from '../mix/source-store';
 import { buffersOf } from '../mix/sources';
 import { JumpBridge } from './jump-bridge';

@@ -1,4 +1,4 @@
-import type { FrameRange } from '../../engine/mix/play-path';
+import type { FrameRange } from '../../core/frame-range';
 import { addClips, updateClips } from '../../session/edits/clips';
 import { setClipFadeMode } from '../../session/edits/fades';
 import type { Clip, SessionState } from '../../session/records';
