@@ -106,10 +106,14 @@ test('a clip gets the very duration that was typed, also one that was remixed', 
   session.changeClips('Remix', ['remixed', 'half of a remix'], {
     remix: { ...music, ...choices, segments: [[second / 2, second]] },
   });
-  for (const id of ['plain', 'remixed', 'half of a remix']) {
+  for (const [id, typed] of [
+    ['plain', '1.2345'],
+    ['remixed', '0:01.2345'],
+    ['half of a remix', '1,2345 s'],
+  ]) {
     session.selectClips([id]);
     const stretching = app.commands.run('clip.stretch');
-    await page.getByLabelText('Duration (s):').fill('1.2345');
+    await page.getByLabelText('Duration (s):').fill(typed);
     await page.getByRole('button', { name: 'OK' }).click();
     await stretching;
     expect(findClip(session.state, id)!.length).toBe(59_256);

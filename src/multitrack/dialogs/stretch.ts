@@ -11,6 +11,7 @@ import {
   watchTouched,
 } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
+import { parseNumber } from '../../core/ui/number-text';
 import type { SessionDocument } from '../../session/document';
 import type { Clip, ClipStretch } from '../../session/records';
 import { withoutRemix } from '../../session/remix/edits';
@@ -44,12 +45,19 @@ export async function openStretchProperties(
     step: 0.1,
     value: roundTo(100 * settings.ratio, 1),
   });
-  const duration = buildNumberField({
-    min: 0.001,
-    step: 0.001,
-    value: (original * settings.ratio).toFixed(3),
-    disabled: clips.length !== 1,
-  });
+  const duration = buildNumberField(
+    {
+      min: 0.001,
+      step: 0.001,
+      value: (original * settings.ratio).toFixed(3),
+      disabled: clips.length !== 1,
+      'data-hint': 'Enter a duration in seconds, such as 7.5.',
+    },
+    (text) => {
+      const seconds = parseNumber(text);
+      return Number.isNaN(seconds) ? app.parseLength(text, session.sampleRate) / session.sampleRate : seconds;
+    },
+  );
   const semitones = buildNumberField({
     min: -24,
     max: 24,
