@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ClipFitter } from './clip-fitter';
-import { updateClips } from './edits/clips';
+import { moveClips, removeClips, updateClips } from './edits/clips';
 import { sessionWith } from './edits/test-session';
 import { splitClipsAt } from './edits/trim';
 import type { SessionState } from './records';
@@ -30,4 +30,18 @@ test('a clip that was cut while its source was shorter gets back what it had beh
   // Whoever trims the last piece wants it to end there.
   const trimmed = updateClips(state, [last.id], { length: 90 });
   expect(fitter.fit(trimmed, last.sourceId, 1000)).toBe(trimmed);
+});
+
+test('the pieces of a song and those of its copy play on as they did once its source is whole again', () => {
+  const song = splitClipsAt(sessionWith({ song: { span: [0, 1000] } }), null, 700);
+  const ids = song.clips.map(({ id }) => id);
+  const copied = removeClips(moveClips(song, ids, 2000, 0, { copy: true }), ['song']);
+  const fitter = new ClipFitter();
+  const cut = splitClipsAt(fitter.fit(copied, 'take', 600), null, 2300);
+  expect(played(fitter.fit(cut, 'take', 1000))).toEqual([
+    [700, 700, 300],
+    [2000, 0, 300],
+    [2300, 300, 400],
+    [2700, 700, 300],
+  ]);
 });

@@ -18,6 +18,8 @@ interface Fitted {
  */
 export class ClipFitter {
   readonly #fitted = new Map<string, Fitted>();
+  /** How long sources were then, by their ids. */
+  readonly #lengths = new Map<string, number>();
 
   fit(state: SessionState, sourceId: string, sourceLength: number): SessionState {
     const fitted = fitClipsToSource(state, sourceId, sourceLength, (clip) => this.#withRoom(clip, state));
@@ -26,12 +28,15 @@ export class ClipFitter {
       if (left !== clip)
         this.#fitted.set(clip.id, { whole: clip, beside: state.clips, ...this.#fittedOf(clip), left });
     });
+    this.#lengths.set(sourceId, sourceLength);
     return fitted;
   }
 
   #fittedOf(clip: Clip): Fitted | undefined {
     const fitted = this.#fitted.get(clip.id);
     if (fitted && edges.every((edge) => clip[edge] === fitted.left[edge])) return fitted;
+    // What was shortened ends with its source. Most clips do not, and there may be thousands.
+    if (clip.offset + clip.length !== this.#lengths.get(clip.sourceId)) return undefined;
     const cut = [...this.#fitted.values()].find(({ left }) => isLastPiece(clip, left));
     return cut && { ...cut, whole: lastPiece(clip, cut) };
   }
@@ -52,10 +57,17 @@ export class ClipFitter {
 }
 
 /** Whether a clip is what a cut has left of the end of another one. All pieces share its effects. */
-function isLastPiece({ fx, sourceId, offset, length, fadeOut }: Clip, clip: Clip): boolean {
-  const isFromThere = fx === clip.fx && sourceId === clip.sourceId;
+function isLastPiece(piece: Clip, clip: Clip): boolean {
+  const { fx, sourceId, offset, length, fadeOut } = piece;
+  const isFromThere =
+    fx === clip.fx && sourceId === clip.sourceId && wholeOffset(piece) === wholeOffset(clip);
   const isSameEnd = offset + length === clip.offset + clip.length;
   return isFromThere && isSameEnd && fadeOut.length === shortenFade(clip.fadeOut, length).length;
+}
+
+/** Where a clip began in its source before it was cut. */
+function wholeOffset({ offset, fadeIn }: Clip): number {
+  return offset - (fadeIn.beyond ?? 0);
 }
 
 /** The piece as it would be if the clip had been whole when it was cut. */
