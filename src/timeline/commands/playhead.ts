@@ -26,13 +26,19 @@ export const playheadCommands: Command[] = [
     run: (app) => movePlayheadTo(app, app.playhead + nudgeStep(app)),
   },
   { id: 'transport.jumpToTime', label: 'Jump to Time...', enabled: hasDocument, run: askForTime },
-  jumpCommand('transport.previous', 'Move Playhead to Previous', ({ playhead, active }) => {
-    const limit = playhead - previousSlackSeconds * active!.sampleRate;
-    return Math.max(0, ...stops(active!).filter((frame) => frame < limit));
-  }),
-  jumpCommand('transport.next', 'Move Playhead to Next', ({ playhead, active }) =>
-    Math.min(active!.length, ...stops(active!).filter((frame) => frame > playhead + 1)),
-  ),
+  {
+    ...jumpCommand('transport.previous', 'Move Playhead to Previous', ({ playhead, active }) => {
+      const limit = playhead - previousSlackSeconds * active!.sampleRate;
+      return Math.max(0, ...stops(active!).filter((frame) => frame < limit));
+    }),
+    goesOnWhileHeld: true,
+  },
+  {
+    ...jumpCommand('transport.next', 'Move Playhead to Next', ({ playhead, active }) =>
+      Math.min(active!.length, ...stops(active!).filter((frame) => frame > playhead + 1)),
+    ),
+    goesOnWhileHeld: true,
+  },
   jumpCommand('transport.toStart', 'Move Playhead to Beginning', () => 0),
   jumpCommand('transport.toEnd', 'Move Playhead to End', ({ active }) => active!.length),
   selectionEdgeCommand('transport.toInPoint', 'Move Playhead to In Point', 'start'),
