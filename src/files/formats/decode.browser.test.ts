@@ -1,3 +1,4 @@
+import { BufferTarget, EncodedAudioPacketSource, EncodedPacket, Mp4OutputFormat, Output } from 'mediabunny';
 import { expect, test } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import { loadDsp } from '../../engine/dsp';
@@ -9,10 +10,12 @@ import { FlacWriter } from './flac-writer';
 import { Mp4AudioFile } from './mp4-writer';
 import { writeWav } from './wav-file';
 
+/** AAC of 1024 frames. */
+const silentFrame = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
+
 test('a compressed file opens at its own rate, with its tags', async () => {
-  const silence = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
   const file = new Mp4AudioFile({ sampleRate: 44100, channels: 1, frames: 20480, meta: { title: 'Still' } });
-  for (let packet = 0; packet < 20; packet++) file.add(silence);
+  for (let packet = 0; packet < 20; packet++) file.add(silentFrame);
   const { channels, ...audio } = await decodeAudioFile(
     await new Blob(await file.finish()).arrayBuffer(),
     'Still.M4A',
@@ -28,6 +31,27 @@ test('a compressed file opens at its own rate, with its tags', async () => {
   expect(channels.map(({ length }) => length)).toEqual([20480]);
   const twice = await new Blob([...(await file.finish()), ...(await file.finish())]).arrayBuffer();
   expect((await decodeAudioFile(twice, 'joined.m4a')).channels[0].length).toBe(2 * 20480);
+});
+
+test('a part of a broadcast is whole, though its time goes on from that of the part before', async () => {
+  const target = new BufferTarget();
+  const output = new Output({ format: new Mp4OutputFormat({ fastStart: 'fragmented' }), target });
+  const source = new EncodedAudioPacketSource('aac');
+  output.addAudioTrack(source);
+  await output.start();
+  const decoderConfig = {
+    codec: 'mp4a.40.2',
+    sampleRate: 48000,
+    numberOfChannels: 1,
+    description: new Uint8Array([0x11, 0x88]),
+  };
+  for (let i = 0; i < 20; i++) {
+    const [timestamp, duration] = [4 + (i * 1024) / 48000, 1024 / 48000];
+    await source.add(new EncodedPacket(silentFrame, 'key', timestamp, duration), { decoderConfig });
+  }
+  await output.finalize();
+  const { flaw, channels } = await decodeAudioFile(target.buffer!, 'part.m4a');
+  expect([flaw, channels[0].length]).toEqual([undefined, 20480]);
 });
 
 test('a 16-bit FLAC file opens with every sample that it was made of', async () => {

@@ -106,8 +106,9 @@ async function mp4Length(file: Blob, track: InputAudioTrack, last: Packet): Prom
   const lastEnd = last.timestamp + last.duration;
   const movie = await readMovie(file);
   const edited = (movie && editedDuration(movie)) ?? lastEnd;
-  const whole = (await track.getDurationFromMetadata()) ?? lastEnd;
-  return { end: edited < lastEnd - editTolerance ? edited : lastEnd, whole: Math.min(whole, edited) };
+  const whole = await track.getDurationFromMetadata();
+  const end = edited < lastEnd - editTolerance ? edited : lastEnd;
+  return whole === null ? { end } : { end, whole: Math.min(whole, edited) };
 }
 
 /** What follows the last packet, and how many of its bytes tell it from others. */
