@@ -38,24 +38,22 @@ export function watchReplacedFiles(app: App): void {
  * older sound again.
  */
 async function takeNewerSound(document: AudioDocument, path: string): Promise<void> {
-  try {
-    const modified = await storedVersion(path);
-    const { state } = await openAudioFile(await readCloudFile(path), document.name);
-    const { path: place, modified: known = 0 } = document.source;
-    // Another call may have brought an even newer one.
-    if (place !== path || (modified && modified <= known)) return;
-    // What was edited here meanwhile is never overwritten.
-    if (document.dirty) return document.markSaved(null);
-    document.record('Save in Another Tab', state);
-    document.source = { ...document.source, modified };
-    document.markSaved();
-  } catch {
-    document.markSaved(null);
-  }
+  const modified = await storedVersion(path);
+  const stored = await readCloudFile(path)
+    .then((file) => openAudioFile(file, document.name))
+    .catch(() => null);
+  const { path: place, modified: known = 0 } = document.source;
+  // It may have got another place meanwhile, and another call may have brought an even newer one.
+  if (place !== path || (modified && modified <= known)) return;
+  // What was edited here is never overwritten.
+  if (!stored || document.dirty) return document.markSaved(null);
+  document.record('Save in Another Tab', stored.state);
+  document.source = { ...document.source, modified };
+  document.markSaved();
 }
 
 /**
- * Says that a stored file was written. Whatever else is open from it, here and in other tabs, has lost its place and
+ * Says that a stored file was written, here and to other tabs. Whatever else is open from it here has lost its place and
  * counts as changed. `owner` is the document that the file now holds.
  */
 export function reportStoredFile(app: App, path: string, owner: AppDocument | null): void {
