@@ -1,4 +1,5 @@
 import { gainToDb } from '../core/decibels';
+import { type FrameSpan, gapsBetween } from '../core/frame-spans';
 import { twoDigits } from '../core/numbers';
 import type { EffectMarker } from './range-job';
 
@@ -9,9 +10,6 @@ export interface SilenceValues {
   readonly audioThreshold: number;
   readonly audioMin: number;
 }
-
-/** Frames from `start` up to `end`. */
-export type FrameSpan = readonly [start: number, end: number];
 
 /** Levels are taken over this many frames: 5 ms. */
 export function silenceBlockSize(rate: number): number {
@@ -41,7 +39,7 @@ export function findSilences(
     const stretches = runsOf(end - start, (i) => levels[start + i] >= audioThreshold);
     return stretches.some(([from, to]) => to - from >= blocksIn(audioMin));
   });
-  return gapsBetween(sounds, levels.length)
+  return gapsBetween(sounds, [0, levels.length])
     .filter(([start, end]) => end - start >= blocksIn(silenceMin))
     .map(([start, end]) => [start * block, Math.min(frames, end * block)]);
 }
@@ -54,7 +52,7 @@ export function cutSilences(silences: readonly FrameSpan[], frames: number, keep
   });
   return gapsBetween(
     cuts.filter(([start, end]) => end > start),
-    frames,
+    [0, frames],
   );
 }
 
@@ -65,7 +63,7 @@ export function audioRegionMarkers(
   padding: number,
 ): EffectMarker[] {
   const regions: [start: number, end: number][] = [];
-  for (const [start, end] of gapsBetween(silences, frames)) {
+  for (const [start, end] of gapsBetween(silences, [0, frames])) {
     const wide: [number, number] = [Math.max(0, start - padding), Math.min(frames, end + padding)];
     const last = regions.at(-1);
     if (last && wide[0] <= last[1]) last[1] = Math.max(last[1], wide[1]);
@@ -90,11 +88,4 @@ function runsOf(count: number, passes: (index: number) => boolean): FrameSpan[] 
     start = end;
   }
   return runs;
-}
-
-/** What ascending ranges leave of `length` frames. */
-export function gapsBetween(ranges: readonly FrameSpan[], length: number): FrameSpan[] {
-  const starts = [0, ...ranges.map(([, end]) => end)];
-  const ends = [...ranges.map(([start]) => start), length];
-  return starts.map((start, i): FrameSpan => [start, ends[i]]).filter(([start, end]) => end > start);
 }

@@ -1,6 +1,6 @@
+import type { FrameSpan } from '../core/frame-spans';
 import type { FoundPlace } from './declick/hits';
 import { pieceFrames } from './pieces';
-import type { FrameSpan } from './silence';
 
 /** A part of the audio with problems so close that each lies in what is read around the next. */
 export interface Stretch {

@@ -1,9 +1,8 @@
+import { type FrameSpan, gapsBetween } from '../core/frame-spans';
 import { Kept } from '../core/kept';
-import type { FrameSpan } from '../effects/silence';
 import type { Ramp } from '../engine/mix/graph';
+import { coveredClips } from './covered-clips';
 import type { Overlap } from './edits/overlaps';
-import { coveredClips } from './graph/covered-clips';
-import { subtractIntervals } from './intervals';
 import { clipEnd, clipStackOrder, clipsOnTrack } from './queries';
 import { type Clip, type ClipEdge, fadeFields, type SessionState, type Slope } from './records';
 import {
@@ -15,13 +14,17 @@ import {
   isSameSlope,
   opposite,
   ownSlope,
+  spanBetween,
   wholeEdge,
 } from './slopes';
 
 /*
- * What one hears of clips that overlap. They are laid on each other, the lowest first. Each covers what is heard there so
- * far. If what is heard at its beginning ends within it, it fades in over that; the same at its end. What lies wholly
- * under it is gone there.
+ * What one hears of clips that overlap. They are laid on each other, the lowest first, and each covers what was heard
+ * there. If what was heard at its beginning ends within it, the two crossfade: it fades in over that. The same at its end.
+ * What lies wholly under it is not heard in its fades either.
+ *
+ * A cut makes new edges, which would have other fades by these rules. So clips keep the fades that were heard, until the
+ * rules come to something else there.
  *
  * Sound, picture, menus and cuts all go by this file.
  */
@@ -68,7 +71,7 @@ function layClips(clips: readonly Clip[], state: SessionState): Stack {
     for (const edge of edges) {
       for (const lower of passingInto(layer, edge)) {
         crossfades.push(crossfadeOf(layer, edge, lower));
-        leaveOwnFade(lower, opposite[edge]);
+        dropOwnFade(lower, opposite[edge]);
       }
     }
     turnInTheMiddle(layer);
@@ -111,23 +114,33 @@ function findLayers(clips: readonly Clip[]): Layer[] {
 /** Of all that is heard at an edge of a clip and ends within it, what reaches furthest says how long the fade is. */
 function fadeOver({ clip, below }: Layer, edge: ClipEdge, state: SessionState): Slope | null {
   const reachOf = (lower: Layer) => depthAt(clip, edge, frameAt(lower.clip, opposite[edge]));
-  const pairWith = (lower: Layer) => (edge === 'in' ? [lower.clip, clip] : [clip, lower.clip]);
   const met = below
     .filter((lower) => reachOf(lower) < clip.length)
     .sort((a, b) => reachOf(b) - reachOf(a))
-    .find((lower) => {
-      const [out, into] = pairWith(lower);
-      return crossfadeAllowed(state, out, into) && isHeardAt(lower, frameBehind(clip, edge, -1));
-    });
+    .find(
+      (lower) =>
+        crossfadeAllowed(state, pairAt(edge, clip, lower.clip)) &&
+        isHeardAt(lower, frameBehind(clip, edge, -1)),
+    );
   if (!met) return null;
-  const [out, into] = pairWith(met);
+  const { out, into } = pairAt(edge, clip, met.clip);
   const { curve } = into.fadeIn;
   const curves = { in: curve, out: into.crossfade === 'symmetric' ? curve : out.fadeOut.curve };
   return { from: 0, to: reachOf(met), curve: curves[edge], over: curves[opposite[edge]] };
 }
 
+/** Two clips that meet at an edge of the upper one, by what they do there. */
+interface Pair {
+  readonly out: Clip;
+  readonly into: Clip;
+}
+
+function pairAt(edge: ClipEdge, upper: Clip, lower: Clip): Pair {
+  return edge === 'in' ? { out: lower, into: upper } : { out: upper, into: lower };
+}
+
 /** Whether one clip passes into the other, by what their edges say and then by the session's setting. */
-function crossfadeAllowed({ autoCrossfade }: SessionState, out: Clip, into: Clip): boolean {
+function crossfadeAllowed({ autoCrossfade }: SessionState, { out, into }: Pair): boolean {
   const [left, right] = [out.fadeOut.xf, into.fadeIn.xf];
   return left !== false && right !== false && (left || right || autoCrossfade);
 }
@@ -138,9 +151,8 @@ function afterCuts(layer: Layer, edge: ClipEdge): Slope | null {
   const { kept } = clip[fadeFields[edge]];
   if (!kept || !isSameSlope(kept.instead, ruled[edge])) return ruled[edge];
   if (!isOver(kept.heard)) return kept.heard;
-  const ends = [0, Math.min(kept.heard.to, clip.length)].map((depth) => frameAt(clip, edge, depth));
   const sound = below.filter((lower) => !liesWithin(lower, layer)).map(({ hides }) => hides);
-  const silence = subtractIntervals(Math.min(...ends), Math.max(...ends), sound);
+  const silence = gapsBetween(sound, spanBetween(clip, edge, 0, Math.min(kept.heard.to, clip.length)));
   return silence.length > 0 ? ruled[edge] : kept.heard;
 }
 
@@ -157,14 +169,13 @@ function passingInto({ clip, below, slopes }: Layer, edge: ClipEdge): Layer[] {
 
 function crossfadeOf({ clip, slopes }: Layer, edge: ClipEdge, lower: Layer): Overlap {
   const { from, to } = slopes[edge]!;
-  const ends = [from, to].map((depth) => frameAt(clip, edge, depth));
-  const [out, into] = edge === 'in' ? [lower.clip, clip] : [clip, lower.clip];
-  const [start, end] = [Math.min(...ends), Math.max(...ends)];
+  const { out, into } = pairAt(edge, clip, lower.clip);
+  const [start, end] = spanBetween(clip, edge, from, to);
   return { trackId: clip.trackId, out: out.id, in: into.id, start, end };
 }
 
 /** What passes into another clip fades as that one has it, unless a cut has kept another fade. */
-function leaveOwnFade({ slopes, ruled }: Layer, edge: ClipEdge): void {
+function dropOwnFade({ slopes, ruled }: Layer, edge: ClipEdge): void {
   if (slopes[edge] === ruled[edge] && !isOver(slopes[edge])) slopes[edge] = null;
 }
 
@@ -186,9 +197,8 @@ function cover(layer: Layer): void {
   for (const edge of edges) {
     const slope = slopes[edge];
     if (!isOver(slope)) continue;
-    const [silent, full] = [slope.to, slope.from].map((depth) => frameAt(clip, edge, depth));
-    const start = Math.max(clip.start, Math.min(silent, full));
-    const end = Math.min(clipEnd(clip), Math.max(silent, full));
+    const [silent, full] = [frameAt(clip, edge, slope.to), frameAt(clip, edge, slope.from)];
+    const [start, end] = spanBetween(clip, edge, Math.max(0, slope.from), Math.min(clip.length, slope.to));
     ramps.push({ start, end, silent, full, curve: slope.over });
     hidden[edge] = silent;
   }
@@ -210,6 +220,7 @@ function liesWithin(lower: Layer, { clip, slopes }: Layer): boolean {
   });
 }
 
+/** Whether a frame lies in the `heardSpans`. Hundreds of takes may lie there, and lists of theirs take long to make. */
 function isHeardAt({ clip, gone, above }: Layer, frame: number): boolean {
   const holds = ([start, end]: FrameSpan) => start <= frame && end > frame;
   const isHidden = () => above.some((layer) => holds(layer.hides) && !layer.gone.some(holds));
@@ -218,15 +229,15 @@ function isHeardAt({ clip, gone, above }: Layer, frame: number): boolean {
 
 /** Where a clip is heard below those that lie on it. */
 export function heardSpans({ clip, gone, above }: Layer): FrameSpan[] {
-  const hidden = above.flatMap((layer) => subtractIntervals(...layer.hides, layer.gone));
-  return subtractIntervals(clip.start, clipEnd(clip), [...gone, ...hidden]);
+  const hidden = above.flatMap((layer) => gapsBetween(layer.gone, layer.hides));
+  return gapsBetween([...gone, ...hidden], [clip.start, clipEnd(clip)]);
 }
 
 /** How a clip fades for those that lie on it. */
 export function rampsOver({ above }: Layer): Ramp[] {
   return above.flatMap(({ ramps, gone }) =>
     ramps.flatMap((ramp) =>
-      subtractIntervals(ramp.start, ramp.end, gone).map(([start, end]) => ({ ...ramp, start, end })),
+      gapsBetween(gone, [ramp.start, ramp.end]).map(([start, end]) => ({ ...ramp, start, end })),
     ),
   );
 }

@@ -1,3 +1,4 @@
+import type { FrameSpan } from '../core/frame-spans';
 import { clipEnd } from './queries';
 import { type Clip, type ClipEdge, fadeFields, type Slope } from './records';
 
@@ -13,6 +14,12 @@ export function frameAt(clip: Clip, edge: ClipEdge, depth = 0): number {
 /** The frame that comes next there, on the way inwards. The last one outside of the clip has a depth of -1. */
 export function frameBehind(clip: Clip, edge: ClipEdge, depth: number): number {
   return frameAt(clip, edge, depth) - (edge === 'in' ? 0 : 1);
+}
+
+/** The frames between two such places. */
+export function spanBetween(clip: Clip, edge: ClipEdge, from: number, to: number): FrameSpan {
+  const [near, far] = [frameAt(clip, edge, from), frameAt(clip, edge, to)];
+  return edge === 'in' ? [near, far] : [far, near];
 }
 
 /** How many frames inwards from an edge of a clip a frame of the timeline lies. */

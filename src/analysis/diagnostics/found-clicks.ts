@@ -1,10 +1,10 @@
 import type { AudioState } from '../../audio/state';
 import { countOf } from '../../core/count-of';
+import type { FrameSpan } from '../../core/frame-spans';
 import type { ClickSearch } from '../../effects/declick/click-search';
 import type { FoundPlace } from '../../effects/declick/hits';
 import { type ClickedAudio, repairInPasses } from '../../effects/declick/passes';
 import type { EffectValues } from '../../effects/params';
-import type { FrameSpan } from '../../effects/silence';
 import { declickProblems } from './repair';
 import { type DiagnosticsJob, withRunner } from './runner';
 import { scanDiagnostic } from './scan';

@@ -1,12 +1,12 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { AudioState } from '../../audio/state';
 import { dbToGain } from '../../core/decibels';
+import type { FrameSpan } from '../../core/frame-spans';
 import { declicker } from '../../effects/catalogue/click-repair';
 import { declipper } from '../../effects/catalogue/declipper';
 import { deleteSilence } from '../../effects/catalogue/silence';
 import { searchOfDeclicker } from '../../effects/declick/click-search';
 import type { EffectValues } from '../../effects/params';
-import type { FrameSpan } from '../../effects/silence';
 import { normalizeValues } from '../../effects/values';
 import type { Diagnostic } from './diagnostic-list';
 import { repairFoundClicks } from './found-clicks';

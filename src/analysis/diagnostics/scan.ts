@@ -1,5 +1,6 @@
 import type { SampleChannel } from '../../audio/samples';
 import { gainToDb } from '../../core/decibels';
+import type { FrameSpan } from '../../core/frame-spans';
 import { clickPopEliminator, declicker } from '../../effects/catalogue/click-repair';
 import { declipper } from '../../effects/catalogue/declipper';
 import { deleteSilence, markAudio } from '../../effects/catalogue/silence';
@@ -21,7 +22,6 @@ import { pieceFrames } from '../../effects/pieces';
 import {
   audioRegionMarkers,
   blockPeaksDb,
-  type FrameSpan,
   findSilences,
   type SilenceValues,
   silenceBlockSize,

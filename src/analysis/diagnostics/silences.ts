@@ -1,7 +1,8 @@
 import { SampleChannel } from '../../audio/samples';
 import { type AudioState, stateLength } from '../../audio/state';
 import { adjustMarkersForDelete } from '../../core/documents/markers';
-import { cutSilences, type FrameSpan, gapsBetween } from '../../effects/silence';
+import { type FrameSpan, gapsBetween } from '../../core/frame-spans';
+import { cutSilences } from '../../effects/silence';
 import type { DiagnosticProblem } from './problems';
 
 /** Shortens silences to `keep` ms. Also answers with the frames that went, in ascending order. */
@@ -13,7 +14,7 @@ export function deleteSilences(
   const length = stateLength(state);
   const silences = problems.map(({ start, end }): FrameSpan => [start, end]).sort(([a], [b]) => a - b);
   const kept = cutSilences(silences, length, Math.round((keep * state.sampleRate) / 1000));
-  const removed = gapsBetween(kept, length);
+  const removed = gapsBetween(kept, [0, length]);
   if (removed.length === 0) return { state, removed };
   const channels = state.channels.map(
     (channel) => new SampleChannel(kept.flatMap(([from, to]) => channel.slice(from, to).pieces)),

@@ -1,9 +1,9 @@
 import { SampleChannel } from '../../audio/samples';
+import type { FrameSpan } from '../../core/frame-spans';
 import { compileDspModule } from '../../engine/dsp';
 import { runInThread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { EffectMarker } from '../range-job';
-import type { FrameSpan } from '../silence';
 import type { RangeProtocol, RangeWork } from './range-messages';
 
 export interface RangeOptions {

@@ -9,9 +9,9 @@ import {
   nextMarkerName,
   sortMarkers,
 } from '../../core/documents/markers';
+import type { FrameSpan } from '../../core/frame-spans';
 import { clamp } from '../../core/numbers';
 import type { EffectMarker } from '../range-job';
-import type { FrameSpan } from '../silence';
 
 export interface SpliceOptions {
   /** Frames at the end of the processed audio that are mixed into what follows the range. */

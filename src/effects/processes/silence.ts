@@ -1,10 +1,10 @@
+import type { FrameSpan } from '../../core/frame-spans';
 import { pieceFrames, readPieces } from '../pieces';
 import type { EffectJob } from '../range-job';
 import {
   audioRegionMarkers,
   blockPeaksDb,
   cutSilences,
-  type FrameSpan,
   findSilences,
   type SilenceValues,
   silenceBlockSize,

@@ -1,5 +1,5 @@
+import type { FrameSpan } from '../../core/frame-spans';
 import { readCssVar } from '../../core/ui/colors';
-import type { FrameSpan } from '../../effects/silence';
 import type { Clip } from '../../session/records';
 import { formatVolumeDb } from '../level-text';
 import { clipBadges, clipNotes } from './clip-label';

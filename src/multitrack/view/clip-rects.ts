@@ -1,10 +1,10 @@
+import type { FrameSpan } from '../../core/frame-spans';
 import { Kept } from '../../core/kept';
 import { onceFor } from '../../core/once-for';
-import type { FrameSpan } from '../../effects/silence';
-import { freeParts } from '../../session/graph/free-parts';
 import { type ClipParts, clipRenderParts } from '../../session/graph/parts';
 import { clipEnd, clipStackOrder, clipsOnTrack } from '../../session/queries';
 import { type Clip, type SessionState, type Track, trackColors } from '../../session/records';
+import { freeParts } from './free-parts';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
 

@@ -1,4 +1,5 @@
 import { type Clip, type ClipEdge, type ClipFade, fadeFields, type SessionState } from '../records';
+import { opposite } from '../slopes';
 import { updateClips } from './clips';
 import { crossfadesOnTrack, findOverlaps, type Overlap } from './overlaps';
 import { withChanges } from './with-changes';
@@ -52,10 +53,9 @@ export function setClipFadeMode(
   const overlaps = findOverlaps(state).filter((overlap) => listed.has(overlap[edge]));
   const overlapping = new Set(overlaps.map((overlap) => overlap[edge]));
   if (mode === 'crossfade') {
-    const opposite = edge === 'in' ? 'out' : 'in';
-    const neighbours = overlaps.map((overlap) => overlap[opposite]);
+    const neighbours = overlaps.map((overlap) => overlap[opposite[edge]]);
     const ask = () => ({ xf: true });
-    return changeFades(changeFades(state, overlapping, edge, ask), neighbours, opposite, ask);
+    return changeFades(changeFades(state, overlapping, edge, ask), neighbours, opposite[edge], ask);
   }
   return changeFades(state, listed, edge, (clip, { length }) => ({
     length: mode === 'none' ? 0 : length || defaultFadeLength(clip, state.sampleRate),

@@ -1,3 +1,4 @@
+import type { FrameRange } from '../../core/frame-range';
 import { audioTracks, audioTracksInSight, clipEnd, trackClips } from '../queries';
 import { type Clip, createClip, type SessionState, type Track, type TrackChannels } from '../records';
 import { addClips, topLevel } from './clips';
@@ -70,16 +71,11 @@ export function placeClips(
 }
 
 /** Where audio of six channels keeps all of them. */
-function freeSurroundTrack(state: SessionState, span: Span): Track | undefined {
+function freeSurroundTrack(state: SessionState, span: FrameRange): Track | undefined {
   return audioTracksInSight(state).find(({ id, channels }) => channels === 6 && isFree(state, id, span));
 }
 
-interface Span {
-  readonly start: number;
-  readonly end: number;
-}
-
-interface Block extends Span {
+interface Block extends FrameRange {
   /** Rows below the first one. */
   readonly trackOffset: number;
 }
@@ -98,6 +94,6 @@ function freeTrackOffset(state: SessionState, firstRow: number, blocks: readonly
 }
 
 /** Whether no clip of a track lies between two frames. */
-function isFree(state: SessionState, trackId: string, { start, end }: Span): boolean {
+function isFree(state: SessionState, trackId: string, { start, end }: FrameRange): boolean {
   return trackClips(state, trackId).every((clip) => clip.start >= end || clipEnd(clip) <= start);
 }

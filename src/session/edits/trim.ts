@@ -1,6 +1,6 @@
 import { newId } from '../../core/documents/new-id';
+import type { FrameSpan } from '../../core/frame-spans';
 import { clamp, modulo } from '../../core/numbers';
-import type { FrameSpan } from '../../effects/silence';
 import { shiftEnvelope } from '../graph/levels';
 import { clipEnd, clipsInRange } from '../queries';
 import type { Clip, ClipEdge, ClipFade, Envelope, SessionState, TrackLevel } from '../records';

@@ -1,5 +1,5 @@
 import { countBelow } from '../../core/count-below';
-import type { FrameSpan } from '../../effects/silence';
+import type { FrameSpan } from '../../core/frame-spans';
 import type { Handover, Ramp } from '../../engine/mix/graph';
 import { clipEnd } from '../queries';
 import type { Clip } from '../records';

@@ -1,5 +1,5 @@
+import type { FrameSpan } from '../../core/frame-spans';
 import { Kept } from '../../core/kept';
-import type { FrameSpan } from '../../effects/silence';
 import type { Ramp } from '../../engine/mix/graph';
 import { cutFade } from '../edits/fades';
 import { heardSpans, type Layer, rampsOver, stackOf } from '../layers';

@@ -1,5 +1,5 @@
 import type { AudioDocument } from '../../audio/audio-document';
-import type { FrameSpan } from '../../effects/silence';
+import type { FrameSpan } from '../../core/frame-spans';
 
 export interface PreviewRange {
   /** The frames in view. */

@@ -3,6 +3,7 @@ import type { AudioDocument } from '../../../audio/audio-document';
 import type { AudioState } from '../../../audio/state';
 import type { App } from '../../../core/app';
 import { countOf } from '../../../core/count-of';
+import type { FrameSpan } from '../../../core/frame-spans';
 import { EditedEffect } from '../../../effect-ui/dialog/edited-effect';
 import { lastValues, rememberValues } from '../../../effect-ui/presets';
 import { clickPopEliminator } from '../../../effects/catalogue/click-repair';
@@ -15,7 +16,6 @@ import {
 } from '../../../effects/clicks';
 import { searchOfEliminator } from '../../../effects/declick/click-search';
 import type { ParamId } from '../../../effects/params';
-import type { FrameSpan } from '../../../effects/silence';
 import { repairFoundClicks, tellRepaired } from '../found-clicks';
 import { InlineJob } from '../inline-job';
 import type { DiagnosticProblem } from '../problems';

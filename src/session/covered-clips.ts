@@ -1,8 +1,8 @@
-import { countBelow } from '../../core/count-below';
-import type { FrameSpan } from '../../effects/silence';
-import { clipEnd } from '../queries';
-import type { Clip } from '../records';
-import { wholeEdge } from '../slopes';
+import { countBelow } from '../core/count-below';
+import type { FrameSpan } from '../core/frame-spans';
+import { clipEnd } from './queries';
+import type { Clip } from './records';
+import { wholeEdge } from './slopes';
 
 /**
  * The clips that lie wholly under a single higher one, with all that was cut from them. Thousands of takes can lie at one

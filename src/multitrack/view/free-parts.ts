@@ -1,7 +1,7 @@
 import { countBelow } from '../../core/count-below';
-import type { FrameSpan } from '../../effects/silence';
-import { clipEnd } from '../queries';
-import type { Clip } from '../records';
+import type { FrameSpan } from '../../core/frame-spans';
+import { clipEnd } from '../../session/queries';
+import type { Clip } from '../../session/records';
 
 /** Where no higher clip of a track lies over each one, by its id. */
 export function freeParts(
