@@ -1,5 +1,5 @@
 import type { FrameSpan } from '../core/frame-spans';
-import type { FoundPlace } from './declick/hits';
+import type { FoundPlace } from './hits';
 import { pieceFrames } from './pieces';
 
 /** A part of the audio with problems so close that each lies in what is read around the next. */

@@ -1,5 +1,5 @@
 import type { FrameSpan } from '../../core/frame-spans';
-import type { FoundPlace } from '../../effects/declick/hits';
+import type { FoundPlace } from '../../effects/hits';
 
 export type ProblemKind = 'click' | 'clip' | 'silence' | 'audio';
 

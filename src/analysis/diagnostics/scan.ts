@@ -14,9 +14,9 @@ import {
   clickStrength,
 } from '../../effects/clicks';
 import { detectContext } from '../../effects/declick/detect-clicks';
-import { type Hit, mergeClicks, mergeHits } from '../../effects/declick/hits';
 import { clipContext, clipLevel } from '../../effects/declip/find-clips';
 import type { EffectDefinition } from '../../effects/definition';
+import { type Hit, mergeClicks, mergeHits } from '../../effects/hits';
 import type { EffectValues } from '../../effects/params';
 import { pieceFrames } from '../../effects/pieces';
 import {

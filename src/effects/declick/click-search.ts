@@ -11,8 +11,8 @@ import {
   clickStrength,
   windowPowerDb,
 } from '../clicks';
+import type { FoundPlace, Hit } from '../hits';
 import type { ClickDetection } from './detect-clicks';
-import type { FoundPlace, Hit } from './hits';
 
 /** How an effect looks for clicks, and which ones it repairs. */
 export interface ClickSearch {

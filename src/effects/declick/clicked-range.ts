@@ -1,10 +1,10 @@
+import { type FoundPlace, type Hit, mergeClicks } from '../hits';
 import { pieceFrames } from '../pieces';
 import type { RangeJob } from '../range-job';
 import { RepairedChannel } from '../repaired-channel';
 import type { ClickSearch } from './click-search';
 import { detectClicks, detectContext } from './detect-clicks';
 import { fillContext } from './fill-gap';
-import { type FoundPlace, type Hit, mergeClicks } from './hits';
 import { type ClickedAudio, repairInPasses } from './passes';
 import { repairClicks } from './repair-clicks';
 

@@ -1,4 +1,4 @@
-import { type FoundPlace, findTouched } from './hits';
+import { type FoundPlace, findTouched } from '../hits';
 
 /** Audio whose clicks are repaired in several passes, as it is by now. */
 export interface ClickedAudio {

@@ -3,8 +3,8 @@ import { whitenerOf } from '../../audio/whitener';
 import { dbToGain } from '../../core/decibels';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
 import { clickCoreWidth, clickMargin, windowPowerDb } from '../clicks';
+import type { FoundPlace } from '../hits';
 import { fillGap, mendClick } from './fill-gap';
-import type { FoundPlace } from './hits';
 
 export interface DeclickJob {
   readonly channelCount: number;

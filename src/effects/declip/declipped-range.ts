@@ -1,5 +1,5 @@
 import { dbToGain } from '../../core/decibels';
-import { type FoundPlace, type Hit, mergeHits } from '../declick/hits';
+import { type FoundPlace, type Hit, mergeHits } from '../hits';
 import { pieceFrames, readPieces } from '../pieces';
 import type { EffectJob, RangeChannel, RangeJob } from '../range-job';
 import { RepairedChannel } from '../repaired-channel';

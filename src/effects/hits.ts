@@ -1,4 +1,5 @@
-import { countBelow } from '../../core/count-below';
+import { countBelow } from '../core/count-below';
+import type { FrameRange } from '../core/frame-range';
 
 /** Something found in one channel. */
 export interface Hit {
@@ -47,10 +48,10 @@ export function mergeClicks(hits: readonly Hit[], start: number, end: number): F
   return mergeHits(hits.filter((hit) => hit.start > start && hit.end < end));
 }
 
-type Span = Pick<Hit, 'start' | 'end'>;
-
 /** Finds the place that another touches or overlaps. They are in order and apart from each other. */
-export function findTouched<Place extends Span>(places: readonly Place[]): (span: Span) => Place | undefined {
+export function findTouched<Place extends FrameRange>(
+  places: readonly Place[],
+): (range: FrameRange) => Place | undefined {
   const ends = places.map(({ end }) => end);
   return ({ start, end }) => {
     const next = places[countBelow(ends, start)];
