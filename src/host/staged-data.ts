@@ -1,3 +1,4 @@
+import { getTab, liveTabs } from '../core/live-tabs';
 import { resultOf } from '../core/record-store';
 import { changeStore, type Database, readStore } from './database';
 import type { StagedData } from './sdk';
@@ -5,15 +6,12 @@ import type { StagedData } from './sdk';
 /** Beside the data lies a note for as long as no file has them. No path begins like either key. */
 const dataPrefix = 'staged-';
 const notePrefix = 'waiting-';
-const lockPrefix = 'ombrix-staging-';
 
-let ownPage: Promise<string> | undefined;
 let count = 0;
 
 /** Stores data under a key of their own, until `claimStaged` gives them to a file. */
 export async function stageData(database: Database, data: Blob): Promise<StagedData> {
-  ownPage ??= markPage();
-  const name = `${await ownPage}/${++count}`;
+  const name = `${getTab()}-${++count}`;
   await changeStore(database, 'files', async (store) => {
     store.put(data, dataPrefix + name);
     store.put(data.size, notePrefix + name);
@@ -45,15 +43,15 @@ export function removeStaged(store: IDBObjectStore, name: string): void {
 
 /** Removes what pages have staged that ended before a file had it. */
 export async function removeAbandoned(database: Database): Promise<void> {
+  // Others know of this page long before it stages anything.
+  const own = getTab();
   const notes = await readStore(database, 'files', (store) =>
     store.getAllKeys(IDBKeyRange.bound(notePrefix, `${notePrefix}~`)),
   );
   if (notes.length === 0) return;
-  // Asked for after the notes: whoever has written one was marked before.
-  const { held = [] } = await navigator.locks.query();
-  const living = new Set(held.map((lock) => lock.name));
+  const live = await liveTabs(own);
   const names = notes.map((note) => String(note).slice(notePrefix.length));
-  const abandoned = names.filter((name) => !living.has(lockPrefix + name.split('/')[0]));
+  const abandoned = names.filter((name) => !live.has(name.split('-')[0]));
   await changeStore(database, 'files', async (store) => {
     for (const name of abandoned) await removeWaiting(store, name);
   });
@@ -62,16 +60,4 @@ export async function removeAbandoned(database: Database): Promise<void> {
 /** What a file has got meanwhile stays. */
 async function removeWaiting(store: IDBObjectStore, name: string): Promise<void> {
   if (await claimStaged(store, name)) removeStaged(store, name);
-}
-
-/** Names this page, and marks it as alive until it is gone, however that ends. */
-function markPage(): Promise<string> {
-  const page = crypto.randomUUID();
-  return new Promise((resolve, reject) => {
-    const hold = () => {
-      resolve(page);
-      return new Promise(() => {});
-    };
-    navigator.locks.request(lockPrefix + page, hold).catch(reject);
-  });
 }

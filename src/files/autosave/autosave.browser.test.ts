@@ -4,11 +4,11 @@ import { AudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
+import { claimTab } from '../../core/live-tabs';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
 import type { RecordOptions } from '../../recording/recorder';
 import { registerRecording } from '../../recording/registration';
-import { claimTab } from '../origin/tab-lock';
 import { Autosave } from './autosave';
 import { AutosaveStore } from './store';
 

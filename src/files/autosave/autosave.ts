@@ -5,16 +5,17 @@ import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
 import { usableStorage } from '../../core/free-storage';
+import { liveTabs } from '../../core/live-tabs';
 import { keepsFilesInBrowser } from '../../core/storage-place';
 import type { RecordedTake, Recording } from '../../recording/recording';
 import { stripAudioExtension } from '../export/export-names';
 import { runFileTask } from '../file-task';
-import { claimCopy, claimedCopies, liveTabs } from '../origin/tab-lock';
 import { keepStorage } from '../persistent-storage';
 import { hasNewerFile, leavePlace, markLostFiles } from '../replaced-files';
 import { leaveForRemoval, takeLeftCopies } from './closed-copies';
 import { DocumentCopies } from './document-copies';
 import { type AutosaveRecord, buildAutosaveRecord, type EarlierCopy, pickAutosaveDocuments } from './record';
+import { claimCopy, claimedCopies } from './recovery-claims';
 import type { AutosaveStore } from './store';
 import { TakeCopy } from './take-copy';
 

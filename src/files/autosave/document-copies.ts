@@ -1,8 +1,8 @@
 import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
-import { claimCopy } from '../origin/tab-lock';
 import type { EarlierCopy } from './record';
+import { claimCopy } from './recovery-claims';
 import { SampleFiles } from './sample-files';
 
 /** The files that stand in for an open document should the page crash. */

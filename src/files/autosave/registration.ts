@@ -1,8 +1,9 @@
 import type { App } from '../../core/app';
+import { getTab } from '../../core/live-tabs';
 import { removeOldDrafts } from '../export/drafts';
 import { canWriteOriginFiles } from '../origin/origin-files';
-import { getTab, offerAlone } from '../origin/tab-lock';
 import { Autosave } from './autosave';
+import { offerAlone } from './recovery-claims';
 import { AutosaveStore } from './store';
 
 /** Lets the window come to rest before it asks anything. */

@@ -1,6 +1,6 @@
 import { usableStorage, wasFullLately } from '../../core/free-storage';
+import { getTab, liveTabs } from '../../core/live-tabs';
 import { hasOriginFiles } from '../origin/origin-folder';
-import { getTab, liveTabs } from '../origin/tab-lock';
 import { openDrafts } from './draft-file';
 import { storageCopies } from './storage-copies';
 
@@ -59,8 +59,10 @@ export async function removeOldDrafts(): Promise<void> {
   if (!(await hasOriginFiles())) return;
   if (Date.now() - Number(localStorage.getItem(downloadKey)) < downloadMs) return;
   const folder = await openDrafts();
+  const names: string[] = [];
+  for await (const name of folder.keys()) names.push(name);
   const live = await liveTabs(getTab());
-  for await (const name of folder.keys()) {
+  for (const name of names) {
     if (!live.has(name.split('-')[0])) await folder.removeEntry(name).catch(() => {});
   }
 }

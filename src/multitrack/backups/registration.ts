@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
+import { getTab } from '../../core/live-tabs';
 import { canWriteOriginFiles } from '../../files/origin/origin-files';
-import { getTab } from '../../files/origin/tab-lock';
 import { SessionBackup } from './session-backup';
 import { BackupStore } from './store';
 

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
+import { liveTabs } from '../../core/live-tabs';
 import { isSession } from '../../core/session';
-import { liveTabs } from '../../files/origin/tab-lock';
 import { cloudParentPath } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { serializeSession } from '../../session/format';
