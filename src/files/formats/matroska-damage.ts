@@ -2,28 +2,32 @@ import type { ReadingWatcher } from '../decode/packet-run';
 import { ByteWriter } from './bytes';
 import { FileWindow } from './file-window';
 
-const segment = 0x18538067;
-const cluster = 0x1f43b675;
-/** Its first byte. */
-const clusterMark = 0x1f;
-const padding = 0xec;
-
 /** Whatever stands in a file, but for what lies within tracks, tags and the like. */
-const knownElements = new Set([
-  ...[
-    0x1a45dfa3,
-    segment,
-    0x114d9b74,
-    0x1549a966,
-    0x1654ae6b,
-    0x1043a770,
-    0x1941a469,
-    0x1c53bb6b,
-    0x1254c367,
-  ],
-  ...[cluster, 0xe7, 0xa7, 0xab, 0x5854, 0xa3, 0xa0, 0xaf],
-  ...[padding, 0xbf],
-]);
+const elements = {
+  header: 0x1a45dfa3,
+  segment: 0x18538067,
+  seekHead: 0x114d9b74,
+  info: 0x1549a966,
+  tracks: 0x1654ae6b,
+  chapters: 0x1043a770,
+  attachments: 0x1941a469,
+  cues: 0x1c53bb6b,
+  tags: 0x1254c367,
+  cluster: 0x1f43b675,
+  timestamp: 0xe7,
+  position: 0xa7,
+  previousSize: 0xab,
+  silentTracks: 0x5854,
+  simpleBlock: 0xa3,
+  blockGroup: 0xa0,
+  encryptedBlock: 0xaf,
+  padding: 0xec,
+  checksum: 0xbf,
+};
+const { segment, cluster, padding } = elements;
+const knownElements = new Set(Object.values(elements));
+/** The first byte of a cluster. */
+const clusterMark = 0x1f;
 
 interface Element {
   readonly id: number;
