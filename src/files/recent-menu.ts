@@ -1,6 +1,7 @@
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import { isSessionFileName } from '../core/session';
+import { folderText } from '../core/storage-place';
 import type { MenuItem } from '../core/ui/menu-items';
 import { openItems } from './open';
 import { type RecentFile, recentFiles } from './recent';
@@ -13,7 +14,7 @@ export function recentMenuItems(app: App): MenuItem[] {
   /** Of two with one name, the folders tell which is which. */
   const labelOf = ({ name, path }: RecentFile) =>
     files.some((other) => other.name === name && other.path !== path)
-      ? `${name} (${cloudParentPath(path)})`
+      ? `${name} (${folderText(cloudParentPath(path))})`
       : name;
   return [
     ...files.map(
