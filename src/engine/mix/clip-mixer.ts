@@ -1,4 +1,4 @@
-import { ClipReader, type ClipTable } from './clip-table';
+import { ClipReader, type ClipTable, rampFields } from './clip-table';
 import { envelopeAt } from './envelope';
 import { fadeCurve } from './fade';
 import { automationFrames, framesIntoCell, type Gains } from './fader';
@@ -116,18 +116,18 @@ export class ClipMixer {
 
   /** Works out the fades over a stretch of the clip. False when it lies outside of all. */
   #shapeFades(first: number, frames: number): boolean {
-    const { start, base, fadeIn, fadeOut, full, rampsFrom, rampsTo } = this.#clip;
+    const { start, base, fadeIn, fadeOut, full } = this.#clip;
     const position = first - start + base;
-    if (rampsFrom === rampsTo && position >= fadeIn && full - (position + frames - 1) >= fadeOut)
-      return false;
-    const { fadeInCurve, fadeOutCurve, ramps } = this.#clip;
+    const isLevel = position >= fadeIn && full - (position + frames - 1) >= fadeOut;
+    if (isLevel && !this.#meetsRamp(first, frames)) return false;
+    const { fadeInCurve, fadeOutCurve, ramps, rampsFrom, rampsTo } = this.#clip;
     for (let i = 0; i < frames; i++) {
       const passed = position + i;
       const left = full - passed;
       const risen = passed < fadeIn ? fadeCurve(passed / fadeIn, fadeInCurve) : 1;
       fades[i] = left < fadeOut ? risen * fadeCurve(left / fadeOut, fadeOutCurve) : risen;
     }
-    for (let at = rampsFrom; at < rampsTo; at += 5) {
+    for (let at = rampsFrom; at < rampsTo; at += rampFields) {
       const [silent, whole, curve] = [ramps[at + 2], ramps[at + 3], ramps[at + 4]];
       const last = Math.min(frames, ramps[at + 1] - first);
       for (let i = Math.max(0, ramps[at] - first); i < last; i++) {
@@ -135,5 +135,13 @@ export class ClipMixer {
       }
     }
     return true;
+  }
+
+  #meetsRamp(first: number, frames: number): boolean {
+    const { ramps, rampsFrom, rampsTo } = this.#clip;
+    for (let at = rampsFrom; at < rampsTo; at += rampFields) {
+      if (ramps[at] < first + frames && ramps[at + 1] > first) return true;
+    }
+    return false;
   }
 }

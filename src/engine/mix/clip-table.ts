@@ -11,7 +11,7 @@ export interface ClipTable {
   readonly sources: readonly string[];
   /** The envelopes of all clips, one after the other. */
   readonly envelopes: Float64Array;
-  /** Likewise those in which clips come and go, five numbers each. */
+  /** Likewise their ramps, each as its start, its end, where it is silent and at full level, and its curve. */
   readonly ramps: Float64Array;
 }
 
@@ -23,6 +23,7 @@ export const emptyTable: ClipTable = {
 };
 
 const fields = 20;
+export const rampFields = 5;
 
 /** Leaves out clips that are muted. */
 export function packClips(clips: readonly MixClip[]): ClipTable {
