@@ -234,10 +234,12 @@ export function heardSpans({ clip, gone, above }: Layer): FrameSpan[] {
 }
 
 /** How a clip fades for those that lie on it. */
-export function rampsOver({ above }: Layer): Ramp[] {
+export function rampsOver({ clip, above }: Layer): Ramp[] {
+  const within = ({ start, end }: Ramp): FrameSpan => [
+    Math.max(start, clip.start),
+    Math.min(end, clipEnd(clip)),
+  ];
   return above.flatMap(({ ramps, gone }) =>
-    ramps.flatMap((ramp) =>
-      gapsBetween(gone, [ramp.start, ramp.end]).map(([start, end]) => ({ ...ramp, start, end })),
-    ),
+    ramps.flatMap((ramp) => gapsBetween(gone, within(ramp)).map(([start, end]) => ({ ...ramp, start, end }))),
   );
 }

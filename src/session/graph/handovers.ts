@@ -16,7 +16,7 @@ export interface PlayedClip {
   readonly recording: string;
   /** The same for those that play it in the same way, too. */
   readonly sound: string;
-  /** How clips above it have it come and go. */
+  /** How it fades for clips above it. */
   readonly ramps?: readonly Ramp[];
   /** Frames in front of its start in which it could be heard: its source is there, and no fade has silenced it. */
   readonly lead: number;
@@ -65,8 +65,8 @@ interface Sound {
   readonly heard: PlayedSpan[];
   /** The clips that are heard up to a frame. */
   readonly ends: Map<number, Clip>;
-  /** How clips above it have it come and go. */
-  readonly ramps: Ramp[];
+  /** The frames at which clips above it have it silent. */
+  readonly silent: Set<number>;
   /** The handovers within which they fade there, one behind the other. */
   readonly fades: Handover[];
   /** Where they go on below others. */
@@ -85,7 +85,7 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
       reach: [],
       heard: [],
       ends: new Map(),
-      ramps: [],
+      silent: new Set(),
       fades: [],
       below: [],
     };
@@ -97,7 +97,7 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
       sound.heard.push({ clip, start, end });
       sound.ends.set(end, clip);
     }
-    sound.ramps.push(...ramps);
+    for (const { silent } of ramps) sound.silent.add(silent);
   }
   return [...sounds.values()];
 }
@@ -114,7 +114,7 @@ function findChanges(sounds: readonly Sound[]): Change[] {
   const note = (frame: number, way: 'coming' | 'going', sound: Sound) => {
     let change = changes.get(frame);
     if (!change) changes.set(frame, (change = { frame, coming: [], going: [] }));
-    if (!sound.ramps.some(({ silent }) => silent === frame)) change[way].push(sound);
+    if (!sound.silent.has(frame)) change[way].push(sound);
   };
   for (const sound of sounds) {
     const starts = new Set(sound.heard.map(({ start }) => start));

@@ -3,23 +3,15 @@ import { Kept } from '../../core/kept';
 import type { Ramp } from '../../engine/mix/graph';
 import { cutFade } from '../edits/fades';
 import { heardSpans, type Layer, rampsOver, stackOf } from '../layers';
-import { clipEnd, clipsOnTrack } from '../queries';
-import {
-  type Clip,
-  type ClipEdge,
-  type ClipFade,
-  fadeFields,
-  type SessionState,
-  type Slope,
-} from '../records';
-import { depthAt } from '../slopes';
+import { clipsOnTrack } from '../queries';
+import { type Clip, type ClipEdge, type ClipFade, fadeFields, type SessionState } from '../records';
 
 /** What of a clip is heard, and how it fades there. */
 export interface ClipParts {
   readonly parts: readonly FrameSpan[];
   readonly fadeIn: ClipFade;
   readonly fadeOut: ClipFade;
-  /** Where clips above it come and go, beside those fades. */
+  /** How it fades for clips above it. */
   readonly ramps?: readonly Ramp[];
 }
 
@@ -40,41 +32,13 @@ export function clipRenderParts(state: SessionState, trackId: string): ReadonlyM
 
 function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
   if (!layer) return { parts: [], fadeIn: clip.fadeIn, fadeOut: clip.fadeOut };
-  const ramps = joinedRamps(layer);
   const fadeAt = (edge: ClipEdge): ClipFade => {
-    const index = layer.slopes[edge] ? -1 : ramps.findIndex((ramp) => slopeBy(ramp, clip, edge));
-    const slope = index < 0 ? layer.slopes[edge] : slopeBy(ramps.splice(index, 1)[0], clip, edge);
+    const slope = layer.slopes[edge];
     if (!slope) return { length: 0, curve: clip[fadeFields[edge]].curve };
     const { from, to, curve } = slope;
     return cutFade({ length: to - from, curve }, -from, clip.length);
   };
-  const [fadeIn, fadeOut] = [fadeAt('in'), fadeAt('out')];
-  return { parts: heardSpans(layer), fadeIn, fadeOut, ...(ramps.length > 0 && { ramps }) };
-}
-
-/** How a clip comes or goes at an edge if a ramp is all that one hears of that. */
-function slopeBy({ start, end, silent, full, curve }: Ramp, clip: Clip, edge: ClipEdge): Slope | null {
-  const [from, to, ...ends] = [silent, full, start, end].map((frame) => depthAt(clip, edge, frame));
-  const isAll = from < to && Math.min(...ends) === 0 && Math.max(...ends) === Math.min(to, clip.length);
-  return isAll ? { from, to, curve } : null;
-}
-
-/** How clips above a layer have it fade. What a cut has parted there is one ramp. */
-function joinedRamps(layer: Layer): Ramp[] {
-  const { clip } = layer;
-  const ramps: Ramp[] = [];
-  for (const ramp of rampsOver(layer).sort((a, b) => a.start - b.start)) {
-    const start = Math.max(ramp.start, clip.start);
-    const end = Math.min(ramp.end, clipEnd(clip));
-    if (end <= start) continue;
-    const begun = ramps.findIndex(
-      (one) =>
-        one.end === start && one.silent === ramp.silent && one.full === ramp.full && one.curve === ramp.curve,
-    );
-    if (begun < 0) ramps.push({ ...ramp, start, end });
-    else ramps[begun] = { ...ramps[begun], end };
-  }
-  return ramps;
+  return { parts: heardSpans(layer), fadeIn: fadeAt('in'), fadeOut: fadeAt('out'), ramps: rampsOver(layer) };
 }
 
 /** One run through the source. */
