@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { sessionWith } from './edits/test-session';
+import { rippleDeleteTime } from './edits/time';
 import { splitClipsAt } from './edits/trim';
 import { hearSession, makeSource } from './graph/test-hear';
 import { clipEnd } from './queries';
@@ -43,23 +44,36 @@ test.each<[string, Record<string, Place>]>([
   expect(hear(splitClipsAt(state, null, 450))).toEqual(without);
 });
 
-test('wherever clips lie, the sound is as loud as one of them', () => {
+/** The same random sessions every time, with frames to cut them at. */
+function randomSessions(count: number): { state: SessionState; at: number }[] {
   let seed = 7;
   const below = (limit: number) => {
     seed = (seed * 48271) % 2147483647;
     return seed % limit;
   };
-  for (let round = 0; round < 500; round++) {
+  return Array.from({ length: count }, () => {
     const places = Array.from({ length: 2 + below(4) }, (_, i): [string, Place] => {
       const start = below(500);
       return [`${i}`, { span: [start, start + 20 + below(400)], offset: 100 + 500 * i, z: below(3) }];
     });
-    const state = sessionWith(Object.fromEntries(places));
+    return { state: sessionWith(Object.fromEntries(places)), at: below(800) };
+  });
+}
+
+test('wherever clips lie, the sound is as loud as one of them', () => {
+  for (const { state } of randomSessions(500)) {
     const heard = hear(state);
     const off = heard.findIndex((sample, frame) => {
       const isCovered = state.clips.some((clip) => clip.start <= frame && clipEnd(clip) > frame);
       return Math.abs(sample - (isCovered ? 0.5 : 0)) > 0.02;
     });
-    expect(off, JSON.stringify(places)).toBe(-1);
+    expect(off, JSON.stringify(state.clips)).toBe(-1);
+  }
+});
+
+test('wherever time is taken out of crossfades, nothing gets louder', () => {
+  for (const { state, at } of randomSessions(500)) {
+    const peak = Math.max(...hear(rippleDeleteTime(state, at, at + 70)));
+    expect(peak, `${at} ${JSON.stringify(state.clips)}`).toBeLessThan(0.6);
   }
 });

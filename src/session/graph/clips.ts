@@ -2,7 +2,7 @@ import type { SampleChannel } from '../../audio/samples';
 import { Kept } from '../../core/kept';
 import { modulo } from '../../core/numbers';
 import { chainSetting } from '../../effects/rack/rack-chain';
-import type { MixClip } from '../../engine/mix/graph';
+import type { MixClip, Ramp } from '../../engine/mix/graph';
 import { sourceKey } from '../../engine/mix/sources';
 import { wholeFade } from '../edits/fades';
 import type { Pool } from '../pool';
@@ -76,7 +76,8 @@ interface MixedClip extends PlayedClip {
 type Rendered = ClipParts & { readonly mono: boolean; readonly rate: number };
 
 function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Rendered): MixedClip {
-  const { parts, fadeIn, ramps } = rendered;
+  const { parts, fadeIn } = rendered;
+  const ramps = rendered.ramps?.map((ramp) => goOnBeyond(clip, ramp));
   const before = fadeIn.cut?.[0] ?? 0;
   const whole = wholeClip(clip, channels, rendered, before);
   const sourceLength = channels[0].length;
@@ -86,6 +87,15 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
   const sound = `${recording} ${whole.gain} ${whole.fx && soundOf(whole.fx)}`;
   const lead = whole.fadeIn === 0 ? offset : Math.min(offset, before);
   return { clip, parts, recording, sound, ramps, lead, whole, before, sourceLength };
+}
+
+/** A ramp at an edge of a clip, which also holds for what is heard of the clip's source beyond that. */
+function goOnBeyond(clip: Clip, { start, end, ...ramp }: Ramp): Ramp {
+  return {
+    ...ramp,
+    start: start === clip.start ? Number.NEGATIVE_INFINITY : start,
+    end: end === clipEnd(clip) ? Number.POSITIVE_INFINITY : end,
+  };
 }
 
 /** What all the heard pieces of a clip have in common. */
