@@ -100,6 +100,17 @@ test.describe('on a phone', () => {
     await expect(markers).toHaveAttribute('aria-selected', 'true');
   });
 
+  test('turned, it has a place of its own for every button of the waveform', async ({ page }) => {
+    await page.setViewportSize({ width: 844, height: 390 });
+    await page.goto('/');
+    await page.keyboard.press('Alt+Shift+N');
+    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: 'Add cue marker' }).tap();
+    for (const button of await page.locator('.waveform-view button:visible').all()) {
+      await button.tap({ trial: true });
+    }
+  });
+
   test('while its keyboard is open, the panel that is typed in has the room that is left', async ({
     page,
   }) => {
