@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { openAudioDocuments } from '../../audio/audio-document';
+import type { DocumentSource } from '../../core/documents/document';
 import { registerFiles } from '../../files/registration';
 import { installLocalSdk } from '../../host/local-sdk';
 import type { SessionDocument } from '../../session/document';
@@ -12,8 +13,11 @@ const folder = '/local-device/Quavelle';
 const levels = ({ pool }: SessionDocument) =>
   [...pool.values()].map(({ channels }) => channels[0].toArray(0, 1)[0]);
 
-/** A stored session of two files, of which another tab can store the first one with the sound of the second. */
-async function storeSession() {
+/**
+ * A stored session of two files, of which another tab can store the first one with the sound of the second. They can
+ * have a place of their own, too.
+ */
+async function storeSession(place?: string) {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
   const { fs } = globalThis.ombrix!;
@@ -21,9 +25,11 @@ async function storeSession() {
   registerFiles(app);
   session.rename('Song.qvsx');
   session.apply('Delete', { ...session.state, clips: [] });
-  const [one, two] = [0.25, 0.5].map((level) =>
-    openAudio(app, [createChannel(4800, () => level)], { name: `${level}.wav` }),
-  );
+  const [one, two] = [0.25, 0.5].map((level) => {
+    const name = `${level}.wav`;
+    const source: DocumentSource = place ? { type: 'ombrix', path: `${place}/${name}` } : { type: 'new' };
+    return openAudio(app, [createChannel(4800, () => level)], { name, source });
+  });
   await insertDocs(app, session, [one, two]);
   await saveSession(app, session);
   const path = `${folder}/Song_Media/0.25.wav`;
@@ -53,20 +59,24 @@ function tellStored(path: string): void {
 }
 
 test.each([
-  ['open', false],
-  ['closed', true],
-])('a session plays what another tab stores of a file that is %s here, and keeps it', async (_, isClosed) => {
-  const { app, session, one, path, replace } = await storeSession();
-  if (isClosed) await app.closeDocument(one);
-  await replace();
-  tellStored(path);
-  await expect.poll(() => levels(session).slice(-2)).toEqual([0.5, 0.5]);
-  await session.whenSettled();
-  expect([one.dirty, session.dirty]).toEqual([false, false]);
-  const write = vi.spyOn(globalThis.ombrix!.fs, 'writeAll');
-  await saveSession(app, session);
-  expect(write.mock.lastCall![0].map((file) => file.path)).toEqual([`${folder}/Song.qvsx`]);
-});
+  ['open here', false],
+  ['closed here', true],
+  ['stored elsewhere, too', false, folder],
+])(
+  'a session plays what another tab stores of a file that is %s, and keeps it',
+  async (_, isClosed, place?) => {
+    const { app, session, one, path, replace } = await storeSession(place);
+    if (isClosed) await app.closeDocument(one);
+    await replace();
+    tellStored(path);
+    await expect.poll(() => levels(session).slice(-2)).toEqual([0.5, 0.5]);
+    await session.whenSettled();
+    expect([one.dirty, session.dirty]).toEqual([false, false]);
+    const write = vi.spyOn(globalThis.ombrix!.fs, 'writeAll');
+    await saveSession(app, session);
+    expect(write.mock.lastCall![0].map((file) => file.path)).toEqual([`${folder}/Song.qvsx`]);
+  },
+);
 
 test('what another tab stores does not replace what was edited here', async () => {
   const { session, one, path, replace } = await storeSession();
