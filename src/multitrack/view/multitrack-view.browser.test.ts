@@ -202,3 +202,13 @@ test('the metronome button shows whether the session has it on', async () => {
   }
   expect(states).toEqual(['true', 'false']);
 });
+
+test('tracks can be added by their button after a setting has changed behind a file', async () => {
+  const { app, session, view } = await showSession();
+  app.addDocument(
+    new AudioDocument({ name: 'Voice.wav', sampleRate: 48_000, channels: [createChannel(1, () => 0)] }),
+  );
+  app.prefs.set('snapping', false);
+  app.activate(session);
+  expect(view.el.querySelector('[data-command="mt.addStereo"]')).toBeEnabled();
+});

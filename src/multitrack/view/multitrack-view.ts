@@ -105,6 +105,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
       app.engine.on('meters', (levels) => this.#feedMeters(levels)),
       app.engine.on('input-meter', (peaks) => this.#feedArmed(peaks)),
       app.on('take-data', () => this.invalidate('overlay')),
+      app.on('active', () => this.#columns.refreshTools()),
       app.on('tool', (tool) => {
         this.surface.style.cursor = tool === 'razor' ? 'crosshair' : '';
         this.cut = null;
