@@ -62,21 +62,18 @@ test.each([
   ['open here', false],
   ['closed here', true],
   ['stored elsewhere, too', false, folder],
-])(
-  'a session plays what another tab stores of a file that is %s, and keeps it',
-  async (_, isClosed, place?) => {
-    const { app, session, one, path, replace } = await storeSession(place);
-    if (isClosed) await app.closeDocument(one);
-    await replace();
-    tellStored(path);
-    await expect.poll(() => levels(session).slice(-2)).toEqual([0.5, 0.5]);
-    await session.whenSettled();
-    expect([one.dirty, session.dirty]).toEqual([false, false]);
-    const write = vi.spyOn(globalThis.ombrix!.fs, 'writeAll');
-    await saveSession(app, session);
-    expect(write.mock.lastCall![0].map((file) => file.path)).toEqual([`${folder}/Song.qvsx`]);
-  },
-);
+])('a session plays and keeps what another tab stores of a file that is %s', async (_, isClosed, place?) => {
+  const { app, session, one, path, replace } = await storeSession(place);
+  if (isClosed) await app.closeDocument(one);
+  await replace();
+  tellStored(path);
+  await expect.poll(() => levels(session).slice(-2)).toEqual([0.5, 0.5]);
+  await session.whenSettled();
+  expect([one.dirty, session.dirty]).toEqual([false, false]);
+  const write = vi.spyOn(globalThis.ombrix!.fs, 'writeAll');
+  await saveSession(app, session);
+  expect(write.mock.lastCall![0].map((file) => file.path)).toEqual([`${folder}/Song.qvsx`]);
+});
 
 test('what another tab stores does not replace what was edited here', async () => {
   const { session, one, path, replace } = await storeSession();
