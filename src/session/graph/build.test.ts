@@ -179,6 +179,22 @@ describe('of a clip with effects', () => {
     }
   });
 
+  test('a clip that comes in below another one does so without a click of its effects', () => {
+    const [voice, wave] = makeSource('wave', rate, (frame) => 0.5 * Math.sin(frame / 20));
+    pool.set(voice, wave);
+    for (const effect of ['phaser', 'chorus', 'scientificFilter']) {
+      const below = {
+        sourceId: voice,
+        start: 12_000,
+        offset: 20_005,
+        length: 27_000,
+        fx: treated(effect).clips[0].fx,
+      };
+      const heard = hear(session([below, { sourceId: 'impulse', offset: 1001, length: 24_000, z: 1 }]));
+      expect(largestStep(heard.subarray(11_900, 12_500)), effect).toBeLessThan(0.005);
+    }
+  });
+
   test('a leveler knows how loud the voice is, however slowly it finds that out', () => {
     const [voice, quiet] = makeSource('voice', 6 * rate, (frame) => 0.03 * Math.sin(frame / 30));
     pool.set(voice, quiet);

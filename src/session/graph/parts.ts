@@ -4,14 +4,22 @@ import type { Ramp } from '../../engine/mix/graph';
 import { cutFade } from '../edits/fades';
 import { heardSpans, type Layer, rampsOver, stackOf } from '../layers';
 import { clipsOnTrack } from '../queries';
-import { type Clip, type ClipEdge, type ClipFade, fadeFields, type SessionState } from '../records';
+import {
+  type Clip,
+  type ClipEdge,
+  type ClipFade,
+  fadeFields,
+  type SessionState,
+  type Slope,
+} from '../records';
+import { depthAt } from '../slopes';
 
 /** What of a clip is heard, and how it fades there. */
 export interface ClipParts {
   readonly parts: readonly FrameSpan[];
   readonly fadeIn: ClipFade;
   readonly fadeOut: ClipFade;
-  /** How it fades for clips above it. */
+  /** How it fades for clips above it, beside that. */
   readonly ramps?: readonly Ramp[];
 }
 
@@ -32,13 +40,44 @@ export function clipRenderParts(state: SessionState, trackId: string): ReadonlyM
 
 function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
   if (!layer) return { parts: [], fadeIn: clip.fadeIn, fadeOut: clip.fadeOut };
+  const ramps = new Set(joinedRamps(layer));
+  // What one hears at an edge is a fade of the clip, whoever brings it: its effects come in with that.
+  const slopeAt = (edge: ClipEdge): Slope | null => {
+    if (layer.slopes[edge]) return layer.slopes[edge];
+    for (const ramp of ramps) {
+      const slope = slopeBy(ramp, clip, edge);
+      if (slope && ramps.delete(ramp)) return slope;
+    }
+    return null;
+  };
   const fadeAt = (edge: ClipEdge): ClipFade => {
-    const slope = layer.slopes[edge];
+    const slope = slopeAt(edge);
     if (!slope) return { length: 0, curve: clip[fadeFields[edge]].curve };
     const { from, to, curve } = slope;
     return cutFade({ length: to - from, curve }, -from, clip.length);
   };
-  return { parts: heardSpans(layer), fadeIn: fadeAt('in'), fadeOut: fadeAt('out'), ramps: rampsOver(layer) };
+  return { parts: heardSpans(layer), fadeIn: fadeAt('in'), fadeOut: fadeAt('out'), ramps: [...ramps] };
+}
+
+/** How a clip comes or goes at an edge if a ramp is all that one hears of that. */
+function slopeBy({ start, end, silent, full, curve }: Ramp, clip: Clip, edge: ClipEdge): Slope | null {
+  const [from, to, ...ends] = [silent, full, start, end].map((frame) => depthAt(clip, edge, frame));
+  const isAll = from < to && Math.min(...ends) === 0 && Math.max(...ends) === Math.min(to, clip.length);
+  return isAll ? { from, to, curve } : null;
+}
+
+/** How clips above a layer have it fade. What a cut has parted there is one ramp. */
+function joinedRamps(layer: Layer): Ramp[] {
+  const ramps: Ramp[] = [];
+  for (const ramp of rampsOver(layer).sort((a, b) => a.start - b.start)) {
+    const { start, end, silent, full, curve } = ramp;
+    const begun = ramps.findIndex(
+      (one) => one.end === start && one.silent === silent && one.full === full && one.curve === curve,
+    );
+    if (begun < 0) ramps.push(ramp);
+    else ramps[begun] = { ...ramps[begun], end };
+  }
+  return ramps;
 }
 
 /** One run through the source. */
