@@ -41,7 +41,7 @@ export function clipRenderParts(state: SessionState, trackId: string): ReadonlyM
 function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
   if (!layer) return { parts: [], fadeIn: clip.fadeIn, fadeOut: clip.fadeOut };
   const ramps = new Set(joinedRamps(layer));
-  // What one hears at an edge is a fade of the clip, whoever brings it: its effects come in with that.
+  // What one hears at an edge counts as the clip's own fade, whoever brings it: its effects come in with that.
   const slopeAt = (edge: ClipEdge): Slope | null => {
     if (layer.slopes[edge]) return layer.slopes[edge];
     for (const ramp of ramps) {
@@ -56,7 +56,8 @@ function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
     const { from, to, curve } = slope;
     return cutFade({ length: to - from, curve }, -from, clip.length);
   };
-  return { parts: heardSpans(layer), fadeIn: fadeAt('in'), fadeOut: fadeAt('out'), ramps: [...ramps] };
+  const [fadeIn, fadeOut] = [fadeAt('in'), fadeAt('out')];
+  return { parts: heardSpans(layer), fadeIn, fadeOut, ramps: [...ramps] };
 }
 
 /** How a clip comes or goes at an edge if a ramp is all that one hears of that. */
