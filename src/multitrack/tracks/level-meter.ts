@@ -34,6 +34,10 @@ export class LevelMeter {
     this.label = label;
     // Asked for at every frame, the size would hold up the page for each meter.
     new ResizeObserver(([{ contentRect }]) => {
+      // Out of sight the bars don't fall, so what they showed there is no longer true.
+      if (this.#size.width === 0 || this.#size.height === 0) {
+        for (const bar of this.#bars) bar.level = bar.hold = 0;
+      }
       this.#size = { width: contentRect.width, height: contentRect.height };
       this.draw();
     }).observe(this.el);
