@@ -9,8 +9,8 @@ import { isNotThere, ombrixSdk, readCloudFile, statCloudPath, storedVersion } fr
 
 declare module '../core/services' {
   interface AppEvents {
-    /** A file was written into the storage, here or in another tab. */
-    'file-stored': [path: string];
+    /** A file was written into the storage, here or in another tab. An open file that becomes it may still be `arriving`. */
+    'file-stored': [path: string, arriving?: Promise<void>];
   }
 }
 
@@ -28,8 +28,7 @@ export function watchReplacedFiles(app: App): void {
     const path = String(data);
     const unchanged = openAudioDocuments(app).find(({ source, dirty }) => source.path === path && !dirty);
     markReplaced(app, path, unchanged);
-    if (unchanged) void takeNewerSound(unchanged, path);
-    app.emit('file-stored', path);
+    app.emit('file-stored', path, unchanged && takeNewerSound(unchanged, path));
   });
 }
 

@@ -136,6 +136,16 @@ export class MediaPool extends Map<string, PoolSource> {
     this.#updateSource(id, { stored: { ...stored, channels, ...written }, path });
   }
 
+  /**
+   * A source plays what another tab has stored in the place of its own media. An open file that it came from goes on without
+   * it: the next edit there would replace that.
+   */
+  becomeOwnCopy(id: string, version: number): void {
+    const { stored, channels } = this.get(id)!;
+    const path = stored?.path ?? null;
+    this.#updateSource(id, { docId: null, path, stored: { ...stored, version, channels } });
+  }
+
   /** The user has what a source played then, but its place among the session's own media does not. */
   noteDownloaded(id: string, channels: PoolSource['channels']): void {
     this.noteStored(id, { channels, version: otherVersion });

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { openAudioDocuments } from '../../audio/audio-document';
+import type { App } from '../../core/app';
 import type { DocumentSource } from '../../core/documents/document';
 import { registerFiles } from '../../files/registration';
 import { installLocalSdk } from '../../host/local-sdk';
@@ -52,10 +53,12 @@ test('a session plays what is stored, though one of its files is still open as i
 });
 
 /** Has the page hear that another tab has stored a file. */
-function tellStored(path: string): void {
+async function tellStored(app: App, path: string): Promise<void> {
+  const heard = new Promise((resolve) => app.on('file-stored', resolve));
   const otherTab = new BroadcastChannel('quavelle-stored-files');
   otherTab.postMessage(path);
   otherTab.close();
+  await heard;
 }
 
 test.each([
@@ -66,7 +69,7 @@ test.each([
   const { app, session, one, path, replace } = await storeSession(place);
   if (isClosed) await app.closeDocument(one);
   await replace();
-  tellStored(path);
+  await tellStored(app, path);
   await expect.poll(() => levels(session).slice(-2)).toEqual([0.5, 0.5]);
   await session.whenSettled();
   expect([one.dirty, session.dirty]).toEqual([false, false]);
@@ -75,11 +78,50 @@ test.each([
   expect(write.mock.lastCall![0].map((file) => file.path)).toEqual([`${folder}/Song.qvsx`]);
 });
 
+test('a session that is saved while it reads what another tab has stored does not store the older sound', async () => {
+  const { app, session, path, replace } = await storeSession();
+  await replace();
+  const { fs } = globalThis.ombrix!;
+  const { read } = fs;
+  vi.spyOn(fs, 'read').mockImplementation(async (...place) => {
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    return read(...place);
+  });
+  await tellStored(app, path);
+  const write = vi.spyOn(fs, 'writeAll');
+  await saveSession(app, session);
+  expect(write.mock.lastCall![0].map((file) => file.path)).toEqual([`${folder}/Song.qvsx`]);
+  expect(levels(session).slice(-2)).toEqual([0.5, 0.5]);
+});
+
+test('versions of a session that play one file have both saved what another tab stores of it', async () => {
+  const { app, session, path, replace } = await storeSession();
+  const { fs } = globalThis.ombrix!;
+  const version = await fs.write(`${folder}/Version.qvsx`, await fs.read(`${folder}/Song.qvsx`));
+  const [other] = (await app.files!.openItems([version])) as SessionDocument[];
+  await replace();
+  await tellStored(app, path);
+  await expect
+    .poll(() => [session, other].flatMap((one) => levels(one).slice(-2)))
+    .toEqual(Array(4).fill(0.5));
+  expect([session.dirty, other.dirty]).toEqual([false, false]);
+});
+
+test('an edit of the file that a sound came from does not replace what another tab has stored of it', async () => {
+  const { app, session, one, path, replace } = await storeSession(folder);
+  await replace();
+  await tellStored(app, path);
+  await session.whenSettled();
+  one.apply('Edit', { ...one.state, channels: [createChannel(4800, () => 0.75)] });
+  await session.whenSettled();
+  expect([levels(session).slice(-2), session.dirty]).toEqual([[0.5, 0.5], false]);
+});
+
 test('what another tab stores does not replace what was edited here', async () => {
-  const { session, one, path, replace } = await storeSession();
+  const { app, session, one, path, replace } = await storeSession();
   one.apply('Edit', { ...one.state, channels: [createChannel(4800, () => 0.75)] });
   await replace();
-  tellStored(path);
+  await tellStored(app, path);
   await expect.poll(() => one.savedState).toBe(null);
   expect(levels(session).slice(-2)).toEqual([0.75, 0.5]);
 });

@@ -75,9 +75,10 @@ async function followDocument(sessions: readonly SessionDocument[], document: Au
   const { state } = document;
   // A later edit has its own turn.
   const isLatest = () => document.state === state && !dropped.has(document);
-  for (const session of sessions) {
-    for (const source of mirrorsOf(session, document)) await playState(session, source, document, isLatest);
-  }
+  // None waits for another one: what needs no conversion has arrived when this returns.
+  const follow = (session: SessionDocument) =>
+    mirrorsOf(session, document).map((source) => playState(session, source, document, isLatest));
+  await Promise.all(sessions.flatMap(follow));
 }
 
 /** Has a source play a file as it is, or was, unless that is no longer wanted once its sound is there. */

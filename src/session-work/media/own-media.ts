@@ -21,13 +21,17 @@ export function followSavedFile(app: App, document: AudioDocument): void {
   }
 }
 
-/** Has sessions play what another tab has stored in the place of their own media, also where those are open as no file. */
-export function followStoredMedia(app: App, path: string): void {
-  if (app.documents.some(({ source }) => source.path === path)) return;
+/**
+ * Has sessions play what another tab has stored in the place of their own media. Where that is open as a file, they follow
+ * it, once it has what is `arriving`.
+ */
+export function followStoredMedia(app: App, path: string, arriving = Promise.resolve()): void {
+  const file = app.documents.find(({ source }) => source.path === path);
   for (const session of app.documents.filter(isSession)) {
     for (const source of session.pool.values()) {
-      if (source.stored?.path === path && isStored(source))
-        session.awaitSound(playNewer(session, source, path));
+      if (source.stored?.path !== path || !isStored(source)) continue;
+      const followsFile = file !== undefined && source.docId === file.id;
+      session.awaitSound(followsFile ? arriving : playNewer(session, source, path));
     }
   }
 }
@@ -37,9 +41,9 @@ async function playNewer(session: SessionDocument, source: PoolSource, path: str
   const version = await storedVersion(path);
   if (known <= 0 || !version || version <= known) return;
   const state = await readState(path, name, version);
-  if (!state || session.pool.get(id) !== source) return;
-  await playState(session, source, { name, state });
-  session.pool.noteStored(id, { version });
+  if (!state) return;
+  await playState(session, source, { name, state }, () => session.pool.get(id) === source);
+  if (session.pool.get(id)?.stateRef === state) session.pool.becomeOwnCopy(id, version);
 }
 
 /**
