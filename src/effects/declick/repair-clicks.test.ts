@@ -53,24 +53,28 @@ test.each([0.9, -0.9])(
 );
 
 describe('what is surely a click', () => {
-  const run = 31;
-  const long = places.map((start) => ({ start, end: start + run, level: 10, channels: [0] }));
-  const peakFrom = (samples: Float32Array, sound: Float32Array, place: number) =>
+  const far = places.filter((_, i) => i % 2 === 0);
+  const peakFrom = (samples: Float32Array, sound: Float32Array, place: number, run: number) =>
     peakOf(samples.subarray(place, place + run).map((sample, i) => sample - sound[place + i]));
-  const click = (i: number) => (i < 15 ? Math.exp(-i / 8) * Math.cos(0.9 * i) : 0);
+  const click = (i: number, length = 15) =>
+    i < length ? Math.exp((-2 * i) / length) * Math.cos(0.9 * i) : 0;
 
   /** How large each click is after its repair, as a multiple. */
-  function sizesLeft(sound: Float32Array, shape: (i: number) => number): number[] {
+  function sizesLeft(sound: Float32Array, shape: (i: number) => number, length = 15): number[] {
+    const margin = Math.floor(length / 2) + 1;
+    const run = length + 2 * margin;
     const clicked = sound.slice();
-    for (const place of places) for (let i = 0; i < 100; i++) clicked[place + 8 + i] += shape(i);
-    const repaired = repair(clicked, long);
-    return places.map((place) => peakFrom(repaired, sound, place) / peakFrom(clicked, sound, place));
+    for (const place of far) for (let i = 0; i < 200; i++) clicked[place + margin + i] += shape(i);
+    const found = far.map((start) => ({ start, end: start + run, level: 10, channels: [0] }));
+    const repaired = repair(clicked, found);
+    return far.map((place) => peakFrom(repaired, sound, place, run) / peakFrom(clicked, sound, place, run));
   }
 
-  test('goes, though it rings on beyond its margins', () => {
+  test.each([15, 60])('goes, though it rings on beyond its margins: %i samples', (length) => {
     const hiss = pinkNoise(48_000, 3).map((sample) => 0.05 * sample);
-    const ringing = (i: number) => 0.6 * (click(i) + (i < 15 ? 0 : 0.2 * Math.exp((15 - i) / 25)));
-    expect(sizesLeft(hiss, ringing).filter((left) => left > 0.5)).toEqual([]);
+    const ringing = (i: number) =>
+      0.6 * (click(i, length) + (i < length ? 0 : 0.2 * Math.exp((length - i) / 25)));
+    expect(sizesLeft(hiss, ringing, length).filter((left) => left > 0.5)).toEqual([]);
   });
 
   test('is not what a repair makes of a soft one in a voice', () => {
@@ -78,6 +82,6 @@ describe('what is surely a click', () => {
       const time = (i + i ** 2 / 3e6) % 317;
       return 0.002 * noise + Math.exp(-time / 35) * (0.3 * Math.sin(time / 6) + 0.15 * Math.sin(time / 2.3));
     });
-    expect(sizesLeft(voice, (i) => 0.05 * click(i)).filter((left) => left > 1.2).length).toBeLessThan(5);
+    expect(sizesLeft(voice, (i) => 0.05 * click(i)).filter((left) => left > 1.2)).toEqual([]);
   });
 });

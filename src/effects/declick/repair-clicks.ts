@@ -1,8 +1,7 @@
 import { likenessOf } from '../../audio/likeness';
 import { whitenerOf } from '../../audio/whitener';
-import { dbToGain } from '../../core/decibels';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
-import { clickCoreWidth, clickMargin, windowPowerDb } from '../clicks';
+import { clickCoreWidth, clickMargin } from '../clicks';
 import type { FoundPlace } from '../hits';
 import { fillGap, mendClick } from './fill-gap';
 
@@ -17,10 +16,10 @@ type Samples = Float32Array<ArrayBuffer>;
 type Channel = Pick<DspBuffer<Samples>, 'ptr' | 'n' | 'view'>;
 
 /**
- * What is surely a click: so short, so far above what is asked for, and so many times louder than what is beside it. Its
- * margins change by so much of its power at most: where they change more, it is the repair that went wrong.
+ * What is surely a click: so short, so far above what is asked for, and so many times as high as anything that is left
+ * within some samples of it. Those reach to the next pulse of a low voice, and what a failed repair made is among them.
  */
-const sure = { longest: 40, level: 4, louder: 3, mostBeside: 1 / 7 };
+const sure = { longest: 64, level: 5, higher: 1.3, reach: 512 };
 
 /** How many times more sharply a click bends the wave than the sound around it does on average. */
 const leastSharpness = 5;
@@ -67,17 +66,12 @@ function repairClick(
     const after = channels[c].view().slice(start, end);
     return after.map((sample, i) => sample - before[c][i]);
   };
-  const margin = clickMargin(count, core);
-  const mend = (c: number) => mendClick(dsp, channels[c], [start, count], margin);
+  const mend = (c: number) => mendClick(dsp, channels[c], [start, count], clickMargin(count, core));
   const rebuild = (c: number) => fillGap(dsp, channels[c], [start, count]);
   const isSurelyClick = (c: number) => {
     if (level <= sure.level || core > sure.longest) return false;
-    const change = changeIn(c);
-    const limit = sure.louder * levelBeside(channels[c].view(), start, end);
-    if (!change.some((sample) => Math.abs(sample) > limit)) return false;
-    const within = windowPowerDb(change, margin, count - margin, 0, 0);
-    const beside = windowPowerDb(change, 0, margin, count - margin, count);
-    return dbToGain(beside - within) ** 2 < sure.mostBeside;
+    const around = channels[c].view().subarray(Math.max(0, start - sure.reach), end + sure.reach);
+    return Math.min(peakOf(before[c]), peakOf(changeIn(c))) > sure.higher * peakOf(around);
   };
 
   const gone = listed.filter((c) => mend(c) || (rebuild(c) && isSurelyClick(c)));
@@ -132,11 +126,6 @@ function correlationAt(samples: Float32Array, lag: number): number {
   return sum;
 }
 
-/** The level of the louder side. */
-function levelBeside(samples: Float32Array, start: number, end: number): number {
-  const db = Math.max(
-    windowPowerDb(samples, start - 256, start, 0, 0),
-    windowPowerDb(samples, end, end + 256, 0, 0),
-  );
-  return dbToGain(db);
+function peakOf(samples: Float32Array): number {
+  return samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample)), 0);
 }
