@@ -71,13 +71,16 @@ export class DocumentCopies {
 
   /**
    * Where a later page finds a document's sound, should this one end badly: in a copy that was made `since` then, or is
-   * yet to be made.
+   * yet to be made. Until there is one, in the files that it came from, which may hold all of it, as takes do.
    */
-  placeOf({ id }: AudioDocument, state: AudioState): { key: string; since?: number; takes: string[] } {
-    const { state: copied, coming, originState, origins } = this.#copies.get(id) ?? {};
+  placeOf(
+    { id }: AudioDocument,
+    state: AudioState,
+  ): { key: string; since?: number; origins: string[]; isInOrigins: boolean } {
+    const { state: copied, coming, originState, origins = [] } = this.#copies.get(id) ?? {};
     const isComing = coming?.state === state;
     const since = copied === state ? 0 : isComing ? coming.since : undefined;
-    return { key: this.#keyFor(id), since, takes: originState === state ? [...(origins ?? [])] : [] };
+    return { key: this.#keyFor(id), since, origins: [...origins], isInOrigins: originState === state };
   }
 
   /** Has copies of an earlier page go once the document that holds the same has its own, or is saved. */

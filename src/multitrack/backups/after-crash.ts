@@ -11,15 +11,16 @@ import type { BackupManifest, BackupSource } from './manifest';
  * sound itself.
  */
 export function describeSource(app: App, source: PoolSource, begun: number, isKept: boolean): BackupSource {
-  const { id, docId, stateRef, stored } = source;
-  const known = { id, version: stored?.version, isStored: isStored(source) };
+  const { id, docId, path, stateRef, stored } = source;
+  const known = { id, path, version: stored?.version, isStored: isStored(source) };
   const document = openAudioDocuments(app).find((open) => open.id === docId);
   const copy = document && stateRef && app.autosave?.copies.placeOf(document, stateRef);
   if (!copy) return { ...known, isChanged: document?.dirty ?? false };
-  const { key, since = begun, takes } = copy;
-  // A take that the backup does not have yet comes back as a file, and the session finds it there.
-  if (!isKept && takes.length > 0)
-    return { ...known, isChanged: document.dirty, copy: takes[0], copiedSince: 0 };
+  const { key, since = begun, origins, isInOrigins } = copy;
+  // What the backup does not have yet, such as a take, comes back as a file, and the session finds it there.
+  if (!isKept && origins.length > 0)
+    return { ...known, isChanged: document.dirty, copy: origins[0], copiedSince: 0 };
+  const takes = isInOrigins ? origins : [];
   return { ...known, isChanged: document.dirty, copy: key, copiedSince: since, takes };
 }
 
@@ -35,7 +36,7 @@ export interface ReturningSource extends RecoveredMedia {
  */
 export async function findReturning(
   app: App,
-  { text, source, sources = [] }: BackupManifest,
+  { text, source, media, sources = [] }: BackupManifest,
   { afterCrash, returns }: { afterCrash: boolean; returns: boolean },
 ): Promise<ReadonlyMap<string, ReturningSource>> {
   if (!afterCrash) return new Map();
@@ -46,7 +47,9 @@ export async function findReturning(
     const there = version > 0 ? await storedVersion(path) : undefined;
     // What was saved since then is newer than any copy.
     if (returns && there && there > version) return { path, version: there };
-    const file = copy ? app.autosave?.copies.findRecovered(app, copy, copiedSince) : undefined;
+    // An older copy is better than none.
+    const since = media.some(({ file }) => file === files.get(id)) ? copiedSince : 0;
+    const file = copy ? app.autosave?.copies.findRecovered(app, copy, since) : undefined;
     // Two files with one place would save over each other.
     const isTaken = !file && !isStored && app.documents.some((document) => document.source.path === path);
     const isOwn = there === version && !isTaken;

@@ -461,6 +461,74 @@ test('a backup that was cut short has the session with what was written, and the
   ]);
 });
 
+test('where a backup was cut short, a session has the newest sound that there is elsewhere', async () => {
+  document.documentElement.dataset.fabrinApp = crypto.randomUUID();
+  installLocalSdk();
+  const left = await openStored('cut1');
+  const { app, session } = left;
+  session.rename('Song.qvsx');
+  const files = [left.openFile('Voice.wav', 0.1), left.openFile('Bass.wav', 0.2)];
+  await insertDocs(app, session, files);
+  await saveSession(app, session);
+  const drums = { name: 'Drums.wav', path: '/local-device/Quavelle/Drums.wav' };
+  const sound = app.files!.encodeWav([new Float32Array(4800).fill(0.7)], 48_000);
+  await globalThis.ombrix!.fs.write(drums.path, sound);
+  await insertDocs(app, session, await app.files!.openItems([drums], { activate: false }));
+  const louder = (file: AudioDocument, level: number) =>
+    file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => level)] });
+  louder(files[0], 0.3);
+  await app.autosave!.run();
+  louder(files[0], 0.4);
+  louder(files[1], 0.4);
+  const full = vi.spyOn(store, 'writeMedia').mockRejectedValue(new Error('The disk is full.'));
+  await left.backups.run();
+
+  const recover = async (from: string, tab: string) => {
+    const next = await openStored(tab);
+    const copies = await next.app.autosave!.check();
+    await next.app.autosave!.recover(copies.filter((copy) => copy.session === from));
+    const manifests = await next.backups.check();
+    const manifest = manifests.find((backup) => backup.tab === from)!;
+    return { ...next, restored: await next.backups.restore(manifest, { afterCrash: true }) };
+  };
+  const write = vi.spyOn(AutosaveStore.prototype, 'write').mockRejectedValue(new Error('The disk is full.'));
+  const next = await recover('cut1', 'cut2');
+  expect(levels(next.restored)).toEqual(['0.50', '0.30', '0.20', '0.70']);
+  // The next page may end before it has a copy of its own.
+  louder(openAudioDocuments(next.app).find(({ name }) => name === 'Voice.wav')!, 0.6);
+  await next.backups.run();
+  full.mockRestore();
+  write.mockRestore();
+  const [{ key }] = (await next.app.autosave!.store.list()).filter((copy) => copy.session === 'cut1');
+  const [backup] = (await next.backups.list()).filter(({ tab }) => tab === 'cut2');
+  expect(backup.sources!.map(({ copy }) => copy)).toContain(key);
+});
+
+test('a session that is saved while its backup comes to an end is not offered', async () => {
+  const { session, backups, change } = await open('ending');
+  change(90);
+  const { list } = store;
+  const ending = vi.spyOn(store, 'list').mockImplementation(async () => {
+    const manifests = await list.call(store);
+    if (manifests.some(({ tab }) => tab === 'ending')) session.markSaved();
+    return manifests;
+  });
+  await backups.run();
+  ending.mockRestore();
+  await expect.poll(async () => (await open('next')).backups.check()).toEqual([]);
+});
+
+test('of a backup that is noted several times at once, the last note stays', async () => {
+  const { session, backups, change } = await open('notes');
+  change(90);
+  const manifest = await backups.backup(session);
+  const notes = Array.from({ length: 8 }, (_, tempo) =>
+    store.writeManifest({ ...manifest, name: `${tempo}` }),
+  );
+  await Promise.all([...notes, backups.markOffered([manifest])]);
+  expect(await backups.list()).toEqual([{ ...manifest, offered: true }]);
+});
+
 test('a backup begins with what the session has not saved yet', async () => {
   const { session, backups } = await open('order');
   const [{ sourceId }] = session.state.clips;

@@ -38,6 +38,8 @@ export interface BackupMedia {
 /** What a crash leaves of a source besides the backup, where its sound may be newer. */
 export interface BackupSource {
   readonly id: string;
+  /** Of the stored file that it came from. */
+  readonly path?: string | null;
   /** Which version of the session's own file it had. */
   readonly version?: number;
   /** That file held the very same. */

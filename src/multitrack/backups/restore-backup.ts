@@ -19,7 +19,7 @@ export async function restoreBackup(
   manifest: BackupManifest,
   { store, sounds, afterCrash }: { store: BackupStore; sounds: BackupSounds; afterCrash: boolean },
 ): Promise<SessionDocument> {
-  const { text, name, source, media } = manifest;
+  const { text, name, source, media, sources = [] } = manifest;
   const isOpen = app.documents.some((document) => document.source.path === source.path);
   const isOlder = await hasNewerFile(source);
   const returns = afterCrash && source.type === 'ombrix' && !isOpen && !isOlder;
@@ -35,9 +35,10 @@ export async function restoreBackup(
     recover: ({ id }) => returning.get(id) ?? {},
     findMedia: async ({ id, file = '' }) => {
       const { path, isNewer } = returning.get(id) ?? {};
-      if (path && !isNewer) return readCloudFile(path);
       const key = keys.get(file);
-      return key ? store.readMedia(key) : null;
+      if (key && (isNewer || !path)) return store.readMedia(key);
+      const place = path ?? sources.find((known) => known.id === id)?.path;
+      return place ? readCloudFile(place) : null;
     },
   });
   session.savedState = null;

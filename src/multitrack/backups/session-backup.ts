@@ -114,8 +114,8 @@ export class SessionBackup {
       });
       const offered = !this.#app.documents.includes(session);
       const manifest: BackupManifest = { ...facts, dirty: session.dirty, offered, media, sources };
-      await this.store.writeManifest(manifest);
       this.#unfinished.set(session, manifest);
+      await this.store.writeManifest(manifest);
       return manifest;
     };
     const sounds = media.filter(({ channels }) => channels.length > 0);
@@ -149,11 +149,10 @@ export class SessionBackup {
   }
 
   async markOffered(manifests: readonly BackupManifest[]): Promise<void> {
-    for (const manifest of manifests) {
-      // One that has expired since has lost its sounds, and stays away.
-      if (!(await this.store.has(manifest.key))) continue;
-      await this.store.writeManifest({ ...manifest, offered: true }).catch(() => {});
-    }
+    const offered = manifests.map((manifest) => ({ ...manifest, offered: true }));
+    await Promise.allSettled(
+      offered.map((manifest) => this.store.writeManifest(manifest, { replaces: true })),
+    );
   }
 
   /** Opens a backup as a session of its own or, after a crash, as the one that it was. */
@@ -186,6 +185,8 @@ export class SessionBackup {
         const manifest = await this.backup(session);
         if (!known) session.on('close', () => this.#settle(session));
         this.#backedUp.set(session, { manifest, state, sounds });
+        // The user may have saved or closed it while that was written.
+        if (!session.dirty || !this.#app.documents.includes(session)) this.#settle(session);
       } catch (error) {
         console.error('[session backup]', error);
         if (!this.#warned) {

@@ -13,6 +13,8 @@ const pieceFrames = 2 ** 17;
 
 /** Backups in the browser's private file system: "{key}.json" beside a folder with the sounds that they share. */
 export class BackupStore {
+  #lastManifest: Promise<unknown> = Promise.resolve();
+
   /** Whether all of a sound is there. A full disk leaves files behind that hold nothing. */
   async hasMedia({ key, frames, channels }: BackupMedia): Promise<boolean> {
     try {
@@ -46,9 +48,18 @@ export class BackupStore {
     return (await (await openFolder('media')).getFileHandle(`${key}.wav`)).getFile();
   }
 
-  async writeManifest(manifest: BackupManifest): Promise<void> {
+  /**
+   * Of several with one key, the last one that was asked for stays. With `replaces`, it is written only where there is
+   * one: what has expired has lost its sounds.
+   */
+  writeManifest(manifest: BackupManifest, { replaces = false } = {}): Promise<void> {
     const text = JSON.stringify(manifest);
-    await writeOriginFile(await openFolder(), `${manifest.key}.json`, (file) => file.write(text));
+    const writing = this.#lastManifest.then(async () => {
+      if (replaces && !(await this.has(manifest.key))) return;
+      await writeOriginFile(await openFolder(), `${manifest.key}.json`, (file) => file.write(text));
+    });
+    this.#lastManifest = writing.catch(() => {});
+    return writing;
   }
 
   /** All that can be read. Damaged ones are removed. */
