@@ -80,10 +80,25 @@ test.each<[string, Partial<ClipSeed>, Record<number, number>]>([
   }
 });
 
-test('the rest of a clip that was made quieter comes without a step', () => {
-  const heard = hear(session([{ length: 12000 }, { start: 12000, offset: 12000, gain: -6 }]));
+test.each<[string, Partial<ClipSeed>, after: number]>([
+  ['by its gain', { gain: -6 }, 0.2506],
+  ['by its volume envelope', { volumeEnv: [{ t: 0, v: -6 }] }, 0.2506],
+  ['by its pan', { panEnv: [{ t: 0, v: 100 }] }, 0],
+])('the rest of a clip that was made quieter %s comes without a step', (_, quieter, after) => {
+  const heard = hear(
+    session([
+      { length: 12000 },
+      { start: 12000, offset: 12000, length: 12000, ...quieter },
+      { start: 24000, offset: 24000, length: 24000 },
+    ]),
+  );
   expect(largestStep(heard.subarray(0, rate))).toBeLessThan(0.01);
-  expect([11999, 12096].map((frame) => heard[frame])).toEqual([0.5, expect.closeTo(0.2506, 4)]);
+  expect([11999, 12096, 23999, 24096].map((frame) => heard[frame])).toEqual([
+    0.5,
+    expect.closeTo(after, 4),
+    expect.closeTo(after, 4),
+    0.5,
+  ]);
 });
 
 test('a clip that begins where another one ends is there at once', () => {

@@ -10,7 +10,7 @@ import { clipEnd, clipsOnTrack } from '../queries';
 import type { Clip, SessionState, Track } from '../records';
 import { effectsTail, slotChain } from './chains';
 import { type PlayedClip, playedSpans } from './handovers';
-import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, panEnvelopeToUnit } from './levels';
+import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, levelAt, panEnvelopeToUnit } from './levels';
 import { type ClipParts, clipRenderParts, loopPieces } from './parts';
 import { shareChains, soundOf } from './shared-chains';
 
@@ -85,8 +85,11 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
   const place = loop ? modulo(offset - start, sourceLength) : offset - start;
   const recording = `${whole.source} ${place}`;
   const sound = `${recording} ${whole.gain} ${whole.fx && soundOf(whole.fx)}`;
+  const soundAt = (frame: number) =>
+    `${sound} ${levelAt(clip.volumeEnv, 'volume', frame)} ${levelAt(clip.panEnv, 'pan', frame)}`;
+  const heardAt = { in: soundAt(0), out: soundAt(clip.length) };
   const lead = whole.fadeIn === 0 ? offset : Math.min(offset, before);
-  return { clip, parts, recording, sound, ramps, lead, whole, before, sourceLength };
+  return { clip, parts, recording, heardAt, ramps, lead, whole, before, sourceLength };
 }
 
 /** A ramp at an edge of a clip, which also holds for what is heard of the clip's source beyond that. */

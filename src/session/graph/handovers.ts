@@ -2,7 +2,7 @@ import { countBelow } from '../../core/count-below';
 import type { FrameSpan } from '../../core/frame-spans';
 import type { Handover, Ramp } from '../../engine/mix/graph';
 import { clipEnd } from '../queries';
-import type { Clip } from '../records';
+import type { Clip, ClipEdge } from '../records';
 
 /** Long enough that nothing clicks, and too short to take the edge off a drum. */
 const handoverSeconds = 0.002;
@@ -14,8 +14,8 @@ export interface PlayedClip {
   readonly parts: readonly FrameSpan[];
   /** The same for clips that play one recording in one place, as the pieces of a split clip do. */
   readonly recording: string;
-  /** The same for those that play it in the same way, too. */
-  readonly sound: string;
+  /** What its edges sound like. A clip that begins as this one ends goes on from it. */
+  readonly heardAt: Readonly<Record<ClipEdge, string>>;
   /** How it fades for clips above it. */
   readonly ramps?: readonly Ramp[];
   /** Frames in front of its start in which it could be heard: its source is there, and no fade has silenced it. */
@@ -74,11 +74,13 @@ interface Sound {
 }
 
 function groupSounds(clips: readonly PlayedClip[]): Sound[] {
-  const sounds = new Map<string, Sound>();
+  const sounds = new Set<Sound>();
+  /** By what their latest clips end with. */
+  const ended = new Map<string, Sound>();
   const byStart = clips.toSorted((a, b) => a.clip.start - b.clip.start);
   for (const played of byStart) {
-    const { clip, parts, recording, sound: key, ramps = [] } = played;
-    const sound: Sound = sounds.get(key) ?? {
+    const { clip, parts, recording, heardAt, ramps = [] } = played;
+    const sound: Sound = ended.get(heardAt.in) ?? {
       recording,
       clips: [],
       starts: [],
@@ -89,7 +91,9 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
       fades: [],
       below: [],
     };
-    sounds.set(key, sound);
+    sounds.add(sound);
+    ended.delete(heardAt.in);
+    ended.set(heardAt.out, sound);
     sound.clips.push(played);
     sound.starts.push(clip.start);
     sound.reach.push(Math.max(clipEnd(clip), sound.reach.at(-1) ?? 0));
@@ -99,7 +103,7 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
     }
     for (const { silent } of ramps) sound.silent.add(silent);
   }
-  return [...sounds.values()];
+  return [...sounds];
 }
 
 /** A frame at which sounds begin or end. Those that are silent there all the same are left out. */
