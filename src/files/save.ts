@@ -2,6 +2,7 @@ import type { AudioDocument } from '../audio/audio-document';
 import { highestPeak } from '../audio/peaks';
 import { type AudioState, stateLength } from '../audio/state';
 import type { App } from '../core/app';
+import { isCancellation } from '../core/command';
 import { saveInTurn } from '../core/documents/save-in-turn';
 import { failureText } from '../core/failure-text';
 import { fileExtension } from '../core/file-names';
@@ -85,7 +86,9 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   const retagged = await retagOwnFile(document, options).catch(() => null);
   const data = retagged ?? (await encode(title, document, state, options));
   if (!data || !(await confirmNewest(document))) return false;
-  const stored = await deliver(app, title, path, name, data);
+  const delivery = await deliver(app, title, path, name, data);
+  if (!delivery) return false;
+  const { stored } = delivery;
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
   const cut = retagged ? '' : cutPeaksNote(highestPeak(state.channels, 0, stateLength(state)), options);
@@ -115,7 +118,9 @@ export async function saveDocumentAs(
     return false;
   }
   const wanted = folder && joinPath(folder, fileName);
-  const stored = await deliver(app, title, wanted, fileName, data);
+  const delivery = await deliver(app, title, wanted, fileName, data);
+  if (!delivery) return false;
+  const { stored } = delivery;
   const path = stored && wanted;
   if (path) addRecentFile(app, { name: fileName, path });
   if (mode === 'saveAs') {
@@ -178,24 +183,29 @@ async function encode(
 
 /**
  * Stores a file, or hands it over as a download: without a path, and where the storage refuses it, so that no work is
- * thrown away. Null then.
+ * thrown away. `stored` is null then. Null when the user cancels.
  */
 async function deliver(app: App, title: string, path: string | null, fileName: string, data: Blob) {
-  const stored = path ? await store(app, title, path, fileName, data) : null;
-  if (!stored) await showWriting(title, downloadBlob(data, fileName));
-  return stored;
+  try {
+    const stored = path ? await store(app, title, path, fileName, data) : null;
+    if (!stored) await downloadBlob(data, fileName);
+    return { stored };
+  } catch (error) {
+    if (!isCancellation(error)) throw error;
+    app.setStatus('Cancelled');
+    return null;
+  }
 }
 
 /** Null when the storage refuses the file and the user takes it as a download instead. */
 async function store(app: App, title: string, path: string, fileName: string, data: Blob) {
   keepStorage();
   try {
-    return await showWriting(
-      title,
-      withFreedRoom(app, () => writeCloudFile(path, data)),
+    return await showWriting(title, (signal) =>
+      withFreedRoom(app, () => writeCloudFile(path, data, { signal })),
     );
   } catch (error) {
-    if (await asksForDownload(fileName, error)) return null;
+    if (!isCancellation(error) && (await asksForDownload(fileName, error))) return null;
     dropDraft(data);
     throw error;
   }
@@ -211,9 +221,13 @@ export function asksForDownload(fileName: string, error: unknown): Promise<boole
   });
 }
 
-/** A write that has begun cannot be stopped: its own end counts, whatever becomes of the dialog. */
-async function showWriting<Result>(title: string, writing: Promise<Result>): Promise<Result> {
+/** A write that has begun in this browser cannot be stopped: its own end counts, whatever becomes of the dialog. */
+async function showWriting<Result>(
+  title: string,
+  write: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  let writing: Promise<Result>;
   const options = { delay: 600, detail: texts.writing, indeterminate: true, letsSave: true };
-  await runFileTask(title, () => writing, options);
-  return writing;
+  await runFileTask(title, (_, signal) => (writing = write(signal)), options);
+  return writing!;
 }

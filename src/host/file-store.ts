@@ -24,14 +24,15 @@ interface FileRow {
   staged?: string;
 }
 
+type ExportToHost = (data: Blob, name: string, options?: WriteOptions) => Promise<unknown>;
 type PathLike = string | Partial<CloudItem> | null;
 
 /** Files and folders in this device's database, behind the operations that a cloud storage would offer. */
 export class FileStore {
   readonly #database: Database;
-  readonly #exportToHost: (data: Blob, name: string) => Promise<unknown>;
+  readonly #exportToHost: ExportToHost;
 
-  constructor(database: Database, exportToHost: (data: Blob, name: string) => Promise<unknown>) {
+  constructor(database: Database, exportToHost: ExportToHost) {
     this.#database = database;
     this.#exportToHost = exportToHost;
   }
@@ -68,9 +69,9 @@ export class FileStore {
       options,
     }));
     for (const folder of new Set(contents.map(({ place }) => parentPath(place)))) await this.mkdir(folder);
-    for (const { place, content } of contents)
+    for (const { place, content, options } of contents)
       if (place.startsWith(`${hostFolder}/`))
-        await this.#exportToHost(isStaged(content) ? await content.read() : content, nameOf(place));
+        await this.#exportToHost(isStaged(content) ? await content.read() : content, nameOf(place), options);
     const rows = await changeStore(this.#database, 'files', async (store) => {
       const written: FileRow[] = [];
       for (const { place, content, options } of contents)

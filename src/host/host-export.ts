@@ -8,11 +8,21 @@ export const largestExportBytes = 256 * 1024 * 1024;
 /** In base64 and with what stands around it, this stays below the longest text that the port carries. */
 const chunkBytes = 65_536;
 
+interface ExportControls {
+  /** Calls the export off, also while the host does not answer. */
+  signal?: AbortSignal;
+  onProgress?(fraction: number): void;
+}
+
 /**
  * Hands a file to the Android host, piece by piece, and resolves once the host has stored it. Without a host
  * it becomes a download.
  */
-export async function exportBlob(data: unknown, name: string): Promise<unknown> {
+export async function exportBlob(
+  data: unknown,
+  name: string,
+  { signal, onProgress }: ExportControls = {},
+): Promise<unknown> {
   const file = data instanceof Blob ? data : new Blob([data as BlobPart]);
   if (file.size > largestExportBytes) throw new Error(texts.exportTooLarge);
   if (!globalThis.FabrinHost) {
@@ -21,15 +31,23 @@ export async function exportBlob(data: unknown, name: string): Promise<unknown> 
   }
   const token = crypto.randomUUID();
   const mime = file.type || 'application/octet-stream';
-  await askHost('exportStart', { token, name, mime, size: file.size });
+  const cancelled = new Promise<never>((_, reject) => {
+    signal?.addEventListener('abort', () => reject(signal.reason));
+  });
+  const ask = (action: string, payload?: object) =>
+    Promise.race([askHost(action, { token, ...payload }), cancelled]);
+  let isStarted = false;
   try {
+    await ask('exportStart', { name, mime, size: file.size });
+    isStarted = true;
     for (let start = 0; start < file.size; start += chunkBytes) {
       const chunk = file.slice(start, start + chunkBytes);
-      await askHost('exportChunk', { token, data: await toBase64(chunk) });
+      await ask('exportChunk', { data: await toBase64(chunk) });
+      onProgress?.((start + chunk.size) / file.size);
     }
-    return await askHost('exportFinish', { token });
+    return await ask('exportFinish');
   } catch (error) {
-    askHost('exportAbort', { token }).catch(() => {});
+    if (isStarted || signal?.aborted) askHost('exportAbort', { token }).catch(() => {});
     throw error;
   }
 }

@@ -31,17 +31,17 @@ beforeAll(() => {
   const { port1, port2 } = new MessageChannel();
   handOver(window, port1);
   host = port2;
+});
+
+beforeEach(() => {
+  requests = [];
+  answers = {};
   host.onmessage = ({ data }) => {
     const request: Request = JSON.parse(data);
     requests.push(request);
     const answer = answers[request.action]?.(request) ?? { ok: true };
     host.postMessage(JSON.stringify({ id: request.id, ...answer }));
   };
-});
-
-beforeEach(() => {
-  requests = [];
-  answers = {};
 });
 
 afterAll(() => {
@@ -97,6 +97,16 @@ test('an export that fails on its way is called off, and says why', async () => 
   answers.exportStart = () => ({ ok: false });
   await expect(exportBlob(1)).rejects.toThrow('The operation has failed');
   expect(requests).toHaveLength(1);
+});
+
+test('an export that is cancelled does not wait for a host that has stopped answering', async () => {
+  const cancelling = new AbortController();
+  host.onmessage = ({ data }) => requests.push(JSON.parse(data));
+  const exported = globalThis.__fabrinSDK!.exportBlob('x', 'mix.wav', cancelling);
+  await expect.poll(() => requests.map(({ action }) => action)).toEqual(['exportStart']);
+  cancelling.abort(new Error('Cancelled'));
+  await expect(exported).rejects.toThrow('Cancelled');
+  await expect.poll(() => requests.at(-1)!.action).toBe('exportAbort');
 });
 
 test('links to data of the page hand it to the host, also when their address is released at once', async () => {

@@ -49,6 +49,8 @@ export interface WriteOptions {
   /** Takes the next free name with a number where the name is taken. */
   dedupeName?: boolean;
   createMissingParents?: boolean;
+  /** Calls off what has not begun to be written, such as a file that is on its way to the Android host. */
+  signal?: AbortSignal;
 }
 
 /**
