@@ -6,6 +6,7 @@ import { registerWorkspacePanels } from './core/panels/registration';
 import { registerCore } from './core/registration';
 import { mountShell } from './core/shell/mount';
 import { registerStatusFields } from './core/shell/status-fields';
+import { confirmDialog } from './core/ui/dialog';
 import { announce } from './core/ui/toast';
 import { registerEffects } from './effect-ui/registration';
 import { AudioEngine } from './engine/engine';
@@ -61,10 +62,16 @@ export function boot(): void {
   void offerUnsaved(app);
   ombrixSdk()?.ui?.onLaunchedWithItems?.((items) => app.files!.openItems(items));
   removeServiceWorkers();
-  addEventListener('audio-native-command', (event) => {
+  addEventListener('audio-native-command', async (event) => {
     const id = (event as CustomEvent).detail;
-    if (hostCommands.includes(id)) app.commands.run(id);
+    if (hostCommands.includes(id) && (id !== 'file.open' || (await mayChooseFiles()))) app.commands.run(id);
   });
+}
+
+/** Browsers open their file chooser only for who has just pressed something in the page, and else say nothing. */
+async function mayChooseFiles(): Promise<boolean> {
+  if (navigator.userActivation.isActive) return true;
+  return confirmDialog({ title: 'Open', message: 'Choose the files to open.', confirm: 'Choose...' });
 }
 
 /** A worker of an older version would go on answering with that version's files. */

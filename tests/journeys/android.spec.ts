@@ -1,4 +1,5 @@
 import { expect, test } from '@playwright/test';
+import { nextFileChooser, rampFile } from './files';
 
 test.use({ userAgent: 'Mozilla/5.0 OmbrixQuavelleAndroid' });
 
@@ -46,4 +47,17 @@ test('inside the Android app a file counts as saved once the host has stored it'
     ['Interview.wav', 'RIFF'],
     ['Interview.wav', 'RIFF'],
   ]);
+});
+
+test('the Android app can have files opened though nothing was pressed in the page', async ({ page }) => {
+  // Whatever Playwright does in the page later counts as a press.
+  await page.addInitScript(() => {
+    addEventListener('load', () => __fabrinReceive({ event: 'command', command: 'file.open' }));
+  });
+  await page.goto('/');
+  const chooser = nextFileChooser(page);
+  await page.getByRole('button', { name: 'Choose...' }).click();
+  const { content } = rampFile();
+  await (await chooser).setFiles({ name: 'ramp.wav', mimeType: '', buffer: Buffer.from(content) });
+  await expect(page).toHaveTitle('ramp.wav - Quavelle');
 });
