@@ -25,7 +25,7 @@ export async function rememberOpenedFile(document: AudioDocument, file: Blob): P
   const { length, sampleRate, state } = document;
   const parts = readForeignParts(file).catch(() => []);
   openedFiles.set(document, { parts, length, sampleRate, markers: state.markers });
-  await rememberBitrate(document, file).catch(() => {});
+  await rememberBitrate(document, file, parts).catch(() => {});
 }
 
 /** Of what the document's file held, all that is still true of a file with this sound at that rate. */
@@ -56,13 +56,20 @@ async function readStoredParts({ source }: AudioDocument): Promise<readonly Fore
     .catch(() => []);
 }
 
+/** How much larger than its bit rate says packaging and a wavering encoder make a file. */
+const packaging = 1.05;
+
 /** The lowest bit rate on offer that is no worse than the file's own. */
-async function rememberBitrate(document: AudioDocument, file: Blob): Promise<void> {
+async function rememberBitrate(
+  document: AudioDocument,
+  file: Blob,
+  parts: OpenedFile['parts'],
+): Promise<void> {
   const format = formatIdFromFileName(document.name);
   const setting = format && getExportFormat(format)?.settings.find(({ id }) => id === 'bitrate');
   if (!setting) return;
   const isMp3 = format === 'mp3';
-  const own = isMp3 ? await readMp3Bitrate(file) : (file.size * 8) / document.duration / 1000;
+  const own = isMp3 ? await readMp3Bitrate(file) : soundBitrate(document, file, await parts);
   if (!own) return;
   const sampleType = documentSampleType(document);
   const offered = setting.options(sampleType.sampleRate).map(([bitrate]) => bitrate);
@@ -71,4 +78,10 @@ async function rememberBitrate(document: AudioDocument, file: Blob): Promise<voi
   const bitrate = offered.find((rate) => rate >= least) ?? offered.at(-1);
   const { options } = normalizeExportOptions(format, { ...sampleType, settings: { bitrate } });
   rememberFileOptions(document, { ...options, ...sampleType });
+}
+
+/** In kbit/s, without the cover pictures: each Save would take the next higher rate. */
+function soundBitrate({ duration }: AudioDocument, file: Blob, parts: readonly ForeignPart[]): number {
+  const soundBytes = parts.reduce((bytes, { body }) => bytes - body.length, file.size);
+  return (soundBytes * 8) / duration / 1000 / packaging;
 }

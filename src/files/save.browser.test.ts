@@ -13,6 +13,7 @@ import { encodeAudio } from './export/encode-audio';
 import { defaultExportOptions } from './export/export-options';
 import { readFileTags, readForeignParts } from './formats/file-tags';
 import { readMp3Bitrate } from './formats/mp3-bitrate';
+import { utf8Bytes } from './formats/text';
 import { readWav } from './formats/wav-reader';
 import { openAudioFile } from './open';
 import { markLostFiles } from './replaced-files';
@@ -235,6 +236,20 @@ test('markers that a format does not store are lost only after the user has been
     fill(document, 0.5);
     expect(await saveDocument(app, document)).toBe(true);
   }
+});
+
+test('an Opus file keeps its bit rate, however often it is opened and saved', async () => {
+  const options = defaultExportOptions({ sampleRate: 48000, channels: 1 }, 'opus');
+  const noise = Float32Array.from({ length: 96000 }, (_, i) => ((i * i * 48271) % 65537) / 65537 - 0.5);
+  const picture = {
+    place: 'vorbis-comment',
+    id: '',
+    body: utf8Bytes(`PICTURE=${'A'.repeat(20000)}`),
+  } as const;
+  const channels = [SampleChannel.fromSamples(noise)];
+  const song = await encodeAudio({ sampleRate: 48000, channels, foreign: [picture] }, options);
+  const { info } = await openAudioFile(song, 'Song.opus');
+  expect(info.exportOptions).toMatchObject({ settings: { bitrate: 128 } });
 });
 
 test('Save keeps the bit rate and the cover picture of an MP3 file', async () => {
