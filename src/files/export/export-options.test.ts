@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
+import { AudioDocument } from '../../audio/audio-document';
 import type { ExportFormatId } from './export-formats';
 import {
   defaultExportOptions,
   type ExportOptions,
   estimateExportSize,
   normalizeExportOptions,
+  sourceBitDepth,
 } from './export-options';
 
 const stereo = { sampleRate: 48000, channels: 2, bitDepth: 16 };
@@ -56,6 +58,12 @@ test('format settings become what the format offers at that rate', () => {
   ]);
   const { settings } = normalizeExportOptions('flac', { settings: { bitrate: 192, level: 0 } }).options;
   expect(settings).toEqual({ level: 0 });
+});
+
+test('Save never asks for fewer bits than the samples of a document have', () => {
+  const depthFor = (bitDepth: number) =>
+    sourceBitDepth(new AudioDocument({ name: 'a', sampleRate: 8000, channels: [], info: { bitDepth } }));
+  expect([8, 12, 16, 20, 24, 32, 64].map(depthFor)).toEqual([8, 16, 16, 24, 24, 32, 32]);
 });
 
 test('whatever a settings file may hold becomes something that can be written', () => {

@@ -115,7 +115,7 @@ export function defaultExportOptions(source: SampleType, formatId: ExportFormatI
 /** The depth that keeps all of the document's samples. */
 export function sourceBitDepth({ info }: AudioDocument): number {
   const { bitDepth } = info;
-  return [32, 24, 16].find((depth) => bitDepth >= depth) ?? (bitDepth === 8 ? 8 : 16);
+  return [8, 16, 24].find((depth) => depth >= bitDepth) ?? 32;
 }
 
 export function documentSampleType(document: AudioDocument): Required<SampleType> {
