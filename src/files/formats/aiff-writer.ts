@@ -65,11 +65,14 @@ function buildTexts(
   record: Readonly<Record<string, string>>,
   foreign: readonly ForeignPart[] | undefined,
 ): Uint8Array[] {
+  const tag = buildId3Tag(record, 0, foreign);
+  // Some programs look for the next chunk right behind one of odd length, and then find no sound.
+  const evenTag = tag && buildId3Tag(record, tag.length % 2, foreign);
   const chunks = [
     ['NAME', record.title && utf8Bytes(record.title)],
     ['AUTH', record.artist && utf8Bytes(record.artist)],
     ['ANNO', record.comment && utf8Bytes(record.comment)],
-    ['ID3 ', buildId3Tag(record, 0, foreign)],
+    ['ID3 ', evenTag],
   ] as const;
   return chunks.flatMap(([id, body]) => (body ? [buildAiffChunk(id, body)] : []));
 }

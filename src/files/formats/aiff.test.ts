@@ -86,8 +86,10 @@ test.runIf(hasTools('ffmpeg', 'soxi'))(
       const made = runTool('ffmpeg', [...source, '-c:a', codec, '-f', 'aiff', 'OUT']);
       expect(readAiff(made).channels, codec).toEqual(decode(made));
     }
-    for (const bitDepth of [8, 24]) {
-      const made = await exportSine({ sampleRate: 11025, channels: 3, frames: 333, bitDepth });
+    // One of the two texts makes a tag of odd length.
+    for (const [bitDepth, album] of [[8, 'A'] as const, [24, 'AB'] as const]) {
+      const options = { sampleRate: 11025, channels: 3, frames: 333, bitDepth, meta: { album } };
+      const made = await exportSine(options);
       expect(utf8Text(runTool('soxi', ['-s', 'IN'], made))).toBe('333\n');
       expect(decode(made), `${bitDepth}-bit`).toEqual(readAiff(made).channels);
     }
