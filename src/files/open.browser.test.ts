@@ -124,3 +124,15 @@ test('stored files are at hand again: the latest first, twelve at most, without 
   await chooseRecent('Clear Recent Files');
   expect(recentMenuItems(app)).toMatchObject([{ label: 'No Recent Files', enabled: false }]);
 });
+
+test('of recent files with one name, each tells its folder or when it was opened', () => {
+  const time = new Date(2026, 4, 3, 14, 5).getTime();
+  const paths = ['/Imports/7c1d-4e/a.wav', '/Imports/9b20-11/a.wav', '/Takes/a.wav'];
+  app.prefs.set(
+    'recent',
+    paths.map((path) => ({ name: 'a.wav', path, time })),
+  );
+  const opened = expect.stringMatching(/^a\.wav \(.*2026.*05.*\)$/);
+  const labels = recentMenuItems(app).map((item) => item.type === 'cmd' && item.label);
+  expect(labels.slice(0, 3)).toEqual([opened, opened, 'a.wav (/Takes)']);
+});

@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import { isSessionFileName } from '../core/session';
-import { folderText } from '../core/storage-place';
+import { folderText, importsFolder } from '../core/storage-place';
 import type { MenuItem } from '../core/ui/menu-items';
 import { openItems } from './open';
 import { type RecentFile, recentFiles } from './recent';
@@ -12,10 +12,10 @@ export function recentMenuItems(app: App): MenuItem[] {
   const files = recentFiles(app);
   if (files.length === 0) return [{ type: 'cmd', label: 'No Recent Files', enabled: false }];
   /** Of two with one name, the folders tell which is which. */
-  const labelOf = ({ name, path }: RecentFile) =>
-    files.some((other) => other.name === name && other.path !== path)
-      ? `${name} (${folderText(cloudParentPath(path))})`
-      : name;
+  const labelOf = (file: RecentFile) =>
+    files.some((other) => other.name === file.name && other.path !== file.path)
+      ? `${file.name} (${placeOf(file)})`
+      : file.name;
   return [
     ...files.map(
       (file): MenuItem => ({
@@ -27,6 +27,13 @@ export function recentMenuItems(app: App): MenuItem[] {
     { type: 'sep' },
     { type: 'cmd', label: 'Clear Recent Files', run: () => app.prefs.set('recent', []) },
   ];
+}
+
+/** The folder of a file that was opened from the device tells people nothing: when that was tells them more. */
+function placeOf({ path, time }: RecentFile): string {
+  return path.startsWith(`${importsFolder}/`)
+    ? new Date(time).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+    : folderText(cloudParentPath(path));
 }
 
 export const recentCommands: Command[] = [
