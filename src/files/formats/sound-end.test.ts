@@ -1,8 +1,11 @@
+import { EncodedPacketSink } from 'mediabunny';
 import { expect, test } from 'vitest';
 import { openTrack } from '../decode/track-packets';
 import { Mp4AudioFile } from './mp4-writer';
-import { holdsNoSound } from './sound-end';
+import { holdsNoSound, readStatedLength } from './sound-end';
+import { hasTools, runTool } from './test-tools';
 
+const watcher = { onRead: () => {}, onDamage: () => {}, onBreak: () => {} };
 const silence = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
 const emptyBox = new Uint8Array([0, 0, 0, 8, ...new TextEncoder().encode('mdat')]);
 
@@ -14,6 +17,19 @@ test.each([
   const file = new Mp4AudioFile({ sampleRate: 48000, channels: 1, frames });
   for (let packet = 0; packet < packets; packet++) file.add(silence);
   const bytes = new Blob([...(await file.finish()), ...more]);
-  const track = await openTrack(bytes, { onRead: () => {}, onDamage: () => {}, onBreak: () => {} });
+  const track = await openTrack(bytes, watcher);
   expect(await holdsNoSound(bytes, track!)).toBe(expected);
 });
+
+test.runIf(hasTools('ffmpeg'))(
+  'a stream that ends with its last packet says how much of that is sound',
+  async () => {
+    const sound = ['-f', 'lavfi', '-i', 'sine=duration=0.05:sample_rate=48000', '-c:a', 'libopus'];
+    const bytes = new Blob([runTool('ffmpeg', [...sound, '-f', 'webm', '-live', '1', 'OUT'])]);
+    const track = await openTrack(bytes, watcher);
+    const packets = new EncodedPacketSink(track!);
+    const last = (await packets.getPacket(Number.POSITIVE_INFINITY))!;
+    // Three packets of 20 ms, of which the encoder's 6.5 ms before the sound come first.
+    expect(await readStatedLength(bytes, track!, last)).toEqual({ padding: 0.0035 });
+  },
+);

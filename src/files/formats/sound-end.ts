@@ -124,12 +124,9 @@ async function matroskaLength(file: Blob, last: Packet): Promise<StatedLength> {
   let at = tail.lastIndexOf(ending[0]);
   while (at > 0 && !ending.every((byte, i) => tail[at + i] === byte))
     at = tail.lastIndexOf(ending[0], at - 1);
-  const view = viewOf(tail);
   at += ending.length;
-  const isPadding = at + 11 < tail.length && discardPadding.every((byte, i) => tail[at + i] === byte);
-  if (!isPadding) return {};
-  const size = tail[at + 2] & 15;
-  let nanoseconds = 0;
-  for (let i = 0; i < Math.min(size, 8); i++) nanoseconds = nanoseconds * 256 + view.getUint8(at + 3 + i);
-  return { padding: nanoseconds / 1e9 };
+  if (!discardPadding.every((byte, i) => tail[at + i] === byte)) return {};
+  const nanoseconds = tail.subarray(at + 3, at + 3 + (tail[at + 2] & 15));
+  const padding = nanoseconds.reduce((sum, byte) => sum * 256 + byte, 0) / 1e9;
+  return padding < longestPadding ? { padding } : {};
 }
