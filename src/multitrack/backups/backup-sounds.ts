@@ -36,6 +36,11 @@ export class BackupSounds {
     this.#keys.set(channels, key);
   }
 
+  /** Notes where the sound of a source was written before its session came back. */
+  follow(session: SessionDocument, sourceId: string, media: BackupMedia): void {
+    this.#writtenOf(session).set(sourceId, media);
+  }
+
   /**
    * Writes the sounds of a session that no backup has yet. Now and then it has noted what there is: what was written, and
    * the rest as it was before.
@@ -45,8 +50,7 @@ export class BackupSounds {
     sounds: readonly SessionMedia[],
     note: (media: readonly BackupMedia[]) => Promise<unknown>,
   ): Promise<BackupMedia[]> {
-    const written = this.#written.get(session) ?? new Map<string, BackupMedia>();
-    this.#written.set(session, written);
+    const written = this.#writtenOf(session);
     const list = () =>
       sounds.flatMap(({ id, file }) => {
         const media = written.get(id);
@@ -73,6 +77,12 @@ export class BackupSounds {
       written.set(sound.id, media);
     }
     return list();
+  }
+
+  #writtenOf(session: SessionDocument): Map<string, BackupMedia> {
+    const written = this.#written.get(session) ?? new Map();
+    this.#written.set(session, written);
+    return written;
   }
 
   #describe(session: SessionDocument, { id, file, channels }: SessionMedia): BackupMedia {

@@ -17,6 +17,8 @@ import { insertDocs } from '../../session-work/media/insert';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { saveSession } from '../files/save';
 import { changeSound, showSession } from '../test-session';
+import { showRestoreSessionsDialog } from './dialogs';
+import { offerableBackups } from './manifest';
 import { SessionBackup } from './session-backup';
 import { BackupStore } from './store';
 
@@ -86,6 +88,9 @@ test('a session that its tab has left unsaved comes back with its sound, and is 
   expect(await backups.check()).toEqual([]);
 });
 
+/** What the next page offers should all that are open end now. */
+const leftBehind = async () => offerableBackups(await store.list(), new Set()).map(({ key }) => key);
+
 test('a session that came back and was saved is not offered again, though it has no new backup yet', async () => {
   const left = await open('left');
   left.change(90);
@@ -93,12 +98,30 @@ test('a session that came back and was saved is not offered again, though it has
   const { backups } = await open('next');
   const [manifest] = await backups.check();
   const restored = await backups.restore(manifest, { afterCrash: true });
-  expect(await backups.check()).toHaveLength(1);
+  expect(await leftBehind()).toEqual([manifest.key]);
   restored.markSaved(restored.state);
-  await expect.poll(() => backups.check()).toEqual([]);
+  await expect.poll(leftBehind).toEqual([]);
   await store.remove(manifest.key);
   await backups.markOffered([manifest]);
   expect(await backups.list()).toEqual([]);
+});
+
+test('whenever the next crash comes, a session that came back is offered once', async () => {
+  const left = await open('left');
+  left.change(90);
+  await left.backups.run();
+  const { app, backups } = await open('next');
+  const offered = await backups.check();
+  // As while a stretch of the session is made again.
+  const later = vi.spyOn(backups, 'run').mockResolvedValue();
+  const restoring = showRestoreSessionsDialog(app, backups, offered);
+  await page.getByRole('button', { name: 'Restore', exact: true }).click();
+  expect(await restoring).toHaveLength(1);
+  later.mockRestore();
+  expect([await leftBehind(), await backups.check()]).toEqual([[offered[0].key], []]);
+  await backups.run();
+  const [newest] = await backups.list();
+  expect([await leftBehind(), newest.tab]).toEqual([[newest.key], 'next']);
 });
 
 test('after a crash, unsaved files are offered first and sessions next', async () => {

@@ -46,14 +46,16 @@ export async function showRestoreSessionsDialog(
     ],
   });
   const restored: SessionDocument[] = [];
-  const postponed = new Set<BackupManifest>();
+  const answered = new Set(manifests);
   for (const { manifest, box } of restores ? rows : []) {
     if (!box.checked) continue;
     try {
       restored.push(await backups.restore(manifest, { afterCrash: true }));
+      // It is offered again should this page end badly before there is a backup here.
+      answered.delete(manifest);
     } catch (error) {
       if (isCancellation(error)) {
-        postponed.add(manifest);
+        answered.delete(manifest);
         continue;
       }
       console.error('[session backup] restore failed', error);
@@ -63,9 +65,8 @@ export async function showRestoreSessionsDialog(
   const { length } = restored;
   if (length === 1) app.notify('Restored 1 session. Save to keep it.');
   else if (length > 1) app.notify(`Restored ${length} sessions. Save to keep them.`);
-  // Should this page end badly, too, what came back is offered again: until it has a backup here, by its old one.
+  await backups.markOffered([...answered]);
   await backups.run();
-  await backups.markOffered(manifests.filter((manifest) => !postponed.has(manifest)));
   return restored;
 }
 

@@ -23,6 +23,8 @@ export interface BackupManifest {
   readonly offered: boolean;
   readonly text: string;
   readonly media: readonly BackupMedia[];
+  /** The backup that the session came back from after a crash. This one stands in for it. */
+  readonly replaces?: string;
   /** Absent in those of earlier versions. */
   readonly sources?: readonly BackupSource[];
 }
@@ -93,9 +95,10 @@ export function offerableBackups(
   manifests: readonly BackupManifest[],
   liveTabs: ReadonlySet<string>,
 ): BackupManifest[] {
+  const replaced = new Set(manifests.map(({ replaces }) => replaces));
   return byGroup(manifests)
     .map(([newest]) => newest)
-    .filter(({ dirty, offered, tab }) => dirty && !offered && !liveTabs.has(tab));
+    .filter(({ key, dirty, offered, tab }) => dirty && !offered && !liveTabs.has(tab) && !replaced.has(key));
 }
 
 export function orderOf({ order, savedAt }: BackupManifest): number {

@@ -49,20 +49,23 @@ export async function restoreBackup(
 /** Sound that came back as it was in the backup is not written again for the next one, nor offered as a take. */
 function takeOver(
   app: App,
-  { pool }: SessionDocument,
+  session: SessionDocument,
   { text, media, sources = [] }: BackupManifest,
   sounds: BackupSounds,
   returning: ReadonlyMap<string, ReturningSource>,
 ): void {
-  const keys = new Map(media.map(({ file, key }) => [file, key]));
+  const kept = new Map(media.map((item) => [item.file, item]));
   const known = new Map(sources.map((source) => [source.id, source]));
   for (const { id, file } of parseSession(text).sources) {
-    const { channels = [], docId } = pool.get(id) ?? {};
-    const key = keys.get(file);
+    const { channels = [], docId } = session.pool.get(id) ?? {};
+    const item = kept.get(file);
+    if (!item) continue;
+    // Until the next backup has all of the newer sound, this one is better than none.
+    sounds.follow(session, id, item);
     const { file: recovered, version } = returning.get(id) ?? {};
     const isOther = recovered || (version && version !== known.get(id)?.version);
-    if (!key || channels.length === 0 || isOther) continue;
-    sounds.takeOver(channels, key);
+    if (channels.length === 0 || isOther) continue;
+    sounds.takeOver(channels, item.key);
     const document = openAudioDocuments(app).find((open) => open.id === docId);
     if (!document) continue;
     const { takes = [], copy, copiedSince = 0 } = known.get(id) ?? {};

@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { liveTabs } from '../../core/live-tabs';
 import { isSession } from '../../core/session';
+import { claimCopy, claimedCopies } from '../../files/autosave/recovery-claims';
 import { cloudParentPath } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { serializeSession } from '../../session/format';
@@ -104,6 +105,7 @@ export class SessionBackup {
       source: type === 'ombrix' ? { type, path, modified } : { type },
       savedAt,
       order,
+      replaces: this.#origins.get(session)?.key,
       text,
     } as const;
     const note = async (media: readonly BackupMedia[]) => {
@@ -142,7 +144,8 @@ export class SessionBackup {
     try {
       const manifests = await this.#expire();
       await this.#sweepSounds(manifests);
-      return offerableBackups(manifests, await liveTabs(this.#tab));
+      const restored = await claimedCopies();
+      return offerableBackups(manifests, await liveTabs(this.#tab)).filter(({ key }) => !restored.has(key));
     } catch {
       return [];
     }
@@ -162,6 +165,7 @@ export class SessionBackup {
     const session = await restoreBackup(this.#app, manifest, options);
     if (afterCrash) {
       this.#origins.set(session, manifest);
+      claimCopy(manifest.key);
       session.on('close', () => this.#settle(session));
     }
     return this.#app.addDocument(session);
