@@ -56,13 +56,13 @@ export class BitReader {
   }
 
   /** `count` numbers as `BitWriter.writeRice` stores them. */
-  readRice(numbers: usize, count: i32, parameter: i32): void {
-    const last = numbers + 4 * <usize>count;
+  readRice<Sample>(numbers: usize, count: i32, parameter: i32): void {
+    const last = numbers + sizeof<Sample>() * count;
     const end = this.end;
     let position = this.position;
     let pending = this.pending;
     let ready = this.ready;
-    for (; numbers < last; numbers += 4) {
+    for (; numbers < last; numbers += sizeof<Sample>()) {
       if (position < end) pending |= loadBytes(position) >> ready;
       position += (63 - ready) >> 3;
       ready |= 56;
@@ -85,7 +85,7 @@ export class BitReader {
         ready = this.ready;
       }
       const folded = (zeros << parameter) | low;
-      store<i32>(numbers, (folded >> 1) ^ -(folded & 1));
+      store<Sample>(numbers, <Sample>(<i32>(folded >> 1) ^ -(<i32>(folded & 1))));
     }
     this.position = position;
     this.pending = pending;

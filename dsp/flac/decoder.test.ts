@@ -77,6 +77,13 @@ test.each([
   }
 });
 
+test('two channels of 32 bits come back from their difference, which has 33', () => {
+  const frame = Buffer.from('//hqrgA/rxAAP//////////FQAAAEABAD//////////Aypk=', 'base64');
+  const [left, right] = decode(frame, 2, 32, 64).get(0)!;
+  expect(left).toEqual(Float32Array.from({ length: 64 }, (_, i) => i / 64));
+  expect(right).toEqual(left.map((sample) => 0 - sample));
+});
+
 test('a damaged frame is passed over, whatever is broken in it, and the others stay what they are', () => {
   const { blockFrames, frames } = makeStream(2, 16, 5);
   const whole = decode(Buffer.concat(frames), 2, 16, blockFrames);
@@ -97,7 +104,7 @@ test('a damaged frame is passed over, whatever is broken in it, and the others s
 });
 
 test('a decoder is refused for what cannot be, and leaves the memory as it was', () => {
-  expect([x.unflac_new(100, 9, 16, 4096), x.unflac_new(100, 2, 32, 4096)]).toEqual([0, 0]);
+  expect([x.unflac_new(100, 9, 16, 4096), x.unflac_new(100, 2, 33, 4096)]).toEqual([0, 0]);
   x.unflac_free(x.unflac_new(2 ** 22, 2, 16, 4096));
   const size = x.memory.buffer.byteLength;
   for (let i = 0; i < 50; i++) x.unflac_free(x.unflac_new(2 ** 22, 2, 16, 4096));

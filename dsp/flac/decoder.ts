@@ -13,6 +13,8 @@ class Decoder {
   readonly input: usize;
   /** The last frame's samples, planar, as floats. */
   readonly output: usize;
+  /** The difference of two channels where it has more bits than they have room for. */
+  private wideSide: usize = 0;
   readonly header: FrameHeader = new FrameHeader();
   /** Where the last frame began, from the input's start. */
   frameStart: i32 = 0;
@@ -26,6 +28,7 @@ class Decoder {
   ) {
     this.input = allocate(inputBytes + spareBytes);
     this.output = allocate(4 * channels * longestBlock);
+    if (depth == 32) this.wideSide = allocate(8 * longestBlock);
   }
 
   /** Reads the first whole frame from `at` on. Answers where it ends, or 0 when there is none. */
@@ -53,40 +56,50 @@ class Decoder {
     const depth = header.depth || this.depth;
     const stride = 4 * this.longestBlock;
     for (let channel = 0; channel < this.channels; channel++) {
-      const samples = this.output + channel * stride;
-      if (!readSubframe(bits, samples, header.frames, depth + header.extraBits(channel))) return 0;
+      const width = depth + header.extraBits(channel);
+      const isRead =
+        width > 32
+          ? this.wideSide != 0 && readSubframe<i64>(bits, this.wideSide, header.frames, width)
+          : readSubframe<i32>(bits, this.output + channel * stride, header.frames, width);
+      if (!isRead) return 0;
     }
     const frameEnd = bits.align() + 2;
     if (frameEnd > end || crc16(start, frameEnd) != 0) return 0;
-    this.toFloats(stride, <f32>(1.0 / <f64>((<u64>1) << (depth - 1))));
+    const step = <f32>(1.0 / <f64>((<u64>1) << (depth - 1)));
+    const sideAt = header.layout == sideAndRight ? 0 : stride;
+    if (header.layout < leftAndSide) this.toFloats(stride, step);
+    else if (depth == 32) this.pairToFloats<i64>(this.wideSide, stride, step);
+    else this.pairToFloats<i32>(this.output + sideAt, stride, step);
     return frameEnd;
   }
 
-  /** Makes left and right of what pairs are stored as, and floats of all. */
   private toFloats(stride: i32, step: f32): void {
-    const layout = this.header.layout;
     const bytes = 4 * this.header.frames;
-    if (layout < leftAndSide) {
-      for (let channel = 0; channel < this.channels; channel++) {
-        const samples = this.output + channel * stride;
-        for (let at = samples; at < samples + bytes; at += 4) store<f32>(at, <f32>load<i32>(at) * step);
-      }
-      return;
+    for (let channel = 0; channel < this.channels; channel++) {
+      const samples = this.output + channel * stride;
+      for (let at = samples; at < samples + bytes; at += 4) store<f32>(at, <f32>load<i32>(at) * step);
     }
-    for (let at = this.output; at < this.output + bytes; at += 4) {
-      const first = load<i32>(at);
-      const second = load<i32>(at + stride);
-      let left = first;
-      let right = second;
+  }
+
+  /** Makes left and right of their difference and one of them, or their middle, and floats of both. */
+  private pairToFloats<Side>(sides: usize, stride: i32, step: f32): void {
+    const layout = this.header.layout;
+    const others = layout == sideAndRight ? this.output + stride : this.output;
+    for (let i = 0; i < this.header.frames; i++) {
+      const other = <Side>load<i32>(others + 4 * i);
+      const side = load<Side>(sides + sizeof<Side>() * i);
+      let left = other;
+      let right = other;
       if (layout == leftAndSide) {
-        right = first - second;
+        right = other - side;
       } else if (layout == sideAndRight) {
-        left = first + second;
+        left = other + side;
       } else {
-        const sum = (first << 1) | (second & 1);
-        left = (sum + second) >> 1;
-        right = (sum - second) >> 1;
+        const sum = (other << 1) | (side & 1);
+        left = (sum + side) >> 1;
+        right = (sum - side) >> 1;
       }
+      const at = this.output + 4 * i;
       store<f32>(at, <f32>left * step);
       store<f32>(at + stride, <f32>right * step);
     }
@@ -103,9 +116,9 @@ const longestBlock = 65535;
  * a time as the frames that belong together have.
  */
 export function unflac_new(inputBytes: i32, channels: i32, depth: i32, blockFrames: i32): usize {
-  const isPossible = channels >= 1 && channels <= mostChannels && depth >= 4 && depth <= 31;
+  const isPossible = channels >= 1 && channels <= mostChannels && depth >= 4 && depth <= 32;
   if (!isPossible || blockFrames < 1 || blockFrames > longestBlock || inputBytes < 0) return 0;
-  if (!openInstance(inputBytes + 4 * channels * blockFrames + otherMemory)) return 0;
+  if (!openInstance(inputBytes + 4 * (channels + 2) * blockFrames + otherMemory)) return 0;
   return closeInstance(new Decoder(inputBytes, channels, depth, blockFrames));
 }
 

@@ -5,36 +5,50 @@ const mostTaps = 32;
 /** Of a predictor, the latest sample's first. Zeros behind them make their count a multiple of four. */
 const factors = memory.data(8 * mostTaps, 16);
 
-/** Reads one channel of a frame. Answers whether it could; what runs past the end is found by the caller. */
-export function readSubframe(bits: BitReader, samples: usize, frames: i32, depth: i32): bool {
+/**
+ * Reads one channel of a frame. Answers whether it could; what runs past the end is found by the caller. The difference of
+ * two channels of 32 bits has 33, so that its samples are of type i64.
+ */
+export function readSubframe<Sample>(bits: BitReader, samples: usize, frames: i32, depth: i32): bool {
   const head = bits.read(8);
   const type = <i32>(head >> 1);
   const emptyBits = head & 1 ? <i32>bits.readZeros() + 1 : 0;
   const width = depth - emptyBits;
-  if (type > 63 || width < 1 || width > 32) return false;
+  if (type > 63 || width < 1) return false;
   if (type == 0) {
-    const value = bits.readSigned(width);
-    for (let i = 0; i < frames; i++) store<i32>(samples + 4 * i, value);
+    const value = readSample<Sample>(bits, width);
+    for (let i = 0; i < frames; i++) store<Sample>(samples + sizeof<Sample>() * i, value);
   } else if (type == 1) {
-    readPlain(bits, samples, frames, width);
+    readPlain<Sample>(bits, samples, frames, width);
   } else if (type >= 8 && type <= 12) {
-    if (!readPredicted(bits, samples, frames, width, type - 8, false)) return false;
+    if (!readPredicted<Sample>(bits, samples, frames, width, type - 8, false)) return false;
   } else if (type >= 32) {
-    if (!readPredicted(bits, samples, frames, width, type - 31, true)) return false;
+    if (!readPredicted<Sample>(bits, samples, frames, width, type - 31, true)) return false;
   } else {
     return false;
   }
   if (emptyBits > 0) {
-    for (let i = 0; i < frames; i++) store<i32>(samples + 4 * i, load<i32>(samples + 4 * i) << emptyBits);
+    const end = samples + sizeof<Sample>() * frames;
+    for (let at = samples; at < end; at += sizeof<Sample>()) {
+      store<Sample>(at, load<Sample>(at) << (<Sample>emptyBits));
+    }
   }
   return true;
 }
 
-function readPlain(bits: BitReader, samples: usize, count: i32, width: i32): void {
-  for (let i = 0; i < count; i++) store<i32>(samples + 4 * i, bits.readSigned(width));
+function readSample<Sample>(bits: BitReader, width: i32): Sample {
+  if (width <= 32) return <Sample>bits.readSigned(width);
+  const high = <i64>bits.readSigned(width - 32);
+  return <Sample>((high << 32) | bits.read(32));
 }
 
-function readPredicted(
+function readPlain<Sample>(bits: BitReader, samples: usize, count: i32, width: i32): void {
+  for (let i = 0; i < count; i++) {
+    store<Sample>(samples + sizeof<Sample>() * i, readSample<Sample>(bits, width));
+  }
+}
+
+function readPredicted<Sample>(
   bits: BitReader,
   samples: usize,
   frames: i32,
@@ -43,7 +57,7 @@ function readPredicted(
   isLinear: bool,
 ): bool {
   if (taps > frames) return false;
-  readPlain(bits, samples, taps, width);
+  readPlain<Sample>(bits, samples, taps, width);
   memory.fill(factors, 0, 8 * mostTaps);
   let shift: i64 = 0;
   if (isLinear) {
@@ -54,8 +68,9 @@ function readPredicted(
   } else {
     setFixedFactors(taps);
   }
-  if (!readResidual(bits, samples, frames, taps)) return false;
-  addPrediction(samples + 4 * taps, samples + 4 * frames, taps, shift);
+  if (!readResidual<Sample>(bits, samples, frames, taps)) return false;
+  const bytes = sizeof<Sample>();
+  addPrediction<Sample>(samples + bytes * taps, samples + bytes * frames, taps, shift);
   return true;
 }
 
@@ -69,7 +84,7 @@ function setFixedFactors(taps: i32): void {
 }
 
 /** What the predictor has left over, in parts of one length with a code parameter each. */
-function readResidual(bits: BitReader, samples: usize, frames: i32, taps: i32): bool {
+function readResidual<Sample>(bits: BitReader, samples: usize, frames: i32, taps: i32): bool {
   const method = bits.read(2);
   const order = bits.read(4);
   const partFrames = frames >> order;
@@ -79,9 +94,9 @@ function readResidual(bits: BitReader, samples: usize, frames: i32, taps: i32): 
   let start = taps;
   for (let end = partFrames; end <= frames; end += partFrames) {
     const parameter = <i32>bits.read(parameterBits);
-    const at = samples + 4 * start;
-    if (parameter == unpacked) readPlain(bits, at, end - start, bits.read(5));
-    else bits.readRice(at, end - start, parameter);
+    const at = samples + sizeof<Sample>() * start;
+    if (parameter == unpacked) readPlain<Sample>(bits, at, end - start, bits.read(5));
+    else bits.readRice<Sample>(at, end - start, parameter);
     if (bits.left < 0) return false;
     start = end;
   }
@@ -89,19 +104,20 @@ function readResidual(bits: BitReader, samples: usize, frames: i32, taps: i32): 
 }
 
 /** Four taps a round: with one at a time, most of the time would go into counting them. */
-function addPrediction(from: usize, to: usize, taps: i32, shift: i64): void {
+function addPrediction<Sample>(from: usize, to: usize, taps: i32, shift: i64): void {
+  const bytes = sizeof<Sample>();
   const end = factors + 8 * <usize>taps;
-  for (; from < to; from += 4) {
+  for (; from < to; from += bytes) {
     let sum: i64 = 0;
     let at = from;
     for (let factor = factors; factor < end; factor += 32) {
       sum +=
-        load<i64>(factor) * load<i32>(at - 4) +
-        load<i64>(factor, 8) * load<i32>(at - 8) +
-        load<i64>(factor, 16) * load<i32>(at - 12) +
-        load<i64>(factor, 24) * load<i32>(at - 16);
-      at -= 16;
+        load<i64>(factor) * load<Sample>(at - bytes) +
+        load<i64>(factor, 8) * load<Sample>(at - 2 * bytes) +
+        load<i64>(factor, 16) * load<Sample>(at - 3 * bytes) +
+        load<i64>(factor, 24) * load<Sample>(at - 4 * bytes);
+      at -= 4 * bytes;
     }
-    store<i32>(from, load<i32>(from) + <i32>(sum >> shift));
+    store<Sample>(from, load<Sample>(from) + <Sample>(sum >> shift));
   }
 }

@@ -17,16 +17,13 @@ export interface FlacStream extends FlacInfo {
 const headBytes = 42;
 const longestHeader = 32;
 
-/** More bits than the DSP module computes with. */
-const mostBits = 31;
-
-/** Null for any other file, and for what only some browsers decode. */
+/** Null for any other file. */
 export async function openFlacStream(file: Blob): Promise<FlacStream | null> {
   const read = (at: number, count: number) => readBytes(file, at, at + count);
   const start = id3TagSize(await read(0, 10));
   const head = await read(start, headBytes);
   const info = readFlacInfo(head);
-  if (!info || info.bitDepth > mostBits) return null;
+  if (!info) return null;
   let soundStart = start + 4;
   for (let isLast = false; !isLast; ) {
     const block = await read(soundStart, 4);
