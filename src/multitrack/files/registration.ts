@@ -1,4 +1,4 @@
-import type { Command } from '../../core/command';
+import { type Command, unlessCancelled } from '../../core/command';
 import { fileOpeners } from '../../files/open';
 import { extraOpenExtensions } from '../../files/pick-files';
 import { onSession, sessionCommand } from '../commands/session-command';
@@ -22,7 +22,9 @@ export const sessionFileCommands: Record<string, Partial<Command>> = {
   'file.saveCopy': saveAsCommand({ copy: true }),
   'file.download': {
     label: 'Download Session (ZIP)',
-    ...onSession({ run: async (session, app) => (await load()).downloadSession(app, session) }),
+    ...onSession({
+      run: async (session, app) => unlessCancelled((await load()).downloadSession(app, session)),
+    }),
   },
 };
 
@@ -41,6 +43,7 @@ export const sessionExportCommands: Command[] = [
     id: 'file.exportInterchange',
     label: 'Interchange XML...',
     enabled: ({ state }) => state.clips.length > 0,
-    run: async (session, app) => (await import('./interchange')).exportInterchange(app, session),
+    run: async (session, app) =>
+      unlessCancelled((await import('./interchange')).exportInterchange(app, session)),
   }),
 ];
