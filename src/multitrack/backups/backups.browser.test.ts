@@ -457,6 +457,16 @@ test('a file that a full disk has left empty is written again', async () => {
   expect((await store.readMedia(media[0].key)).size).toBe(44 + 48_000 * 4);
 });
 
+test('a session is backed up anew once the browser has cleared its storage', async () => {
+  const { backups, change } = await open('cleared');
+  change(90);
+  await backups.run();
+  const root = await navigator.storage.getDirectory();
+  await root.removeEntry('quavelle-session-backups', { recursive: true });
+  await backups.run();
+  expect([await backups.list(), await mediaFiles()]).toMatchObject([{ length: 1 }, { length: 1 }]);
+});
+
 test('a backup that was cut short has the session with what was written, and the rest as it was before', async () => {
   const { session, backups, change } = await open('cut');
   const [{ sourceId }] = session.state.clips;

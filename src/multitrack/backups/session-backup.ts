@@ -183,7 +183,11 @@ export class SessionBackup {
       const { state, pool, usedSources } = session;
       const sounds = [...usedSources].map((id) => pool.get(id)?.channels);
       const known = this.#backedUp.get(session);
-      const isKnown = known?.state === state && known.sounds.every((sound, index) => sound === sounds[index]);
+      const isKnown =
+        known?.state === state &&
+        known.sounds.every((sound, index) => sound === sounds[index]) &&
+        // Browsers may clear what a page has stored while it is open.
+        (await this.store.has(known.manifest.key));
       if (isKnown || (!known && !session.dirty) || session.renders?.busy) continue;
       try {
         const manifest = await this.backup(session);
