@@ -101,6 +101,20 @@ test.each<[string, Partial<ClipSeed>, after: number]>([
   ]);
 });
 
+test.each<[string, Partial<ClipSeed>, Partial<ClipSeed>, number]>([
+  ['the first half fades out', { fadeOut: { length: 6000 } }, {}, 12000],
+  ['the rest fades in', {}, { fadeIn: { length: 6000 } }, 11999],
+])('where a clip was cut and %s, the other one is heard in full without a click', (_, first, rest, frame) => {
+  const heard = hear(
+    session([
+      { length: 12000, ...first },
+      { start: 12000, offset: 12000, ...rest },
+    ]),
+  );
+  expect(largestStep(heard.subarray(0, rate))).toBeLessThan(0.01);
+  expect(heard[frame]).toBe(0.5);
+});
+
 test('a clip that begins where another one ends is there at once', () => {
   const heard = hear(session([{ length: 12000 }, { sourceId: 'quarter', start: 12000 }]));
   expect([...heard.subarray(11999, 12001)]).toEqual([0.5, 0.25]);

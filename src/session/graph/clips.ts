@@ -7,7 +7,7 @@ import { sourceKey } from '../../engine/mix/sources';
 import { wholeFade } from '../edits/fades';
 import type { Pool } from '../pool';
 import { clipEnd, clipsOnTrack } from '../queries';
-import type { Clip, SessionState, Track } from '../records';
+import type { Clip, ClipFade, SessionState, Track } from '../records';
 import { effectsTail, slotChain } from './chains';
 import { type PlayedClip, playedSpans } from './handovers';
 import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, levelAt, panEnvelopeToUnit } from './levels';
@@ -87,7 +87,11 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
   const sound = `${recording} ${whole.gain} ${whole.fx && soundOf(whole.fx)}`;
   const soundAt = (frame: number) =>
     `${sound} ${levelAt(clip.volumeEnv, 'volume', frame)} ${levelAt(clip.panEnv, 'pan', frame)}`;
-  const heardAt = { in: soundAt(0), out: soundAt(clip.length) };
+  const isSilent = ({ length, cut = [0, 0] }: ClipFade) => length > 0 && cut[0] === 0;
+  const heardAt = {
+    in: isSilent(fadeIn) ? null : soundAt(0),
+    out: isSilent(rendered.fadeOut) ? null : soundAt(clip.length),
+  };
   const lead = whole.fadeIn === 0 ? offset : Math.min(offset, before);
   return { clip, parts, recording, heardAt, ramps, lead, whole, before, sourceLength };
 }

@@ -14,8 +14,8 @@ export interface PlayedClip {
   readonly parts: readonly FrameSpan[];
   /** The same for clips that play one recording in one place, as the pieces of a split clip do. */
   readonly recording: string;
-  /** What its edges sound like. A clip that begins as this one ends goes on from it. */
-  readonly heardAt: Readonly<Record<ClipEdge, string>>;
+  /** What its edges sound like: null for silence. A clip that begins as this one ends goes on from it. */
+  readonly heardAt: Readonly<Record<ClipEdge, string | null>>;
   /** How it fades for clips above it. */
   readonly ramps?: readonly Ramp[];
   /** Frames in front of its start in which it could be heard: its source is there, and no fade has silenced it. */
@@ -76,7 +76,7 @@ interface Sound {
 function groupSounds(clips: readonly PlayedClip[]): Sound[] {
   const sounds = new Set<Sound>();
   /** By what their latest clips end with. */
-  const ended = new Map<string, Sound>();
+  const ended = new Map<string | null, Sound>();
   const byStart = clips.toSorted((a, b) => a.clip.start - b.clip.start);
   for (const played of byStart) {
     const { clip, parts, recording, heardAt, ramps = [] } = played;
@@ -93,13 +93,13 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
     };
     sounds.add(sound);
     ended.delete(heardAt.in);
-    ended.set(heardAt.out, sound);
+    if (heardAt.out !== null) ended.set(heardAt.out, sound);
     sound.clips.push(played);
     sound.starts.push(clip.start);
     sound.reach.push(Math.max(clipEnd(clip), sound.reach.at(-1) ?? 0));
     for (const [start, end] of parts) {
       sound.heard.push({ clip, start, end });
-      sound.ends.set(end, clip);
+      if (end < clipEnd(clip) || heardAt.out !== null) sound.ends.set(end, clip);
     }
     for (const { silent } of ramps) sound.silent.add(silent);
   }
