@@ -21,9 +21,10 @@ test.each([
   expect([print.fftSize, print.channels[0].length]).toEqual([fftSize, fftSize / 2 + 1]);
 });
 
-test('takes every transform once, in pieces as at once', async () => {
-  const print = await measure(noise);
-  const source = dsp.copyIn(noise);
+test('takes every transform once, in pieces as at once, and no offset for noise', async () => {
+  const mean = noise.reduce((sum, sample) => sum + sample, 0) / noise.length;
+  const print = await measure(noise.map((sample) => sample + 0.01));
+  const source = dsp.copyIn(noise.map((sample) => sample - mean));
   const sums = dsp.floats(2049);
   sums.view().fill(0);
   const frames = dsp.x.rs_noise_profile(source.ptr, source.n, 4096, sums.ptr);

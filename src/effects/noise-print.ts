@@ -52,9 +52,12 @@ export async function measureNoisePrint(
     for (const [index, channel] of channels.entries()) {
       sums.view().fill(0);
       frames = 0;
+      const offset = meanOf(channel);
       // Each piece reaches as far into the next as a transform that begins in it.
       for (let from = 0; from + fftSize <= length; from += step) {
-        const piece = dsp.copyIn(channel.toArray(from, Math.min(length, from + step + fftSize - hop)));
+        const samples = channel.toArray(from, Math.min(length, from + step + fftSize - hop));
+        // An offset is no noise. If it went with the noise, the edges of a cleaned range would click.
+        const piece = dsp.copyIn(samples.map((sample) => sample - offset));
         frames += dsp.x.rs_noise_profile(piece.ptr, piece.n, fftSize, sums.ptr);
         piece.free();
         onProgress?.((index + from / length) / channels.length);
@@ -68,6 +71,14 @@ export async function measureNoisePrint(
   } finally {
     sums.free();
   }
+}
+
+function meanOf({ pieces, length }: SampleChannel): number {
+  const add = (sum: number, sample: number) => sum + sample;
+  const sums = pieces.map((piece) =>
+    piece.block.data.subarray(piece.offset, piece.offset + piece.length).reduce(add, 0),
+  );
+  return sums.reduce(add, 0) / length;
 }
 
 const fileType = 'quavelle-noise-print';
