@@ -17,6 +17,9 @@ export interface FlacStream extends FlacInfo {
 const headBytes = 42;
 const longestHeader = 32;
 
+/** Marks the last one of the blocks that describe the sound. */
+const lastBlock = 0x80;
+
 /** Null for any other file. */
 export async function openFlacStream(file: Blob): Promise<FlacStream | null> {
   const read = (at: number, count: number) => readBytes(file, at, at + count);
@@ -24,18 +27,29 @@ export async function openFlacStream(file: Blob): Promise<FlacStream | null> {
   const head = await read(start, headBytes);
   const info = readFlacInfo(head);
   if (!info) return null;
-  let soundStart = start + 4;
-  for (let isLast = false; !isLast; ) {
-    const block = await read(soundStart, 4);
-    if (block.length < 4) return null;
-    isLast = block[0] >= 0x80;
-    soundStart += 4 + (viewOf(block).getUint32(0) & 0xffffff);
-  }
+  // Frames are found behind anything, so where it is damaged what describes them may be passed like sound.
+  const soundStart = (await findBlocksEnd(file, start + headBytes, head[4])) ?? start + headBytes;
   return { ...info, file, soundStart, blockFrames: viewOf(head).getUint16(10) };
 }
 
-/** So much of a file is decoded at a time: about ten seconds, and of quiet music no more than a minute. */
+/** More than any file has: tags, pictures, seek points and room for more. */
+const mostBlocks = 256;
+
+/** Where the blocks end that describe the sound, of which the first one ends at `at`. Null where they lead nowhere. */
+async function findBlocksEnd(file: Blob, at: number, firstType: number): Promise<number | null> {
+  let type = firstType;
+  for (let count = 1; type < lastBlock; count++) {
+    const block = await readBytes(file, at, at + 4);
+    if (block.length < 4 || count === mostBlocks) return null;
+    type = block[0];
+    at += 4 + (viewOf(block).getUint32(0) & 0xffffff);
+  }
+  return at > file.size ? null : at;
+}
+
+/** So much of a file is decoded at a time: about ten seconds, and of quiet music and silence about a minute. */
 const pieceBytes = 2 ** 21;
+const leastBytes = 2 ** 13;
 const pieceSeconds = 60;
 
 /** Frames tell where they belong, so the file is cut anywhere and its threads find them. */
@@ -48,7 +62,8 @@ export async function readFlacPieces(
   if (soundBytes === 0 && frames === 0)
     return { start: 0, length: {}, isCutOff: false, empty: { sampleRate, channels } };
   const seconds = frames / sampleRate;
-  const most = Math.min(pieceBytes, (soundBytes * pieceSeconds) / seconds || pieceBytes);
+  const minute = (soundBytes * pieceSeconds) / seconds || pieceBytes;
+  const most = Math.min(pieceBytes, Math.max(leastBytes, minute));
   const step = Math.ceil(evenPiece(soundBytes, most));
   for (let start = soundStart; start < file.size; start += step) {
     const end = Math.min(start + step, file.size);

@@ -3,6 +3,7 @@ import { joinBytes } from '../formats/bytes';
 import { buildOggPage } from '../formats/ogg-page';
 import { readOggPages } from '../formats/ogg-pages';
 import { latin1Bytes } from '../formats/text';
+import { openFlacStream, readFlacPieces } from './flac-stream';
 import { openMpegStream, readMpegPackets } from './mpeg-stream';
 import { readOpusPackets } from './opus-stream';
 import type { PacketBatch } from './packet-run';
@@ -112,4 +113,19 @@ test('an Ogg file tells that pages are missing, and that one is cut off', async 
   expect(await read(page(1), page(3), page(4).slice(0, 30))).toEqual([false, true, 'damage', 'break']);
   // A broadcast that was joined late.
   expect(await read(page(0), page(700))).toEqual([false, false]);
+});
+
+test('a FLAC file whose header is damaged is searched for its sound, in a few pieces', async () => {
+  const sound = new Uint8Array(100_000);
+  const read = async (...block: number[]) => {
+    const head = new Uint8Array(42).fill(255);
+    head.set([...latin1Bytes('fLaC'), 0, 0, 0, 34]);
+    const stream = (await openFlacStream(new Blob([head, new Uint8Array(block), sound])))!;
+    const starts: number[] = [];
+    await readFlacPieces(stream, async ({ piece }) => starts.push(piece.kind === 'flac' ? piece.start : 0));
+    return [starts[0], starts.length < 20];
+  };
+  expect(await read(0x81, 0, 0, 8)).toEqual([54, true]);
+  expect(await read(0x81, 255, 0, 8)).toEqual([42, true]);
+  expect(await read(1, 0, 0, 0)).toEqual([42, true]);
 });
