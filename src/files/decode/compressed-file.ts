@@ -102,6 +102,8 @@ async function chooseTrack(file: Blob, reading: Reading) {
 const ownCodecs = ['mp3', 'opus', 'vorbis'];
 
 async function canDecode(config: AudioDecoderConfig): Promise<boolean> {
+  // What describes the stream is damaged.
+  if (config.codec === 'vorbis' && !config.description) return false;
   if (ownCodecs.includes(config.codec) || describePcmCodec(config.codec)) return true;
   if (typeof AudioDecoder === 'undefined') return false;
   // These would never end there, and a single channel crashes the page. The browser's decoder for whole files serves.

@@ -3,6 +3,9 @@ import { isWebKitOnLinux } from './webkit-on-linux';
 /** Seconds by which a decoder may give more than its packets last. */
 const spareSeconds = 1;
 
+/** Packets that claim to last longer are damaged. */
+const mostSeconds = 60;
+
 /**
  * Gathers what a decoder gives. Each piece is copied and released as it comes: browsers decode several times slower
  * while their pieces are held.
@@ -17,7 +20,7 @@ export class DecoderOutputs {
   sampleRate = 0;
 
   constructor(seconds: number) {
-    this.#seconds = seconds + spareSeconds;
+    this.#seconds = Math.min(seconds, mostSeconds) + spareSeconds;
   }
 
   add(piece: AudioData): void {
