@@ -7,7 +7,7 @@ import { saveInTurn } from '../core/documents/save-in-turn';
 import { failureText } from '../core/failure-text';
 import { fileExtension } from '../core/file-names';
 import type { FrameRange } from '../core/frame-range';
-import { folderText, keepsFilesInBrowser } from '../core/storage-place';
+import { folderText, isInHostFolder, keepsFilesInBrowser } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
 import { texts } from '../host/texts';
 import { downloadBlob } from './download';
@@ -161,7 +161,8 @@ async function findFileOptions(document: AudioDocument): Promise<ExportOptions |
 
 /** The place as dialogs name it. */
 export function placeText(folder: string): string {
-  return keepsFilesInBrowser() ? texts.storedIn(folderText(folder)) : folder;
+  const text = folderText(folder);
+  return keepsFilesInBrowser() && !isInHostFolder(folder) ? texts.storedIn(text) : text;
 }
 
 /** Null when the user cancels. */

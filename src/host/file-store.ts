@@ -1,4 +1,5 @@
 import { resultOf } from '../core/record-store';
+import { hostFolder } from '../core/storage-place';
 import { changeStore, type Database, readStore } from './database';
 import { nameOf, normalizePath, numberedPath, parentPath, pathInside, pathWithAncestors } from './paths';
 import type { CloudItem, FileToWrite, ReadOptions, StagedData, WriteOptions } from './sdk';
@@ -6,9 +7,6 @@ import { claimStaged, readStaged, removeStaged, stageData } from './staged-data'
 import { codedError, texts, userCancelled } from './texts';
 
 const mostNumberedNames = 1000;
-
-/** What is written below here goes to the folder that the user chose in the Android host, too. */
-export const hostFolder = '/AndroidExport';
 
 /** A file or folder as the database keeps it, under its path. */
 interface FileRow {

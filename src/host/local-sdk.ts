@@ -1,7 +1,8 @@
+import { hostFolder } from '../core/storage-place';
 import { chooseFiles } from './choose-files';
 import { Database } from './database';
 import { exportDownloadsToHost } from './download-interception';
-import { FileStore, hostFolder } from './file-store';
+import { FileStore } from './file-store';
 import { exportBlob } from './host-export';
 import { askHost, receiveFromHost } from './host-requests';
 import { KeyStore } from './key-store';
