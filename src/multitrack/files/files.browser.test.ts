@@ -154,6 +154,25 @@ test('sessions with one media folder can be saved at once', async () => {
   expect(levels(await reopen('Ep.2.qvsx'))).toEqual(['0.50', '0.50']);
 });
 
+test('a session that another tab was saving when Save was pressed is not replaced unasked', async () => {
+  const { app, session, insert } = await open();
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  await saveSession(app, session);
+  let end = () => {};
+  await new Promise((resolve) => {
+    void navigator.locks.request(`quavelle-media ${folder}/Song_Media`, () => {
+      resolve(null);
+      return new Promise<void>((resolve) => (end = resolve));
+    });
+  });
+  const saving = saveSession(app, session);
+  await globalThis.ombrix!.fs.write(`${folder}/Song.qvsx`, 'newer');
+  end();
+  await page.getByRole('dialog', { name: 'Replace Newer File?' }).getByText('Cancel').click();
+  expect(await saving).toBe(false);
+});
+
 test('the media of a session that are open as files are saved with it, and go with it to another version', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');

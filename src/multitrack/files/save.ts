@@ -91,8 +91,11 @@ async function store(
   const { source } = session;
   const name = sessionFileName(given);
   if (!saveAs && !copy && source.type === 'ombrix' && /\.qvsx$/i.test(source.path ?? '')) {
+    const place = { path: source.path!, name };
+    // What another tab is just saving there is newer than what is open here.
+    await runAlone(mediaFolderOf(place), async () => true);
     if (!(await confirmNewest(session))) return false;
-    const isSaved = await write(app, session, { path: source.path!, name });
+    const isSaved = await write(app, session, place);
     app.setStatus(isSaved ? `Saved ${name}` : 'Cancelled');
     return isSaved;
   }
@@ -108,15 +111,11 @@ async function store(
  * Writes the session file with the media that have changed: until all of it is there, the stored session is the one that
  * it was, whatever ends the page. False when the user cancelled.
  */
-async function write(
-  app: App,
-  session: SessionDocument,
-  { path, name, isFree }: SavePlace,
-  copy?: boolean,
-): Promise<boolean> {
+async function write(app: App, session: SessionDocument, place: SavePlace, copy?: boolean): Promise<boolean> {
+  const { path, name, isFree } = place;
   const folder = cloudParentPath(path);
-  const mediaFolder = joinPath(folder, sessionMediaFolder(name));
-  return runAlone(`quavelle-media ${mediaFolder}`, async () => {
+  const mediaFolder = mediaFolderOf(place);
+  return runAlone(mediaFolder, async () => {
     await session.whenSettled();
     // Two versions may have one media folder. What is edited in the one is nothing to the other.
     const isOther = path !== session.source.path;
@@ -152,9 +151,13 @@ async function write(
   });
 }
 
+function mediaFolderOf({ path, name }: SavePlace): string {
+  return joinPath(cloudParentPath(path), sessionMediaFolder(name));
+}
+
 /** Sessions with one media folder choose their files one after the other, also those of other tabs. */
-function runAlone(name: string, work: () => Promise<boolean>): Promise<boolean> {
-  return navigator.locks ? navigator.locks.request(name, work) : work();
+function runAlone(mediaFolder: string, work: () => Promise<boolean>): Promise<boolean> {
+  return navigator.locks ? navigator.locks.request(`quavelle-media ${mediaFolder}`, work) : work();
 }
 
 function jsonFile({ text }: SerializedSession): Blob {
