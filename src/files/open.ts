@@ -12,6 +12,7 @@ import type { DecodeControls, FileFlaw, OpenedAudio } from './formats/decoded-au
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
 import { ensureSignedIn, isFolderItem, ombrixSdk, pickCloudFiles, readCloudFile, storedVersion } from './sdk';
+import { makeWay } from './stored-place';
 
 /** A file of this device, or one in the storage. */
 export type OpenableItem = File | CloudItem;
@@ -128,6 +129,7 @@ async function openItem(app: App, item: OpenableItem, call: OpenCall): Promise<A
     return null;
   }
   try {
+    if (!(item instanceof File)) await makeWay(app, item.path);
     const read = (!(item instanceof File) && findStored(app, item)) || (await readDocument(app, item, call));
     // Another call may have opened it meanwhile.
     const document = findStored(app, read.source) ?? read;

@@ -1,8 +1,7 @@
 import { type AudioDocument, openAudioDocuments } from '../audio/audio-document';
 import type { App } from '../core/app';
-import type { AppDocument, DocumentSource } from '../core/documents/document';
+import type { AppDocument } from '../core/documents/document';
 import { TimelineDocument } from '../core/documents/timeline-document';
-import { stripAudioExtension } from './export/export-names';
 import { openAudioFile } from './open';
 import { warnOfPrivateWindow } from './private-window';
 import { isNotThere, ombrixSdk, readCloudFile, statCloudPath, storedVersion } from './sdk';
@@ -44,9 +43,9 @@ async function takeNewerSound(document: AudioDocument, path: string): Promise<vo
   const { path: place, modified: known = 0 } = document.source;
   // It may have got another place meanwhile, and another call may have brought an even newer one.
   if (place !== path || (modified && modified <= known)) return;
-  // What was edited here is never overwritten.
-  if (!stored || document.dirty) return document.markSaved(null);
-  document.record('Save in Another Tab', stored.state);
+  // What was edited or is being saved here is never overwritten.
+  if (!stored || document.dirty || document.saving) return document.markSaved(null);
+  document.record('Save in Another Tab', { ...stored.state, bitDepth: stored.info.bitDepth });
   document.source = { ...document.source, modified };
   document.markSaved();
 }
@@ -60,19 +59,6 @@ export function reportStoredFile(app: App, path: string, owner: AppDocument | nu
   app.emit('file-stored', path);
   channel?.postMessage(path);
   void warnOfPrivateWindow(app);
-}
-
-/** Whether a stored file has been written since a document was as it is there, such as by another tab. */
-export async function hasNewerFile({ path, modified }: DocumentSource): Promise<boolean> {
-  return Boolean(path && modified && ((await storedVersion(path)) ?? 0) > modified);
-}
-
-/** Leaves a document's place to the newer file there. The document goes on as an unsaved one with a name of its own. */
-export function leavePlace(app: App, document: AudioDocument): void {
-  const stem = stripAudioExtension(document.name);
-  document.source = { type: 'recovered' };
-  document.rename(app.uniqueName(stem, document.name.slice(stem.length)));
-  document.markSaved(null);
 }
 
 /** Counts documents as changed whose stored file has gone: browsers that run out of room clear what pages have stored. */

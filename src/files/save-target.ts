@@ -7,8 +7,8 @@ import { confirmDialog } from '../core/ui/dialog';
 import { texts } from '../host/texts';
 import type { ExportMode } from './export/export-defaults';
 import { type ExportChoice, showExportDialog } from './export/export-dialog';
-import { hasNewerFile } from './replaced-files';
 import { appFolder, cloudPathExists, ensureSignedIn, joinPath } from './sdk';
+import { hasNewerFile } from './stored-place';
 
 interface Target extends ExportChoice {
   /** Null for a download. */

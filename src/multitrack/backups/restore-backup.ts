@@ -1,7 +1,7 @@
 import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { hasNewerFile } from '../../files/replaced-files';
 import { readCloudFile } from '../../files/sdk';
+import { hasNewerFile } from '../../files/stored-place';
 import type { SessionDocument } from '../../session/document';
 import { parseSession } from '../../session/format';
 import { loadSession } from '../files/load';

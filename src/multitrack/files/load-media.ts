@@ -7,8 +7,8 @@ import { workSideBySide } from '../../core/side-by-side';
 import { stripAudioExtension } from '../../files/export/export-names';
 import type { FileFlaw } from '../../files/formats/decoded-audio';
 import { openAudioFile } from '../../files/open';
-import { hasNewerFile, leavePlace } from '../../files/replaced-files';
 import { joinPath, storedVersion } from '../../files/sdk';
+import { makeWay } from '../../files/stored-place';
 import type { SessionDocument } from '../../session/document';
 import type { SourceEntry } from '../../session/format';
 
@@ -130,7 +130,7 @@ export class MediaLoader {
     isNewer = false,
   ): Promise<AudioDocument> {
     const earlier = this.#earlier;
-    await this.#makeWay(path);
+    if (path) await makeWay(this.#app, path);
     const open = this.#findOpen(path);
     if (open) return open;
     const document = await (path
@@ -149,14 +149,6 @@ export class MediaLoader {
     this.#signal.throwIfAborted();
     this.#opened.push(document);
     return this.#app.addDocument(document, { activate: false });
-  }
-
-  /** An open file that is older than the stored one, such as where another tab has saved that, is not what clips play. */
-  async #makeWay(path: string | null): Promise<void> {
-    const open = this.#findOpen(path);
-    const isOlder = open && (await hasNewerFile(open.source));
-    // Another source with the same file may have seen to it meanwhile.
-    if (isOlder && open === this.#findOpen(path)) leavePlace(this.#app, open);
   }
 
   /** A file that is open already is not opened a second time: the two would save over each other. */

@@ -1,0 +1,83 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { AudioDocument } from '../audio/audio-document';
+import { App } from '../core/app';
+import { Prefs } from '../core/prefs';
+import { AudioEngine } from '../engine/engine';
+import { installLocalSdk } from '../host/local-sdk';
+import { createChannel, openAudio } from '../waveform/commands/test-app';
+import * as encoding from './export/encode-audio';
+import { writeWav } from './formats/wav-file';
+import { readWav } from './formats/wav-reader';
+import { registerFiles } from './registration';
+import { saveDocument } from './save';
+
+vi.mock('./export/encode-audio', { spy: true });
+
+const path = '/local-device/Quavelle/Voice.wav';
+const item = { name: 'Voice.wav', path };
+let app: App;
+
+const store = (level: number, bitDepth: 16 | 32 = 32) =>
+  globalThis.ombrix!.fs.write(
+    path,
+    writeWav({ channels: [new Float32Array(4800).fill(level)], sampleRate: 48_000, bitDepth }),
+  );
+
+/** Has the page hear of a file that another tab stores. */
+async function storeInAnotherTab(...file: Parameters<typeof store>): Promise<void> {
+  await store(...file);
+  const arrived = new Promise((resolve) => {
+    app.once('file-stored', (_, arriving) => resolve(arriving));
+  });
+  const otherTab = new BroadcastChannel('quavelle-stored-files');
+  otherTab.postMessage(path);
+  otherTab.close();
+  await arrived;
+}
+
+beforeEach(() => {
+  // Names the storage: each test begins with an empty one.
+  document.documentElement.dataset.fabrinApp = crypto.randomUUID();
+  installLocalSdk();
+  app = new App(new AudioEngine(), new Prefs(null));
+  registerFiles(app);
+});
+
+test('a file that becomes what another tab has stored is saved with all its bits', async () => {
+  await store(0.25, 16);
+  const [file] = (await app.files!.openItems([item])) as AudioDocument[];
+  await storeInAnotherTab(0.123456789);
+  file.apply('Trim', { ...file.state, channels: [file.state.channels[0].slice(0, 2400)] });
+  await saveDocument(app, file);
+  const stored = await globalThis.ombrix!.fs.read(path);
+  const { bitDepth, channels } = readWav(new Uint8Array(await stored.arrayBuffer()));
+  expect([bitDepth, channels[0][0]]).toEqual([32, Math.fround(0.123456789)]);
+  file.history.goTo(0);
+  expect(file.info.bitDepth).toBe(16);
+});
+
+test('what another tab stores during a Save is not replaced unasked', async () => {
+  await store(0.25);
+  const [file] = (await app.files!.openItems([item])) as AudioDocument[];
+  const { encodeAudio } = await vi.importActual<typeof encoding>('./export/encode-audio');
+  vi.mocked(encoding.encodeAudio).mockImplementationOnce(async (...sound) => {
+    await storeInAnotherTab(0.5);
+    return encodeAudio(...sound);
+  });
+  const saving = saveDocument(app, file);
+  await page.getByRole('dialog', { name: 'Replace Newer File?' }).getByText('Cancel').click();
+  expect([await saving, file.dirty]).toEqual([false, true]);
+});
+
+test('a file that another one was saved over makes way for that when it is opened', async () => {
+  await store(0.25);
+  const [old] = (await app.files!.openItems([item])) as AudioDocument[];
+  const take = openAudio(app, [createChannel(4800, () => 0.5)], { name: 'Voice.wav' });
+  const saving = saveDocument(app, take);
+  await page.getByRole('dialog', { name: 'Save As' }).getByText('Save', { exact: true }).click();
+  await page.getByRole('dialog', { name: 'Replace File?' }).getByText('Replace', { exact: true }).click();
+  await saving;
+  expect(await app.files!.openItems([item])).toEqual([take]);
+  expect([old.name, old.dirty, old.source.path]).toEqual(['Voice 2.wav', true, undefined]);
+});
