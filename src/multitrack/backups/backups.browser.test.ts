@@ -11,7 +11,7 @@ import { reportStoredFile } from '../../files/replaced-files';
 import { saveDocument } from '../../files/save';
 import { installLocalSdk } from '../../host/local-sdk';
 import { registerRecording } from '../../recording/registration';
-import type { SessionDocument } from '../../session/document';
+import { SessionDocument } from '../../session/document';
 import { updateTrack } from '../../session/edits/tracks';
 import { insertDocs } from '../../session-work/media/insert';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
@@ -250,6 +250,39 @@ test('after a crash, a session has the newest sound of each file, in its old pla
   const written = write.mock.lastCall![0].map((file) => file.path);
   expect(written.sort()).toEqual([path, `${folder}/Bass.wav`, `${folder}/Take.wav`]);
   expect(next.app.documents.filter(({ dirty }) => dirty)).toEqual([]);
+});
+
+test('of sessions that come back with one file, each stores its newest sound', async () => {
+  document.documentElement.dataset.fabrinApp = crypto.randomUUID();
+  installLocalSdk();
+  const left = await openStored('shared');
+  const { app, session } = left;
+  const place = '/local-device/Quavelle/Voice.wav';
+  const sound = app.files!.encodeWav([new Float32Array(4800).fill(0.1)], 48_000);
+  await globalThis.ombrix!.fs.write(place, sound);
+  const [voice] = (await app.files!.openItems([{ name: 'Voice.wav', path: place }])) as AudioDocument[];
+  session.rename('Song.qvsx');
+  await insertDocs(app, session, [voice]);
+  await saveSession(app, session);
+  const other = app.addDocument(new SessionDocument({ name: 'Other.qvsx' }));
+  voice.apply('Louder', { ...voice.state, channels: [createChannel(4800, () => 0.9)] });
+  await saveDocument(app, voice);
+  await insertDocs(app, other, [voice]);
+  await saveSession(app, other);
+  left.change(90);
+  other.apply('Tempo', { ...other.state, tempo: 90 });
+  await left.backups.run();
+
+  const next = await openStored('next');
+  const manifests = await next.backups.check();
+  await next.backups.restore(manifests[0], { afterCrash: true });
+  const restored = await next.backups.restore(manifests[1], { afterCrash: true });
+  expect(levels(restored)).toEqual(['0.50', '0.90']);
+  await saveSession(next.app, restored);
+  await next.app.closeDocument(restored);
+  for (const file of openAudioDocuments(next.app)) await next.app.closeDocument(file);
+  const [stored] = (await next.app.files!.openItems([{ name: 'Song.qvsx', path }])) as SessionDocument[];
+  expect(levels(stored)).toEqual(['0.50', '0.90']);
 });
 
 test.each([

@@ -106,6 +106,8 @@ export class MediaLoader {
       document.sampleRate === sampleRate
         ? state.channels
         : await resampleChannels(state.channels, document.sampleRate, sampleRate, startPacing());
+    // What is open with changes, or has another place, is not what the session has stored.
+    const isStored = !document.dirty && (!path || path === source.path);
     return {
       id: entry.id,
       name: document.name,
@@ -115,8 +117,7 @@ export class MediaLoader {
       path: source.path ?? null,
       stateRef: state,
       stored: {
-        // What is open with changes is not what the session has stored.
-        channels: document.dirty ? null : channels,
+        channels: isStored ? channels : null,
         ...(path && { path, version: version ?? source.modified }),
       },
     };
