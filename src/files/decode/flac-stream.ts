@@ -19,17 +19,21 @@ const longestHeader = 32;
 
 /** Marks the last one of the blocks that describe the sound. */
 const lastBlock = 0x80;
+const highestType = 6;
 
-/** Null for any other file. */
+const leastBits = 4;
+
+/** Null for any other file, and for one that says what cannot be. */
 export async function openFlacStream(file: Blob): Promise<FlacStream | null> {
   const read = (at: number, count: number) => readBytes(file, at, at + count);
   const start = id3TagSize(await read(0, 10));
   const head = await read(start, headBytes);
   const info = readFlacInfo(head);
-  if (!info) return null;
+  const blockFrames = info && viewOf(head).getUint16(10);
+  if (!info?.sampleRate || !blockFrames || info.bitDepth < leastBits) return null;
   // Frames are found behind anything, so where it is damaged what describes them may be passed like sound.
   const soundStart = (await findBlocksEnd(file, start + headBytes, head[4])) ?? start + headBytes;
-  return { ...info, file, soundStart, blockFrames: viewOf(head).getUint16(10) };
+  return { ...info, file, soundStart, blockFrames };
 }
 
 /** More than any file has: tags, pictures, seek points and room for more. */
@@ -40,8 +44,8 @@ async function findBlocksEnd(file: Blob, at: number, firstType: number): Promise
   let type = firstType;
   for (let count = 1; type < lastBlock; count++) {
     const block = await readBytes(file, at, at + 4);
-    if (block.length < 4 || count === mostBlocks) return null;
     type = block[0];
+    if (block.length < 4 || count === mostBlocks || type % lastBlock > highestType) return null;
     at += 4 + (viewOf(block).getUint32(0) & 0xffffff);
   }
   return at > file.size ? null : at;
