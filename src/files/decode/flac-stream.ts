@@ -45,7 +45,9 @@ async function findBlocksEnd(file: Blob, at: number, firstType: number): Promise
   for (let count = 1; type < lastBlock; count++) {
     const block = await readBytes(file, at, at + 4);
     type = block[0];
-    if (block.length < 4 || count === mostBlocks || type % lastBlock > highestType) return null;
+    // Only the first one is of type 0.
+    const isKnown = type % lastBlock > 0 && type % lastBlock <= highestType;
+    if (block.length < 4 || count === mostBlocks || !isKnown) return null;
     at += 4 + (viewOf(block).getUint32(0) & 0xffffff);
   }
   return at > file.size ? null : at;
