@@ -137,7 +137,10 @@ export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
   latency?(values: Values, rate: number): number;
   /** Frames that it goes on sounding after its input ends. */
   tail?(values: Values, rate: number): number;
-  /** Frames of a sound that it has to hear before it treats it as it goes on to. Default: half a second. */
+  /**
+   * Frames of a sound that it has to hear before it treats it as it goes on to. Ranges and cut clips let it hear them
+   * unheard. Default: none for ranges, half a second for clips.
+   */
   runIn?(values: Values, rate: number): number;
   /** Tables that the kernel needs beside its parameters. */
   data?(values: Values, context: EffectDataContext): ChainData[];

@@ -12,6 +12,8 @@ export interface ChainOptions extends RangeOptions {
    * broke off at once, a delay would repeat the break.
    */
   smooth?: number;
+  /** Frames that the chain hears ahead of the range. They are the first ones of the range, backwards. */
+  runIn?: number;
 }
 
 /**
@@ -22,19 +24,28 @@ export async function applyChain(
   channels: readonly SampleChannel[],
   rate: number,
   chain: ChainHost,
-  { start = 0, end = channels[0]?.length ?? 0, tail = 0, smooth = 0, ...options }: ChainOptions = {},
+  {
+    start = 0,
+    end = channels[0]?.length ?? 0,
+    tail = 0,
+    smooth = 0,
+    runIn = 0,
+    ...options
+  }: ChainOptions = {},
 ): Promise<SampleChannel[]> {
   const before = Math.min(smooth, tail, start);
   const behind = Math.min(smooth, tail, (channels[0]?.length ?? 0) - end);
+  const ahead = Math.min(runIn, end - start);
   const heard = channels.map((channel) =>
-    faded(channel, start - before, start, (share) => share).concat(
+    SampleChannel.fromSamples(channel.toArray(start, start + ahead).reverse()).concat(
+      faded(channel, start - before, start, (share) => share),
       channel.slice(start, end),
       faded(channel, end, end + behind, (share) => 1 - share),
     ),
   );
   const work = { type: 'chain', chain, tail: tail - behind } as const;
   const rendered = await runOnRange(work, heard, rate, options);
-  return rendered.channels.map((channel) => channel.slice(before));
+  return rendered.channels.map((channel) => channel.slice(ahead + before));
 }
 
 /** The frames from `from` to `to`, with a gain for each share of the way. */

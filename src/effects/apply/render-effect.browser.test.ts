@@ -4,6 +4,7 @@ import type { AudioState } from '../../audio/state';
 import { amplify } from '../catalogue/amplify';
 import { echo } from '../catalogue/echo';
 import { normalize } from '../catalogue/normalize';
+import { speechVolumeLeveler } from '../catalogue/speech-volume-leveler';
 import { stretchPitch } from '../catalogue/stretch-pitch';
 import { renderEffect } from './render-effect';
 import { runProcess } from './run-process';
@@ -54,6 +55,17 @@ test('has no echo of where the sound of the range began and broke off', async ()
   };
   expect(Math.min(...(await steepest(0)))).toBeGreaterThan(0.1);
   expect(Math.max(...(await steepest(240)))).toBeLessThan(0.002);
+});
+
+test('levels a soft voice from the first word on as it goes on to', async () => {
+  const rate = 48000;
+  const voice = Float32Array.from({ length: 5 * rate }, (_, i) => 0.02 * Math.sin(i / 30));
+  const state = { ...makeState([]), channels: [SampleChannel.fromSamples(voice)] };
+  const leveled = await renderEffect({ def: speechVolumeLeveler, state, start: rate, end: 5 * rate });
+  const levelAt = (second: number) =>
+    Math.max(...leveled.state.channels[0].toArray(second * rate, (second + 0.1) * rate));
+  expect(levelAt(1) / levelAt(4)).toBeCloseTo(1, 1);
+  expect(levelAt(4)).toBeGreaterThan(0.05);
 });
 
 test('leads a stereo file through the effect as the route says', async () => {
