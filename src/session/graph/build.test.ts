@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import { createRackSlot } from '../../effects/rack/rack';
 import { EffectHost } from '../../engine/mix/effect-host';
-import { rippleDeleteTime } from '../edits/time';
+import { cutTimeFromClips, rippleDeleteTime } from '../edits/time';
 import { splitClipsAt } from '../edits/trim';
 import { metronomeBar } from '../metronome';
 import { type ClipSeed, createClip, createSessionState, type SessionState, type Track } from '../records';
@@ -113,6 +113,16 @@ test.each<[string, Partial<ClipSeed>, Partial<ClipSeed>, number]>([
   );
   expect(largestStep(heard.subarray(0, rate))).toBeLessThan(0.01);
   expect(heard[frame]).toBe(0.5);
+});
+
+test('time that is taken out of one of two crossfading clips leaves no click, and the rest as it was', () => {
+  const whole = session([{ id: 'first' }, { ...passing[1], id: 'second' }]);
+  const heard = hear(cutTimeFromClips(whole, 30_000, 40_000, { ids: ['second'] }));
+  expect(largestStep(heard.subarray(0, 70_000))).toBeLessThan(0.01);
+  expect([30_000, 39_999].map((frame) => heard[frame])).toEqual([0.5, 0.5]);
+  const before = hear(whole);
+  expect(heard.subarray(0, 29_904)).toEqual(before.subarray(0, 29_904));
+  expect(heard.subarray(40_096)).toEqual(before.subarray(40_096));
 });
 
 test('a clip that begins where another one ends is there at once', () => {

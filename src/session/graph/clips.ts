@@ -52,8 +52,14 @@ export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): Mi
       return loopPieces(clip, start, end, sourceLength).map((piece): MixClip => {
         const made = { ...whole, ...piece, base: piece.start - clip.start + before };
         if (handover) made.handover = handover;
+        // What goes on below an edge does so as if nothing began or ended there.
+        const edge = handover?.[1];
         const under = ramps?.filter(
-          (ramp) => ramp.start < piece.start + piece.length && ramp.end > piece.start,
+          (ramp) =>
+            ramp.start < piece.start + piece.length &&
+            ramp.end > piece.start &&
+            ramp.start !== edge &&
+            ramp.end !== edge,
         );
         if (under?.length) made.ramps = under;
         // Beyond its own edges, a clip without a fade is as loud as within.

@@ -67,6 +67,8 @@ interface Sound {
   readonly ends: Map<number, Clip>;
   /** The frames at which clips above it have it silent. */
   readonly silent: Set<number>;
+  /** Those at which a clip above it that was cut in its fade begins or ends, and so would have its level jump. */
+  readonly jumps: Map<number, 'coming' | 'going'>;
   /** The handovers within which they fade there, one behind the other. */
   readonly fades: Handover[];
   /** Where they go on below others. */
@@ -88,6 +90,7 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
       heard: [],
       ends: new Map(),
       silent: new Set(),
+      jumps: new Map(),
       fades: [],
       below: [],
     };
@@ -102,6 +105,16 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
       if (end < clipEnd(clip) || heardAt.out !== null) sound.ends.set(end, clip);
     }
     for (const { silent } of ramps) sound.silent.add(silent);
+    for (const { start, end, silent, full } of ramps) {
+      const note = (frame: number, way: 'coming' | 'going') => {
+        const isHeard = parts.some(([from, to]) => from < frame && to > frame);
+        if (!isHeard || frame === silent || frame === full) return;
+        // Where one clip above it goes on from another, there is no edge.
+        if (!sound.jumps.delete(frame)) sound.jumps.set(frame, way);
+      };
+      note(start, 'going');
+      note(end, 'coming');
+    }
   }
   return [...sounds];
 }
@@ -125,6 +138,7 @@ function findChanges(sounds: readonly Sound[]): Change[] {
     const ends = new Set(sound.heard.map(({ end }) => end));
     for (const frame of starts) if (!ends.has(frame)) note(frame, 'coming', sound);
     for (const frame of ends) if (!starts.has(frame)) note(frame, 'going', sound);
+    for (const [frame, way] of sound.jumps) note(frame, way, sound);
   }
   return [...changes.values()].sort((a, b) => a.frame - b.frame);
 }
@@ -138,7 +152,8 @@ function handOver(lower: readonly Sound[], upper: readonly Sound[], edge: number
   for (const [index, sound] of lower.entries()) {
     sound.below.push(...below[index].map((span) => ({ ...span, handover: [inside, edge] as const })));
   }
-  for (const { fades } of upper) fades.push([edge, inside]);
+  const jumping = lower.filter(({ jumps }) => jumps.has(edge));
+  for (const { fades } of [...upper, ...jumping]) fades.push([edge, inside]);
   return true;
 }
 
