@@ -23,6 +23,7 @@ test('a WAV file tells its length by what is there, beyond 4 GiB too', async () 
 });
 
 test.runIf(hasTools('ffmpeg')).each<[string, Partial<ProbedAudio>, number, ...string[]]>([
+  ['wav', { format: 'WAV', sampleRate: 44100, channels: 2, bitDepth: 0 }, 1, '-c:a', 'mp2'],
   ['aiff', { format: 'AIFF', sampleRate: 44100, channels: 2, bitDepth: 16 }, 1],
   ['flac', { format: 'FLAC', sampleRate: 44100, channels: 2, bitDepth: 24 }, 1],
   ['opus', { format: 'Opus', sampleRate: 48000, channels: 2 }, 2],

@@ -6,6 +6,7 @@ import { id3TagSize } from './id3';
 import { readInfoFrame } from './mp3-info-frame';
 import { findFrame, type MpegFrame, parseMpegFrameHeader } from './mpeg-frame';
 import { fourCc, latin1Text } from './text';
+import { mpegTags } from './wav-reader';
 
 /** What lists show beside a file. Only what its bytes told is set. */
 export interface ProbedAudio {
@@ -56,7 +57,11 @@ function probeWav(head: Uint8Array, fileBytes: number): ProbedAudio {
   for (const { id, start, size, announced } of readChunks(head, true)) {
     if (id === 'fmt ' && size >= 16) {
       const sampleRate = view.getUint32(start + 4, true);
-      bytesPerSecond = sampleRate * (view.getUint16(start + 12, true) || 1);
+      const isMpeg = mpegTags.includes(view.getUint16(start, true));
+      // A block of MPEG audio lasts longer than a sample.
+      bytesPerSecond = isMpeg
+        ? view.getUint32(start + 8, true)
+        : sampleRate * (view.getUint16(start + 12, true) || 1);
       info = {
         format: 'WAV',
         sampleRate,

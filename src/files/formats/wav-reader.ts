@@ -48,7 +48,7 @@ export function describeWav(chunks: Iterable<Chunk>): PcmFile {
 }
 
 /** Layer II, in which radio stations keep their archives, and MP3. */
-const mpegTags = [0x50, 0x55];
+export const mpegTags = [0x50, 0x55];
 
 /** Where the stream lies in a WAV file that holds MPEG audio, and what the file notes beside it. Null for any other. */
 export function findMpegInWav(
