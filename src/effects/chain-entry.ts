@@ -35,10 +35,10 @@ export function makeChainEntry<Values extends EffectValues>(
   if (channels === 6 && definition.surround) entry.channels = 6;
   if (route && !sameRoute(route, straightRoute)) entry.route = structuredClone(route);
   if (definition.readout) entry.readout = true;
-  if (definition.data) {
-    const rate = options.rate ?? doc?.sampleRate ?? 48000;
-    entry.data = definition.data(normalizeValues(definition, values), { doc, rate });
-  }
+  const rate = options.rate ?? doc?.sampleRate ?? 48000;
+  const complete = normalizeValues(definition, values);
+  if (definition.runIn) entry.runIn = Math.round(definition.runIn(complete, rate));
+  if (definition.data) entry.data = definition.data(complete, { doc, rate });
   return entry;
 }
 

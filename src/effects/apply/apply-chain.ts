@@ -12,8 +12,6 @@ export interface ChainOptions extends RangeOptions {
    * broke off at once, a delay would repeat the break.
    */
   smooth?: number;
-  /** Frames that the chain hears ahead of the range. They are the first ones of the range, backwards. */
-  runIn?: number;
 }
 
 /**
@@ -24,28 +22,23 @@ export async function applyChain(
   channels: readonly SampleChannel[],
   rate: number,
   chain: ChainHost,
-  {
-    start = 0,
-    end = channels[0]?.length ?? 0,
-    tail = 0,
-    smooth = 0,
-    runIn = 0,
-    ...options
-  }: ChainOptions = {},
+  { start = 0, end = channels[0]?.length ?? 0, tail = 0, smooth = 0, ...options }: ChainOptions = {},
 ): Promise<SampleChannel[]> {
   const before = Math.min(smooth, tail, start);
   const behind = Math.min(smooth, tail, (channels[0]?.length ?? 0) - end);
-  const ahead = Math.min(runIn, end - start);
+  // What has to know a sound for longer than others hears its beginning ahead, backwards.
+  const longest = Math.max(0, ...(chain.fx ?? []).map(({ runIn = 0 }) => runIn));
+  const runIn = Math.min(longest, end - start);
   const heard = channels.map((channel) =>
-    SampleChannel.fromSamples(channel.toArray(start, start + ahead).reverse()).concat(
+    SampleChannel.fromSamples(channel.toArray(start, start + runIn).reverse()).concat(
       faded(channel, start - before, start, (share) => share),
       channel.slice(start, end),
       faded(channel, end, end + behind, (share) => 1 - share),
     ),
   );
-  const work = { type: 'chain', chain, tail: tail - behind } as const;
+  const work = { type: 'chain', chain, runIn, tail: tail - behind } as const;
   const rendered = await runOnRange(work, heard, rate, options);
-  return rendered.channels.map((channel) => channel.slice(ahead + before));
+  return rendered.channels.map((channel) => channel.slice(runIn + before));
 }
 
 /** The frames from `from` to `to`, with a gain for each share of the way. */

@@ -4,6 +4,7 @@ import { SampleChannel } from '../../audio/samples';
 import type { ChainEntry } from '../../engine/mix/chain';
 import { EffectChain } from '../../engine/mix/effect-chain';
 import { EffectHost } from '../../engine/mix/effect-host';
+import { echo } from '../catalogue/echo';
 import { noiseReduction } from '../catalogue/noise-reduction';
 import { makeChainEntry } from '../chain-entry';
 import { measureNoisePrint } from '../noise-print';
@@ -33,6 +34,20 @@ test('gives audio in time with the range, and what rings on', async () => {
   expect([samples.length, samples[899], samples[900], samples[4999], samples[5000]]).toEqual([
     5100, 0, 0.5, 0.5, 0,
   ]);
+});
+
+test('has effects hear a run-in, whose echo is not heard', async () => {
+  const words = Float32Array.from({ length: 40_000 }, (_, i) => (i < 10_000 ? 0.5 : 0));
+  const heard = async (runIn: number, channels: number) => {
+    const range = makeRange(new Array<Float32Array>(channels).fill(words));
+    const echoing = { ...makeChainEntry(echo, {}), tail: 48_000 };
+    await renderChain(range, { type: 'chain', chain: { fx: [quieter, echoing] }, runIn, tail: 0 });
+    return Math.max(...range.made()[0].subarray(10_001));
+  };
+  for (const channels of [1, 6]) {
+    expect(await heard(0, channels)).toBeGreaterThan(0.01);
+    expect(await heard(10_000, channels)).toBe(0);
+  }
 });
 
 test('sounds as the chain does live, with its latency, blends and routes', async () => {

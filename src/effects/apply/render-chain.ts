@@ -16,7 +16,7 @@ const blockFrames = 4096;
  */
 export async function renderChain(
   job: RangeJob,
-  { chain: settings, tail }: Extract<RangeWork, { type: 'chain' }>,
+  { chain: settings, runIn = 0, tail }: Extract<RangeWork, { type: 'chain' }>,
 ): Promise<void> {
   const host = new EffectHost(job.dsp.x, job.rate, { strict: true, blockFrames });
   const onSix = job.channels.length === 6 && settings.fx?.some(({ channels }) => channels === 6);
@@ -29,8 +29,8 @@ export async function renderChain(
     const { latency } = chain;
     const length = job.length + tail + latency;
     for await (const { from, to, samples } of readPieces(signal, length)) {
-      if (chain instanceof EffectChain) processPiece(chain, host, samples, to - from);
-      else processOnSix(chain, samples, to - from);
+      if (chain instanceof EffectChain) processPiece(chain, host, samples, to - from, runIn - from);
+      else processOnSix(chain, samples, to - from, runIn - from);
       const late = Math.max(0, latency - from);
       for (const [c, channel] of signal.entries()) {
         if (late === 0) channel.give(samples[c]);
@@ -42,19 +42,24 @@ export async function renderChain(
   }
 }
 
-/** Runs the chain over a piece of a signal, in place. A mono signal feeds both sides and comes back as their mean. */
+/**
+ * Runs the chain over a piece of a signal, in place, whose first frames are a run-in. A mono signal feeds both sides and
+ * comes back as their mean.
+ */
 function processPiece(
   chain: EffectChain,
   host: EffectHost,
   samples: readonly Float32Array[],
   length: number,
+  runIn: number,
 ): void {
-  for (let at = 0; at < length; at += blockFrames) {
-    const frames = Math.min(blockFrames, length - at);
+  for (let at = 0, frames = 0; at < length; at += frames) {
+    frames = Math.min(blockFrames, (at < runIn ? Math.min(runIn, length) : length) - at);
     for (let c = 0; c < 2; c++) {
       host.samples.set((samples[c] ?? samples[0]).subarray(at, at + frames), c * frames);
     }
-    chain.processSamples(frames);
+    if (at < runIn) chain.runInSamples(frames);
+    else chain.processSamples(frames);
     const output = host.samples;
     if (samples.length === 1) {
       for (let i = 0; i < frames; i++) output[i] = (output[i] + output[frames + i]) / 2;
@@ -68,11 +73,16 @@ function processPiece(
 const six = makeBuffers(6);
 
 /** The same for 5.1, where some effects know all six channels and the others take them two by two. */
-function processOnSix(chain: MixEffects, samples: readonly Float32Array[], length: number): void {
-  for (let at = 0; at < length; at += six[0].length) {
-    const frames = Math.min(six[0].length, length - at);
+function processOnSix(
+  chain: MixEffects,
+  samples: readonly Float32Array[],
+  length: number,
+  runIn: number,
+): void {
+  for (let at = 0, frames = 0; at < length; at += frames) {
+    frames = Math.min(six[0].length, (at < runIn ? Math.min(runIn, length) : length) - at);
     for (const [c, channel] of six.entries()) channel.set(samples[c].subarray(at, at + frames));
-    chain.process(six, frames);
+    chain.process(six, frames, at < runIn);
     for (const [c, channel] of six.entries()) samples[c].set(channel.subarray(0, frames), at);
   }
 }

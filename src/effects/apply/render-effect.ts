@@ -76,8 +76,7 @@ async function renderKernel({ def, values, state, start, end, mask, route, doc, 
     route: channels.length === 2 ? route : null,
     channels: channels.length,
   });
-  const runIn = Math.round(def.runIn?.(values, rate) ?? 0);
-  const range = { start, end, tail, runIn, selected: mask };
+  const range = { start, end, tail, selected: mask };
   const rendered = await applyChain(channels, rate, { fx: [entry] }, { ...options, ...range });
   return { state: spliceRendered(state, start, end, rendered, mask, { tail }), length: end - start };
 }

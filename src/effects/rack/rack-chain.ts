@@ -46,7 +46,6 @@ export function slotsToGraphFx(
     const rate = options.doc?.sampleRate ?? 48000;
     const tail = effectTail(definition, values, rate);
     if (tail > 0) entry.tail = tail;
-    if (definition.runIn) entry.runIn = Math.round(definition.runIn(values, rate));
     return [entry];
   });
 }

@@ -99,12 +99,13 @@ export class EffectChain {
       return;
     }
     this.#host.room.toEffects(signal, frames);
-    if (runIn) this.#runIn(frames);
+    if (runIn) this.runInSamples(frames);
     else this.processSamples(frames);
     this.#host.room.fromEffects(signal, frames);
   }
 
-  #runIn(frames: number): void {
+  /** The same as a run-in for what already lies in the host's `samples`. */
+  runInSamples(frames: number): void {
     let late = 0;
     for (const slot of this.#slots) {
       slot.runIn(this.#host, frames, late);
@@ -113,7 +114,7 @@ export class EffectChain {
     if (!this.#isStill()) this.#still = null;
   }
 
-  /** The same for what already lies in the host's `samples`, channel after channel. */
+  /** Changes what already lies in the host's `samples`, channel after channel. */
   processSamples(frames: number): void {
     if (this.#still) {
       for (const effect of this.#still) effect.process(frames);
