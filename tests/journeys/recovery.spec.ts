@@ -107,7 +107,7 @@ test('an edited file comes back after the browser has crashed', async ({ baseURL
   await expect(page.locator('.status-bar')).toContainText('0:01.000');
 });
 
-test('a recording comes back after the browser has crashed in the middle of it', async ({ baseURL }) => {
+test('a recording outlasts a storage that is cleared, and a crash of the browser', async ({ baseURL }) => {
   test.slow();
   let page = await openWindow(baseURL!);
   await page.getByRole('region', { name: 'Editor panel group' }).getByText('Record', { exact: true }).click();
@@ -115,11 +115,14 @@ test('a recording comes back after the browser has crashed in the middle of it',
   await page.getByLabel('Sample Rate:').selectOption('32000 Hz');
   await page.getByLabel('Channels:').selectOption('Mono');
   await page.keyboard.press('Enter');
-  const status = page.locator('.status-bar');
-  await expect(status).toContainText('Recording...');
+  await expect(page.locator('.status-bar')).toContainText('Recording...');
   await expectNoOfferBeside(page);
   await page.bringToFront();
-  await expect(status).toContainText(/0:(0[5-9]|[1-5]\d)\./);
+  const devTools = await page.context().newCDPSession(page);
+  const { origin } = new URL(baseURL!);
+  await devTools.send('Storage.clearDataForOrigin', { origin, storageTypes: 'file_systems' });
+  const copiedBytes = async () => (await autosavedFiles(page)).find(({ name }) => name === 'wav')?.size;
+  await expect.poll(copiedBytes).toBeGreaterThan(5 * 32_000 * 4);
 
   await crash();
   page = await openWindow(baseURL!);

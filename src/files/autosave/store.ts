@@ -2,7 +2,7 @@ import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { readBytes } from '../formats/bytes';
 import { isOrphan, writeOriginFile } from '../origin/origin-files';
-import { openFolder } from './folder';
+import { hasFile, openFolder } from './folder';
 import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
 import { readLayout, type SampleFiles } from './sample-files';
 
@@ -20,14 +20,9 @@ export class AutosaveStore {
     for (const name of samples.forgetUnused(layout)) await this.#removeFile(name).catch(() => {});
   }
 
-  /** Whether there is a record. True where the browser does not say. */
-  async has(key: string): Promise<boolean> {
-    try {
-      await (await openFolder()).getFileHandle(`${key}.json`);
-      return true;
-    } catch (error) {
-      return (error as Error).name !== 'NotFoundError';
-    }
+  /** Whether there is a record. */
+  has(key: string): Promise<boolean> {
+    return hasFile(`${key}.json`);
   }
 
   /** In parts, since no browser reads a long recording in one go. Reports the share that is read. */

@@ -5,6 +5,7 @@ import { usableStorage } from '../../core/free-storage';
 import { Thread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { Recording } from '../../recording/recording';
+import { hasFile, openFolder } from './folder';
 import { autosaveBytes, buildAutosaveRecord } from './record';
 import type { TakeProtocol } from './take-messages';
 import TakeWorker from './take-worker?worker&inline';
@@ -20,7 +21,7 @@ const mostFrames = 16 * blockFrames;
  */
 export class TakeCopy {
   /** Names the files. */
-  readonly key: string;
+  key: string;
   readonly #tab: string;
   readonly #recording: Recording;
   readonly #document: AudioDocument;
@@ -63,6 +64,7 @@ export class TakeCopy {
 
   async #catchUp(): Promise<void> {
     const { take } = this.#recording;
+    if (this.#written > 0 && !(await hasFile(`${this.key}.wav`))) await this.#beginAnew();
     while (this.#written < take.length) {
       const end = Math.min(take.length, this.#written + mostFrames);
       const file = this.#asFile(end);
@@ -75,6 +77,17 @@ export class TakeCopy {
       await this.#thread.run(transfer({ type: 'append', record, channels }, channels));
       this.#written = end;
     }
+  }
+
+  /**
+   * Browsers may clear what a page has stored while it is open. All of the take is written again then, under another name:
+   * the old one stays locked.
+   */
+  async #beginAnew(): Promise<void> {
+    this.#thread.end();
+    await (await openFolder()).removeEntry(`${this.key}.json`).catch(() => {});
+    this.key += '-again';
+    this.#written = 0;
   }
 
   /** The take up to a frame as a file of its own, with the markers that were set meanwhile. */

@@ -1,6 +1,6 @@
 import type { Draft } from '../formats/byte-sink';
 import { openOriginFolder } from '../origin/origin-folder';
-import { openThreadFile } from '../origin/thread-file';
+import { closeFile, openThreadFile } from '../origin/thread-file';
 
 export const openDrafts = () => openOriginFolder('quavelle-drafts');
 
@@ -21,7 +21,7 @@ export async function openDraft(name: string): Promise<Draft> {
       return !isFull;
     },
     async finish() {
-      file.close();
+      await closeFile(folder, name, file);
       const written = await (await folder.getFileHandle(name)).getFile();
       return written.slice(0, length);
     },

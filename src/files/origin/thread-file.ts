@@ -41,6 +41,16 @@ export function writeWhole(file: ThreadFile, bytes: Uint8Array, at: number): voi
   if (file.write(bytes, { at }) < bytes.length) throw new Error('The disk is full.');
 }
 
+/** Fails where the browser has cleared all that is stored: Chromium never comes back from closing a file then. */
+export async function closeFile(
+  folder: FileSystemDirectoryHandle,
+  name: string,
+  file: ThreadFile,
+): Promise<void> {
+  await folder.getFileHandle(name);
+  file.close();
+}
+
 /** Writes a file beside the old one and moves it there once it is whole. */
 export async function replaceInThread(folder: FileSystemDirectoryHandle, name: string): Promise<NewFile> {
   const newName = `${name}.new`;
@@ -55,11 +65,11 @@ export async function replaceInThread(folder: FileSystemDirectoryHandle, name: s
     },
     async close() {
       file.flush();
-      file.close();
+      await closeFile(folder, newName, file);
       await (await openHandle(folder, newName)).move(folder, name);
     },
     async abort() {
-      file.close();
+      await closeFile(folder, newName, file);
       await folder.removeEntry(newName);
     },
   };
