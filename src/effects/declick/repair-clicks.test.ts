@@ -70,11 +70,15 @@ describe('what is surely a click', () => {
     return far.map((place) => peakFrom(repaired, sound, place, run) / peakFrom(clicked, sound, place, run));
   }
 
-  test.each([15, 60])('goes, though it rings on beyond its margins: %i samples', (length) => {
+  test.each([
+    [15, 0.2, 0.5],
+    [60, 0.2, 0.5],
+    [15, 1, 0.8],
+  ])('goes, though it rings on beyond its margins: %i samples, %d', (length, share, mostLeft) => {
     const hiss = pinkNoise(48_000, 3).map((sample) => 0.05 * sample);
     const ringing = (i: number) =>
-      0.6 * (click(i, length) + (i < length ? 0 : 0.2 * Math.exp((length - i) / 25)));
-    expect(sizesLeft(hiss, ringing, length).filter((left) => left > 0.5)).toEqual([]);
+      0.6 * (click(i, length) + (i < length ? 0 : share * Math.exp((length - i) / 25)));
+    expect(sizesLeft(hiss, ringing, length).filter((left) => left > mostLeft)).toEqual([]);
   });
 
   test('is not what a repair makes of a soft one in a voice', () => {

@@ -16,10 +16,11 @@ type Samples = Float32Array<ArrayBuffer>;
 type Channel = Pick<DspBuffer<Samples>, 'ptr' | 'n' | 'view'>;
 
 /**
- * What is surely a click: so short, so far above what is asked for, and so many times as high as anything that is left
- * within some samples of it. Those reach to the next pulse of a low voice, and what a failed repair made is among them.
+ * What is surely a click: the longer it is, the further it stands out, by one `level` for so many samples. And it is so
+ * many times as high as anything that its repair leaves within reach, which is the next pulse of a low voice. Right beside
+ * it, that may be more of the click.
  */
-const sure = { longest: 64, level: 5, higher: 1.3, reach: 512 };
+const sure = { samplesPerLevel: 8, higher: 1.3, beside: 16, reach: 512 };
 
 /** How many times more sharply a click bends the wave than the sound around it does on average. */
 const leastSharpness = 5;
@@ -69,9 +70,15 @@ function repairClick(
   const mend = (c: number) => mendClick(dsp, channels[c], [start, count], clickMargin(count, core));
   const rebuild = (c: number) => fillGap(dsp, channels[c], [start, count]);
   const isSurelyClick = (c: number) => {
-    if (level <= sure.level || core > sure.longest) return false;
-    const around = channels[c].view().subarray(Math.max(0, start - sure.reach), end + sure.reach);
-    return Math.min(peakOf(before[c]), peakOf(changeIn(c))) > sure.higher * peakOf(around);
+    if (core > sure.samplesPerLevel * level) return false;
+    const samples = channels[c].view();
+    const left = [
+      samples.subarray(Math.max(0, start - sure.reach), Math.max(0, start - sure.beside)),
+      samples.subarray(start, end),
+      samples.subarray(end + sure.beside, end + sure.reach),
+    ];
+    const height = Math.min(peakOf(before[c]), peakOf(changeIn(c)));
+    return height > sure.higher * Math.max(...left.map(peakOf));
   };
 
   const gone = listed.filter((c) => mend(c) || (rebuild(c) && isSurelyClick(c)));
