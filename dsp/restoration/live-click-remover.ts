@@ -1,4 +1,4 @@
-import { clearFloats, copyFloats, largestSize, pointerTo } from '../kit/floats';
+import { clearFloats, copyFloats, floatAt, largestSize, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { CleanPredictor } from './clean-predictor';
 import { ClickDetector } from './click-detector';
@@ -19,6 +19,14 @@ const learned: i32 = 1024;
 const ahead: i32 = 192;
 /** The power that errors may have where a click was rebuilt with its margins, as a multiple of the usual one. */
 const mostLeftAround: f64 = 8;
+/**
+ * What rings on beyond its margins, as clicks do after a change of the sample rate, may be a stroke, unless it is surely a
+ * click. The longer that is, the further it stands out: by one threshold for so many samples. And it is so many times as
+ * high as anything that is left within reach, but right beside it.
+ */
+const samplesPerLevel: f32 = 8;
+const higher: f32 = 1.3;
+const beside: i32 = 16;
 /** A predictor serves for so many steps. */
 const stepsPerPredictor: i32 = 8;
 
@@ -85,23 +93,28 @@ export class LiveClickRemover extends ClickDetector {
     }
     this.stepsDone++;
     this.measure(this.clean.predictor, reach, this.length - step, this.length);
-    while (this.next(threshold, threshold, longest, this.length - ahead)) this.repair();
+    while (this.next(threshold, threshold, longest, this.length - ahead)) this.repair(threshold);
   }
 
-  private repair(): void {
+  private repair(threshold: f32): void {
     const margin = 1 + min(15, this.count / 4);
     const start = this.start - margin;
     const end = this.start + this.count + margin;
     if (this.count <= shortClick && this.fill(this.start - 1, this.start + this.count + 1, 0)) return;
-    if (this.fill(start, end, margin) || this.clean.predictor.taps <= plainTaps) return;
-    // A predictor with few taps takes a plain way across. The next step learns another.
-    this.clean.learn(this.samples, reach, plainTaps, start, end);
-    this.stepsDone = 0;
-    this.fill(start, end, margin);
+    if (this.fill(start, end, margin)) return;
+    const isSure = <f32>this.count * threshold <= samplesPerLevel * this.ratio;
+    if (this.clean.predictor.taps > plainTaps) {
+      // A predictor with few taps takes a plain way across. The next step learns another.
+      this.clean.learn(this.samples, reach, plainTaps, start, end);
+      this.stepsDone = 0;
+    } else if (!isSure) {
+      return;
+    }
+    this.fill(start, end, margin, isSure);
   }
 
-  /** Without a margin, nothing of the click may be left beside the gap. */
-  private fill(start: i32, end: i32, margin: i32): bool {
+  /** Nothing of the click may be left beside the gap, or little beyond its margin, unless it is surely a click. */
+  private fill(start: i32, end: i32, margin: i32, isSure: bool = false): bool {
     const from = start - clickTaps;
     const filler = this.filler;
     const predictor = this.clean.predictor;
@@ -110,7 +123,6 @@ export class LiveClickRemover extends ClickDetector {
     const part = pointerTo(this.samples, from);
     const count = end + clickTaps - from;
     if (!filler.solve(part, count, predictor)) return false;
-    if (filler.excess(count, predictor) > (margin == 0 ? mostLeft : mostLeftAround)) return false;
     const near = reachBeside(end - start);
     const left = max(0, start - near);
     const loudest = max(
@@ -119,8 +131,28 @@ export class LiveClickRemover extends ClickDetector {
     );
     const gap = pointerTo(this.samples, start);
     if (!fitsIn(filler, 0, gap, end - start, loudest)) return false;
-    if (!sparesMargins(filler, 0, gap, end - start, margin)) return false;
+    const isAll =
+      filler.excess(count, predictor) <= (margin == 0 ? mostLeft : mostLeftAround) &&
+      sparesMargins(filler, 0, gap, end - start, margin);
+    if (!isAll && !(isSure && this.towers(start, end))) return false;
     filler.write(part);
     return true;
+  }
+
+  /** Whether a click is higher than all that its repair leaves, by what that changes. */
+  private towers(start: i32, end: i32): bool {
+    let height: f32 = 0;
+    let change: f32 = 0;
+    let left: f32 = 0;
+    for (let i = start; i < end; i++) {
+      const now = floatAt(this.samples, i);
+      const then = <f32>this.filler.value(i - start);
+      height = max(height, abs(now));
+      change = max(change, abs(now - then));
+      left = max(left, abs(then));
+    }
+    left = max(left, largestSize(this.samples, start - beside));
+    left = max(left, largestSize(pointerTo(this.samples, end + beside), reach - end - beside));
+    return min(height, change) > higher * left;
   }
 }

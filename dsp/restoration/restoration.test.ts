@@ -73,6 +73,13 @@ describe('clicks', () => {
     expect(offline.subarray(0, 1900)).toEqual(sound.subarray(0, 1900));
   });
 
+  it('go while sound plays, though a change of the sample rate has them ring', () => {
+    const hiss = pinkNoise(2 * length, 5).map((noise) => 0.02 * noise);
+    const clicked = withClicks(hiss, (i) => 0.3 * Math.cos(i * i) * 0.8 ** i, 15);
+    const [sound, ringing] = [hiss, clicked].map((x) => dsp.resample(x, 48000, 44100).slice(0, length));
+    expect(errorOf(ringing, sound) - errorOf(playThroughRemover(ringing), sound)).toBeGreaterThan(20);
+  });
+
   it('are found where loud music has set in, and light ones come out no worse than they were', () => {
     // Bright and steady: a gap that is wider than its click would lose much of it.
     const loud = pinkNoise(length, 4).map((noise, i) => {
