@@ -161,9 +161,10 @@ function passingInto({ clip, below, slopes }: Layer, edge: ClipEdge): Layer[] {
   const slope = slopes[edge];
   if (!isOver(slope)) return [];
   return below.filter((lower) => {
-    const [first, last] = [edge, opposite[edge]].map((one) => depthAt(clip, edge, frameAt(lower.clip, one)));
-    const isHeard = () => isHeardAt(lower, frameBehind(clip, edge, Math.max(slope.from, first)));
-    return last > slope.from && last <= slope.to && isHeard();
+    const last = depthAt(clip, edge, frameAt(lower.clip, opposite[edge]));
+    if (last <= slope.from || last > slope.to) return false;
+    const first = depthAt(clip, edge, frameAt(lower.clip, edge));
+    return isHeardAt(lower, frameBehind(clip, edge, Math.max(slope.from, first)));
   });
 }
 
@@ -222,7 +223,7 @@ function liesWithin(lower: Layer, { clip, slopes }: Layer): boolean {
 
 /** Whether a frame lies in the `heardSpans`. Hundreds of takes may lie there, and lists of theirs take long to make. */
 function isHeardAt({ clip, gone, above }: Layer, frame: number): boolean {
-  const holds = ([start, end]: FrameSpan) => start <= frame && end > frame;
+  const holds = (span: FrameSpan) => span[0] <= frame && span[1] > frame;
   const isHidden = () => above.some((layer) => holds(layer.hides) && !layer.gone.some(holds));
   return holds([clip.start, clipEnd(clip)]) && !gone.some(holds) && !isHidden();
 }

@@ -103,11 +103,11 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
 }
 
 /** A ramp at an edge of a clip, which also holds for what is heard of the clip's source beyond that. */
-function goOnBeyond(clip: Clip, { start, end, ...ramp }: Ramp): Ramp {
+function goOnBeyond(clip: Clip, ramp: Ramp): Ramp {
   return {
     ...ramp,
-    start: start === clip.start ? Number.NEGATIVE_INFINITY : start,
-    end: end === clipEnd(clip) ? Number.POSITIVE_INFINITY : end,
+    start: ramp.start === clip.start ? Number.NEGATIVE_INFINITY : ramp.start,
+    end: ramp.end === clipEnd(clip) ? Number.POSITIVE_INFINITY : ramp.end,
   };
 }
 

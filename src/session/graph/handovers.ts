@@ -104,19 +104,21 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
       sound.heard.push({ clip, start, end });
       if (end < clipEnd(clip) || heardAt.out !== null) sound.ends.set(end, clip);
     }
-    for (const { silent } of ramps) sound.silent.add(silent);
-    for (const { start, end, silent, full } of ramps) {
-      const note = (frame: number, way: 'coming' | 'going') => {
-        const isHeard = parts.some(([from, to]) => from < frame && to > frame);
-        if (!isHeard || frame === silent || frame === full) return;
-        // Where one clip above it goes on from another, there is no edge.
-        if (!sound.jumps.delete(frame)) sound.jumps.set(frame, way);
-      };
-      note(start, 'going');
-      note(end, 'coming');
+    for (const ramp of ramps) {
+      sound.silent.add(ramp.silent);
+      noteJump(sound, played, ramp, 'start');
+      noteJump(sound, played, ramp, 'end');
     }
   }
   return [...sounds];
+}
+
+function noteJump({ jumps }: Sound, { parts }: PlayedClip, ramp: Ramp, edge: 'start' | 'end'): void {
+  const frame = ramp[edge];
+  if (frame === ramp.silent || frame === ramp.full) return;
+  if (!parts.some(([start, end]) => start < frame && end > frame)) return;
+  // Where one clip above it goes on from another, there is no edge.
+  if (!jumps.delete(frame)) jumps.set(frame, edge === 'start' ? 'going' : 'coming');
 }
 
 /** A frame at which sounds begin or end. Those that are silent there all the same are left out. */
