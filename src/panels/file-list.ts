@@ -26,7 +26,7 @@ export const fileListColumns = [
   {
     id: 'status',
     label: 'Status',
-    width: '58px',
+    width: 'var(--status-width)',
     text: ({ dirty }) => (dirty ? 'Modified' : ''),
     key: ({ dirty }) => Number(dirty),
   },

@@ -59,7 +59,7 @@ export function createFilesPanel(app: App): PanelInstance {
     // Where nothing is changed, names have the room of the empty column.
     if (!listed.some(({ dirty }) => dirty)) hidden.add('status');
     columns = fileListColumns.filter(({ id }) => !hidden.has(id));
-    table.el.style.setProperty('--status-width', hidden.has('status') ? '0px' : '58px');
+    table.el.classList.toggle('shows-status', !hidden.has('status'));
     headers.show(sort);
     headers.cells.get('name')!.colSpan = nameSpan(columns);
     table.setColumns(columns.map(({ id }) => headers.cells.get(id)!));
