@@ -45,6 +45,14 @@ export function autosaveBytes({
   return headerBytes + length * channelCount * 4;
 }
 
+let latest = 0;
+
+/** Now, to tell which of a page's copies is newer: it never goes back, though the clock is set. */
+export function copyTime(): number {
+  latest = Math.max(Date.now(), latest + 1);
+  return latest;
+}
+
 export function buildAutosaveRecord(document: AudioDocument, key: string, tab: string): AutosaveRecord {
   const { state, info, source } = document;
   return {
@@ -62,7 +70,7 @@ export function buildAutosaveRecord(document: AudioDocument, key: string, tab: s
     source: source.type === 'ombrix' ? source : { type: source.type },
     markers: state.markers.map(({ id: _, ...marker }) => marker),
     meta: state.meta,
-    savedAt: Date.now(),
+    savedAt: copyTime(),
     bytes: autosaveBytes(document),
   };
 }

@@ -106,6 +106,20 @@ test('a session that came back and was saved is not offered again, though it has
   expect(await backups.list()).toEqual([]);
 });
 
+test('a session that nobody was asked about comes back after any time, and expires then', async () => {
+  const left = await open('left');
+  left.change(90);
+  await left.backups.run();
+  const { backups } = await open('next');
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 40 * 86_400_000);
+  const offered = await backups.check();
+  expect(offered).toHaveLength(1);
+  await backups.markOffered(offered);
+  await backups.check();
+  now.mockRestore();
+  expect(await backups.list()).toEqual([]);
+});
+
 test('whenever the next crash comes, a session that came back is offered once', async () => {
   const left = await open('left');
   left.change(90);
@@ -215,7 +229,10 @@ const path = '/local-device/Quavelle/Song.qvsx';
 const levels = ({ state, pool }: SessionDocument) =>
   state.clips.map(({ sourceId }) => pool.get(sourceId)!.channels[0].toArray(0, 1)[0].toFixed(2));
 
-test('after a crash, a session has the newest sound of each file, in its old place', async () => {
+test.each([
+  ['in its old place', 0],
+  ['also when the clock was set back', -3_600_000],
+])('after a crash, a session has the newest sound of each file, %s', async (_, shift) => {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
   const left = await openStored('left');
@@ -234,7 +251,9 @@ test('after a crash, a session has the newest sound of each file, in its old pla
   louder(files[2], 0.35);
   await left.backups.backup(session);
   for (const file of files.slice(1)) louder(file, 0.9);
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + shift);
   await app.autosave!.run();
+  now.mockRestore();
 
   const next = await openStored('next');
   const copies = await next.app.autosave!.check();

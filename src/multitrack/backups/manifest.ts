@@ -78,15 +78,20 @@ function isKey(value: unknown): value is string {
   return typeof value === 'string' && /^[a-z0-9-]+$/i.test(value);
 }
 
-/** Those beyond the newest `keep` of their session, and those that are too old. */
+/**
+ * Those beyond the newest `keep` of their session, and those that are too old. What nobody was asked about yet never is:
+ * the user may come back after months, or the clock was wrong.
+ */
 export function expiredBackups(
   manifests: readonly BackupManifest[],
   keep: number,
   now: number,
   maxAge = backupMaxAgeMs,
 ): BackupManifest[] {
+  const waiting = new Set(offerableBackups(manifests, new Set()));
+  const isTooOld = (manifest: BackupManifest) => now - manifest.savedAt > maxAge && !waiting.has(manifest);
   return byGroup(manifests).flatMap((group) =>
-    group.filter(({ savedAt }, index) => index >= Math.max(1, keep) || now - savedAt > maxAge),
+    group.filter((manifest, index) => index >= Math.max(1, keep) || isTooOld(manifest)),
   );
 }
 

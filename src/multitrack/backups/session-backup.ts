@@ -1,6 +1,7 @@
 import type { App } from '../../core/app';
 import { liveTabs } from '../../core/live-tabs';
 import { isSession } from '../../core/session';
+import { copyTime } from '../../files/autosave/record';
 import { claimCopy, claimedCopies } from '../../files/autosave/recovery-claims';
 import { cloudParentPath } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
@@ -86,6 +87,7 @@ export class SessionBackup {
    */
   async backup(session: SessionDocument): Promise<BackupManifest> {
     const savedAt = Date.now();
+    const begun = copyTime();
     // Its own media keep their names, under which they are found again.
     const { type, path, modified } = session.source;
     const folder = path && cloudParentPath(path);
@@ -112,7 +114,7 @@ export class SessionBackup {
       const keys = new Set(media.map((item) => item.key));
       const sources = used.map((source) => {
         const isKept = keys.has(this.#sounds.keyOf(source.channels) ?? '');
-        return describeSource(this.#app, source, savedAt, isKept);
+        return describeSource(this.#app, source, begun, isKept);
       });
       const offered = !this.#app.documents.includes(session);
       const manifest: BackupManifest = { ...facts, dirty: session.dirty, offered, media, sources };
