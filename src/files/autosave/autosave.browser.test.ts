@@ -377,6 +377,35 @@ describe('a running recording', () => {
     await expect.poll(findTake).toBeUndefined();
   });
 
+  test('stays until each file that has a part of it has a copy', async () => {
+    const files: AudioDocument[] = [];
+    await record(claimTab(), AudioDocument.blank(), {
+      document: undefined,
+      draft: AudioDocument.blank(),
+      async place({ channels, sampleRate, frames }) {
+        for (const start of [0, frames >> 1]) {
+          const part = channels.map((channel) => channel.slice(start, start + (frames >> 1)));
+          files.push(app.addDocument(new AudioDocument({ name: `${start}`, sampleRate, channels: part })));
+        }
+        for (const file of files) file.savedState = null;
+        return { document: files[0], frames, sampleRate };
+      },
+    });
+    await copied(3);
+    const { write } = store;
+    vi.spyOn(console, 'error').mockReturnValue();
+    const writing = vi.spyOn(store, 'write').mockImplementation(async (state, ...copy) => {
+      if (state === files[1].state) throw new Error('no room');
+      return write.call(store, state, ...copy);
+    });
+    await app.recorder!.stop();
+    await app.autosave!.run();
+    expect(await findTake()).toBeDefined();
+    writing.mockRestore();
+    await app.autosave!.run();
+    await expect.poll(findTake).toBeUndefined();
+  });
+
   test('is not disturbed by a disk that fills up, and is copied whole once there is room', async () => {
     const setQuota = (quotaSize?: number) =>
       cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, quotaSize });

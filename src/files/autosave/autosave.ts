@@ -1,5 +1,4 @@
 import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
-import type { SampleChannel } from '../../audio/samples';
 import { stateLength } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
@@ -17,6 +16,7 @@ import { leaveForRemoval, takeLeftCopies } from './closed-copies';
 import { DocumentCopies } from './document-copies';
 import { type AutosaveRecord, buildAutosaveRecord, type EarlierCopy, pickAutosaveDocuments } from './record';
 import { claimCopy, claimedCopies } from './recovery-claims';
+import { blocksOf } from './sample-files';
 import type { AutosaveStore } from './store';
 import { TakeCopy } from './take-copy';
 
@@ -222,17 +222,17 @@ export class Autosave {
   }
 
   /**
-   * The take's file is the copy of all documents that hold nothing else, and goes once none needs it. A take that is in no
-   * document stays for the next page.
+   * The take's file is the copy of all documents that hold nothing else, and stays until those that have a part of it have
+   * copies of their own. A take that is in no document stays for the next page.
    */
   async #endTake(take: RecordedTake | null): Promise<void> {
     const copy = this.#take;
     this.#take = null;
     if (!copy) return;
-    const same = take?.document ? documentsOf(this.#app, take) : [];
+    const files = take?.document ? [take.document, ...documentsWith(this.#app, take)] : [];
+    for (const file of files) this.copies.of(file).origins.add(copy.key);
+    const same = files.filter((file) => isAllOf(take!, file));
     const copies = same.map((document) => [this.copies.of(document), document.state] as const);
-    if (take?.document) this.copies.of(take.document).origins.add(copy.key);
-    for (const [{ origins }] of copies) origins.add(copy.key);
     this.#takeEnd = copy.end().then(
       () => {
         for (const [file, state] of copies) file.state = file.originState = state;
@@ -317,15 +317,21 @@ export class Autosave {
   }
 }
 
-/** The open files that are a take and nothing else, such as those of the tracks that were recorded together. */
-function documentsOf(app: App, { channels, frames, sampleRate }: RecordedTake): AudioDocument[] {
-  const blocks = new Set(channels.flatMap(({ pieces }) => pieces.map(({ block }) => block)));
-  const isFromTake = ({ pieces }: SampleChannel) => pieces.every(({ block }) => blocks.has(block));
-  return openAudioDocuments(app).filter(({ length, state }) => {
-    // What came in before playback began is not in a session's files.
-    const isAll = length > 0 && frames - length < sampleRate && state.channels.every(isFromTake);
-    return isAll && state.markers.length === 0 && Object.keys(state.meta).length === 0;
-  });
+/** The open files with sound of a take, such as those of the tracks that were recorded together. */
+function documentsWith(app: App, take: RecordedTake): AudioDocument[] {
+  const blocks = blocksOf(take.channels);
+  return openAudioDocuments(app).filter(({ state }) =>
+    [...blocksOf(state.channels)].some((block) => blocks.has(block)),
+  );
+}
+
+/** Whether a file is a take and nothing else. */
+function isAllOf({ channels, frames, sampleRate }: RecordedTake, { length, state }: AudioDocument): boolean {
+  const blocks = blocksOf(channels);
+  // What came in before playback began is not in a session's files.
+  const isWhole = length > 0 && frames - length < sampleRate;
+  const isPlain = state.markers.length === 0 && Object.keys(state.meta).length === 0;
+  return isWhole && isPlain && [...blocksOf(state.channels)].every((block) => blocks.has(block));
 }
 
 /** Nobody tells the page whether a download has arrived, so what went there is kept as if it were unsaved. */

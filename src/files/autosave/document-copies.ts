@@ -80,7 +80,9 @@ export class DocumentCopies {
     const { state: copied, coming, originState, origins = [] } = this.#copies.get(id) ?? {};
     const isComing = coming?.state === state;
     const since = copied === state ? 0 : isComing ? coming.since : undefined;
-    return { key: this.#keyFor(id), since, origins: [...origins], isInOrigins: originState === state };
+    // A part of a take would be taken for its beginning there.
+    const whole = originState ? [...origins] : [];
+    return { key: this.#keyFor(id), since, origins: whole, isInOrigins: originState === state };
   }
 
   /** Has copies of an earlier page go once the document that holds the same has its own, or is saved. */

@@ -151,7 +151,7 @@ async function writeBlocks(file: OriginFile, blocks: readonly SampleBlock[]): Pr
   if (used > 0) await send();
 }
 
-function blocksOf(channels: readonly SampleChannel[]): Set<SampleBlock> {
+export function blocksOf(channels: readonly SampleChannel[]): Set<SampleBlock> {
   return new Set(channels.flatMap(({ pieces }) => pieces.map(({ block }) => block)));
 }
 
