@@ -406,6 +406,25 @@ describe('a running recording', () => {
     await expect.poll(findTake).toBeUndefined();
   });
 
+  test('is no copy of a file that has what was punched in, but not the pre-roll', async () => {
+    let file: AudioDocument;
+    await record(claimTab(), AudioDocument.blank(), {
+      document: undefined,
+      draft: AudioDocument.blank(),
+      async place({ channels, sampleRate }) {
+        const part = channels.map((channel) => channel.slice(2 * sampleRate));
+        file = app.addDocument(new AudioDocument({ name: 'Take', sampleRate, channels: part }));
+        file.savedState = null;
+        return { document: file, frames: file.length, sampleRate };
+      },
+    });
+    await copied(3);
+    await app.recorder!.stop();
+    await app.autosave!.run();
+    const records = (await store.list()).filter(({ session }) => session === tab);
+    expect(records).toMatchObject([{ docId: file!.id, frames: file!.length }]);
+  });
+
   test('is not disturbed by a disk that fills up, and is copied whole once there is room', async () => {
     const setQuota = (quotaSize?: number) =>
       cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, quotaSize });

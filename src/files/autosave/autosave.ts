@@ -326,10 +326,10 @@ function documentsWith(app: App, take: RecordedTake): AudioDocument[] {
 }
 
 /** Whether a file is a take and nothing else. */
-function isAllOf({ channels, frames, sampleRate }: RecordedTake, { length, state }: AudioDocument): boolean {
+function isAllOf({ channels, sampleRate }: RecordedTake, { length, state }: AudioDocument): boolean {
   const blocks = blocksOf(channels);
   // What came in before playback began is not in a session's files.
-  const isWhole = length > 0 && frames - length < sampleRate;
+  const isWhole = length > 0 && channels[0].length - length < sampleRate;
   const isPlain = state.markers.length === 0 && Object.keys(state.meta).length === 0;
   return isWhole && isPlain && [...blocksOf(state.channels)].every((block) => blocks.has(block));
 }
