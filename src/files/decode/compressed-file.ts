@@ -102,12 +102,13 @@ async function chooseTrack(file: Blob, reading: Reading) {
 const ownCodecs = ['mp3', 'opus', 'vorbis'];
 
 async function canDecode(config: AudioDecoderConfig): Promise<boolean> {
-  // What describes the stream is damaged.
-  if (config.codec === 'vorbis' && !config.description) return false;
-  if (ownCodecs.includes(config.codec) || describePcmCodec(config.codec)) return true;
+  const { codec, sampleRate, description } = config;
+  const isDamaged = !(sampleRate >= 1 && sampleRate < 2 ** 32) || (codec === 'vorbis' && !description);
+  if (isDamaged) return false;
+  if (ownCodecs.includes(codec) || describePcmCodec(codec)) return true;
   if (typeof AudioDecoder === 'undefined') return false;
   // These would never end there, and a single channel crashes the page. The browser's decoder for whole files serves.
-  if (isWebKitOnLinux && (config.codec === 'flac' || config.numberOfChannels === 1)) return false;
+  if (isWebKitOnLinux && (codec === 'flac' || config.numberOfChannels === 1)) return false;
   // It throws where a damaged header says what cannot be.
   const answer = await AudioDecoder.isConfigSupported(config).catch(() => null);
   return answer?.supported === true;
