@@ -125,6 +125,11 @@ test('time that is taken out of one of two crossfading clips leaves no click, an
   expect(heard.subarray(40_096)).toEqual(before.subarray(40_096));
 });
 
+test('copies that lie on each other sound as before when they are cut', () => {
+  const whole = session([{ fadeOut: { length: 6000 } }, { fadeIn: { length: 24_000 } }]);
+  expect(hear(splitClipsAt(whole, null, 12_000))).toEqual(hear(whole));
+});
+
 test('a clip that begins where another one ends is there at once', () => {
   const heard = hear(session([{ length: 12000 }, { sourceId: 'quarter', start: 12000 }]));
   expect([...heard.subarray(11999, 12001)]).toEqual([0.5, 0.25]);

@@ -77,12 +77,12 @@ interface Sound {
 
 function groupSounds(clips: readonly PlayedClip[]): Sound[] {
   const sounds = new Set<Sound>();
-  /** By what their latest clips end with. */
-  const ended = new Map<string | null, Sound>();
+  /** By what their latest clips end with. Copies of a clip can lie on each other: those that ended first go on first. */
+  const ended = new Map<string | null, Sound[]>();
   const byStart = clips.toSorted((a, b) => a.clip.start - b.clip.start);
   for (const played of byStart) {
     const { clip, parts, recording, heardAt, ramps = [] } = played;
-    const sound: Sound = ended.get(heardAt.in) ?? {
+    const sound: Sound = ended.get(heardAt.in)?.shift() ?? {
       recording,
       clips: [],
       starts: [],
@@ -95,8 +95,7 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
       below: [],
     };
     sounds.add(sound);
-    ended.delete(heardAt.in);
-    if (heardAt.out !== null) ended.set(heardAt.out, sound);
+    if (heardAt.out !== null) ended.set(heardAt.out, [...(ended.get(heardAt.out) ?? []), sound]);
     sound.clips.push(played);
     sound.starts.push(clip.start);
     sound.reach.push(Math.max(clipEnd(clip), sound.reach.at(-1) ?? 0));
