@@ -84,8 +84,10 @@ export class OtherBrowser {
     }
   }
 
-  open(url: string): Promise<void> {
-    return this.#send('open', { url });
+  async open(url: string): Promise<void> {
+    await this.#send('open', { url });
+    // WebKit's driver may be back before the page's scripts have run.
+    await this.until(() => document.readyState === 'complete');
   }
 
   /** Runs a function in the page, where it knows nothing but its arguments, and answers with what it comes to. */
