@@ -351,15 +351,26 @@ test('Save does not wait for a copy that is being made', async () => {
   expect(await copying).toBe(false);
 });
 
-test('a download that the Android host refuses leaves the document unsaved', async () => {
+test('a download that the Android host refuses, or that is cancelled, leaves the document unsaved', async () => {
   const document = openDocument();
   fill(document, 0.5);
+  const exportBlob = vi.fn().mockRejectedValueOnce(new Error('Операция не выполнена'));
   vi.stubGlobal('FabrinHost', { postMessage() {} });
-  vi.stubGlobal('__fabrinSDK', { exportBlob: () => Promise.reject(new Error('Операция не выполнена')) });
-  const saving = saveDocument(app, document, { saveAs: true });
-  await dialog('Save As').getByLabelText('Location:').selectOptions('This device (download)');
-  await press('Save As', 'Save');
-  await expect(saving).rejects.toThrow('Операция не выполнена');
+  vi.stubGlobal('__fabrinSDK', { exportBlob });
+  const download = async () => {
+    const saving = saveDocument(app, document, { saveAs: true });
+    await dialog('Save As').getByLabelText('Location:').selectOptions('This device (download)');
+    await press('Save As', 'Save');
+    return { saving };
+  };
+  await expect((await download()).saving).rejects.toThrow('Операция не выполнена');
+  exportBlob.mockImplementation(
+    (_data, _name, { signal }) =>
+      new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason))),
+  );
+  const { saving } = await download();
+  await press('Saving Take.wav', 'Cancel');
+  expect(await saving).toBe(false);
   expect([document.dirty, document.source.type, exported]).toEqual([true, 'new', []]);
   vi.unstubAllGlobals();
 });
