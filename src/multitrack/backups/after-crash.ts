@@ -47,8 +47,9 @@ export async function findReturning(
     const there = version > 0 ? await storedVersion(path) : undefined;
     // What was saved since then is newer than any copy.
     if (returns && there && there > version) return { path, version: there };
-    // An older copy is better than none.
-    const since = media.some(({ file }) => file === files.get(id)) ? copiedSince : 0;
+    const kept = media.find(({ file }) => file === files.get(id));
+    // An older copy is better than none, and than what is older still.
+    const since = kept ? Math.min(copiedSince ?? 0, kept.heardAt ?? Number.POSITIVE_INFINITY) : 0;
     const file = copy ? app.autosave?.copies.findRecovered(app, copy, since) : undefined;
     // Two files with one place would save over each other.
     const isTaken = !file && !isStored && app.documents.some((document) => document.source.path === path);

@@ -36,9 +36,9 @@ export class BackupSounds {
     this.#keys.set(channels, key);
   }
 
-  /** Notes where the sound of a source was written before its session came back. */
+  /** Notes where the sound of a source was written before its session came back. All copies made here are newer. */
   follow(session: SessionDocument, sourceId: string, media: BackupMedia): void {
-    this.#writtenOf(session).set(sourceId, media);
+    this.#writtenOf(session).set(sourceId, { ...media, heardAt: 0 });
   }
 
   /**
@@ -48,6 +48,7 @@ export class BackupSounds {
   async write(
     session: SessionDocument,
     sounds: readonly SessionMedia[],
+    heardAt: number,
     note: (media: readonly BackupMedia[]) => Promise<unknown>,
   ): Promise<BackupMedia[]> {
     const written = this.#writtenOf(session);
@@ -59,7 +60,7 @@ export class BackupSounds {
     this.inUse = new Set(list().map(({ key }) => key));
     const due = new Map<SessionMedia, BackupMedia>();
     for (const sound of sounds) {
-      const media = this.#describe(session, sound);
+      const media = { ...this.#describe(session, sound), heardAt };
       this.inUse.add(media.key);
       if (await this.#store.hasMedia(media)) written.set(sound.id, media);
       else due.set(sound, media);

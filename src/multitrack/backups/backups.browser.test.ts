@@ -561,6 +561,7 @@ test('where a backup was cut short, a session has the newest sound that there is
   await insertDocs(app, session, await app.files!.openItems([drums], { activate: false }));
   const louder = (file: AudioDocument, level: number) =>
     file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => level)] });
+  await left.backups.run();
   louder(files[0], 0.3);
   await app.autosave!.run();
   louder(files[0], 0.4);

@@ -35,6 +35,8 @@ export interface BackupMedia {
   readonly key: string;
   readonly frames: number;
   readonly channels: number;
+  /** When its source was last known to sound like this. Copies from that time on are as new. As `copiedSince`. */
+  readonly heardAt?: number;
 }
 
 /** What a crash leaves of a source besides the backup, where its sound may be newer. */

@@ -123,7 +123,7 @@ export class SessionBackup {
       return manifest;
     };
     const sounds = media.filter(({ channels }) => channels.length > 0);
-    const manifest = await note(await this.#sounds.write(session, sounds, note));
+    const manifest = await note(await this.#sounds.write(session, sounds, begun, note));
     this.#unfinished.delete(session);
     await this.#expire();
     return manifest;
