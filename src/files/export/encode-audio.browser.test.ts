@@ -122,7 +122,7 @@ test('a file that is saved without any sound opens again', async () => {
     expect([sampleRate, channels.map(({ length }) => length)]).toEqual([48000, [0, 0]]);
   }
   const [, , flac] = files;
-  await expect(decodeFile(flac.slice(0, flac.size - 1))).rejects.toThrow('contains no audio');
+  await expect(decodeFile(flac.slice(0, flac.size - 1))).rejects.toThrow('It may be damaged');
 });
 
 test('a cancelled export ends its worker at once', async () => {
