@@ -12,7 +12,7 @@ import type { BackupManifest, BackupSource } from './manifest';
  */
 export function describeSource(app: App, source: PoolSource, begun: number, isKept: boolean): BackupSource {
   const { id, docId, path, stateRef, stored } = source;
-  const known = { id, path, version: stored?.version, isStored: isStored(source) };
+  const known = { id, path, version: stored?.version, isStored: isStored(source), isKept };
   const document = openAudioDocuments(app).find((open) => open.id === docId);
   const copy = document && stateRef && app.autosave?.copies.placeOf(document, stateRef);
   if (!copy) return { ...known, isChanged: document?.dirty ?? false };

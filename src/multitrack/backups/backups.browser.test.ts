@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
@@ -42,6 +42,8 @@ async function mediaFiles(): Promise<string[]> {
 async function open(tab: string) {
   const { app, session } = await showSession({ id: 'a' });
   const backups = new SessionBackup(app, store, tab);
+  // Or it would go on with that whenever the page is hidden, as by the tests of another file.
+  onTestFinished(() => app.prefs.set('sessionBackup', false));
   const change = (tempo: number) => session.apply('Tempo', { ...session.state, tempo });
   return { app, session, backups, change };
 }
@@ -563,6 +565,9 @@ test('where a backup was cut short, a session has the newest sound that there is
     file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => level)] });
   await left.backups.run();
   louder(files[0], 0.3);
+  const drumsFile = openAudioDocuments(app).find(({ name }) => name === 'Drums.wav')!;
+  louder(drumsFile, 0.8);
+  await saveDocument(app, drumsFile);
   await app.autosave!.run();
   louder(files[0], 0.4);
   louder(files[1], 0.4);
@@ -579,7 +584,7 @@ test('where a backup was cut short, a session has the newest sound that there is
   };
   const write = vi.spyOn(AutosaveStore.prototype, 'write').mockRejectedValue(new Error('The disk is full.'));
   const next = await recover('cut1', 'cut2');
-  expect(levels(next.restored)).toEqual(['0.50', '0.30', '0.20', '0.70']);
+  expect(levels(next.restored)).toEqual(['0.50', '0.30', '0.20', '0.80']);
   // The next page may end before it has a copy of its own.
   louder(openAudioDocuments(next.app).find(({ name }) => name === 'Voice.wav')!, 0.6);
   await next.backups.run();

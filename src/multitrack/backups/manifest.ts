@@ -48,6 +48,8 @@ export interface BackupSource {
   readonly version?: number;
   /** That file held the very same. */
   readonly isStored: boolean;
+  /** False where the backup has an earlier sound of it, or none. */
+  readonly isKept?: boolean;
   /** The open file behind it had unsaved changes. */
   readonly isChanged: boolean;
   /** The autosaved copy of that file. */

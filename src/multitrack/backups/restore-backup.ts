@@ -36,8 +36,13 @@ export async function restoreBackup(
     findMedia: async ({ id, file = '' }) => {
       const { path, isNewer } = returning.get(id) ?? {};
       const key = keys.get(file);
+      const known = sources.find((source) => source.id === id);
+      // Its own file was saved after the sound that the backup has.
+      const isInFile = known?.path && !known.isChanged && !known.isStored && known.isKept === false;
+      const saved = afterCrash && isInFile && (await readCloudFile(known.path!).catch(() => null));
+      if (saved) return saved;
       if (key && (isNewer || !path)) return store.readMedia(key);
-      const place = path ?? sources.find((known) => known.id === id)?.path;
+      const place = path ?? known?.path;
       return place ? readCloudFile(place) : null;
     },
   });
@@ -64,7 +69,7 @@ function takeOver(
     sounds.follow(session, id, item);
     const { file: recovered, version } = returning.get(id) ?? {};
     const isOther = recovered || (version && version !== known.get(id)?.version);
-    if (channels.length === 0 || isOther) continue;
+    if (channels.length === 0 || isOther || known.get(id)?.isKept === false) continue;
     sounds.takeOver(channels, item.key);
     const document = openAudioDocuments(app).find((open) => open.id === docId);
     if (!document) continue;
