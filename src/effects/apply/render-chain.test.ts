@@ -38,15 +38,20 @@ test('gives audio in time with the range, and what rings on', async () => {
 
 test('has effects hear a run-in, whose echo is not heard', async () => {
   const words = Float32Array.from({ length: 40_000 }, (_, i) => (i < 10_000 ? 0.5 : 0));
-  const heard = async (runIn: number, channels: number) => {
-    const range = makeRange(new Array<Float32Array>(channels).fill(words));
+  const heard = async (runIn: number, count: number, channels: number) => {
+    const range = makeRange(new Array<Float32Array>(count).fill(words));
     const echoing = { ...makeChainEntry(echo, {}), tail: 48_000 };
-    await renderChain(range, { type: 'chain', chain: { fx: [quieter, echoing] }, runIn, tail: 0 });
+    const fx = [{ ...quieter, channels }, echoing];
+    await renderChain(range, { type: 'chain', chain: { fx }, runIn, tail: 0 });
     return Math.max(...range.made()[0].subarray(10_001));
   };
-  for (const channels of [1, 6]) {
-    expect(await heard(0, channels)).toBeGreaterThan(0.01);
-    expect(await heard(10_000, channels)).toBe(0);
+  for (const [count, channels] of [
+    [1, 2],
+    [6, 2],
+    [6, 6],
+  ]) {
+    expect(await heard(0, count, channels)).toBeGreaterThan(0.01);
+    expect(await heard(10_000, count, channels)).toBe(0);
   }
 });
 

@@ -133,8 +133,8 @@ class SurroundChain extends ChainGroup {
     }
   }
 
-  process(signal: readonly Float64Array[], frames: number): void {
-    for (const turn of this.#turns) turn.process(signal, frames);
+  process(signal: readonly Float64Array[], frames: number, runIn = false): void {
+    for (const turn of this.#turns) turn.process(signal, frames, runIn);
   }
 }
 
