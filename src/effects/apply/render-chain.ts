@@ -1,3 +1,4 @@
+import { clamp } from '../../core/numbers';
 import { EffectChain } from '../../engine/mix/effect-chain';
 import { EffectHost } from '../../engine/mix/effect-host';
 import { makeBuffers } from '../../engine/mix/sum';
@@ -29,8 +30,14 @@ export async function renderChain(
     const { latency } = chain;
     const length = job.length + tail + latency;
     for await (const { from, to, samples } of readPieces(signal, length)) {
-      if (chain instanceof EffectChain) processPiece(chain, host, samples, to - from, runIn - from);
-      else processOnSix(chain, samples, to - from, runIn - from);
+      const process = (start: number, end: number, isRunIn: boolean) => {
+        const part = samples.map((channel) => channel.subarray(start, end));
+        if (chain instanceof EffectChain) processPart(chain, host, part, isRunIn);
+        else processOnSix(chain, part, isRunIn);
+      };
+      const unheard = clamp(runIn - from, 0, to - from);
+      process(0, unheard, true);
+      process(unheard, to - from, false);
       const late = Math.max(0, latency - from);
       for (const [c, channel] of signal.entries()) {
         if (late === 0) channel.give(samples[c]);
@@ -42,23 +49,20 @@ export async function renderChain(
   }
 }
 
-/**
- * Runs the chain over a piece of a signal, in place, whose first frames are a run-in. A mono signal feeds both sides and
- * comes back as their mean.
- */
-function processPiece(
+/** Runs the chain over a part of a signal, in place. A mono signal feeds both sides and comes back as their mean. */
+function processPart(
   chain: EffectChain,
   host: EffectHost,
   samples: readonly Float32Array[],
-  length: number,
-  runIn: number,
+  isRunIn: boolean,
 ): void {
-  for (let at = 0, frames = 0; at < length; at += frames) {
-    frames = Math.min(blockFrames, (at < runIn ? Math.min(runIn, length) : length) - at);
+  const { length } = samples[0];
+  for (let at = 0; at < length; at += blockFrames) {
+    const frames = Math.min(blockFrames, length - at);
     for (let c = 0; c < 2; c++) {
       host.samples.set((samples[c] ?? samples[0]).subarray(at, at + frames), c * frames);
     }
-    if (at < runIn) chain.runInSamples(frames);
+    if (isRunIn) chain.runInSamples(frames);
     else chain.processSamples(frames);
     const output = host.samples;
     if (samples.length === 1) {
@@ -73,16 +77,12 @@ function processPiece(
 const six = makeBuffers(6);
 
 /** The same for 5.1, where some effects know all six channels and the others take them two by two. */
-function processOnSix(
-  chain: MixEffects,
-  samples: readonly Float32Array[],
-  length: number,
-  runIn: number,
-): void {
-  for (let at = 0, frames = 0; at < length; at += frames) {
-    frames = Math.min(six[0].length, (at < runIn ? Math.min(runIn, length) : length) - at);
+function processOnSix(chain: MixEffects, samples: readonly Float32Array[], isRunIn: boolean): void {
+  const { length } = samples[0];
+  for (let at = 0; at < length; at += six[0].length) {
+    const frames = Math.min(six[0].length, length - at);
     for (const [c, channel] of six.entries()) channel.set(samples[c].subarray(at, at + frames));
-    chain.process(six, frames, at < runIn);
+    chain.process(six, frames, isRunIn);
     for (const [c, channel] of six.entries()) samples[c].set(channel.subarray(0, frames), at);
   }
 }
