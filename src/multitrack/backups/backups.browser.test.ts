@@ -41,6 +41,8 @@ async function mediaFiles(): Promise<string[]> {
 
 async function open(tab: string) {
   const { app, session } = await showSession({ id: 'a' });
+  // On a busy machine, those that the App makes by itself would come in between.
+  app.prefs.set('sessionBackupInterval', 120);
   const backups = new SessionBackup(app, store, tab);
   // Or it would go on with that whenever the page is hidden, as by the tests of another file.
   onTestFinished(() => app.prefs.set('sessionBackup', false));
