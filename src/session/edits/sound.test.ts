@@ -184,7 +184,8 @@ test.each([2, 3, 4, 5])(
         return {
           span: [start, start + reach] as [number, number],
           sourceId: 'take',
-          offset: source * 4000,
+          // Copies of a clip can lie on each other.
+          offset: below(3) > 0 ? source * 4000 : 1000 + start,
           z: below(3),
           fadeIn: fade(),
           fadeOut: fade(),

@@ -2,10 +2,13 @@ import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import { createRackSlot } from '../../effects/rack/rack';
 import { EffectHost } from '../../engine/mix/effect-host';
+import { removeClips } from '../edits/clips';
+import { setClipFadeMode } from '../edits/fades';
 import { cutTimeFromClips, rippleDeleteTime } from '../edits/time';
 import { splitClipsAt } from '../edits/trim';
 import { metronomeBar } from '../metronome';
 import { type ClipSeed, createClip, createSessionState, type SessionState, type Track } from '../records';
+import { edges } from '../slopes';
 import { buildSessionGraph } from './build';
 import { hearSession, makeSource } from './test-hear';
 
@@ -123,6 +126,19 @@ test('time that is taken out of one of two crossfading clips leaves no click, an
   const before = hear(whole);
   expect(heard.subarray(0, 29_904)).toEqual(before.subarray(0, 29_904));
   expect(heard.subarray(40_096)).toEqual(before.subarray(40_096));
+});
+
+test('whatever becomes of the pieces of a crossfade, nothing clicks where it was cut', () => {
+  const cut = splitClipsAt(session(passing), null, 36_000);
+  for (const { id } of cut.clips) {
+    const changed = [
+      removeClips(cut, [id]),
+      ...edges.map((edge) => setClipFadeMode(cut, [id], edge, 'none')),
+    ];
+    for (const state of changed) {
+      expect(largestStep(hear(state).subarray(30_000, 42_000))).toBeLessThan(0.01);
+    }
+  }
 });
 
 test('copies that lie on each other sound as before when they are cut', () => {

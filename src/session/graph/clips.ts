@@ -7,11 +7,11 @@ import { sourceKey } from '../../engine/mix/sources';
 import { wholeFade } from '../edits/fades';
 import type { Pool } from '../pool';
 import { clipEnd, clipsOnTrack } from '../queries';
-import type { Clip, ClipFade, SessionState, Track } from '../records';
+import type { Clip, ClipEdge, SessionState, Track } from '../records';
 import { effectsTail, slotChain } from './chains';
 import { type PlayedClip, playedSpans } from './handovers';
 import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, levelAt, panEnvelopeToUnit } from './levels';
-import { type ClipParts, clipRenderParts, loopPieces } from './parts';
+import { type ClipParts, clipRenderParts, fadedAt, loopPieces } from './parts';
 import { shareChains, soundOf } from './shared-chains';
 
 export interface ClipContext {
@@ -91,13 +91,14 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
   const place = loop ? modulo(offset - start, sourceLength) : offset - start;
   const recording = `${whole.source} ${place}`;
   const sound = `${recording} ${whole.gain} ${whole.fx && soundOf(whole.fx)}`;
-  const soundAt = (frame: number) =>
-    `${sound} ${levelAt(clip.volumeEnv, 'volume', frame)} ${levelAt(clip.panEnv, 'pan', frame)}`;
-  const isSilent = ({ length, cut = [0, 0] }: ClipFade) => length > 0 && cut[0] === 0;
-  const heardAt = {
-    in: isSilent(fadeIn) ? null : soundAt(0),
-    out: isSilent(rendered.fadeOut) ? null : soundAt(clip.length),
+  const soundAt = (edge: ClipEdge) => {
+    const faded = fadedAt(clip, edge, rendered);
+    if (faded === 0) return null;
+    const frame = edge === 'in' ? 0 : clip.length;
+    const levels = [levelAt(clip.volumeEnv, 'volume', frame), levelAt(clip.panEnv, 'pan', frame)];
+    return [sound, start + frame, faded, ...levels].join(' ');
   };
+  const heardAt = { in: soundAt('in'), out: soundAt('out') };
   const lead = whole.fadeIn === 0 ? offset : Math.min(offset, before);
   return { clip, parts, recording, heardAt, ramps, lead, whole, before, sourceLength };
 }

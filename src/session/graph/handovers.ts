@@ -76,13 +76,21 @@ interface Sound {
 }
 
 function groupSounds(clips: readonly PlayedClip[]): Sound[] {
-  const sounds = new Set<Sound>();
-  /** By what their latest clips end with. Copies of a clip can lie on each other: those that ended first go on first. */
-  const ended = new Map<string | null, Sound[]>();
+  const sounds = new Map<PlayedClip, Sound>();
+  /** By what they end with. Copies of a clip can lie on each other: the first piece goes on from the first one. */
+  const endings = new Map<string | null, PlayedClip[]>();
+  for (const played of clips) {
+    const { out } = played.heardAt;
+    if (out === null) continue;
+    const list = endings.get(out);
+    if (list) list.push(played);
+    else endings.set(out, [played]);
+  }
   const byStart = clips.toSorted((a, b) => a.clip.start - b.clip.start);
   for (const played of byStart) {
     const { clip, parts, recording, heardAt, ramps = [] } = played;
-    const sound: Sound = ended.get(heardAt.in)?.shift() ?? {
+    const before = endings.get(heardAt.in)?.shift();
+    const sound: Sound = (before && sounds.get(before)) ?? {
       recording,
       clips: [],
       starts: [],
@@ -94,8 +102,7 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
       fades: [],
       below: [],
     };
-    sounds.add(sound);
-    if (heardAt.out !== null) ended.set(heardAt.out, [...(ended.get(heardAt.out) ?? []), sound]);
+    sounds.set(played, sound);
     sound.clips.push(played);
     sound.starts.push(clip.start);
     sound.reach.push(Math.max(clipEnd(clip), sound.reach.at(-1) ?? 0));
@@ -109,7 +116,7 @@ function groupSounds(clips: readonly PlayedClip[]): Sound[] {
       noteJump(sound, played, ramp, 'end');
     }
   }
-  return [...sounds];
+  return [...new Set(sounds.values())];
 }
 
 function noteJump({ jumps }: Sound, { parts }: PlayedClip, ramp: Ramp, edge: 'start' | 'end'): void {
@@ -158,24 +165,15 @@ function handOver(lower: readonly Sound[], upper: readonly Sound[], edge: number
   return true;
 }
 
-/** Has recordings that go on with another level, or other effects, change to them in a moment. Answers whether any do. */
-function changeOver(
-  going: readonly Sound[],
-  coming: readonly Sound[],
-  frame: number,
-  limit: number,
-): boolean {
-  let changes = false;
-  for (const before of going) {
-    const next = coming.find(({ recording }) => recording === before.recording);
-    const clip = before.ends.get(frame);
-    const end = next && goOn(next, frame, limit).at(-1)?.end;
-    if (!clip || !end) continue;
-    before.below.push({ clip, start: frame, end, handover: [end, frame] });
-    if (next.fades.at(-1)?.[0] !== frame) next.fades.push([frame, end]);
-    changes = true;
+/** Where a recording goes on with another level, or other effects, all changes in a moment. Answers whether one does. */
+function changeOver(going: readonly Sound[], coming: readonly Sound[], frame: number, end: number): boolean {
+  const ending = going.filter(({ ends }) => ends.has(frame));
+  if (!ending.some((before) => coming.some(({ recording }) => recording === before.recording))) return false;
+  for (const { ends, below } of ending) {
+    below.push({ clip: ends.get(frame)!, start: frame, end, handover: [end, frame] });
   }
-  return changes;
+  for (const { fades } of coming) fades.push([frame, end]);
+  return true;
 }
 
 /**

@@ -1,7 +1,8 @@
 import type { FrameSpan } from '../../core/frame-spans';
 import { Kept } from '../../core/kept';
+import { fadeCurve } from '../../engine/mix/fade';
 import type { Ramp } from '../../engine/mix/graph';
-import { cutFade } from '../edits/fades';
+import { cutFade, wholeFade } from '../edits/fades';
 import { heardSpans, type Layer, rampsOver, stackOf } from '../layers';
 import { clipsOnTrack } from '../queries';
 import {
@@ -12,7 +13,7 @@ import {
   type SessionState,
   type Slope,
 } from '../records';
-import { depthAt } from '../slopes';
+import { depthAt, edges, frameAt, frameBehind } from '../slopes';
 
 /** What of a clip is heard, and how it fades there. */
 export interface ClipParts {
@@ -58,6 +59,20 @@ function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
   };
   const [fadeIn, fadeOut] = [fadeAt('in'), fadeAt('out')];
   return { parts: heardSpans(layer), fadeIn, fadeOut, ramps: [...ramps] };
+}
+
+/** The gain that the fades and ramps of a clip have at one of its edges. */
+export function fadedAt(clip: Clip, edge: ClipEdge, rendered: ClipParts): number {
+  const [frame, inside] = [frameAt(clip, edge), frameBehind(clip, edge, 0)];
+  const gains = edges.map((side) => {
+    const fade = rendered[fadeFields[side]];
+    const passed = (fade.cut?.[0] ?? 0) + depthAt(clip, side, frame);
+    return fade.length > 0 ? fadeCurve(passed / wholeFade(fade), fade.curve) : 1;
+  });
+  for (const { start, end, silent, full, curve } of rendered.ramps ?? []) {
+    if (start <= inside && end > inside) gains.push(fadeCurve((frame - silent) / (full - silent), curve));
+  }
+  return gains.reduce((product, gain) => product * gain);
 }
 
 /** How a clip comes or goes at an edge if a ramp is all that one hears of that. */
