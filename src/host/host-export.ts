@@ -29,6 +29,7 @@ export async function exportBlob(
     offerDownload(file, name);
     return { browserDownload: true };
   }
+  signal?.throwIfAborted();
   const token = crypto.randomUUID();
   const mime = file.type || 'application/octet-stream';
   const cancelled = new Promise<never>((_, reject) => {

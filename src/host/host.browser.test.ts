@@ -107,6 +107,10 @@ test('an export that is cancelled does not wait for a host that has stopped answ
   cancelling.abort(new Error('Cancelled'));
   await expect(exported).rejects.toThrow('Cancelled');
   await expect.poll(() => requests.at(-1)!.action).toBe('exportAbort');
+  requests = [];
+  // As when the storage was slow, and the user had enough before it came to the host.
+  await expect(globalThis.__fabrinSDK!.exportBlob('x', 'mix.wav', cancelling)).rejects.toThrow('Cancelled');
+  expect(requests).toEqual([]);
 });
 
 test('links to data of the page hand it to the host, also when their address is released at once', async () => {
