@@ -73,12 +73,12 @@ export async function measureNoisePrint(
   }
 }
 
-function meanOf({ pieces, length }: SampleChannel): number {
-  const add = (sum: number, sample: number) => sum + sample;
-  const sums = pieces.map((piece) =>
-    piece.block.data.subarray(piece.offset, piece.offset + piece.length).reduce(add, 0),
-  );
-  return sums.reduce(add, 0) / length;
+function meanOf(channel: SampleChannel): number {
+  let sum = 0;
+  channel.forEachRun(0, channel.length, (samples) => {
+    for (let i = 0; i < samples.length; i++) sum += samples[i];
+  });
+  return sum / channel.length;
 }
 
 const fileType = 'quavelle-noise-print';
