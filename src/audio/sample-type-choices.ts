@@ -1,3 +1,5 @@
+import type { AudioDocument } from './audio-document';
+
 type Choices = readonly (readonly [value: number, label: string])[];
 
 export const channelChoices: Choices = [
@@ -11,3 +13,8 @@ export const bitDepthChoices: Choices = [
   [24, '24'],
   [32, '32 (float)'],
 ];
+
+/** The lowest depth on offer that keeps all of the document's samples. */
+export function sourceBitDepth({ info }: AudioDocument): number {
+  return bitDepthChoices.find(([bits]) => bits >= info.bitDepth)?.[0] ?? 32;
+}

@@ -3,10 +3,10 @@ import { AudioDocument } from '../../audio/audio-document';
 import type { ExportFormatId } from './export-formats';
 import {
   defaultExportOptions,
+  documentSampleType,
   type ExportOptions,
   estimateExportSize,
   normalizeExportOptions,
-  sourceBitDepth,
 } from './export-options';
 
 const stereo = { sampleRate: 48000, channels: 2, bitDepth: 16 };
@@ -62,7 +62,8 @@ test('format settings become what the format offers at that rate', () => {
 
 test('Save never asks for fewer bits than the samples of a document have', () => {
   const depthFor = (bitDepth: number) =>
-    sourceBitDepth(new AudioDocument({ name: 'a', sampleRate: 8000, channels: [], info: { bitDepth } }));
+    documentSampleType(new AudioDocument({ name: 'a', sampleRate: 8000, channels: [], info: { bitDepth } }))
+      .bitDepth;
   expect([8, 12, 16, 20, 24, 32, 64].map(depthFor)).toEqual([8, 16, 16, 24, 24, 32, 32]);
 });
 

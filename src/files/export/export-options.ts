@@ -1,5 +1,6 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import { type Dither, ditherChoices } from '../../audio/quantizer';
+import { sourceBitDepth } from '../../audio/sample-type-choices';
 import {
   type ExportFormat,
   type ExportFormatId,
@@ -110,12 +111,6 @@ function fitSettings(
 /** The best that a format offers for audio of that type. */
 export function defaultExportOptions(source: SampleType, formatId: ExportFormatId = 'wav'): ExportOptions {
   return normalizeExportOptions(formatId, { bitDepth: 32, ...source }).options;
-}
-
-/** The depth that keeps all of the document's samples. */
-export function sourceBitDepth({ info }: AudioDocument): number {
-  const { bitDepth } = info;
-  return [8, 16, 24].find((depth) => depth >= bitDepth) ?? 32;
 }
 
 export function documentSampleType(document: AudioDocument): Required<SampleType> {

@@ -2,7 +2,7 @@ import type { AudioDocument } from '../../audio/audio-document';
 import { type Dither, ditherChoices } from '../../audio/quantizer';
 import { checkSampleRate } from '../../audio/sample-rates';
 import { type ConversionOptions, type ConversionTarget, sampleTypeText } from '../../audio/sample-type';
-import { bitDepthChoices, channelChoices } from '../../audio/sample-type-choices';
+import { bitDepthChoices, channelChoices, sourceBitDepth } from '../../audio/sample-type-choices';
 import type { App } from '../../core/app';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -31,11 +31,11 @@ export interface SampleTypeChoice extends ConversionOptions {
 
 /** Asks what the audio is to become. Resolves to null when cancelled. */
 export async function askSampleType(app: App, document: AudioDocument): Promise<SampleTypeChoice | null> {
-  const { sampleRate, channelCount, info } = document;
+  const { sampleRate, channelCount } = document;
   const own: ConversionTarget = {
     rate: sampleRate,
     channels: channelCount,
-    bits: bitDepthChoices.find(([bits]) => bits >= info.bitDepth)?.[0] ?? 32,
+    bits: sourceBitDepth(document),
   };
   const rate = buildRateSection(app, own);
   const channels = buildChannelSection(own);
