@@ -55,6 +55,34 @@ test('an edit of nothing returns the state that it was given', () => {
   for (const edited of edits) expect(edited).toBe(state);
 });
 
+test('what stays of a recording keeps its time of the day, whatever goes or comes before it', () => {
+  const recorded = { ...createState([1, 2, 3, 4]), meta: { bextTimeRef: '48000' } };
+  const cut = deleteRange(recorded, 0, 3);
+  const head = extractRange(recorded, 0, 3);
+  const empty = deleteRange(recorded, 0, 4);
+  const states = {
+    cut,
+    pastedBack: insertAt(cut, 0, head),
+    slated: insertAt(recorded, 0, createState([9, 9])),
+    cutInside: deleteRange(recorded, 1, 3),
+    appended: insertAt(recorded, 4, head),
+    stretched: replaceRange(recorded, 0, 4, createState([1, 1, 2, 2, 3, 3, 4, 4])),
+    refilled: insertAt(empty, 0, head),
+    beforeMidnight: insertAt({ ...recorded, meta: { bextTimeRef: '1' } }, 0, head),
+  };
+  const times = Object.entries(states).map(([name, { meta }]) => [name, meta.bextTimeRef]);
+  expect(Object.fromEntries(times)).toEqual({
+    cut: '48003',
+    pastedBack: '48000',
+    slated: '47998',
+    cutInside: '48000',
+    appended: '48000',
+    stretched: '48000',
+    refilled: '48000',
+    beforeMidnight: '1',
+  });
+});
+
 test('inserts, crops and copies put audio where it belongs', () => {
   const state = createState([1, 2, 3, 4], [5, 6, 7, 8]);
   expect(samplesOf(insertAt(state, 1, createState([9])))).toEqual([

@@ -55,7 +55,17 @@ export function deleteRange(
     const cut = channel.splice(start, end);
     return half < 1 ? cut : cut.write(start - half, crossfadeJoint(channel, start, end, half));
   });
-  return { ...state, channels, markers: adjustMarkersForDelete(state.markers, start, end) };
+  const later = start === 0 && end < stateLength(state) ? end : 0;
+  return {
+    ...beginLater(state, later),
+    channels,
+    markers: adjustMarkersForDelete(state.markers, start, end),
+  };
+}
+
+/** For audio that now begins with another frame: what stays of a recording keeps its time of the day. */
+function beginLater(state: AudioState, frames: number): AudioState {
+  return { ...state, meta: moveTimeReference(state.meta, state.sampleRate, state.sampleRate, frames) };
 }
 
 /** Both sides run on into the deleted audio, so the joint costs no time. */
@@ -77,7 +87,12 @@ export function insertAt(
   if (frames === 0) return state;
   if (isFullMask(mask)) {
     const channels = state.channels.map((channel, i) => channel.splice(start, start, inserted[i]));
-    return { ...state, channels, markers: adjustMarkersForInsert(state.markers, start, frames) };
+    const earlier = start === 0 && length > 0 ? frames : 0;
+    return {
+      ...beginLater(state, -earlier),
+      channels,
+      markers: adjustMarkersForInsert(state.markers, start, frames),
+    };
   }
   const end = Math.min(length, start + frames);
   if (start === end) return state;
@@ -116,13 +131,11 @@ export function silenceRange(state: AudioState, a: number, b: number, mask: Chan
   );
 }
 
-/** Leaves nothing but the range, which keeps the time of the day at which it was recorded. */
+/** Leaves nothing but the range. */
 export function cropToRange(state: AudioState, a: number, b: number): AudioState {
   const [start, end] = clampRange(state, a, b);
   if (start === end) return state;
-  const cropped = deleteRange(deleteRange(state, end, stateLength(state)), 0, start);
-  if (start === 0) return cropped;
-  return { ...cropped, meta: moveTimeReference(state.meta, state.sampleRate, state.sampleRate, start) };
+  return deleteRange(deleteRange(state, end, stateLength(state)), 0, start);
 }
 
 /** The enabled channels' part of the range, as a clip. Copies no samples. */

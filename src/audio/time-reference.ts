@@ -2,7 +2,7 @@ import type { MetadataRecord } from './state';
 
 /**
  * When a recording began, as its metadata tell it: in samples since midnight. For audio at another rate that number is
- * another one, and so it is for audio that begins some frames later.
+ * another one, and so it is for audio that begins some frames later or, with a negative number, earlier.
  */
 export function moveTimeReference(
   meta: MetadataRecord,
@@ -15,5 +15,6 @@ export function moveTimeReference(
   // Some programs count from long ago, in more samples than a number holds exactly.
   const [frames, from, to] = [later, fromRate, toRate].map((number) => BigInt(Math.round(number)));
   const samples = BigInt(bextTimeRef) + frames;
+  if (samples < 0n) return meta;
   return { ...meta, bextTimeRef: String((samples * to + from / 2n) / from) };
 }
