@@ -41,8 +41,8 @@ async function mediaFiles(): Promise<string[]> {
 
 async function open(tab: string) {
   const { app, session } = await showSession({ id: 'a' });
-  // On a busy machine, those that the App makes by itself would come in between.
-  app.prefs.set('sessionBackupInterval', 120);
+  // The App's own would come in between whenever the page is hidden, and on a busy machine.
+  vi.spyOn(app.sessionBackup!, 'run').mockResolvedValue();
   const backups = new SessionBackup(app, store, tab);
   // Or it would go on with that whenever the page is hidden, as by the tests of another file.
   onTestFinished(() => app.prefs.set('sessionBackup', false));
@@ -74,6 +74,25 @@ test('backups share the sounds that stay the same, and only the newest ones stay
   await backups.run();
   now.mockRestore();
   expect(await mediaFiles()).toHaveLength(1);
+});
+
+test('the backup that somebody chooses is still there, whatever is backed up meanwhile', async () => {
+  const { app, session, backups, change } = await open('chosen');
+  app.sessionBackup = backups;
+  app.prefs.set('sessionBackupMax', 1);
+  const [{ sourceId }] = session.state.clips;
+  change(61);
+  await backups.run();
+  changeSound(session, sourceId, [createChannel(48_000, () => 0.1)]);
+  change(62);
+  const choosing = app.commands.run('file.restoreBackup');
+  const button = page.getByRole('button', { name: 'Open', exact: true });
+  await expect.element(button).toBeVisible();
+  await backups.run();
+  await button.click();
+  await choosing;
+  const restored = app.active as SessionDocument;
+  expect([restored.state.tempo, levels(restored)]).toEqual([61, ['0.50']]);
 });
 
 test('a session that its tab has left unsaved comes back with its sound, and is offered once', async () => {

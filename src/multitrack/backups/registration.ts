@@ -12,7 +12,10 @@ export function registerSessionBackups(app: App): void {
     label: 'Restore Session Backup...',
     enabled: ({ sessionBackup }) => sessionBackup,
     once: true,
-    run: async () => (await import('./dialogs')).showRestoreBackupDialog(app, app.sessionBackup!),
+    async run({ sessionBackup: backups }) {
+      const { showRestoreBackupDialog } = await import('./dialogs');
+      await backups!.keepAll(() => showRestoreBackupDialog(app, backups!));
+    },
   });
 }
 

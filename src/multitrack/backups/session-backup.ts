@@ -41,6 +41,8 @@ export class SessionBackup {
   /** Of the last backup. */
   #order: number | undefined;
   #pass: Promise<void> | null = null;
+  /** Somebody is choosing among them, or opening one. */
+  #keepsAll = false;
   #timer: ReturnType<typeof setInterval> | undefined;
   #warned = false;
 
@@ -58,8 +60,11 @@ export class SessionBackup {
     });
     // A take cannot be played again, and all of it is there by now.
     app.on('take-end', () => void this.#runAnew());
-    document.addEventListener('visibilitychange', () => {
-      if (document.hidden && app.prefs.get('sessionBackup')) void this.run();
+    document.addEventListener('visibilitychange', async () => {
+      if (!document.hidden || !app.prefs.get('sessionBackup')) return;
+      // It may have begun before the last edits.
+      await this.#pass;
+      await this.run();
     });
   }
 
@@ -133,6 +138,16 @@ export class SessionBackup {
   async makeRoom(): Promise<boolean> {
     const { length } = await this.list();
     return length > 0 && (await this.#expire(1)).length < length;
+  }
+
+  /** Runs work during which no backup goes. */
+  async keepAll<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#keepsAll = true;
+    try {
+      return await work();
+    } finally {
+      this.#keepsAll = false;
+    }
   }
 
   /** All backups, the newest first. */
@@ -218,7 +233,7 @@ export class SessionBackup {
   /** Removes what is too old or too much, with the sounds that only it had. Returns the rest. */
   async #expire(most = this.#app.prefs.get('sessionBackupMax')): Promise<BackupManifest[]> {
     const manifests = await this.store.list();
-    const expired = new Set(expiredBackups(manifests, most, Date.now()));
+    const expired = new Set(this.#keepsAll ? [] : expiredBackups(manifests, most, Date.now()));
     if (expired.size === 0) return manifests;
     for (const { key } of expired) await this.store.remove(key);
     const left = manifests.filter((manifest) => !expired.has(manifest));
