@@ -8,8 +8,13 @@ import { registerFiles } from '../../files/registration';
 import { saveDocument } from '../../files/save';
 import { installLocalSdk } from '../../host/local-sdk';
 import { SessionDocument } from '../../session/document';
+import { replaceClips } from '../../session/edits/clips';
+import { findClip } from '../../session/queries';
+import type { Clip } from '../../session/records';
+import { remixClip } from '../../session/remix/edits';
 import { copySessionClips, pasteIntoSession } from '../../session-work/media/clipboard';
 import { insertDocs } from '../../session-work/media/insert';
+import { clipRemixer } from '../../session-work/music/remixer';
 import { clipStretcher } from '../../session-work/renders/stretcher';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { showSession } from '../test-session';
@@ -383,6 +388,25 @@ test('a stretched clip follows what was done to its original while the session w
   await opened.renders!.whenIdle();
   const [{ sourceId }] = opened.state.clips;
   expect(opened.pool.get(sourceId)!.channels[0].toArray(3600, 3601)[0]).toBeCloseTo(0.9, 1);
+});
+
+test('a remix whose music is cut stays as it was, also once its session is opened again', async () => {
+  const { app, session, reopen } = await open();
+  session.rename('Song.qvsx');
+  const song = createChannel(4800, (i) => i / 4800);
+  const music = openAudio(app, [song], { name: 'Music.wav' });
+  const [id] = await insertDocs(app, session, [music]);
+  const remixer = clipRemixer(app, session);
+  const { sourceId } = findClip(session.state, id)!;
+  const plan = { segments: [[2400, 4800]] as const, bpm: 120 };
+  const source = remixer.derived(sourceId, plan.segments, 10);
+  const remix = (clip: Clip) => remixClip(clip, { ...remixer.settingsFor(clip), xfade: 10 }, plan, source);
+  session.apply('Remix', replaceClips(session.state, [id], remix));
+  await saveSession(app, session);
+  music.apply('Cut', { ...music.state, channels: [song.slice(1200, 4800)] });
+  await saveDocument(app, music);
+  expect(levels(session)).toEqual(['0.50']);
+  expect(levels(await reopen('Song.qvsx'))).toEqual(['0.50']);
 });
 
 test('what is edited during a save, in the session or in its sounds, is still to be saved', async () => {

@@ -62,7 +62,8 @@ async function readSession(
   const { modified: saved = Number.POSITIVE_INFINITY } = source;
   const isNewer = (entry: SourceEntry) =>
     recover?.(entry).file !== undefined || (loaded.get(entry.id)?.stored?.version ?? 0) > saved;
-  const newer = new Set(sources.filter(isNewer).map(({ id }) => id));
+  const isCut = ({ id, frames }: SourceEntry) => loaded.get(id)?.channels[0].length !== frames;
+  const newer = new Map(sources.filter(isNewer).map((entry) => [entry.id, isCut(entry)]));
   for (const id of outdatedRenders(state.clips, newer)) loaded.delete(id);
   // In the order of the file, which is that of the next one.
   for (const entry of sources) {
@@ -85,11 +86,17 @@ async function readSession(
   return session;
 }
 
-/** What clips play that was made of a file which has been edited since. It is made again. */
-function outdatedRenders(clips: readonly Clip[], edited: ReadonlySet<string>): string[] {
-  return clips
-    .filter((clip) => originalSourceId(clip) !== clip.sourceId && edited.has(originalSourceId(clip)))
-    .map(({ sourceId }) => sourceId);
+/**
+ * What clips play that was made of a file which has been edited since, and maybe cut. It is made again, but for remixes of
+ * music that was cut: these stay as they were, also while the session is open.
+ */
+function outdatedRenders(clips: readonly Clip[], edited: ReadonlyMap<string, boolean>): string[] {
+  const isOutdated = (clip: Clip) => {
+    const original = originalSourceId(clip);
+    const isCut = edited.get(original);
+    return original !== clip.sourceId && isCut !== undefined && !(isCut && clip.remix);
+  };
+  return clips.filter(isOutdated).map(({ sourceId }) => sourceId);
 }
 
 function tellMissing(app: App, names: readonly string[]): void {
