@@ -77,6 +77,24 @@ async function write(name: string, text: string): Promise<void> {
   await file.close();
 }
 
+test('what was edited while copies were written is copied, too, when the page is hidden', async () => {
+  const { app, autosave } = openTab('hidden');
+  const [first, second] = [openChanged(app, 'First.wav'), openChanged(app, 'Second.wav')];
+  second.markSaved();
+  autosave.start();
+  const { write } = store;
+  vi.spyOn(store, 'write').mockImplementationOnce(async (...copy) => {
+    change(second);
+    vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+    document.dispatchEvent(new Event('visibilitychange'));
+    await write.apply(store, copy);
+  });
+  await autosave.run();
+  const copied = async () => (await store.list()).map(({ name }) => name).sort();
+  await expect.poll(copied).toEqual([first.name, second.name]);
+  autosave.stop();
+});
+
 test.each(['emptied', 'removed'])(
   'a copy is still offered whose record Firefox had %s to put the next one there, and was killed',
   async (how) => {

@@ -63,7 +63,7 @@ export class Autosave {
     app.on('take-data', (recording) => void this.#copyTake(recording));
     app.on('take-end', (take) => void this.#endTake(take));
     document.addEventListener('visibilitychange', () => {
-      if (document.hidden && !this.stopped) this.run();
+      if (document.hidden) void this.#runAnew();
     });
     addEventListener('pagehide', ({ persisted }) => {
       if (!persisted) leaveForRemoval(this.#namesOfSaved());
@@ -102,6 +102,12 @@ export class Autosave {
       this.#pass = null;
     });
     return this.#pass;
+  }
+
+  /** Also brings in what has changed since a pass began that is still under way. */
+  async #runAnew(): Promise<void> {
+    await this.#pass;
+    if (!this.stopped) await this.run();
   }
 
   /** What pages that are gone have left behind, the latest first. */
@@ -241,8 +247,7 @@ export class Autosave {
     );
     await this.#takeEnd;
     if (take?.frames === 0) await this.discard([copy]);
-    await this.#pass;
-    if (!this.stopped) await this.run();
+    await this.#runAnew();
   }
 
   /** Says once a page that copies fail, and what to do. */
