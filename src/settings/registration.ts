@@ -1,4 +1,5 @@
 import type { App } from '../core/app';
+import { unlessCancelled } from '../core/command';
 import { markerPrefs } from '../core/documents/marker-prefs';
 import type { Prefs } from '../core/prefs';
 import { spokenSwitch } from '../core/setting-switch';
@@ -34,7 +35,7 @@ export function registerSettings(app: App): void {
     { id: 'edit.keyboardShortcuts', label: 'Keyboard Shortcuts...', once: true, run: showShortcuts },
     { id: 'help.shortcuts', label: 'Keyboard Shortcuts', once: true, run: showShortcuts },
     { id: 'file.importSettings', label, enabled, run: importSettings },
-    { id: 'file.exportSettings', label, enabled, run: exportSettings },
+    { id: 'file.exportSettings', label, enabled, run: (app) => unlessCancelled(exportSettings(app)) },
     spokenSwitch(
       'prefs.toggleSyncFiles',
       'Keep Playhead, Selection and Zoom in Sync Across Files',

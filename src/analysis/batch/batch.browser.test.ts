@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
+import { cancellation } from '../../core/command';
 import * as download from '../../files/download';
 import { writeWav } from '../../files/formats/wav-file';
 import { readWav } from '../../files/formats/wav-reader';
@@ -49,6 +50,10 @@ test('files become files, and those that did not arrive are sent again', async (
   await expect.element(page.getByText('2 of 3 files processed, 1 failed.')).toBeVisible();
   await expect.element(page.getByText('The files could not be downloaded: Disk full.')).toBeVisible();
   const again = page.getByRole('button', { name: 'Download Again' });
+  sent.mockRejectedValueOnce(cancellation());
+  await userEvent.click(again);
+  await expect.element(again).toBeVisible();
+  expect(page.getByText('Cancelled').query()).toBeNull();
   await userEvent.click(again);
   await expect.element(again).not.toBeInTheDocument();
   const [archive, name] = sent.mock.lastCall!;

@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { isCancellation } from '../../core/command';
 import { failureText } from '../../core/failure-text';
 import { buildButton } from '../../core/ui/button';
 import type { ExportTarget } from './export-target';
@@ -29,8 +30,9 @@ export class Delivery {
       try {
         await delivery.target.finish(delivery.archive);
       } catch (error) {
-        console.error(error);
         this.#waiting.push(delivery);
+        if (isCancellation(error)) continue;
+        console.error(error);
         const reason = failureText(error).replace(/\.?$/, '.');
         this.#app.notify(`The files could not be downloaded: ${reason}`, { error: true });
       }
