@@ -34,3 +34,10 @@ export function addDoubles(target: usize, source: usize, factor: f64, count: i32
   }
   if (target < end) store<f64>(target, load<f64>(target) + factor * load<f64>(source));
 }
+
+/** The highest value, to either side. */
+export function largestDouble(row: usize, count: i32): f64 {
+  let largest: f64 = 0;
+  for (let i = 0; i < count; i++) largest = max(largest, abs(doubleAt(row, i)));
+  return largest;
+}

@@ -1,5 +1,13 @@
-import { addDoubles, clearDoubles, dotDoubles, doubleAt, setDouble, toDouble } from '../kit/doubles';
-import { floatAt, pointerTo, setFloat } from '../kit/floats';
+import {
+  addDoubles,
+  clearDoubles,
+  dotDoubles,
+  doubleAt,
+  largestDouble,
+  setDouble,
+  toDouble,
+} from '../kit/doubles';
+import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
 import { Hiss } from '../kit/hiss';
 import { allocateDoubles, closeInstance, freeInstance, openInstance } from '../kit/memory';
 import { ToeplitzSolver } from '../kit/toeplitz';
@@ -77,13 +85,21 @@ class GapHealer {
   fill(samples: usize, length: i32, start: i32): bool {
     const count = this.count;
     const span = min(mostLevelSpan, max(leastLevelSpan, count));
-    const before = powerOf(samples, max(0, start - span), start);
-    const behind = powerOf(samples, start + count, min(length, start + count + span));
-    // With many taps the way can lead far out before it comes back; with fewer it is plainer.
+    const end = start + count;
+    const first = max(0, start - span);
+    const last = min(length, end + span);
+    const before = powerOf(samples, first, start);
+    const behind = powerOf(samples, end, last);
+    const highest = max(
+      largestSize(pointerTo(samples, first), start - first),
+      largestSize(pointerTo(samples, end), last - end),
+    );
+    // With many taps the way can lead far out before it comes back, as in a clipped voice; with fewer it is plainer.
     for (let taps = this.taps; taps >= fewestTaps; taps >>= 2) {
       if (!this.solve(taps, samples, length, start)) continue;
       const power = dotDoubles(this.expected, this.expected, count) / count;
-      if (power > 2 * max(before, behind) && taps >> 2 >= fewestTaps) continue;
+      const swells = power > 2 * max(before, behind) || largestDouble(this.expected, count) > 2 * highest;
+      if (swells && taps >> 2 >= fewestTaps) continue;
       if (count >= shortestNoisy) this.addNoise(before, behind);
       for (let i = 0; i < count; i++) setFloat(samples, start + i, <f32>doubleAt(this.expected, i));
       return true;

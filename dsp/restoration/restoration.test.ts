@@ -243,6 +243,22 @@ describe('a gap', () => {
     }
   });
 
+  it('gets no peak that stands out of a clipped phone call', () => {
+    const count = 4000;
+    let phase = 0;
+    const call = pinkNoise(length).map((noise, i) => {
+      phase += (2 * Math.PI * 230 * (1 + 0.05 * Math.sin((2 * Math.PI * 5 * i) / 8000))) / 8000;
+      const voice = Array.from({ length: 14 }, (_, n) => Math.sin((n + 1) * phase) / (n + 1));
+      const syllable = Math.sin((2 * Math.PI * 2 * i) / 8000) ** 2;
+      const loud = voice.reduce((sum, partial) => sum + partial) * syllable + 0.01 * noise;
+      return Math.max(-0.6, Math.min(0.6, loud));
+    });
+    for (let start = 6000; start < 40_000; start += 2111) {
+      const healed = fill(call, start, count, x.rs_heal_gap);
+      expect(peakOf(healed.subarray(start, start + count))).toBeLessThan(3 * 0.6);
+    }
+  });
+
   it('keeps the silence above a chord when a cough is taken out', () => {
     const count = 12_000;
     const hiss = pinkNoise(length);
