@@ -83,12 +83,14 @@ test('the backup that somebody chooses is still there, whatever is backed up mea
   const [{ sourceId }] = session.state.clips;
   change(61);
   await backups.run();
-  changeSound(session, sourceId, [createChannel(48_000, () => 0.1)]);
-  change(62);
   const choosing = app.commands.run('file.restoreBackup');
   const button = page.getByRole('button', { name: 'Open', exact: true });
   await expect.element(button).toBeVisible();
-  await backups.run();
+  for (const tempo of [62, 63]) {
+    changeSound(session, sourceId, [createChannel(48_000, () => 0.1)]);
+    change(tempo);
+    await backups.run();
+  }
   await button.click();
   await choosing;
   const restored = app.active as SessionDocument;
