@@ -22,7 +22,7 @@ export function copyToClipboard(app: App, { state, selection, channelMask }: Aud
   return { type: 'audio', ...extractRange(state, start, end, channelMask), ...(markers && { markers }) };
 }
 
-/** Adds the clipboard's markers where its audio was pasted, at the same times in it. */
+/** Adds the clipboard's markers where its audio was pasted, unless they stay behind. */
 export function pasteClipboardMarkers(
   app: App,
   state: AudioState,
@@ -30,11 +30,21 @@ export function pasteClipboardMarkers(
   position: number,
 ): AudioState {
   if (!markers || !app.prefs.get('markersWithClipboard')) return state;
-  const ratio = state.sampleRate / sampleRate;
-  const pasted = markers.map((marker) =>
+  return bringMarkers(state, { markers, sampleRate }, position);
+}
+
+/** Adds the markers of audio that came in at the position, at the same times in it. */
+export function bringMarkers(
+  state: AudioState,
+  from: Pick<AudioState, 'markers' | 'sampleRate'>,
+  position: number,
+): AudioState {
+  if (from.markers.length === 0) return state;
+  const ratio = state.sampleRate / from.sampleRate;
+  const brought = from.markers.map((marker) =>
     createMarker({ ...marker, start: position + marker.start * ratio, duration: marker.duration * ratio }),
   );
-  return { ...state, markers: sortMarkers([...state.markers, ...pasted]) };
+  return { ...state, markers: sortMarkers([...state.markers, ...brought]) };
 }
 
 export function newDocumentFromClip(

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
+import { createMarker, type Marker } from '../core/documents/markers';
 import type { FileService } from '../core/file-service';
 import { createChannel, createEditorApp, openAudio } from '../waveform/commands/test-app';
 import { openCommands } from './open-commands';
@@ -31,12 +32,15 @@ beforeEach(() => {
 });
 
 const pickAll = () => [...stored.keys()].map((name) => new File([], name));
-const store = (name: string, frames: number, value: number, sampleRate = 48000) =>
-  stored.set(name, new AudioDocument({ name, sampleRate, channels: [createChannel(frames, () => value)] }));
+const store = (name: string, frames: number, value: number, sampleRate = 48000, markers: Marker[] = []) =>
+  stored.set(
+    name,
+    new AudioDocument({ name, sampleRate, channels: [createChannel(frames, () => value)], markers }),
+  );
 
-test('files are appended in order at the rate of the first, and closed again', async () => {
+test('files are appended in order at the rate of the first, with their markers, and closed again', async () => {
   const document = openAudio(app, [createChannel(100, () => 1), createChannel(100, () => 1)]);
-  store('a.wav', 24000, 0.25, 24000);
+  store('a.wav', 24000, 0.25, 24000, [createMarker({ name: 'Wren', start: 12000 })]);
   store('b.wav', 10, 0.5);
   const session = Object.assign(new AudioDocument({ name: 'c', sampleRate: 1, channels: [] }), {
     kind: 'session',
@@ -49,6 +53,7 @@ test('files are appended in order at the rate of the first, and closed again', a
   expect(document.state.channels[1].toArray(48100)).toEqual(new Float32Array(10).fill(0.5));
   expect(app.documents).toEqual([document]);
   expect(document.history.entries.map(({ label }) => label)).toEqual(['Open', 'Append', 'Append']);
+  expect(document.state.markers).toMatchObject([{ name: 'Wren', start: 100 + 24000 }]);
 });
 
 test('Save All saves every changed file and returns to the one in use', async () => {

@@ -1,5 +1,6 @@
 import { audioCommand } from '../audio/audio-command';
 import { AudioDocument } from '../audio/audio-document';
+import { bringMarkers } from '../audio/clipboard';
 import { conformClip } from '../audio/conform-rate';
 import { insertAt } from '../audio/edits';
 import type { App } from '../core/app';
@@ -64,7 +65,9 @@ async function appendAndClose(
   try {
     if (!target || !(source instanceof AudioDocument)) return;
     const clip = await conformClip(source.state, target);
-    if (clip && (await target.apply('Append', insertAt(target.state, target.length, clip)))) {
+    if (!clip) return;
+    const appended = insertAt(target.state, target.length, clip);
+    if (await target.apply('Append', bringMarkers(appended, source.state, target.length))) {
       app.setStatus(`Appended ${source.name} to ${target.name}`);
     }
   } finally {
