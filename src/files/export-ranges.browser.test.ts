@@ -3,6 +3,7 @@ import { page } from 'vitest/browser';
 import { AudioDocument } from '../audio/audio-document';
 import { SampleChannel } from '../audio/samples';
 import { App } from '../core/app';
+import { cancellation } from '../core/command';
 import { createMarker } from '../core/documents/markers';
 import { Prefs } from '../core/prefs';
 import { AudioEngine } from '../engine/engine';
@@ -68,4 +69,12 @@ test('several ranges are one download, and none is refused', async () => {
   expect([name, ...files.keys()]).toEqual(['Song Ranges.zip', 'Song 01.wav', 'Song 02.wav']);
   const { channels, meta } = await readFile(files.get('Song 02.wav')!);
   expect([channels[0].length, meta]).toEqual([200, { title: 'Verse', track: '2', artist: 'A' }]);
+});
+
+test('a download that is cancelled in the Android app is no error, and is not said to have arrived', async () => {
+  vi.mocked(download.downloadBlob).mockRejectedValueOnce(cancellation());
+  const exporting = exportRangeMarkers(app, document);
+  await dialog.getByRole('button', { name: 'Export' }).click();
+  await exporting;
+  expect(app.statusMessage).toBe('Cancelled');
 });

@@ -2,6 +2,7 @@ import type { AudioDocument } from '../audio/audio-document';
 import { highestPeak } from '../audio/peaks';
 import { stateLength } from '../audio/state';
 import type { App } from '../core/app';
+import { unlessCancelled } from '../core/command';
 import { countOf } from '../core/count-of';
 import { type Marker, markerEnd } from '../core/documents/markers';
 import { workSideBySide } from '../core/side-by-side';
@@ -121,11 +122,18 @@ async function writeRanges(
     await workSideBySide(files, encode, { bytesOf, signal });
     return waiting;
   });
-  if (encoded?.length === 1) await downloadBlob(encoded[0].data, encoded[0].name);
-  else if (encoded && encoded.length > 1) {
-    await downloadBlob(await writeZip(encoded), `${stripAudioExtension(document.name)} Ranges.zip`);
+  return encoded !== null && (await unlessCancelled(download(document, encoded))) !== null;
+}
+
+/** Nothing where all went into the storage. */
+async function download(
+  document: AudioDocument,
+  files: readonly { name: string; data: Blob }[],
+): Promise<void> {
+  if (files.length === 1) await downloadBlob(files[0].data, files[0].name);
+  else if (files.length > 1) {
+    await downloadBlob(await writeZip(files), `${stripAudioExtension(document.name)} Ranges.zip`);
   }
-  return encoded !== null;
 }
 
 async function store(app: App, path: string, data: Blob): Promise<void> {

@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import type { Command, CommandArguments } from '../../core/command';
+import { type Command, type CommandArguments, unlessCancelled } from '../../core/command';
 import {
   createMarker,
   type Marker,
@@ -142,7 +142,8 @@ export const markerCommands: Command[] = [
       // Without this mark, spreadsheets show other names than plain English ones as gibberish.
       const mark = /^\p{ASCII}*$/u.test(text) ? '' : '\uFEFF';
       const list = new Blob([mark, text], { type: 'text/csv' });
-      return app.files!.downloadBlob(list, `${stripExtension(document.name)} Markers.csv`);
+      const name = `${stripExtension(document.name)} Markers.csv`;
+      return unlessCancelled(app.files!.downloadBlob(list, name));
     },
   }),
 ];
