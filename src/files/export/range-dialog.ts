@@ -65,7 +65,7 @@ export async function askRanges(
   );
   location.options[0].disabled = !hasStorage;
 
-  const confirmed = await showDialog({
+  const answer = showDialog({
     title: 'Export Audio within Range Markers',
     body: buildElement(
       'div.form',
@@ -87,7 +87,9 @@ export async function askRanges(
       return false;
     },
   });
-  if (!confirmed) return null;
+  // In a long list, the only one that starts checked may stand far down.
+  rows.find(({ box }) => box.checked)?.el.scrollIntoView({ block: 'nearest' });
+  if (!(await answer)) return null;
   return {
     ranges: checked(),
     naming: naming.value as RangeNaming['naming'],
