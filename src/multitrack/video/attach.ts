@@ -21,6 +21,8 @@ import type { InsertedClip } from '../../session-work/media/insert';
 import type { ProbeProtocol } from './video-messages';
 
 const attached = new WeakMap<object, VideoInfo>();
+/** Sound whose picture cannot be shown here, which nobody was told of yet. */
+const withHidden = new WeakSet<object>();
 
 /** The picture that came with an audio file. */
 export function attachedVideo(document: object): VideoInfo | undefined {
@@ -39,7 +41,8 @@ export async function attachVideoOnOpen(
   try {
     const { default: VideoWorker } = await import('./video-worker?worker&inline');
     const facts = await runInThread<ProbeProtocol>(() => new VideoWorker(), { type: 'probe', file: blob });
-    if (!facts) return;
+    if (facts === 'hidden') withHidden.add(document);
+    if (!facts || facts === 'hidden') return;
     // Copies of what was opened from this device are cleared away one day: sessions take such videos along.
     const isKept = source.type === 'ombrix' && !source.path?.startsWith(`${importsFolder}/`);
     const path = (isKept && source.path) || null;
@@ -52,11 +55,15 @@ export async function attachVideoOnOpen(
 
 /** Shows the first video among inserted files beside the tracks. One that is there already is asked about. */
 export async function insertVideoIntoSession(
-  _app: App,
+  app: App,
   session: SessionDocument,
   state: SessionState,
   inserted: readonly InsertedClip[],
 ): Promise<SessionState> {
+  const hidden = inserted.find(({ doc }) => withHidden.delete(doc));
+  if (hidden) {
+    app.notify(`Only the sound of "${hidden.doc.name}" was inserted: its picture cannot be shown here.`);
+  }
   const entry = inserted.find(({ doc }) => attached.has(doc));
   const info = entry && attached.get(entry.doc);
   if (!info) return state;

@@ -1,9 +1,9 @@
-import { CanvasSink, type InputVideoTrack } from 'mediabunny';
+import { CanvasSink } from 'mediabunny';
 import type { ThreadJob } from '../../engine/threads/serve-jobs';
 import { openTrack } from './probe';
 import type { PicturesProtocol } from './video-messages';
 
-let opened: Promise<InputVideoTrack | null> | undefined;
+let opened: ReturnType<typeof openTrack> | undefined;
 
 /** Draws small pictures of the video that this thread is for, until the page wants others. */
 export async function drawPictures(
@@ -11,7 +11,7 @@ export async function drawPictures(
   job: ThreadJob<PicturesProtocol>,
 ): Promise<void> {
   const track = await (opened ??= openTrack(file));
-  if (!track) throw new Error('The video cannot be shown here.');
+  if (!track || track === 'hidden') throw new Error('The video cannot be shown here.');
   const first = await track.getFirstTimestamp();
   const left = times.values();
   const places = times.map((time) => Math.max(first, time));

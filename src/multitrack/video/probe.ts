@@ -8,26 +8,25 @@ export type PictureFacts = Pick<VideoInfo, 'width' | 'height' | 'duration' | 'fp
 /** Recordings of browsers do not say how long they are. Their end is searched for as long as this. */
 const longestSearchMs = 3000;
 
-/** The picture of a video file. Null when there is none, or one that cannot be shown here. */
-export async function openTrack(file: Blob): Promise<InputVideoTrack | null> {
+/** The picture of a video file. Null when there is none, and 'hidden' when it cannot be shown here. */
+export async function openTrack(file: Blob): Promise<InputVideoTrack | 'hidden' | null> {
   const input = new Input({ source: new BlobSource(file), formats: [MP4, QTFF, MATROSKA, WEBM] });
   const track = await input.getPrimaryVideoTrack();
   // Pages that are not served safely cannot ask. There, the picture shows whether it can.
-  const canShow = typeof VideoDecoder === 'undefined' || (await track?.canDecode());
-  return canShow ? track : null;
+  const canShow = !track || typeof VideoDecoder === 'undefined' || (await track.canDecode());
+  return canShow ? track : 'hidden';
 }
 
 /** Reads the size, length and frame rate of a video. */
-export async function probePicture(file: Blob): Promise<PictureFacts | null> {
+export async function probePicture(file: Blob): Promise<PictureFacts | 'hidden' | null> {
   const track = await openTrack(file);
-  return (
-    track && {
-      width: await track.getDisplayWidth(),
-      height: await track.getDisplayHeight(),
-      duration: await readDuration(track),
-      fps: snapFrameRate(await readFrameRate(file, track)),
-    }
-  );
+  if (!track || track === 'hidden') return track;
+  return {
+    width: await track.getDisplayWidth(),
+    height: await track.getDisplayHeight(),
+    duration: await readDuration(track),
+    fps: snapFrameRate(await readFrameRate(file, track)),
+  };
 }
 
 /** From the first picture on: some files begin a few milliseconds late. */

@@ -3,7 +3,8 @@ import type { PictureFacts } from './probe';
 /** Reads what a video file says of its picture. */
 export interface ProbeProtocol {
   request: { type: 'probe'; file: Blob };
-  result: PictureFacts | null;
+  /** 'hidden' is what this browser cannot show. */
+  result: PictureFacts | 'hidden' | null;
 }
 
 /** Makes small pictures of a video, which is the same for all jobs of a worker. */

@@ -55,6 +55,17 @@ test('a video stands beside its sound, as long as its picture unless they differ
   await expect.poll(() => lane.offsetHeight).toBe(0);
 });
 
+test('a film whose picture cannot be shown arrives as sound, and says so', async () => {
+  const { app, session, clip } = await open();
+  const shown = clip();
+  const bytes = new Uint8Array(await (await video(4)).arrayBuffer());
+  const codec = new TextEncoder().encode('V_VP8');
+  bytes[bytes.findIndex((_, i) => codec.every((byte, k) => byte === bytes[i + k])) + 4] = 0x30;
+  await insertFiles(app, session, [new File([bytes], 'Old.webm')], { at: 0 });
+  await expect.element(page.getByText('Only the sound of "Old.webm" was inserted')).toBeVisible();
+  expect([session.state.clips.length, clip()]).toEqual([2, shown]);
+});
+
 test('the lane shows what the video shows there, and the clip is moved, trimmed and taken away', async () => {
   const { session, clip, lane } = await open();
   const context = lane.querySelector('canvas')!.getContext('2d')!;
