@@ -68,3 +68,8 @@ test.each<[string, PlaybackWish, PlayedDocument, Settings, object]>([
 ])('playback that has come to frame 5 %s', (_, wish, of, settings, expected) => {
   expect(plan(of, settings, { ...wish, from: 5 }, plan(selected, {}, wish))).toMatchObject(expected);
 });
+
+test('a loop round all of it turns back with the last bar, also once the tempo is another one', () => {
+  const { loop } = plan({ ...document, loopEnd: 15 }, loops, {}, plan(document, loops, {}));
+  expect(loop).toEqual({ start: 0, end: 15 });
+});

@@ -67,8 +67,9 @@ export function planPlayback(
 
 /** The selection. One that is cleared on the way goes on looping until the audio gets longer or shorter. */
 function loopRange({ selection, length, loopEnd }: PlayedDocument, current?: PlaybackPlan): FrameRange {
-  const kept = current?.length === length ? current.loop : null;
-  return filledRange(selection) ?? kept ?? { start: 0, end: Math.max(1, Math.round(loopEnd)) };
+  const before = current?.length === length ? current.loop : null;
+  const part = before && (before.start > 0 || before.end < length) ? before : null;
+  return filledRange(selection) ?? part ?? { start: 0, end: Math.max(1, Math.round(loopEnd)) };
 }
 
 function isWithin({ start, end }: FrameRange, frame: number): boolean {
