@@ -70,6 +70,23 @@ test('what another tab stores during a Save is not replaced unasked', async () =
   expect([await saving, file.dirty]).toEqual([false, true]);
 });
 
+test('what another tab stores at the very moment of a Save is not replaced unasked', async () => {
+  await store(0.25);
+  const [file] = (await app.files!.openItems([item])) as AudioDocument[];
+  const { fs } = globalThis.ombrix!;
+  const { write } = fs;
+  vi.spyOn(fs, 'write').mockImplementationOnce(async (...own) => {
+    await store(0.5);
+    return write(...own);
+  });
+  const saving = saveDocument(app, file);
+  const question = page.getByRole('dialog', { name: 'Replace Newer File?' });
+  await question.getByText('Replace', { exact: true }).click();
+  expect(await saving).toBe(true);
+  const stored = await fs.read(path);
+  expect(readWav(new Uint8Array(await stored.arrayBuffer())).channels[0][0]).toBe(0.25);
+});
+
 test('a file that another one was saved over makes way for that when it is opened', async () => {
   await store(0.25);
   const [old] = (await app.files!.openItems([item])) as AudioDocument[];

@@ -2,13 +2,14 @@ import type { AudioDocument } from '../audio/audio-document';
 import { highestPeak } from '../audio/peaks';
 import { type AudioState, stateLength } from '../audio/state';
 import type { App } from '../core/app';
-import { isCancellation } from '../core/command';
+import { cancellation, isCancellation } from '../core/command';
 import { saveInTurn } from '../core/documents/save-in-turn';
 import { failureText } from '../core/failure-text';
 import { fileExtension } from '../core/file-names';
 import type { FrameRange } from '../core/frame-range';
 import { folderText, isInHostFolder, keepsFilesInBrowser } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
+import type { CloudItem } from '../host/sdk';
 import { texts } from '../host/texts';
 import { downloadBlob } from './download';
 import { documentExportOptions, rememberFileOptions } from './export/document-options';
@@ -28,7 +29,7 @@ import { reportStoredFile } from './replaced-files';
 import { retagOwnFile } from './retag-own-file';
 import { explainImportedFile, nameMissingFields } from './save-notices';
 import { askForTarget, confirmNewest } from './save-target';
-import { ensureSignedIn, joinPath, versionOf, writeCloudFile } from './sdk';
+import { ensureSignedIn, isTaken, joinPath, storedVersion, versionOf, writeCloudFile } from './sdk';
 
 declare module '../core/services' {
   interface AppEvents {
@@ -85,8 +86,8 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   const title = `Saving ${name}`;
   const retagged = await retagOwnFile(document, options).catch(() => null);
   const data = retagged ?? (await encode(title, document, state, options));
-  if (!data || !(await confirmNewest(document))) return false;
-  const delivery = await deliver(app, title, path, name, data);
+  if (!data) return false;
+  const delivery = await deliver(app, title, path, name, data, document);
   if (!delivery) return false;
   const { stored } = delivery;
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
@@ -186,9 +187,16 @@ async function encode(
  * Stores a file, or hands it over as a download: without a path, and where the storage refuses it, so that no work is
  * thrown away. `stored` is null then. Null when the user cancels.
  */
-async function deliver(app: App, title: string, path: string | null, fileName: string, data: Blob) {
+async function deliver(
+  app: App,
+  title: string,
+  path: string | null,
+  fileName: string,
+  data: Blob,
+  owner?: AudioDocument,
+) {
   try {
-    const stored = path ? await store(app, title, path, fileName, data) : null;
+    const stored = path ? await store(app, title, path, fileName, data, owner) : null;
     if (!stored) await downloadBlob(data, fileName);
     return { stored };
   } catch (error) {
@@ -198,14 +206,28 @@ async function deliver(app: App, title: string, path: string | null, fileName: s
   }
 }
 
-/** Null when the storage refuses the file and the user takes it as a download instead. */
-async function store(app: App, title: string, path: string, fileName: string, data: Blob) {
+/**
+ * Null when the storage refuses the file and the user takes it as a download instead. Where the file is the `owner`'s own,
+ * a version that this does not know is asked about first.
+ */
+async function store(
+  app: App,
+  title: string,
+  path: string,
+  fileName: string,
+  data: Blob,
+  owner?: AudioDocument,
+): Promise<CloudItem | null> {
   keepStorage();
   try {
+    const replaces = owner && (await storedVersion(path));
+    if (owner && !(await confirmNewest(owner))) throw cancellation();
     return await showWriting(title, (signal) =>
-      withFreedRoom(app, () => writeCloudFile(path, data, { signal })),
+      withFreedRoom(app, () => writeCloudFile(path, data, { signal, replaces })),
     );
   } catch (error) {
+    // Another tab has stored it in this very moment.
+    if (isTaken(error)) return store(app, title, path, fileName, data, owner);
     if (!isCancellation(error) && (await asksForDownload(fileName, error))) return null;
     dropDraft(data);
     throw error;

@@ -184,6 +184,11 @@ export function isNotThere(error: unknown): boolean {
   return (error as { code?: unknown }).code === 'subject_does_not_exist';
 }
 
+/** Whether a write has failed because of what is there, such as what another tab has just written. */
+export function isTaken(error: unknown): boolean {
+  return (error as { code?: unknown }).code === 'subject_already_exists';
+}
+
 export async function cloudPathExists(path: string): Promise<boolean> {
   return (await attempt(() => statCloudPath(path))) !== undefined;
 }

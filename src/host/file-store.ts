@@ -161,7 +161,7 @@ async function putFile(
   store: IDBObjectStore,
   asked: string,
   content: Blob | StagedData,
-  { dedupeName, overwrite }: WriteOptions,
+  { dedupeName, overwrite, replaces = Number.POSITIVE_INFINITY }: WriteOptions,
 ): Promise<FileRow> {
   let path = asked;
   let existing: FileRow | undefined;
@@ -171,7 +171,8 @@ async function putFile(
     if (number > mostNumberedNames) throw new Error(texts.tooManyNames);
     path = numberedPath(asked, number);
   }
-  if (existing && overwrite === false) throw codedError(texts.fileExists, 'subject_already_exists');
+  const stays = overwrite === false || Number(existing?.modified) > replaces;
+  if (existing && stays) throw codedError(texts.fileExists, 'subject_already_exists');
   if (isStaged(content) && !(await claimStaged(store, content.name))) throw new Error(texts.writeAborted);
   if (existing?.staged) removeStaged(store, existing.staged);
   const now = Date.now();

@@ -46,6 +46,8 @@ export interface FileToWrite {
 
 export interface WriteOptions {
   overwrite?: boolean;
+  /** The latest version that may be replaced. A newer one stays, as all do without `overwrite`. */
+  replaces?: number;
   /** Takes the next free name with a number where the name is taken. */
   dedupeName?: boolean;
   createMissingParents?: boolean;

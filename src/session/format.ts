@@ -46,7 +46,7 @@ export interface SerializeOptions {
   /** Where the session file is to be. */
   readonly folder?: string;
   /** Paths of media that the session may write anew: their sources keep them. */
-  readonly own?: ReadonlySet<string>;
+  readonly own?: Pick<ReadonlySet<string>, 'has'>;
   /** Names in the media folder that others have taken, in their `searchForm`. */
   readonly taken?: Iterable<string>;
 }
@@ -123,7 +123,11 @@ function isSoundOnly({ markers, meta }: AudioState): boolean {
  * The files that sources keep, beside the session file. A name that once was a source's stays its own, or undoing could
  * find another's sound under it; media that could not be found stay where they are.
  */
-function keptFiles(pool: Pool, folder: string, own: ReadonlySet<string>): Map<string, string> {
+function keptFiles(
+  pool: Pool,
+  folder: string,
+  own: NonNullable<SerializeOptions['own']>,
+): Map<string, string> {
   const files = new Map<string, string>();
   for (const source of pool.values()) {
     const { id, stored: { path = '' } = {} } = source;

@@ -9,6 +9,7 @@ import {
   appFolder,
   ensureSignedIn,
   isNotThere,
+  isTaken,
   joinPath,
   ombrixSdk,
   statCloudPath,
@@ -108,10 +109,6 @@ class FolderTarget implements ExportTarget {
     reportStoredFile(this.#app, path, null);
     return true;
   }
-}
-
-function isTaken(error: unknown): boolean {
-  return (error as { code?: unknown }).code === 'subject_already_exists';
 }
 
 /** The sizes in a ZIP archive have 32 bits, which also count what stands around the files. */

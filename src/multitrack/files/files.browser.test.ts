@@ -178,6 +178,25 @@ test('a session that another tab was saving when Save was pressed is not replace
   expect(await saving).toBe(false);
 });
 
+test('a sound that another tab stores while the session saves its own edit of it stays beside that', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  const file = await insert(0.25);
+  await saveSession(app, session);
+  file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => 0.9)] });
+  const { fs } = globalThis.ombrix!;
+  const { writeAll } = fs;
+  const path = `${folder}/Song_Media/Voice.wav`;
+  vi.spyOn(fs, 'writeAll').mockImplementationOnce(async (files) => {
+    await fs.write(path, 'from another tab');
+    return writeAll!(files);
+  });
+  expect(await saveSession(app, session)).toBe(true);
+  expect(await (await fs.read(path)).text()).toBe('from another tab');
+  expect([file.dirty, file.source.path]).toEqual([false, path.replace('Voice', 'Voice 2')]);
+  expect(levels(await reopen('Song.qvsx'))).toEqual(['0.90']);
+});
+
 test('the media of a session that are open as files are saved with it, and go with it to another version', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');

@@ -14,9 +14,11 @@ import {
   cloudParentPath,
   findSavePlace,
   isCloudSignedIn,
+  isTaken,
   joinPath,
   ombrixSdk,
   type SavePlace,
+  storedVersion,
   versionOf,
   writeCloudFiles,
 } from '../../files/sdk';
@@ -49,7 +51,7 @@ export function saveSession(
     await earlier?.catch(() => {});
     if (!ombrixSdk() || !isCloudSignedIn()) return download(app, session, options);
     try {
-      return await store(app, session, options);
+      return await storeUnlessTaken(app, session, options);
     } catch (error) {
       if (isCancellation(error)) throw error;
       app.setStatus(`Could not save ${session.name}`);
@@ -82,6 +84,14 @@ export async function downloadSession(app: App, session: SessionDocument): Promi
   await download(app, session, { copy: true });
 }
 
+/** Begins anew where another tab has just written one of the files, which then is seen or asked about. */
+function storeUnlessTaken(...save: Parameters<typeof store>): Promise<boolean> {
+  return store(...save).catch((error) => {
+    if (!isTaken(error)) throw error;
+    return storeUnlessTaken(...save);
+  });
+}
+
 async function store(
   app: App,
   session: SessionDocument,
@@ -91,17 +101,16 @@ async function store(
   const { source } = session;
   const name = sessionFileName(given);
   if (!saveAs && !copy && source.type === 'ombrix' && /\.qvsx$/i.test(source.path ?? '')) {
-    const place = { path: source.path!, name };
-    // What another tab is just saving there is newer than what is open here.
-    await runAlone(mediaFolderOf(place), async () => true);
+    const path = source.path!;
+    const replaces = await storedVersion(path);
     if (!(await confirmNewest(session))) return false;
-    const isSaved = await write(app, session, place);
+    const isSaved = await write(app, session, { path, name }, { replaces });
     app.setStatus(isSaved ? `Saved ${name}` : 'Cancelled');
     return isSaved;
   }
   const place = await findSavePlace(name, () => jsonFile(serializeSession(session, { name })));
   if (!place) return false;
-  const isSaved = await write(app, session, place, copy);
+  const isSaved = await write(app, session, place, { copy });
   const folder = cloudParentPath(place.path);
   app.setStatus(isSaved ? `Saved ${place.name} to ${placeText(folder)}` : 'Cancelled');
   return isSaved;
@@ -111,7 +120,12 @@ async function store(
  * Writes the session file with the media that have changed: until all of it is there, the stored session is the one that
  * it was, whatever ends the page. False when the user cancelled.
  */
-async function write(app: App, session: SessionDocument, place: SavePlace, copy?: boolean): Promise<boolean> {
+async function write(
+  app: App,
+  session: SessionDocument,
+  place: SavePlace,
+  { copy, replaces }: { copy?: boolean; replaces?: number },
+): Promise<boolean> {
   const { path, name, isFree } = place;
   const folder = cloudParentPath(path);
   const mediaFolder = mediaFolderOf(place);
@@ -125,7 +139,7 @@ async function write(app: App, session: SessionDocument, place: SavePlace, copy?
     const serialized = serializeSession(session, { name, folder, own, taken });
     if (serialized.video) await saveSessionVideo(app, session, serialized.video, folder, copy);
     // Another tab may have taken the place meanwhile.
-    const file = { path, data: jsonFile(serialized), options: { overwrite: !isFree } };
+    const file = { path, data: jsonFile(serialized), options: { overwrite: !isFree, replaces } };
     const changed = await runFileTask(
       `Saving ${name}`,
       (onProgress, signal) =>

@@ -14,7 +14,7 @@ import {
   stageCloudData,
   versionOf,
 } from '../../files/sdk';
-import type { CloudItem } from '../../host/sdk';
+import type { CloudItem, WriteOptions } from '../../host/sdk';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
 import { isOwnCopy, isStored, type PoolSource } from '../../session/pool';
@@ -25,8 +25,8 @@ const room = { jobs: 3 };
 
 /** A session's media folder as it is now: other sessions, other tabs and people may have changed it. */
 export interface MediaFolder {
-  /** The paths of the files that hold what the session has put there or read from there, and nothing newer. */
-  readonly own: ReadonlySet<string>;
+  /** The files that hold what the session has put there or read from there, and nothing newer: their versions by path. */
+  readonly own: ReadonlyMap<string, number | undefined>;
   /** The names of all others, in their `searchForm`. */
   readonly taken: readonly string[];
 }
@@ -37,9 +37,9 @@ export async function readMediaFolder(sources: Iterable<PoolSource>, folder: str
     throw error;
   });
   const versions = new Map(items.map((item) => [joinPath(folder, item.name), versionOf(item)]));
-  const own = new Set<string>();
+  const own = new Map<string, number | undefined>();
   for (const { stored: { path = '', version } = {} } of sources) {
-    if (versions.has(path) && versions.get(path) === version) own.add(path);
+    if (versions.has(path) && versions.get(path) === version) own.set(path, version);
   }
   const others = items.filter(({ name }) => !own.has(joinPath(folder, name)));
   return { own, taken: others.map(({ name }) => searchForm(name)) };
@@ -49,6 +49,7 @@ export async function readMediaFolder(sources: Iterable<PoolSource>, folder: str
 export interface ChangedMedia extends SessionMedia {
   readonly path: string;
   readonly data: FileData;
+  readonly options: WriteOptions;
 }
 
 /** The share of the work on a sound that is done once it is encoded. */
@@ -84,7 +85,9 @@ export async function stageChangedMedia(
         onProgress: (fraction) => report(encodedShare * fraction),
         signal: ending,
       });
-      changed[index] = { ...item, path: joinPath(folder, item.file), data: await stageCloudData(encoded) };
+      const path = joinPath(folder, item.file);
+      const data = await stageCloudData(encoded);
+      changed[index] = { ...item, path, data, options: { replaces: own.get(path) } };
       report(1);
     } catch (error) {
       // The first failure ends the others, too.
