@@ -19,6 +19,7 @@ export class Gesture implements SurfaceDrag {
   readonly before: SessionState;
   readonly press: { readonly x: number; readonly y: number; readonly frame: number };
   started = false;
+  #hasTold = false;
   /** What happens at the release of a press that never became a drag. */
   onClick = (event: PointerEvent): void => this.click(event);
 
@@ -66,8 +67,6 @@ export class Gesture implements SurfaceDrag {
   cancel(): void {
     this.#letGo();
     this.view.doc.preview(null);
-    // The way that it told of has been taken back.
-    if (this.started) this.view.app.setStatus('', { passing: true });
     this.view.invalidate('overlay');
   }
 
@@ -78,6 +77,13 @@ export class Gesture implements SurfaceDrag {
   #letGo(): void {
     this.view.gesture = null;
     this.view.snapLine = null;
+    if (this.#hasTold) this.view.app.setStatus('', { passing: true });
+  }
+
+  /** Says in the status bar how far the drag has led. That stands there until it ends. */
+  protected tell(text: string): void {
+    this.#hasTold = true;
+    this.view.app.setStatus(text, { passing: true });
   }
 
   /** How far the pointer has gone, in frames of the session; a quarter of it while it moves finely. */

@@ -32,13 +32,15 @@ test('five pixels inside its start a clip is trimmed, six pixels inside it moves
   expect(steps()).toEqual(['Trim Clip', 'Move Clip']);
 });
 
-test('a fade handle sets the length sideways and the curve upwards', async () => {
-  const { lanes, clip } = await open();
+test('a fade handle sets the length sideways and the curve upwards, and says so while it is held', async () => {
+  const { app, lanes, clip } = await open();
   await drag(lanes, [104, 8], [124, 8], [154, 8]);
   expect(clip().fadeIn).toEqual({ length: 5400, curve: 0 });
   const release = await press(lanes, [154, 9], [154, -20], [154, -31]);
   expect(clip().fadeIn.curve).toBe(0.5);
+  expect(app.statusMessage).toMatch(/^Fade In .*0/);
   await release();
+  expect(app.statusMessage).toBe('');
 });
 
 test('the gain of a clip is set where it stands, and where a long name has its place the clip moves', async () => {

@@ -43,7 +43,7 @@ export class MoveClips extends EditGesture {
     this.#copies = event.altKey;
     const earliest = Math.min(...moving.map(({ start }) => start));
     this.#offset = Math.max(-earliest, Math.round(by + delta));
-    view.app.setStatus(`Move ${this.#offset < 0 ? '-' : '+'}${this.#distance()}`, { passing: true });
+    this.tell(`Move ${this.#offset < 0 ? '-' : '+'}${this.#distance()}`);
     const options = { copy: this.#copies };
     // Copies are made anew at each move: nobody sees their ids before they are recorded.
     return moveClips(before, this.#ids, this.#offset, this.#lastRow - this.#row, options);

@@ -75,8 +75,7 @@ abstract class MoveKey extends EditGesture {
     const latest = points[index + 1]?.t ?? this.last;
     const t = Math.min(latest, Math.max(earliest, Math.round(this.timeAt(event))));
     const v = yToLevel(area, level, view.pointIn(event).y);
-    const text = level === 'pan' ? `Pan ${formatPan(v)}` : `Volume ${formatVolumeDb(v)}`;
-    view.app.setStatus(text, { passing: true });
+    this.tell(level === 'pan' ? `Pan ${formatPan(v)}` : `Volume ${formatVolumeDb(v)}`);
     this.time = t;
     return this.write(points.with(index, { t, v }));
   }

@@ -43,7 +43,7 @@ export class FadeClip extends EditGesture {
     const curve = this.#curveAt(view.pointIn(event).y);
     const edited = setClipFade(before, [id], this.#edge, { length: Math.max(0, length), curve });
     const fade = findClip(edited, id)![fadeFields[this.#edge]];
-    app.setStatus(`${this.label} ${app.formatLength(fade.length, doc.sampleRate)}`, { passing: true });
+    this.tell(`${this.label} ${app.formatLength(fade.length, doc.sampleRate)}`);
     return edited;
   }
 
@@ -69,7 +69,7 @@ export class GainClip extends EditGesture {
     const { id, gain: from } = this.#clip;
     const tenths = Math.round(from * 10 + this.press.y - this.view.pointIn(event).y);
     const gain = Math.min(mostGain, Math.max(leastGain, tenths / 10));
-    this.view.app.setStatus(`Clip Gain ${formatVolumeDb(gain)}`, { passing: true });
+    this.tell(`Clip Gain ${formatVolumeDb(gain)}`);
     return updateClips(this.before, [id], { gain });
   }
 }

@@ -48,7 +48,7 @@ export class StretchClip extends EditGesture {
     const next = this.#edge === 'in' ? end - from : Math.min(longest, Math.max(shortest, frame - start));
     const ratio = (this.#ratio * next) / length;
     this.#result = { start: from, ratio };
-    view.app.setStatus(`Stretch ${ratioText(ratio)}`, { passing: true });
+    this.tell(`Stretch ${ratioText(ratio)}`);
     const preview: Partial<PreviewedClip> = { start: from, length: next, stretchPreview: next / length };
     return updateClips(this.before, [id], preview);
   }
@@ -89,7 +89,7 @@ export class RemixToLength extends EditGesture {
     const end = view.snap(wanted, { exclude: new Set([id]), off: isFine(event) });
     const { sampleRate } = doc;
     this.#target = Math.min(3600 * sampleRate, Math.max(sampleRate, end - start));
-    app.setStatus(`Remix length ${app.formatLength(this.#target, sampleRate)}`, { passing: true });
+    this.tell(`Remix length ${app.formatLength(this.#target, sampleRate)}`);
     const preview: Partial<PreviewedClip> = { length: this.#target, remixPreview: true };
     return updateClips(this.before, [id], preview);
   }
