@@ -59,6 +59,9 @@ async function readStoredParts({ source }: AudioDocument): Promise<readonly Fore
 /** How much larger than its bit rate says packaging and a wavering encoder make a file. */
 const packaging = 1.05;
 
+/** What it begins with, in bytes: headers, and packets from before the sound. In a short file that is a good part. */
+const startBytes = 1000;
+
 /** The lowest bit rate on offer that is no worse than the file's own. */
 async function rememberBitrate(
   document: AudioDocument,
@@ -82,6 +85,6 @@ async function rememberBitrate(
 
 /** In kbit/s, without the cover pictures: each Save would take the next higher rate. */
 function soundBitrate({ duration }: AudioDocument, file: Blob, parts: readonly ForeignPart[]): number {
-  const soundBytes = parts.reduce((bytes, { body }) => bytes - body.length, file.size);
+  const soundBytes = parts.reduce((bytes, { body }) => bytes - body.length, file.size - startBytes);
   return (soundBytes * 8) / duration / 1000 / packaging;
 }

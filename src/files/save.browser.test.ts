@@ -240,16 +240,18 @@ test('markers that a format does not store are lost only after the user has been
 
 test('an Opus file keeps its bit rate, however often it is opened and saved', async () => {
   const options = defaultExportOptions({ sampleRate: 48000, channels: 1 }, 'opus');
-  const noise = Float32Array.from({ length: 96000 }, (_, i) => ((i * i * 48271) % 65537) / 65537 - 0.5);
   const picture = {
     place: 'vorbis-comment',
     id: '',
     body: utf8Bytes(`PICTURE=${'A'.repeat(20000)}`),
   } as const;
-  const channels = [SampleChannel.fromSamples(noise)];
-  const song = await encodeAudio({ sampleRate: 48000, channels, foreign: [picture] }, options);
-  const { info } = await openAudioFile(song, 'Song.opus');
-  expect(info.exportOptions).toMatchObject({ settings: { bitrate: 128 } });
+  for (const length of [14_400, 96_000]) {
+    const noise = Float32Array.from({ length }, (_, i) => ((i * i * 48271) % 65537) / 65537 - 0.5);
+    const channels = [SampleChannel.fromSamples(noise)];
+    const song = await encodeAudio({ sampleRate: 48000, channels, foreign: [picture] }, options);
+    const { info } = await openAudioFile(song, 'Song.opus');
+    expect(info.exportOptions).toMatchObject({ settings: { bitrate: 128 } });
+  }
 });
 
 test('Save keeps the bit rate and the cover picture of an MP3 file', async () => {
