@@ -1,4 +1,4 @@
-import { hostFolder } from '../core/storage-place';
+import { hostFolder, importsFolder } from '../core/storage-place';
 import { chooseFiles } from './choose-files';
 import { Database } from './database';
 import { exportDownloadsToHost } from './download-interception';
@@ -115,7 +115,7 @@ async function pickFiles(
   const items: PickedItem[] = [];
   for (const file of chosen) {
     const name = file.name.replace(/[\\/]/g, '_');
-    const path = `/Imports/${crypto.randomUUID()}/${name}`;
+    const path = `${importsFolder}/${crypto.randomUUID()}/${name}`;
     const isSmall = file.size <= largestCopyBytes;
     items.push(isSmall ? await fs.write(path, file).catch(() => file) : file);
   }
