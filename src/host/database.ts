@@ -27,11 +27,13 @@ export class Database {
 
   async begin(store: StoreName, mode: IDBTransactionMode): Promise<IDBTransaction> {
     const known = this.ready;
+    // Otherwise Chromium says that a file is there before the disk has it: should the power fail, old and new are lost.
+    const options = { durability: 'strict' } as const;
     try {
-      return (await known).transaction(store, mode);
+      return (await known).transaction(store, mode, options);
     } catch {
       if (this.ready === known) this.ready = this.#open();
-      return (await this.ready).transaction(store, mode);
+      return (await this.ready).transaction(store, mode, options);
     }
   }
 
