@@ -1,5 +1,5 @@
 import type { Checkpoint } from '../core/pacing';
-import { foldToStereo } from '../engine/mix/patch';
+import { foldFile } from '../engine/mix/patch';
 import { makeChannels } from './make-channels';
 import { SampleChannel } from './samples';
 
@@ -55,10 +55,10 @@ export function mixChannels(
   return Array.from({ length: count }, (_, i) => channels[i] ?? channels[channels.length - 1]);
 }
 
-/** 5.1 as it is heard in stereo. */
+/** 5.1 and more as it is heard in stereo. */
 function foldSurround(channels: readonly Float32Array[]): Float32Array[] {
   return [0, 1].map((side) => {
-    const wires = foldToStereo.filter(({ to }) => to === side);
+    const wires = foldFile(channels.length).filter(({ to }) => to === side);
     return mixToMono(
       wires.map(({ from }) => channels[from]),
       wires.map(({ gain }) => gain),

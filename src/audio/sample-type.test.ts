@@ -61,6 +61,8 @@ test('sides go into mono in their shares, and mono out at their levels; surround
   expect(mixed([left, right, new Float32Array([5, 6])], 1, 9, 9)).toEqual([[3, 4]]);
   const speech = Array.from({ length: 6 }, (_, speaker) => new Float32Array([speaker === 2 ? 1 : 0]));
   expect(mixed(speech, 2, 9, 9)).toEqual([[expect.closeTo(Math.SQRT1_2)], [expect.closeTo(Math.SQRT1_2)]]);
+  const rightSide = Array.from({ length: 8 }, (_, speaker) => new Float32Array([speaker === 7 ? 1 : 0]));
+  expect(mixed(rightSide, 2, 9, 9)).toEqual([[0], [expect.closeTo(Math.SQRT1_2)]]);
 });
 
 test('presets are found by what they set, with the document filling the gaps', () => {

@@ -255,6 +255,7 @@ describe('sources', () => {
     expect(heard('0.5 0.1', true)).toEqual([0.3, 0.3]);
     expect(heard('0.1 0 0.2 1 0 0.4', false)).toEqual([0.24142, 0.42426]);
     expect(heard('0.1 0 0.2 1 0 0.4', true)).toEqual([0.33284, 0.33284]);
+    expect(heard('0.1 0 0 0 0 0 0.2 0.4', false)).toEqual([0.24142, 0.28284]);
   });
 });
 

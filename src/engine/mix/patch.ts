@@ -30,6 +30,12 @@ export const foldToStereo: Patch = [
   { from: 5, to: 1, gain: half },
 ];
 
+/** A file of 5.1 or more channels heard in stereo. Further ones, such as the sides of 7.1, go left and right in turn. */
+export function foldFile(channels: number): Patch {
+  const further = Array.from({ length: channels - 6 }, (_, i) => ({ from: 6 + i, to: i % 2, gain: half }));
+  return [...foldToStereo, ...further];
+}
+
 /** A clip's source channels into the 2 or 6 channels of its track. */
 export function clipPatch(
   { channels, mono }: Pick<MixClip, 'channels' | 'mono'>,
@@ -40,7 +46,7 @@ export function clipPatch(
     return straightPatch(channels >= 6 ? 6 : 2);
   }
   if (channels === 1) return crossPatch([[1, 1]]);
-  if (channels >= 6) return mono ? foldToStereo.flatMap(toBothSides) : foldToStereo;
+  if (channels >= 6) return mono ? foldFile(channels).flatMap(toBothSides) : foldFile(channels);
   if (mono) return crossPatch([[0.5, 0.5], [0.5, 0.5]]); // biome-ignore format: a matrix
   return straightPatch(2);
 }
