@@ -33,6 +33,14 @@ export function avoidDeviceName(name: string): string {
   return name.replace(/^(con|prn|aux|nul|com[1-9]|lpt[1-9])(?=\.|$)/i, '$1_');
 }
 
+/**
+ * The last words of a name with its extension, or nothing where they are long. What is cut for want of room keeps them:
+ * takes and channels of one recording begin alike.
+ */
+export function nameEnd(name: string): string {
+  return /.((?!\.)[\s\p{P}].{0,11})$/su.exec(name)?.[1] ?? '';
+}
+
 /** The beginning of a name. Half an emoji, which a cut may leave, is another character once it is written. */
 export function cutName(name: string, most: number): string {
   return name.slice(0, most).replace(/\p{Cs}/gu, '');

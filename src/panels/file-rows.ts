@@ -3,6 +3,7 @@ import type { AppDocument } from '../core/documents/document';
 import { type Marker, markerEnd } from '../core/documents/markers';
 import { buildElement } from '../core/ui/element';
 import { createIcon } from '../core/ui/icons';
+import { buildLongName } from '../core/ui/long-name';
 import type { FileColumn } from './file-list';
 
 /** A row of the Files panel: a document or, below it, one of its markers. */
@@ -39,10 +40,10 @@ export function createDocumentRow(
     if (column.id === 'name') {
       return buildElement(
         'td',
-        { title: text, translate: 'no', colSpan: nameSpan(columns) },
+        { title: text, 'aria-label': text, translate: 'no', colSpan: nameSpan(columns) },
         fold,
         icon,
-        text,
+        buildLongName(text),
       );
     }
     if (column.id !== 'status') return buildElement('td', text);
@@ -75,10 +76,10 @@ export function createMarkerRow(
     { tabindex: -1 },
     buildElement(
       'td',
-      { title: name, translate: 'no' },
+      { title: name, 'aria-label': name, translate: 'no' },
       buildElement('span.fold-arrow'),
       createIcon(isRange ? 'bookmark' : 'flag', 14),
-      name,
+      buildLongName(name),
     ),
     buildElement(
       'td',

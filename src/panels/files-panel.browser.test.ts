@@ -34,6 +34,20 @@ test('rows choose the active file and, on wish, play it once it becomes active',
   await expect.poll(names).toEqual(['a.wav']);
 });
 
+test('names that only end otherwise can be told apart where they are too long', async () => {
+  for (const end of ['Left', 'Right']) open(`Interview with Anna Bergmann in Hamburg ${end}`);
+  await expect.element(row('Hamburg Right')).toBeVisible();
+  const cell = row('Hamburg Right').element().querySelector('td')!;
+  const [beginning, end] = [...cell.querySelectorAll('.long-name > span')].map((part) => {
+    const text = document.createRange();
+    text.selectNodeContents(part);
+    return { room: part.getBoundingClientRect(), text: text.getBoundingClientRect() };
+  });
+  expect(beginning.text.width).toBeGreaterThan(beginning.room.width + 10);
+  expect(end.text.width).toBeCloseTo(end.room.width, 2);
+  expect(end.room.right).toBeLessThan(cell.getBoundingClientRect().right);
+});
+
 test('markers unfold below their file and lead to their place', async () => {
   const range = createMarker({ start: 9_000, duration: 900, name: 'Verse' });
   const file = open('a.wav', [createMarker({ start: 0 }), range]);

@@ -5,6 +5,7 @@ import { isSessionFileName } from '../../core/session';
 import { formatFileSize } from '../../core/ui/byte-size';
 import { buildElement } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';
+import { buildLongName } from '../../core/ui/long-name';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { isFolderItem } from '../sdk';
@@ -67,7 +68,12 @@ export function createFileTable(
         tabindex: isReachable(item) ? 0 : -1,
         'aria-selected': String(item === list.selected),
       },
-      buildElement('td', { title: name, translate: 'no' }, createIcon(icon, 14), buildElement('span', name)),
+      buildElement(
+        'td',
+        { title: name, 'aria-label': name, translate: 'no' },
+        createIcon(icon, 14),
+        buildLongName(name),
+      ),
       buildElement('td.number', facts?.duration ? formatSeconds(facts.duration) : ''),
       buildElement('td', isFolder ? 'Folder' : format),
       buildElement('td.number', isFolder ? '' : formatFileSize(size)),

@@ -1,4 +1,4 @@
-import { cutName } from '../../core/file-names';
+import { cutName, nameEnd } from '../../core/file-names';
 import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 
@@ -48,7 +48,10 @@ export class TextStamps {
     return width;
   }
 
-  /** The text, ending in dots where it is too long. Empty where not even a letter has room. */
+  /**
+   * The text, with dots where it is too long: before its last words, or at the end where those take more than half of the
+   * room. Empty where not even a letter has room.
+   */
   shorten(text: string, room: number): string {
     const full = this.width(text);
     if (full <= room) return text;
@@ -57,7 +60,9 @@ export class TextStamps {
     if (short === undefined) {
       if (this.#shortened.size > mostStamps * 4) this.#shortened.clear();
       let letters = Math.max(0, Math.floor((text.length * room) / full));
-      const cut = () => `${cutName(text, letters).trimEnd()}…`;
+      const words = nameEnd(text);
+      const end = this.width(words) < room / 2 ? words : '';
+      const cut = () => `${cutName(text, letters).trimEnd()}…${end}`;
       while (letters > 0 && this.width(cut()) > room) letters--;
       this.#shortened.set(key, (short = letters > 0 ? cut() : ''));
     }
