@@ -55,6 +55,15 @@ test('has effects hear a run-in, whose echo is not heard', async () => {
   }
 });
 
+test('begins behind a run-in as loud as it goes on, also where a limiter comes before an echo', async () => {
+  const limiter = { key: 'a', kind: 30, params: [0, 0, 5, 80, 1, 0], enabled: true };
+  const echoing = { ...makeChainEntry(echo, {}), tail: 48_000 };
+  const range = makeRange([new Float32Array(20_000).fill(0.25)]);
+  await renderChain(range, { type: 'chain', chain: { fx: [limiter, echoing] }, runIn: 10_000, tail: 0 });
+  const [samples] = range.made();
+  expect(samples[10_200]).toBeCloseTo(samples[18_000]);
+});
+
 test('sounds as the chain does live, with its latency, blends and routes', async () => {
   const limiter: ChainEntry = { key: 'a', kind: 30, params: [-9, 0, 5, 80, 1, 0], enabled: true, mix: 0.6 };
   const route = { in: [1, 0], out: [0, 1] } satisfies ChainEntry['route'];

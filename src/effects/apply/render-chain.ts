@@ -1,6 +1,7 @@
 import { clamp } from '../../core/numbers';
 import { EffectChain } from '../../engine/mix/effect-chain';
 import { EffectHost } from '../../engine/mix/effect-host';
+import { automationFrames } from '../../engine/mix/fader';
 import { makeBuffers } from '../../engine/mix/sum';
 import { type MixEffects, makeMixEffects } from '../../engine/mix/surround-effects';
 import { readPieces } from '../pieces';
@@ -9,7 +10,7 @@ import { signalsOf } from '../signals';
 import type { RangeWork } from './range-messages';
 
 /** Nothing is automated here, so blocks are as long as still fits the processor's fast memory. */
-const blockFrames = 4096;
+const longBlock = 4096;
 
 /**
  * Runs a range through a chain of effects, as it would be heard live, and gives it in time whatever the chain's
@@ -19,6 +20,8 @@ export async function renderChain(
   job: RangeJob,
   { chain: settings, runIn = 0, tail }: Extract<RangeWork, { type: 'chain' }>,
 ): Promise<void> {
+  // Behind a run-in, effects that ring come in over a whole block. It must be as short as live.
+  const blockFrames = runIn > 0 ? automationFrames : longBlock;
   const host = new EffectHost(job.dsp.x, job.rate, { strict: true, blockFrames });
   const onSix = job.channels.length === 6 && settings.fx?.some(({ channels }) => channels === 6);
   const signals = (onSix ? [job.channels] : signalsOf(job.channels)).filter((signal) =>
@@ -57,8 +60,8 @@ function processPart(
   isRunIn: boolean,
 ): void {
   const { length } = samples[0];
-  for (let at = 0; at < length; at += blockFrames) {
-    const frames = Math.min(blockFrames, length - at);
+  for (let at = 0; at < length; at += host.blockFrames) {
+    const frames = Math.min(host.blockFrames, length - at);
     for (let c = 0; c < 2; c++) {
       host.samples.set((samples[c] ?? samples[0]).subarray(at, at + frames), c * frames);
     }
