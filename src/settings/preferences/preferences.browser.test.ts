@@ -101,6 +101,13 @@ test('rows wait for what they depend on, and keep what a settings file brought',
   expect(follows.disabled).toBe(true);
   control('Scroll the view to follow the playhead').click();
   expect(follows.disabled).toBe(false);
+  void openPreferences(app, { category: 'data' });
+  const crossfades = control<HTMLInputElement>('Crossfade the edges of processed audio over');
+  const length = find<HTMLInputElement>(`[aria-label="Crossfade the edges of processed audio over (ms)"]`);
+  expect(length.disabled).toBe(true);
+  crossfades.focus();
+  crossfades.click();
+  expect(length.disabled).toBe(false);
   press('Cancel');
 });
 

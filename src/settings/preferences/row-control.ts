@@ -87,7 +87,10 @@ function buildParts(app: App, row: PreferenceRow, shown: AbortSignal): Parts {
 function buildCheckNumber(prefs: Prefs, { key, numKey, label, min, max, step, unit }: CheckNumberRow): Parts {
   const box = buildElement('input', {
     type: 'checkbox',
-    onchange: () => prefs.set(key, box.checked),
+    onchange() {
+      prefs.set(key, box.checked);
+      refresh();
+    },
   });
   const number = buildNumberField({ min, max, step, 'aria-label': `${label} (${unit})` });
   number.addEventListener('change', () => {
