@@ -139,6 +139,8 @@ test('whatever becomes of the pieces of a crossfade, nothing clicks where it was
       expect(largestStep(hear(state).subarray(30_000, 42_000))).toBeLessThan(0.01);
     }
   }
+  // Nothing is heard of what was deleted there.
+  expect(hear(removeClips(cut, [cut.clips[1].id]))[36_000]).toBe(0.25);
 });
 
 test('copies that lie on each other sound as before when they are cut', () => {

@@ -165,10 +165,11 @@ function handOver(lower: readonly Sound[], upper: readonly Sound[], edge: number
   return true;
 }
 
-/** Where a recording goes on with another level, or other effects, all changes in a moment. Answers whether one does. */
+/** Where all that ends goes on with another level, or other effects, it changes to that in a moment. Answers whether it does. */
 function changeOver(going: readonly Sound[], coming: readonly Sound[], frame: number, end: number): boolean {
   const ending = going.filter(({ ends }) => ends.has(frame));
-  if (!ending.some((before) => coming.some(({ recording }) => recording === before.recording))) return false;
+  const goesOn = ({ recording }: Sound) => coming.some((next) => next.recording === recording);
+  if (ending.length === 0 || !ending.every(goesOn)) return false;
   for (const { ends, below } of ending) {
     below.push({ clip: ends.get(frame)!, start: frame, end, handover: [end, frame] });
   }
