@@ -200,7 +200,7 @@ export class ClickDetector extends SampleErrors {
     }
     const heard = min(behind, count - clickTaps);
     const last = start - 1 - heard;
-    if (this.motion(end + 1, following / 2) > newSound * this.motion(last, heard)) return true;
+    if (this.motionBehind(end, following / 2) > newSound * this.motion(last, heard)) return true;
     if (end - start >= attack && this.isStroke(start, end, usual)) return true;
     this.past.restart();
     this.past.take(pointerTo(this.samples, start - 1 - count), count);
@@ -212,7 +212,7 @@ export class ClickDetector extends SampleErrors {
   private isStroke(start: i32, end: i32, usual: f32): bool {
     const heard = min(around, start - 1);
     const following = min(around, this.length - end - 1);
-    const rise = this.motion(end + 1, following) / this.motion(start - 1 - heard, heard);
+    const rise = this.motionBehind(end, following / 2) / this.motion(start - 1 - heard, heard);
     if (rise > louder) return true;
     if (rise < hardlyLouder) return false;
     const first = end - start + attack;
@@ -234,6 +234,16 @@ export class ClickDetector extends SampleErrors {
       sum += abs(floatAt(this.samples, i + 1) - floatAt(this.samples, i));
     }
     return max(softestClick, sum / <f32>(count - 1));
+  }
+
+  /** The same for so many samples behind a run, but for what a click leaves there: that fades soon. */
+  private motionBehind(end: i32, count: i32): f32 {
+    const half = count / 2;
+    const first = this.motion(end + 1, half);
+    const second = this.motion(end + 1 + half, half);
+    const near = (first + second) / 2;
+    const later = min(around, this.length - end - 1) / 2;
+    return first > second ? min(near, this.motion(end + 1 + later, later)) : near;
   }
 
   /** The median of what the past leads to miss. */

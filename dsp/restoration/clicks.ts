@@ -97,7 +97,7 @@ export function rs_declick(
       const margin = max(0, (count - clicks.finder.count) / 2);
       const isFilled =
         count <= longestGap
-          ? repair.mend(samples, length, clicks.start, count, margin)
+          ? repair.mend(samples, length, clicks.start, count, margin, clicks.finder.ratio / detection)
           : healGap(samples, length, clicks.start, count);
       if (isFilled) repaired++;
     }
@@ -120,14 +120,21 @@ export function rs_fill_gap(samples: usize, length: i32, start: i32, count: i32)
 
 /**
  * Rebuilds a click of `count` samples, of which the `margin` on each side is only in case that it reaches further than it
- * seems. Answers 0 where that would make it worse.
+ * seems. It stands out by so many times what was asked for. Answers 0 where it may be part of the sound.
  */
-export function rs_mend_click(samples: usize, length: i32, start: i32, count: i32, margin: i32): i32 {
+export function rs_mend_click(
+  samples: usize,
+  length: i32,
+  start: i32,
+  count: i32,
+  margin: i32,
+  level: f32,
+): i32 {
   if (start < 0 || margin < 0 || count <= 2 * margin || start + count > length) return 0;
   if (count > longestGap) return healGap(samples, length, start, count) ? 1 : 0;
   openInstance();
   const repair = new GapRepair();
-  const isMended = repair.mend(samples, length, start, count, margin);
+  const isMended = repair.mend(samples, length, start, count, margin, level);
   freeInstance(closeInstance(repair));
   return isMended ? 1 : 0;
 }

@@ -22,6 +22,16 @@ export const mostLeft: f64 = 2;
 /** By how much samples beside a click may change: a share of the power by which those within it do. */
 const mostBeside: f64 = 0.011;
 
+/**
+ * What is surely a click may ring on beyond its margins. The longer it is, the further it stands out: by one `level`, which
+ * is what is asked of clicks, for so many samples. And it is so many times as high as anything that is left within reach,
+ * which is the next pulse of a low voice. Right beside it, that may be more of the click.
+ */
+const samplesPerLevel: f32 = 8;
+const higher: f32 = 1.3;
+const beside: i32 = 16;
+const reach: i32 = 512;
+
 /** Rebuilds short gaps from what is around them. */
 export class GapRepair {
   private clean: CleanPredictor = new CleanPredictor(2 * context + longestGap, mostTaps);
@@ -31,37 +41,39 @@ export class GapRepair {
 
   /** Rebuilds `count` of `length` samples from `start` on. Answers false where there is nothing to build from. */
   fill(samples: usize, length: i32, start: i32, count: i32): bool {
-    return this.fillWithin(0, samples, length, start, count);
+    return this.write(this.find(0, samples, length, start, count), samples, start, count);
   }
 
   /**
    * Rebuilds a click, which has a margin on each side in case that it reaches further than it seems. The shorter a gap,
    * the closer it is met: a short click is first tried alone. What would change the margins much, which are mostly sound,
-   * is as far from it within the click. That one stays, and the answer is false.
+   * is as far from it within the click. That one stays, unless it is surely a click, and the answer is false.
    */
-  mend(samples: usize, length: i32, start: i32, count: i32, margin: i32): bool {
+  mend(samples: usize, length: i32, start: i32, count: i32, margin: i32, level: f32): bool {
     const alone = count - 2 * margin;
     if (margin > 1 && alone <= shortClick) {
       const first = start + margin - 1;
       const taps = fewestTaps + 2 * (alone + 2);
       const found = this.solve(taps, samples, length, first, alone + 2);
-      if (found >= 0 && this.errorsLeft < mostLeft) {
-        this.write(found, samples, first, alone + 2);
-        return true;
-      }
+      if (found >= 0 && this.errorsLeft < mostLeft) return this.write(found, samples, first, alone + 2);
     }
-    return this.fillWithin(margin, samples, length, start, count);
+    let found = this.find(margin, samples, length, start, count);
+    if (found < 0 && alone <= longestSure(level)) {
+      found = this.find(0, samples, length, start, count);
+      if (found >= 0 && !towers(this.filler, found, samples, length, start, count)) return false;
+    }
+    return this.write(found, samples, start, count);
   }
 
-  private fillWithin(margin: i32, samples: usize, length: i32, start: i32, count: i32): bool {
+  /** What belongs in a gap, and in the `margin` on each side nearly what is there. */
+  private find(margin: i32, samples: usize, length: i32, start: i32, count: i32): i32 {
     // Where much is unclear, a predictor with many taps may lead anywhere. One with few takes a plain way across.
     for (let taps = min(mostTaps, fewestTaps + 2 * count); taps > 1; taps >>= 2) {
       const found = this.solve(taps, samples, length, start, count);
-      if (found < 0 || !sparesMargins(this.filler, found, pointerTo(samples, start), count, margin)) continue;
-      this.write(found, samples, start, count);
-      return true;
+      const gap = pointerTo(samples, start);
+      if (found >= 0 && sparesMargins(this.filler, found, gap, count, margin)) return found;
     }
-    return false;
+    return -1;
   }
 
   /** Finds what belongs in a gap. Answers where the filler has it, or -1 if nothing fits in. */
@@ -91,8 +103,10 @@ export class GapRepair {
     return fitsIn(filler, before, pointerTo(samples, start), count, loudest) ? before : -1;
   }
 
-  private write(found: i32, samples: usize, start: i32, count: i32): void {
+  private write(found: i32, samples: usize, start: i32, count: i32): bool {
+    if (found < 0) return false;
     for (let i = 0; i < count; i++) setFloat(samples, start + i, <f32>this.filler.value(found + i));
+    return true;
   }
 
   /** How loud the sound is on both sides, without other clicks. */
@@ -126,6 +140,40 @@ export function sparesMargins(filler: GapFiller, first: i32, gap: usize, count: 
   const changed = changeOf(filler, first, gap, count);
   const inside = changeOf(filler, first + margin, pointerTo(gap, margin), within);
   return (changed - inside) / <f64>(2 * margin) < (mostBeside * inside) / <f64>within;
+}
+
+/** How long a click may surely be that stands out so far. */
+export function longestSure(level: f32): i32 {
+  return <i32>(samplesPerLevel * level);
+}
+
+/** Whether a click, by itself and by what its repair changes, is much higher than all that this leaves around it. */
+export function towers(
+  filler: GapFiller,
+  first: i32,
+  samples: usize,
+  length: i32,
+  start: i32,
+  count: i32,
+): bool {
+  let height: f32 = 0;
+  let change: f32 = 0;
+  let left: f32 = 0;
+  for (let i = 0; i < count; i++) {
+    const before = floatAt(samples, start + i);
+    const after = <f32>filler.value(first + i);
+    height = max(height, abs(before));
+    change = max(change, abs(before - after));
+    left = max(left, abs(after));
+  }
+  const end = start + count;
+  left = max(left, largestWithin(samples, max(0, start - reach), start - beside));
+  left = max(left, largestWithin(samples, end + beside, min(length, end + reach)));
+  return min(height, change) > higher * left;
+}
+
+function largestWithin(samples: usize, start: i32, end: i32): f32 {
+  return end > start ? largestSize(pointerTo(samples, start), end - start) : 0;
 }
 
 /** The power by which samples change that the filler has found anew. */

@@ -1,9 +1,9 @@
-import { clearFloats, copyFloats, floatAt, largestSize, pointerTo } from '../kit/floats';
+import { clearFloats, copyFloats, largestSize, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { CleanPredictor } from './clean-predictor';
 import { ClickDetector } from './click-detector';
 import { GapFiller } from './gap-filler';
-import { fitsIn, mostLeft, reachBeside, shortClick, sparesMargins } from './gap-repair';
+import { fitsIn, longestSure, mostLeft, reachBeside, shortClick, sparesMargins, towers } from './gap-repair';
 import { clickTaps, levelCell } from './sample-errors';
 
 /** How far the sound that comes out lies behind. */
@@ -19,14 +19,6 @@ const learned: i32 = 1024;
 const ahead: i32 = 192;
 /** The power that errors may have where a click was rebuilt with its margins, as a multiple of the usual one. */
 const mostLeftAround: f64 = 8;
-/**
- * What rings on beyond its margins, as clicks do after a change of the sample rate, may be a stroke, unless it is surely a
- * click. The longer that is, the further it stands out: by one threshold for so many samples. And it is so many times as
- * high as anything that is left within reach, but right beside it.
- */
-const samplesPerLevel: f32 = 8;
-const higher: f32 = 1.3;
-const beside: i32 = 16;
 /** A predictor serves for so many steps. */
 const stepsPerPredictor: i32 = 8;
 
@@ -102,7 +94,7 @@ export class LiveClickRemover extends ClickDetector {
     const end = this.start + this.count + margin;
     if (this.count <= shortClick && this.fill(this.start - 1, this.start + this.count + 1, 0)) return;
     if (this.fill(start, end, margin)) return;
-    const isSure = <f32>this.count * threshold <= samplesPerLevel * this.ratio;
+    const isSure = this.count <= longestSure(this.ratio / threshold);
     if (this.clean.predictor.taps > plainTaps) {
       // A predictor with few taps takes a plain way across. The next step learns another.
       this.clean.learn(this.samples, reach, plainTaps, start, end);
@@ -134,25 +126,8 @@ export class LiveClickRemover extends ClickDetector {
     const isAll =
       filler.excess(count, predictor) <= (margin == 0 ? mostLeft : mostLeftAround) &&
       sparesMargins(filler, 0, gap, end - start, margin);
-    if (!isAll && !(isSure && this.towers(start, end))) return false;
+    if (!isAll && !(isSure && towers(filler, 0, this.samples, reach, start, end - start))) return false;
     filler.write(part);
     return true;
-  }
-
-  /** Whether a click is higher than all that its repair leaves, by what that changes. */
-  private towers(start: i32, end: i32): bool {
-    let height: f32 = 0;
-    let change: f32 = 0;
-    let left: f32 = 0;
-    for (let i = start; i < end; i++) {
-      const now = floatAt(this.samples, i);
-      const then = <f32>this.filler.value(i - start);
-      height = max(height, abs(now));
-      change = max(change, abs(now - then));
-      left = max(left, abs(then));
-    }
-    left = max(left, largestSize(this.samples, start - beside));
-    left = max(left, largestSize(pointerTo(this.samples, end + beside), reach - end - beside));
-    return min(height, change) > higher * left;
   }
 }

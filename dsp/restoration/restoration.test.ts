@@ -73,6 +73,17 @@ describe('clicks', () => {
     expect(offline.subarray(0, 1900)).toEqual(sound.subarray(0, 1900));
   });
 
+  it('go, though they ring on and are the only loud sounds', () => {
+    const hiss = pinkNoise(length, 13).map((noise) => 0.001 * noise);
+    const clicked = hiss.slice();
+    const pop = (i: number) =>
+      i < 12 ? 0.8 * Math.sin((i + 0.5) / 4) : 0.1 * 0.97 ** (i - 12) * Math.cos(i / 3);
+    for (let at = 2000; at < length - 2000; at += 8000) {
+      for (let i = 0; i < 200; i++) clicked[at + i] += pop(i);
+    }
+    expect(errorOf(clicked, hiss) - errorOf(change(clicked, declick(192)), hiss)).toBeGreaterThan(15);
+  });
+
   it('go while sound plays, though a change of the sample rate has them ring', () => {
     const hiss = pinkNoise(2 * length, 5).map((noise) => 0.02 * noise);
     const clicked = withClicks(hiss, (i) => 0.3 * Math.cos(i * i) * 0.8 ** i, 15);

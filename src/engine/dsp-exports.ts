@@ -190,7 +190,14 @@ export interface DspExports {
   ): number;
   rs_fill_gap(samples: number, length: number, start: number, count: number): number;
   /** The same for a click that was found, with a margin on each side. One that it can't better stays. */
-  rs_mend_click(samples: number, length: number, start: number, count: number, margin: number): number;
+  rs_mend_click(
+    samples: number,
+    length: number,
+    start: number,
+    count: number,
+    margin: number,
+    level: number,
+  ): number;
   rs_heal_gap(samples: number, length: number, start: number, count: number): number;
   rs_declip(samples: number, length: number, level: number, shortest: number, method: number): number;
 

@@ -11,9 +11,17 @@ export function fillGap(dsp: DspModule, samples: Buffer, gap: Place): boolean {
   return dsp.x.rs_fill_gap(...withContext(samples, gap)) !== 0;
 }
 
-/** Rebuilds a click that has a margin on each side. False where that would change the margins, which are sound. */
-export function mendClick(dsp: DspModule, samples: Buffer, click: Place, margin: number): boolean {
-  return dsp.x.rs_mend_click(...withContext(samples, click), margin) !== 0;
+/**
+ * Rebuilds a click that has a margin on each side and stands out by `level` times what was asked for. False where that
+ * would change the sound around it, so that it may be a stroke.
+ */
+export function mendClick(
+  dsp: DspModule,
+  samples: Buffer,
+  click: Place,
+  { margin, level }: { margin: number; level: number },
+): boolean {
+  return dsp.x.rs_mend_click(...withContext(samples, click), margin, level) !== 0;
 }
 
 function withContext({ ptr, n }: Buffer, [start, length]: Place) {

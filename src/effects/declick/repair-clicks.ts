@@ -15,13 +15,6 @@ export interface DeclickJob {
 type Samples = Float32Array<ArrayBuffer>;
 type Channel = Pick<DspBuffer<Samples>, 'ptr' | 'n' | 'view'>;
 
-/**
- * What is surely a click: the longer it is, the further it stands out, by one `level` for so many samples. And it is so
- * many times as high as anything that its repair leaves within reach, which is the next pulse of a low voice. Right beside
- * it, that may be more of the click.
- */
-const sure = { samplesPerLevel: 8, higher: 1.3, beside: 16, reach: 512 };
-
 /** How many times more sharply a click bends the wave than the sound around it does on average. */
 const leastSharpness = 5;
 
@@ -61,27 +54,16 @@ function repairClick(
 ): void {
   if (!listed.every((c) => standsOut(channels[c].view(), start, end))) return;
   const count = end - start;
-  const core = clickCoreWidth(count, oversample);
   const before = channels.map(({ view }) => view().slice(start, end));
   const changeIn = (c: number) => {
     const after = channels[c].view().slice(start, end);
     return after.map((sample, i) => sample - before[c][i]);
   };
-  const mend = (c: number) => mendClick(dsp, channels[c], [start, count], clickMargin(count, core));
+  const margin = clickMargin(count, clickCoreWidth(count, oversample));
+  const mend = (c: number) => mendClick(dsp, channels[c], [start, count], { margin, level });
   const rebuild = (c: number) => fillGap(dsp, channels[c], [start, count]);
-  const isSurelyClick = (c: number) => {
-    if (core > sure.samplesPerLevel * level) return false;
-    const samples = channels[c].view();
-    const left = [
-      samples.subarray(Math.max(0, start - sure.reach), Math.max(0, start - sure.beside)),
-      samples.subarray(start, end),
-      samples.subarray(end + sure.beside, end + sure.reach),
-    ];
-    const height = Math.min(peakOf(before[c]), peakOf(changeIn(c)));
-    return height > sure.higher * Math.max(...left.map(peakOf));
-  };
 
-  const gone = listed.filter((c) => mend(c) || (rebuild(c) && isSurelyClick(c)));
+  const gone = listed.filter(mend);
   const changes = gone.map(changeIn);
   const isSameClick = (c: number) =>
     listed.includes(c) || changes.some((change) => Math.abs(likenessOf(change, changeIn(c))) > leastLikeness);
@@ -131,8 +113,4 @@ function correlationAt(samples: Float32Array, lag: number): number {
   let sum = 0;
   for (let i = lag; i < samples.length; i++) sum += samples[i] * samples[i - lag];
   return sum;
-}
-
-function peakOf(samples: Float32Array): number {
-  return samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample)), 0);
 }
