@@ -1,13 +1,14 @@
 import { cosineCurve, fadeCurve } from '../mix/fade';
 
 /**
- * Takes the click out of a jump that somebody makes while sound plays, such as one to another place of the ruler: the
- * step between the last sample before it and the first one behind it fades over so many frames.
+ * Takes the click out of a jump that somebody makes while sound plays, such as one to another place of the ruler: the last
+ * sample before it fades over to what follows in so many frames.
  */
 export class JumpBridge {
   readonly #frames: number;
   readonly #last = [0, 0];
-  readonly #step = [0, 0];
+  /** What is faded over from. */
+  readonly #held = [0, 0];
   #left = 0;
   /** In how many frames the sound has a step, the next one first. */
   #steps: number[] = [];
@@ -43,7 +44,7 @@ export class JumpBridge {
     while (this.#steps[0] < length) {
       const at = this.#steps.shift()!;
       this.#fade(outputs, done, at);
-      for (let c = 0; c < outputs.length; c++) this.#step[c] = this.#last[c] - outputs[c][at];
+      for (let c = 0; c < outputs.length; c++) this.#held[c] = this.#last[c];
       this.#left = this.#frames;
       done = at;
     }
@@ -57,7 +58,8 @@ export class JumpBridge {
     for (let c = 0; c < outputs.length; c++) {
       const output = outputs[c];
       for (let i = from; i < end; i++) {
-        output[i] += this.#step[c] * fadeCurve((this.#left - i + from) / this.#frames, cosineCurve);
+        const share = fadeCurve((this.#left - i + from) / this.#frames, cosineCurve);
+        output[i] += (this.#held[c] - output[i]) * share;
       }
       this.#last[c] = output[to - 1];
     }

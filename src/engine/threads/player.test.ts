@@ -80,6 +80,18 @@ describe('Player', () => {
     expect(played.slice(240)).toEqual(count(to + 240, to + 384));
   });
 
+  test('gets no louder by a jump, which would distort loud music', () => {
+    const { player, block } = makePlayer();
+    const wave = Float32Array.from({ length: 8192 }, (_, i) => Math.cos(i / 30));
+    player.receive({ type: 'chunk', key: 'a', index: 0, channels: [wave] });
+    player.receive({ type: 'play', from: 0, to: null, loop: null });
+    for (let frame = 0; frame < 6000; frame += 100) {
+      const played = [...block(), ...block()];
+      expect(Math.max(...played.map(Math.abs)), `${frame}`).toBeLessThanOrEqual(1);
+      player.receive({ type: 'seek', frame });
+    }
+  });
+
   test('begins with its first sample, also where somebody jumps before that', () => {
     const { player, block } = makePlayer();
     player.receive({ type: 'play', from: 6000, to: null, loop: null });
