@@ -13,7 +13,7 @@ export const softestClick: f32 = 1e-5;
  * to 48 kHz. Over a longer way that leads nowhere, and leaves a hole.
  */
 const noisePerGap: f64 = 1e-13;
-const leastNoise: f64 = 1e-12;
+const leastNoise: f64 = 1e-11;
 const mostNoise: f64 = 1e-8;
 
 /** A predictor of what a sound is like without its clicks: those that a first try shows are left out. */
