@@ -197,6 +197,20 @@ test('a sound that another tab stores while the session saves its own edit of it
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.90']);
 });
 
+test('a session plays what another tab has stored once the edits here are closed unsaved', async () => {
+  const { app, session, insert } = await open();
+  session.rename('Song.qvsx');
+  const file = await insert(0.25);
+  await saveSession(app, session);
+  file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => 0.9)] });
+  const path = `${folder}/Song_Media/Voice.wav`;
+  const sound = app.files!.encodeWav([new Float32Array(4800).fill(0.5)], 48_000);
+  await globalThis.ombrix!.fs.write(path, sound);
+  await app.closeDocument(file, { force: true });
+  await session.whenSettled();
+  expect([levels(session), session.dirty]).toEqual([['0.50'], false]);
+});
+
 test('the media of a session that are open as files are saved with it, and go with it to another version', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');

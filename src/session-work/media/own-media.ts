@@ -75,6 +75,9 @@ async function playStored(
     session.pool.playStored(id);
     session.fitClips(id);
   }
+  // Another tab may have stored something newer while it was edited here.
+  const path = source.stored?.path;
+  if (path && isStored(session.pool.get(id)!)) await playNewer(session, session.pool.get(id)!, path);
 }
 
 /** What a file's place holds. Files that came back after a crash have never been as they are there. */
