@@ -24,9 +24,12 @@ export class JumpBridge {
     this.#steps = [];
   }
 
-  /** The next block begins at another place, and nothing from before it is heard any more. */
-  jump(): void {
-    this.#steps = [0];
+  /**
+   * The next block begins at another place, and nothing from before it is heard any more. What is there comes `late` frames
+   * behind, after silence.
+   */
+  jump(late: number): void {
+    this.#steps = [0, late];
   }
 
   /**

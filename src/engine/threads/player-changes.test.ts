@@ -256,6 +256,7 @@ describe('with effects that come late', () => {
     ['loops another part', loop(1000, 3000)],
     ['loops one part after the other', loop(20_000, 23_000), loop(1000, 3000)],
     ['leaves out what is heard', { type: 'skip', skip: { start: 10_000, end: 85_000 } }],
+    ['goes to another place', { type: 'seek', frame: 20_000 }],
   ])('there is no step where somebody %s', (_, ...commands) => {
     const player = start({ tracks: [late()] }, { from: 40_030, to: null, loop: null });
     const heard = [...player.play(1024)[0].subarray(512)];

@@ -74,18 +74,14 @@ export class Player {
         break;
       case 'play':
         this.#follow(command);
-        if (this.#playing) this.#bridge.jump();
-        else this.#bridge.begin();
-        this.#playing = true;
         this.#missing.clear();
         this.#monitor.forgetPeaks(this.#mix);
         this.#moveTo(command.from, command.run);
+        this.#playing = true;
         break;
       case 'seek':
-        if (this.#playing) this.#bridge.jump();
-        else if (command.plays) this.#bridge.begin();
-        this.#playing ||= command.plays === true;
         this.#moveTo(command.frame, command.run);
+        this.#playing ||= command.plays === true;
         break;
       case 'stop':
         if (this.#playing) this.#releasing = this.#releaseFrames;
@@ -200,6 +196,8 @@ export class Player {
     this.#releasing = 0;
     this.#mix.restart();
     this.#tellLatency();
+    if (this.#playing) this.#bridge.jump(this.#latency);
+    else this.#bridge.begin();
     this.#tellPlace(frame, run);
   }
 
