@@ -421,6 +421,17 @@ test('a stretched clip follows what was done to its original while the session w
   await opened.renders!.whenIdle();
   const [{ sourceId }] = opened.state.clips;
   expect(opened.pool.get(sourceId)!.channels[0].toArray(3600, 3601)[0]).toBeCloseTo(0.9, 1);
+
+  // What was edited by hand stays: it cannot be made again.
+  await saveSession(app, opened);
+  const render = opened.pool.get(sourceId)!.stored!.path!;
+  for (const document of app.documents) await app.closeDocument(document, { force: true });
+  for (const [place, level] of [[render, 0.3] as const, [path, 0.6] as const]) {
+    const [edited] = (await app.files!.openItems([{ name: 'Voice.wav', path: place }])) as AudioDocument[];
+    edited.apply('Edit', { ...edited.state, channels: [createChannel(edited.length, () => level)] });
+    await saveDocument(app, edited);
+  }
+  expect(levels(await reopen('Song.qvsx'))).toEqual(['0.30']);
 });
 
 test('a remix whose music is cut stays as it was, also once its session is opened again', async () => {

@@ -94,7 +94,9 @@ function outdatedRenders(clips: readonly Clip[], edited: ReadonlyMap<string, boo
   const isOutdated = (clip: Clip) => {
     const original = originalSourceId(clip);
     const isCut = edited.get(original);
-    return original !== clip.sourceId && isCut !== undefined && !(isCut && clip.remix);
+    // What was edited by hand cannot be made again.
+    const isEdited = edited.has(clip.sourceId) || original === clip.sourceId;
+    return isCut !== undefined && !isEdited && !(isCut && clip.remix);
   };
   return clips.filter(isOutdated).map(({ sourceId }) => sourceId);
 }
