@@ -131,6 +131,19 @@ test('a session that came back and was saved is not offered again, though it has
   expect(await backups.list()).toEqual([]);
 });
 
+test('a session whose last edits were undone after they were saved is offered', async () => {
+  const { session, backups, change } = await open('undone');
+  change(90);
+  await backups.run();
+  change(91);
+  session.markSaved();
+  await expect.poll(leftBehind).toEqual([]);
+  session.history.undo();
+  await backups.run();
+  const [newest] = await backups.list();
+  expect([JSON.parse(newest.text).session.tempo, await leftBehind()]).toEqual([90, [newest.key]]);
+});
+
 test('a session that nobody was asked about comes back after any time, and expires then', async () => {
   const left = await open('left');
   left.change(90);

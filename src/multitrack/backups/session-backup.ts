@@ -25,6 +25,8 @@ interface BackedUp {
   readonly manifest: BackupManifest;
   readonly state: SessionState;
   readonly sounds: readonly unknown[];
+  /** The user has saved or closed the session since. */
+  readonly isSettled?: boolean;
 }
 
 /** Keeps backups of open sessions with their sounds in this browser, and opens them again. */
@@ -202,6 +204,8 @@ export class SessionBackup {
       const known = this.#backedUp.get(session);
       const isKnown =
         known?.state === state &&
+        // Whoever goes back behind what was saved has unsaved work again.
+        !(known.isSettled && session.dirty) &&
         known.sounds.every((sound, index) => sound === sounds[index]) &&
         // Browsers may clear what a page has stored while it is open.
         (await this.store.has(known.manifest.key));
@@ -225,8 +229,9 @@ export class SessionBackup {
 
   /** The user has decided about what is in the backup. */
   #settle(session: SessionDocument): void {
-    const backedUp = this.#backedUp.get(session)?.manifest;
-    const manifests = [backedUp, this.#unfinished.get(session), this.#origins.get(session)];
+    const backedUp = this.#backedUp.get(session);
+    if (backedUp) this.#backedUp.set(session, { ...backedUp, isSettled: true });
+    const manifests = [backedUp?.manifest, this.#unfinished.get(session), this.#origins.get(session)];
     void this.markOffered(manifests.filter((manifest) => manifest !== undefined));
   }
 
