@@ -10,6 +10,7 @@ import {
 import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
 import { Hiss } from '../kit/hiss';
 import { allocateDoubles, closeInstance, freeInstance, openInstance } from '../kit/memory';
+import { within } from '../kit/range';
 import { ToeplitzSolver } from '../kit/toeplitz';
 import { Bridge } from './bridge';
 import { CleanPredictor } from './clean-predictor';
@@ -27,6 +28,8 @@ const leastLevelSpan = 512;
 const mostLevelSpan = 2048;
 /** Tones may come out at a third of the power around them: they swell and fade against each other. */
 const quietest: f64 = 1 / 3;
+/** No sample gets more than this many times as high as the highest one beside the gap. */
+const highest: f32 = 2;
 /** How many times stronger than a predictor's usual errors noise gets: those of a voice come in pulses. */
 const mostNoise: f64 = 4;
 
@@ -90,18 +93,21 @@ class GapHealer {
     const last = min(length, end + span);
     const before = powerOf(samples, first, start);
     const behind = powerOf(samples, end, last);
-    const highest = max(
+    const loudest = max(
       largestSize(pointerTo(samples, first), start - first),
       largestSize(pointerTo(samples, end), last - end),
     );
+    const limit = highest * loudest;
     // With many taps the way can lead far out before it comes back, as in a clipped voice; with fewer it is plainer.
     for (let taps = this.taps; taps >= fewestTaps; taps >>= 2) {
       if (!this.solve(taps, samples, length, start)) continue;
       const power = dotDoubles(this.expected, this.expected, count) / count;
-      const swells = power > 2 * max(before, behind) || largestDouble(this.expected, count) > 2 * highest;
+      const swells = power > 2 * max(before, behind) || largestDouble(this.expected, count) > limit;
       if (swells && taps >> 2 >= fewestTaps) continue;
       if (count >= shortestNoisy) this.addNoise(before, behind);
-      for (let i = 0; i < count; i++) setFloat(samples, start + i, <f32>doubleAt(this.expected, i));
+      for (let i = 0; i < count; i++) {
+        setFloat(samples, start + i, within(<f32>doubleAt(this.expected, i), -limit, limit));
+      }
       return true;
     }
     return false;

@@ -266,7 +266,7 @@ describe('a gap', () => {
     });
     for (let start = 6000; start < 40_000; start += 2111) {
       const healed = fill(call, start, count, x.rs_heal_gap);
-      expect(peakOf(healed.subarray(start, start + count))).toBeLessThan(3 * 0.6);
+      expect(peakOf(healed.subarray(start, start + count))).toBeLessThan(2.01 * 0.6);
     }
   });
 
