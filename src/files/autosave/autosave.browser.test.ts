@@ -348,6 +348,15 @@ describe('a running recording', () => {
     expect(file.state.channels[0].toArray()).toEqual(take.toArray(0, file.length));
   });
 
+  test('begins with a copy of what its file has, also where that was nowhere yet', async () => {
+    const document = AudioDocument.blank({ sampleRate: 48_000, channels: 1, seconds: 60 });
+    document.savedState = null;
+    await record(claimTab(), document, { at: 48_000 });
+    await copied(1);
+    const copies = async () => (await store.list()).filter(({ docId }) => docId === document.id);
+    await expect.poll(copies).toMatchObject([{ session: tab }]);
+  });
+
   test('is offered to no other tab, and kept until its document has a copy', async () => {
     const document = AudioDocument.blank();
     await record(claimTab(), document);

@@ -1,5 +1,4 @@
 import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
-import { stateLength } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
@@ -220,7 +219,7 @@ export class Autosave {
     try {
       this.#take ??= new TakeCopy(recording, draft, `${this.#tab}-take${++this.#takes}`, this.#tab);
       // What was changed before is copied as the recording begins, and not only when the next pass is due.
-      if (begins) void this.run();
+      if (begins) void this.#runAnew();
       await this.#take.update();
     } catch (error) {
       this.#warn(adviceWhileRecording, error);
@@ -266,11 +265,11 @@ export class Autosave {
 
   /** Whether the take that is being recorded, which has a copy of its own, is all that the file holds. */
   #isOnlyTake(document: AudioDocument): boolean {
-    const { entries, index } = document.history;
+    const { recorder } = this.#app;
     return (
       this.#take !== null &&
-      document === this.#app.recorder?.document &&
-      entries.slice(0, index).every(({ state }) => stateLength(state) === 0)
+      document === recorder?.document &&
+      document.length <= (recorder.take?.length ?? 0)
     );
   }
 
