@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createMarker } from '../core/documents/markers';
 import { cropToRange, deleteRange, extractRange, insertAt, insertSilence, replaceRange } from './edits';
+import { mixPaste } from './mix-paste';
 import { type AudioState, stateLength } from './state';
 import { createState, samplesOf } from './test-audio';
 
@@ -42,6 +43,20 @@ test('with a channel off, time stays: deletes silence and inserts overwrite up t
   ]);
   expect(samplesOf(replaceRange(state, 0, 3, createState([9]), right))[1]).toEqual([9, 0, 0, 8]);
   expect([deleted.markers, inserted.markers]).toEqual([state.markers, state.markers]);
+});
+
+test('what was cut from some channels of 5.1 goes back into them, or into as many others, in its order', async () => {
+  const surround = createState(...[1, 2, 3, 4, 5, 6].map((speaker) => [speaker]));
+  const [front, back] = [
+    [false, true, true, false, false, false],
+    [false, false, false, false, true, true],
+  ];
+  const clip = extractRange(surround, 0, 1, front);
+  const pasted = (mask: boolean[]) => samplesOf(replaceRange(surround, 0, 1, clip, mask)).flat();
+  expect(pasted(front)).toEqual([1, 2, 3, 4, 5, 6]);
+  expect(pasted(back)).toEqual([1, 2, 3, 4, 2, 3]);
+  const mixed = await mixPaste(surround, 0, clip, { type: 'overlap', mask: back });
+  expect(samplesOf(mixed).flat()).toEqual([1, 2, 3, 4, 7, 9]);
 });
 
 test('an edit of nothing returns the state that it was given', () => {

@@ -29,6 +29,17 @@ export function enabledChannels({ channels }: ClipAudio, mask: ChannelMask): Sam
   return channels.filter((_, channel) => mask?.[channel] ?? true);
 }
 
+/**
+ * A clip of just as many channels as are on, each in the place of one of them: what was cut from the centre and the LFE of
+ * 5.1 goes back there in its order. Any other clip stays as it is.
+ */
+export function alignClip<Clip extends ClipAudio>(clip: Clip, mask: ChannelMask): Clip {
+  const { channels } = clip;
+  if (mask?.filter(Boolean).length !== channels.length) return clip;
+  let next = 0;
+  return { ...clip, channels: mask.map((on) => channels[on ? next++ : 0]) };
+}
+
 /** The range in whole frames of the state. An edit of an empty one returns the state that it was given. */
 export function clampRange(state: AudioState, a: number, b: number): [start: number, end: number] {
   const length = stateLength(state);
@@ -82,7 +93,7 @@ export function insertAt(
 ): AudioState {
   const length = stateLength(state);
   const [start] = clampRange(state, position, length);
-  const inserted = fitChannels(clip, state.channels.length);
+  const inserted = fitChannels(alignClip(clip, mask), state.channels.length);
   const frames = inserted[0]?.length ?? 0;
   if (frames === 0) return state;
   if (isFullMask(mask)) {

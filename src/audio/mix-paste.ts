@@ -2,7 +2,7 @@ import { UserError } from '../core/command';
 import type { Checkpoint } from '../core/pacing';
 import { formatBytes } from '../core/ui/byte-size';
 import { convertChannelCount } from './channels';
-import { type AudioClip, type ChannelMask, enabledChannels, insertAt, lengthenTo } from './edits';
+import { type AudioClip, alignClip, type ChannelMask, enabledChannels, insertAt, lengthenTo } from './edits';
 import { amplify, type Process, processRange } from './processing';
 import type { SampleChannel } from './samples';
 import { type AudioState, stateLength } from './state';
@@ -56,7 +56,7 @@ export async function mixPaste(
   if (span === 0) return state;
   if (type !== 'insert') refuseTooLarge(span * enabledChannels(state, mask).length);
   const gain = invert ? -copied : copied;
-  const fitted = await convertChannelCount(clip, state.channels.length, checkpoint);
+  const fitted = await convertChannelCount(alignClip(clip, mask), state.channels.length, checkpoint);
   const scaled = await scale({ ...state, channels: fitted.channels }, gain, checkpoint);
   const pasted = scaled.channels.map((channel) => repeat(channel, loops));
   const fade = Math.min(fadeFrames, Math.floor(span / 2));
