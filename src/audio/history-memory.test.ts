@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { AudioDocument } from './audio-document';
+import { deleteRange } from './edits';
 import { historyBytes, trimHistory } from './history-memory';
 import { SampleChannel } from './samples';
 
@@ -17,4 +18,25 @@ test('the oldest steps go when they take too much, but never what was saved or i
   expect(document.history.entries.map(({ label }) => label)).toEqual(['Two', 'Four']);
   expect(document.history.undo()).toBe(true);
   expect(document.dirty).toBe(false);
+});
+
+test('small steps stay where what was saved takes all the room by itself', async () => {
+  const make = () => SampleChannel.fromSamples(new Float32Array(1000));
+  const document = new AudioDocument({ name: 'Three Hours', sampleRate: 48000, channels: [make()] });
+  const effect = async (label: string) => {
+    await document.apply(label, { ...document.state, channels: [make()] });
+    trimHistory([document], 3000);
+  };
+  const cut = async (label: string) => {
+    await document.apply(label, deleteRange(document.state, 10, 20));
+    trimHistory([document], 3000);
+  };
+  const steps = () => document.history.entries.map(({ label }) => label);
+  await effect('Normalize');
+  for (const label of ['Cut 1', 'Cut 2', 'Cut 3']) await cut(label);
+  expect(steps()).toEqual(['Open', 'Normalize', 'Cut 1', 'Cut 2', 'Cut 3']);
+  document.history.undo();
+  expect(document.length).toBe(980);
+  await effect('Reverb');
+  expect(steps()).toEqual(['Open', 'Reverb']);
 });

@@ -112,9 +112,9 @@ export class History<State, Selected extends object = object> extends Emitter<{
     return true;
   }
 
-  /** Forgets one step. The current one stays. */
-  drop(entry: HistoryEntry<State, Selected>): void {
-    const position = this.entries.indexOf(entry);
+  /** Forgets the step that led to that state. The current one stays. */
+  drop(state: State): void {
+    const position = this.entries.findIndex((entry) => entry.state === state);
     if (position < 0 || position === this.index) return;
     this.#forget(position);
     if (position < this.index) this.index--;
