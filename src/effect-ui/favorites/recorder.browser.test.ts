@@ -184,3 +184,23 @@ test('a favorite keeps the keys that it was given, whoever has its first ones', 
   const index = listFavorites(app.prefs).findIndex((favorite) => favorite.id === id);
   expect(submenus.favoriteMenuItems(app)[index]).toMatchObject({ label: 'Louder', shortcut: 'Alt+U' });
 });
+
+test('a favorite goes on with its file when another one has opened meanwhile', async () => {
+  const file = openAudio(app, [createChannel(1000, () => 0.5)]);
+  const [first, second] = ['edit.delete', 'fx.silence'].map((command) => ({
+    ...({ type: 'command', command } as const),
+    select: { start: 0, end: 100, length: 1000, rate: file.sampleRate, mode: 'absolute' } as const,
+  }));
+  const applying = app.favorites!.apply({
+    id: 'cut',
+    name: 'Cut',
+    shortcut: '',
+    action: { type: 'sequence', steps: [first, second] },
+  });
+  const other = openAudio(app, [createChannel(1000, () => 0.5)]);
+  expect(await applying).toBe(true);
+  expect([file, other].map(({ length, history }) => [length, history.index])).toEqual([
+    [900, 2],
+    [1000, 0],
+  ]);
+});

@@ -54,9 +54,11 @@ export async function runFavorite(app: App, favorite: Favorite): Promise<boolean
 
 /** Runs steps one after the other, each as a step of its own in the history. The first that fails ends it. */
 export async function replayFavoriteSteps(app: App, steps: readonly FavoriteStep[]): Promise<boolean> {
+  const document = activeAudioDocument(app);
   for (const step of steps) {
-    const document = activeAudioDocument(app);
-    if (!document) return false;
+    // Another file may have opened meanwhile, or this one have closed.
+    app.activate(document);
+    if (!document || app.active !== document) return false;
     const range = resolveStepSelection(step.select, document.length, document.sampleRate);
     if (range) {
       const [start, end] = range;
