@@ -450,6 +450,18 @@ test('a remix whose music is cut stays as it was, also once its session is opene
   music.apply('Cut', { ...music.state, channels: [song.slice(1200, 4800)] });
   await saveDocument(app, music);
   expect(levels(session)).toEqual(['0.50']);
+  const opened = await reopen('Song.qvsx');
+  expect(levels(opened)).toEqual(['0.50']);
+
+  // By now the session knows the music only as it was cut.
+  await saveSession(app, opened);
+  const soften = async (file: AudioDocument) => {
+    file.apply('Soften', { ...file.state, channels: [createChannel(3600, () => 0.1)] });
+    await saveDocument(app, file);
+  };
+  const isMusic = ({ name }: { name: string }) => name === 'Music.wav';
+  await soften(app.documents.find(isMusic) as AudioDocument);
+  expect(levels(opened)).toEqual(['0.50']);
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.50']);
 });
 

@@ -11,6 +11,7 @@ import { SessionDocument } from '../../session/document';
 import { parseSession, type SourceEntry } from '../../session/format';
 import { originalSourceId } from '../../session/pool';
 import type { Clip } from '../../session/records';
+import { isMusicCut } from '../../session/remix/plan';
 import { type MediaEntry, MediaLoader, type MediaPlaces } from './load-media';
 import { loadSessionVideo } from './video-media';
 
@@ -62,8 +63,7 @@ async function readSession(
   const { modified: saved = Number.POSITIVE_INFINITY } = source;
   const isNewer = (entry: SourceEntry) =>
     recover?.(entry).file !== undefined || (loaded.get(entry.id)?.stored?.version ?? 0) > saved;
-  const isCut = ({ id, frames }: SourceEntry) => loaded.get(id)?.channels[0].length !== frames;
-  const newer = new Map(sources.filter(isNewer).map((entry) => [entry.id, isCut(entry)]));
+  const newer = new Map(sources.filter(isNewer).map(({ id }) => [id, loaded.get(id)?.channels[0].length]));
   for (const id of outdatedRenders(state.clips, newer)) loaded.delete(id);
   // In the order of the file, which is that of the next one.
   for (const entry of sources) {
@@ -87,16 +87,16 @@ async function readSession(
 }
 
 /**
- * What clips play that was made of a file which has been edited since, and maybe cut. It is made again, but for remixes of
- * music that was cut: these stay as they were, also while the session is open.
+ * What clips play that was made of a file which has been edited since, and has that length now. It is made again, but for
+ * remixes of music that was cut: these stay as they were, also while the session is open.
  */
-function outdatedRenders(clips: readonly Clip[], edited: ReadonlyMap<string, boolean>): string[] {
+function outdatedRenders(clips: readonly Clip[], edited: ReadonlyMap<string, number | undefined>): string[] {
   const isOutdated = (clip: Clip) => {
     const original = originalSourceId(clip);
-    const isCut = edited.get(original);
+    const length = edited.get(original);
     // What was edited by hand cannot be made again.
     const isEdited = edited.has(clip.sourceId) || original === clip.sourceId;
-    return isCut !== undefined && !isEdited && !(isCut && clip.remix);
+    return length !== undefined && !isEdited && !(clip.remix && isMusicCut(clip.remix, length));
   };
   return clips.filter(isOutdated).map(({ sourceId }) => sourceId);
 }

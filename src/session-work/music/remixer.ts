@@ -8,7 +8,7 @@ import type { Clip } from '../../session/records';
 import type { MusicAnalysis } from '../../session/remix/analysis';
 import { remixClip, splitRemixedClips, unremixClips } from '../../session/remix/edits';
 import { alignJoins } from '../../session/remix/joins';
-import { type RemixPlan, type RemixSegments, segmentsLength } from '../../session/remix/plan';
+import { isMusicCut, type RemixPlan, type RemixSegments, segmentsLength } from '../../session/remix/plan';
 import { renderRemix } from '../../session/remix/render';
 import {
   isRemixed,
@@ -201,7 +201,11 @@ export class ClipRemixer {
       pool.noteOrigin(key, derived);
     } else if (source.channels.length > 0 && !source.derived) {
       pool.noteOrigin(key, derived);
-    } else if (source.derived && hasOtherLength(source.derived.fromRef, original.channels)) {
+    } else if (
+      source.derived &&
+      source.derived.fromRef !== original.channels &&
+      isMusicCut(remix!, original.channels[0].length)
+    ) {
       if (this.#kept.has(key)) return;
       this.#kept.add(key);
       this.#app.notify(
@@ -240,8 +244,4 @@ export class ClipRemixer {
     );
     return entry;
   }
-}
-
-function hasOtherLength(before: PoolSource['channels'], now: PoolSource['channels']): boolean {
-  return before[0]?.length !== now[0]?.length;
 }

@@ -46,6 +46,12 @@ export function segmentsLength(segments: RemixSegments): number {
   return segments.reduce((sum, [from, to]) => sum + Math.max(0, to - from), 0);
 }
 
+/** Whether music has become shorter or longer since it was remixed. Its beats lie elsewhere then, or nowhere. */
+export function isMusicCut({ segments }: Pick<ClipRemix, 'segments'>, length: number): boolean {
+  // Every plan ends with the music.
+  return segments.at(-1)?.[1] !== length;
+}
+
 /**
  * Chooses a way through music from a start to its end that takes about as long as wanted: passages of whole beats,
  * joined where the music sounds alike.
