@@ -137,6 +137,19 @@ describe('a document that changes meanwhile', () => {
     expect(audio()).toEqual([-1, -2, 1, 2, 3, 4, -3, -4, -5, -6, -7, -8, -9, -10]);
   });
 
+  test('keeps the steps from before the recording when somebody goes back over them', () => {
+    const { document } = record({ start: 0 });
+    document.apply('Delete', deleteRange(document.state, 0, 8));
+    const step = new TakeStep(document, { start: 1 });
+    const take = SampleChannel.fromSamples(Float32Array.of(1, 2, 3));
+    step.update([take.slice(0, 2)]);
+    document.history.goTo(0);
+    expect(step.update([take])).toBe(false);
+    step.finish([take]);
+    expect(document.history.entries.map(({ label }) => label)).toEqual(['Open', 'Delete', 'Record']);
+    expect([...document.state.channels[0].toArray()]).toEqual([-9, 1, 2, 3, -10]);
+  });
+
   test('takes no audio of another rate', () => {
     const { document, step, take, grow } = record({ start: 2 });
     grow(2);

@@ -19,6 +19,7 @@ export class TakeStep {
   readonly #sampleRate: number;
   /** Where the recording began. */
   readonly #origin: TakePlace;
+  readonly #before: AudioState;
   #place: TakePlace;
   /** Frames of the take that earlier steps hold. */
   #done = 0;
@@ -33,7 +34,7 @@ export class TakeStep {
     this.#sampleRate = document.sampleRate;
     this.#origin = place;
     this.#place = place;
-    this.#base = document.state;
+    this.#before = this.#base = document.state;
   }
 
   /** Shows the take as far as it has come. False when the user has gone back in the history, or changed the rate. */
@@ -45,6 +46,10 @@ export class TakeStep {
 
   /** Leaves the document with the whole take. False when its rate has become another one. */
   finish(take: readonly SampleChannel[]): boolean {
+    // Who has gone back over steps from before the recording would lose them to the take.
+    const { history } = this.#document;
+    const before = history.entries.findIndex(({ state }) => state === this.#before);
+    if (before > history.index) history.goTo(before);
     if (!this.#fits) return false;
     this.#write(take, { isWhole: true });
     // While recording, the cursor moved without a word.
