@@ -7,12 +7,14 @@ import { confirmDialog } from '../core/ui/dialog';
 import { texts } from '../host/texts';
 import type { ExportMode } from './export/export-defaults';
 import { type ExportChoice, showExportDialog } from './export/export-dialog';
-import { appFolder, cloudPathExists, ensureSignedIn, joinPath } from './sdk';
+import { appFolder, cloudPathExists, ensureSignedIn, joinPath, storedVersion } from './sdk';
 import { hasNewerFile } from './stored-place';
 
 interface Target extends ExportChoice {
   /** Null for a download. */
   readonly folder: string | null;
+  /** Asks before it replaces a file that has come there since. */
+  confirm(): Promise<boolean>;
 }
 
 /** Shows the dialog again, as it was filled in, until the file has a place to go. Null when cancelled. */
@@ -27,17 +29,20 @@ export async function askForTarget(
     const choice = await showExportDialog(app, document, { mode, start, frames: end - start, previous });
     if (!choice) return null;
     const { location, fileName, options } = choice;
-    if (location.type === 'download') return { ...choice, folder: null };
+    if (location.type === 'download') return { ...choice, folder: null, confirm: async () => true };
     if (await ensureSignedIn()) {
       const folder = location.dir ?? (await appFolder());
       const path = joinPath(folder, fileName);
+      const known = (await storedVersion(path)) ?? 0;
+      const confirm = async () =>
+        ((await storedVersion(path)) ?? 0) <= known || confirmReplace(fileName, folder);
       // A file that has more channels than the new one is as precious as any other.
       const keepsChannels = options.channels >= document.channelCount;
       const isOwn = mode === 'saveAs' && path === document.source.path && keepsChannels;
       const isFree = isOwn
         ? await confirmNewest(document)
         : !(await cloudPathExists(path)) || (await confirmReplace(fileName, folder));
-      if (isFree) return { ...choice, folder };
+      if (isFree) return { ...choice, folder, confirm };
     } else {
       app.notify(`${texts.storageMissing}. ${texts.chooseDevice}`, { error: true });
     }

@@ -220,6 +220,27 @@ test('a newer version from another tab is not replaced unasked, nor taken for sa
   expect(await saveDocument(app, other)).toBe(true);
 });
 
+test('a file that another tab stores under the chosen name meanwhile is not replaced unasked', async () => {
+  const { fs } = globalThis.ombrix!;
+  const { write } = fs;
+  const path = `${folder}/Take.wav`;
+  const document = openDocument();
+  for (const [answer, isSaved] of [
+    ['Cancel', false],
+    ['Replace', true],
+  ] as const) {
+    await fs.discard!(path);
+    vi.spyOn(fs, 'write').mockImplementationOnce(async (...file) => {
+      await write(path, 'precious');
+      return write(...file);
+    });
+    const saving = saveDocument(app, document, { saveAs: true });
+    await press('Save As', 'Save');
+    await press('Replace File?', answer);
+    expect([await saving, (await (await fs.read(path)).text()) === 'precious']).toEqual([isSaved, !isSaved]);
+  }
+});
+
 test('markers that a format does not store are lost only after the user has been told', async () => {
   const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Take.flac` } });
   const mark = (name: string) => {

@@ -87,7 +87,7 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   const retagged = await retagOwnFile(document, options).catch(() => null);
   const data = retagged ?? (await encode(title, document, state, options));
   if (!data) return false;
-  const delivery = await deliver(app, title, path, name, data, document);
+  const delivery = await deliver(app, title, path, name, data, () => confirmNewest(document));
   if (!delivery) return false;
   const { stored } = delivery;
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
@@ -119,7 +119,7 @@ export async function saveDocumentAs(
     return false;
   }
   const wanted = folder && joinPath(folder, fileName);
-  const delivery = await deliver(app, title, wanted, fileName, data);
+  const delivery = await deliver(app, title, wanted, fileName, data, target.confirm);
   if (!delivery) return false;
   const { stored } = delivery;
   const path = stored && wanted;
@@ -193,10 +193,10 @@ async function deliver(
   path: string | null,
   fileName: string,
   data: Blob,
-  owner?: AudioDocument,
+  confirm: () => Promise<boolean>,
 ) {
   try {
-    const stored = path ? await store(app, title, path, fileName, data, owner) : null;
+    const stored = path ? await store(app, title, path, fileName, data, confirm) : null;
     if (!stored) await downloadBlob(data, fileName);
     return { stored };
   } catch (error) {
@@ -207,8 +207,8 @@ async function deliver(
 }
 
 /**
- * Null when the storage refuses the file and the user takes it as a download instead. Where the file is the `owner`'s own,
- * a version that this does not know is asked about first.
+ * Null when the storage refuses the file and the user takes it as a download instead. `confirm` asks about what is there and
+ * the user does not know.
  */
 async function store(
   app: App,
@@ -216,18 +216,18 @@ async function store(
   path: string,
   fileName: string,
   data: Blob,
-  owner?: AudioDocument,
+  confirm: () => Promise<boolean>,
 ): Promise<CloudItem | null> {
   keepStorage();
   try {
-    const replaces = owner && (await storedVersion(path));
-    if (owner && !(await confirmNewest(owner))) throw cancellation();
+    const replaces = (await storedVersion(path)) ?? 0;
+    if (!(await confirm())) throw cancellation();
     return await showWriting(title, (signal) =>
       withFreedRoom(app, () => writeCloudFile(path, data, { signal, replaces })),
     );
   } catch (error) {
     // Another tab has stored it in this very moment.
-    if (isTaken(error)) return store(app, title, path, fileName, data, owner);
+    if (isTaken(error)) return store(app, title, path, fileName, data, confirm);
     if (!isCancellation(error) && (await asksForDownload(fileName, error))) return null;
     dropDraft(data);
     throw error;
