@@ -98,3 +98,19 @@ test('a file that another one was saved over makes way for that when it is opene
   expect(await app.files!.openItems([item])).toEqual([take]);
   expect([old.name, old.dirty, old.source.path]).toEqual(['Voice 2.wav', true, undefined]);
 });
+
+test('a file that is saved while it is opened again does not replace what another tab has stored unasked', async () => {
+  await store(0.25);
+  const [file] = (await app.files!.openItems([item])) as AudioDocument[];
+  await store(0.5);
+  const { fs } = globalThis.ombrix!;
+  const { stat } = fs;
+  let saving: Promise<boolean>;
+  vi.spyOn(fs, 'stat').mockImplementationOnce((place) => {
+    saving = saveDocument(app, file);
+    return stat(place);
+  });
+  await app.files!.openItems([item]);
+  await page.getByRole('dialog', { name: 'Replace Newer File?' }).getByText('Cancel').click();
+  expect([await saving!, file.source.path]).toEqual([false, path]);
+});

@@ -24,8 +24,8 @@ export function leavePlace(app: App, document: AudioDocument): void {
 export async function makeWay(app: App, path: string): Promise<void> {
   for (const document of openAudioDocuments(app)) {
     const { source } = document;
-    const isOlder = source.path === path && !document.saving && (await hasNewerFile(source));
+    const isOlder = source.path === path && (await hasNewerFile(source));
     // It may have been saved meanwhile, or have become what is stored.
-    if (isOlder && document.source === source) leavePlace(app, document);
+    if (isOlder && !document.saving && document.source === source) leavePlace(app, document);
   }
 }
