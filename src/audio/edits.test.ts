@@ -84,6 +84,7 @@ test('what stays of a recording keeps its time of the day, whatever goes or come
     stretched: replaceRange(recorded, 0, 4, createState([1, 1, 2, 2, 3, 3, 4, 4])),
     refilled: insertAt(empty, 0, head),
     beforeMidnight: insertAt({ ...recorded, meta: { bextTimeRef: '1' } }, 0, head),
+    stemFromZero: replaceRange({ ...recorded, meta: { bextTimeRef: '0' } }, 0, 2, head),
   };
   const times = Object.entries(states).map(([name, { meta }]) => [name, meta.bextTimeRef]);
   expect(Object.fromEntries(times)).toEqual({
@@ -94,7 +95,8 @@ test('what stays of a recording keeps its time of the day, whatever goes or come
     appended: '48000',
     stretched: '48000',
     refilled: '48000',
-    beforeMidnight: '1',
+    beforeMidnight: '0',
+    stemFromZero: '0',
   });
 });
 

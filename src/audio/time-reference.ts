@@ -14,7 +14,8 @@ export function moveTimeReference(
   if (!/^\d+$/.test(bextTimeRef ?? '') || (fromRate === toRate && later === 0)) return meta;
   // Some programs count from long ago, in more samples than a number holds exactly.
   const [frames, from, to] = [later, fromRate, toRate].map((number) => BigInt(Math.round(number)));
-  const samples = BigInt(bextTimeRef) + frames;
-  if (samples < 0n) return meta;
+  const moved = BigInt(bextTimeRef) + frames;
+  // There is no time before midnight.
+  const samples = moved < 0n ? 0n : moved;
   return { ...meta, bextTimeRef: String((samples * to + from / 2n) / from) };
 }
