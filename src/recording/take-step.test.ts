@@ -137,12 +137,12 @@ describe('a document that changes meanwhile', () => {
     expect(audio()).toEqual([-1, -2, 1, 2, 3, 4, -3, -4, -5, -6, -7, -8, -9, -10]);
   });
 
-  test('keeps the steps from before the recording when somebody goes back over them', () => {
+  test.each([0, 2])('keeps the steps from before it when somebody goes back after %i frames', (shown) => {
     const { document } = record({ start: 0 });
     document.apply('Delete', deleteRange(document.state, 0, 8));
     const step = new TakeStep(document, { start: 1 });
     const take = SampleChannel.fromSamples(Float32Array.of(1, 2, 3));
-    step.update([take.slice(0, 2)]);
+    step.update([take.slice(0, shown)]);
     document.history.goTo(0);
     expect(step.update([take])).toBe(false);
     step.finish([take]);

@@ -39,7 +39,9 @@ export class TakeStep {
 
   /** Shows the take as far as it has come. False when the user has gone back in the history, or changed the rate. */
   update(take: readonly SampleChannel[]): boolean {
-    if (!this.#fits || (this.#isOvertaken && this.#document.history.canRedo)) return false;
+    const { history } = this.#document;
+    const isUndone = this.#firstStep > history.index || (this.#isOvertaken && history.canRedo);
+    if (!this.#fits || isUndone) return false;
     this.#write(take);
     return true;
   }
@@ -48,13 +50,17 @@ export class TakeStep {
   finish(take: readonly SampleChannel[]): boolean {
     // Who has gone back over steps from before the recording would lose them to the take.
     const { history } = this.#document;
-    const before = history.entries.findIndex(({ state }) => state === this.#before);
-    if (before > history.index) history.goTo(before);
+    if (this.#firstStep > history.index) history.goTo(this.#firstStep);
     if (!this.#fits) return false;
     this.#write(take, { isWhole: true });
     // While recording, the cursor moved without a word.
     this.#document.setCursor(this.#document.cursor);
     return true;
+  }
+
+  /** The place in the history of what the recording began with. */
+  get #firstStep(): number {
+    return this.#document.history.entries.findIndex(({ state }) => state === this.#before);
   }
 
   get #fits(): boolean {
