@@ -65,7 +65,7 @@ export class Convolver {
 
   /** Takes a table that begins with its number of channels. Allocates. */
   load(table: usize, count: i32): void {
-    // One that is on its way arrives: while a control is dragged, something newer is always there.
+    // An impulse that is being faded in is never replaced: while a control is dragged, a newer one is always waiting.
     const impulse = !this.started ? this.heard : this.coming.loaded ? this.waiting : this.coming;
     impulse.load(table, count, this.longestImpulse);
   }

@@ -15,7 +15,10 @@ export class Waveshaper {
   private benders: StaticArray<Bender>;
   private oversamplers: StaticArray<Oversampler>;
   private delays: StaticArray<History>;
-  /** Waves lose their middle where the curves differ, and where the half-waves do, as in voices. */
+  /**
+   * Removes the DC offset that asymmetric curves produce, and also symmetric ones with asymmetric waves, such as
+   * voices.
+   */
   private offsets: StaticArray<OffsetRemover>;
   private change: usize = allocateFloats(oversampledPiece + 4);
   private drive: f32 = 1;

@@ -158,7 +158,7 @@ class Loop {
     this.back.slideTo(back, frames);
   }
 
-  /** Fills `echo` with what comes back next. */
+  /** Reads the next samples of the echo from the delay line, and saturates them. */
   hear(from: i32, count: i32, drive: f32, bias: f32): void {
     for (let i = 0; i < count; i++) {
       // The saturation takes half a sample.

@@ -72,7 +72,7 @@ export class Chorus extends SweptEffect {
     const planned = fresh ? mostVoices : this.heard;
     for (let i = 0; i < planned; i++) {
       const voice = this.voices[i];
-      // While their number changes, the last voice is there in part.
+      // While the number of voices changes, the last one fades.
       const share = within(count - <f32>i, 0, 1);
       voice.planDelay(middle - way / 2 + range * voice.turn, way, speed, fresh);
       voice.planLevel(

@@ -7,13 +7,13 @@ const lagsAtOnce = 5;
 const fadedPart = 0.5;
 
 /**
- * How alike a stretch of samples and itself some frames later are, which tells what predicts it best. The stretch is
- * faded in and out, so that its edges don't count.
+ * The autocorrelation of a block, from which its best linear predictor follows. The block is windowed first, so that
+ * its edges don't count.
  */
 export class Correlation {
-  /** The sum of all products of samples that lie 0, 1, 2 ... frames apart. */
+  /** The autocorrelation at a lag of 0, 1, 2 ... frames. */
   readonly sums: StaticArray<f64>;
-  /** The stretch under its window, with zeros after it. */
+  /** The windowed block, padded with zeros. */
   private faded: usize;
   /** The windows for a whole block, for halves of one, and so on. */
   private windows: usize;

@@ -83,7 +83,7 @@ function setFixedFactors(taps: i32): void {
   }
 }
 
-/** What the predictor has left over, in parts of one length with a code parameter each. */
+/** The Rice-coded residual: partitions of equal length, each with its own parameter. */
 function readResidual<Sample>(bits: BitReader, samples: usize, frames: i32, taps: i32): bool {
   const method = bits.read(2);
   const order = bits.read(4);

@@ -96,7 +96,10 @@ export class Section {
     else this.filterSteadily(row, frames);
   }
 
-  /** The same with another section after this one. Steady ones work at once: each while the other waits for a result. */
+  /**
+   * The same with another section in series. If both are steady, they are computed in one interleaved loop, which
+   * hides their latency.
+   */
   filterWith(next: Section, row: usize, frames: i32): void {
     if (this.gliding || next.gliding) {
       this.filter(row, frames);

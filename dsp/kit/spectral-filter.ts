@@ -50,7 +50,7 @@ export class SpectralFilter {
   private stage: i32 = 0;
 
   constructor(
-    /** One of twice each size that the filter can have. */
+    /** An FFT for each size that the filter can have, twice as long as that. */
     private transforms: StaticArray<RealFft>,
     private rate: f32,
     private channels: i32,

@@ -18,7 +18,10 @@ const usualBreadth: f32 = 0.3;
 /** How fast that is learned while all bands set in, a second. */
 const pace: f32 = 10;
 
-/** Tells drums and plucked notes from voices: a stroke sets in in nearly all bands at once, a syllable in one after another. */
+/**
+ * Tells transients, such as drums and plucked notes, from voices: a stroke sets in in nearly all bands at once, a
+ * syllable in one after another.
+ */
 export class Strokes {
   /** The power of each band in the last frames. */
   private frames: usize;

@@ -9,7 +9,7 @@ import { Ramp } from './ramp';
 /** The longest mean time between two walls, in seconds. */
 export const longestPath: f32 = 0.085;
 
-/** The shortest and the longest line, as parts of that time. */
+/** The shortest and the longest delay line, as multiples of the mean time between two walls. */
 const shortestLine: f32 = 0.33;
 const longestLine: f32 = 1.75;
 

@@ -32,7 +32,7 @@ export class SpeedReader {
     this.filter = halfRateTable(reach, attenuation, places);
   }
 
-  /** How far around a place it looks at a speed. */
+  /** How many samples it reads on either side of a place at a given speed. */
   reachAt(speed: f64): f64 {
     return <f64>this.reach * Math.max(1, speed) + 8;
   }

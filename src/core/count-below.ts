@@ -1,4 +1,4 @@
-/** How many of some ascending numbers are lower than a value, which is where it would stand among them. */
+/** A binary search: how many of some ascending numbers are lower than a value, and so where it would be inserted. */
 export function countBelow(ascending: ArrayLike<number>, value: number): number {
   let [low, high] = [0, ascending.length];
   while (low < high) {

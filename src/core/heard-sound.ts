@@ -1,14 +1,14 @@
 import type { App } from './app';
 import type { AppDocument, PlaybackGraph } from './documents/document';
 
-/** How late a move of a live control may be heard. */
+/** The longest delay until a moved control is heard. */
 const longestLiveDelayMs = 40;
 
-/** Keeps the engine in step with what a document sounds like. */
+/** Keeps the engine's graph in step with the document that plays. */
 export class HeardSound {
-  /** What the engine has. */
+  /** What the engine was last given. */
   playback: PlaybackGraph | null = null;
-  /** What it had before the edits of this moment. Undefined: there are none. */
+  /** The same before an edit that is still to be synced. Undefined: there is none. */
   #before: PlaybackGraph | null | undefined;
   #nextFrame: ReturnType<typeof setTimeout> | undefined;
   readonly #app: App;
@@ -19,12 +19,12 @@ export class HeardSound {
     this.#document = document;
   }
 
-  /** An edit is going on that the engine has not heard of. */
+  /** Whether an edit is still to be synced. */
   get isBehind(): boolean {
     return this.#before !== undefined;
   }
 
-  /** For when something enters or leaves the mix. */
+  /** Gives the engine the current graph, if that has changed. */
   sync(): void {
     const { documentKinds, engine } = this.#app;
     const document = this.#document();
@@ -36,14 +36,14 @@ export class HeardSound {
     engine.setGraph(playback.graph, playback.sources);
   }
 
-  /** For whoever plays in the middle of an edit. */
+  /** Syncs an edit at once, for playback that starts in the middle of it. */
   catchUp(): void {
     if (!this.isBehind) return;
     this.#before = undefined;
     this.sync();
   }
 
-  /** An edit is several changes, of its history and of what follows from it. They make one graph. */
+  /** Syncs once for all the changes that an edit makes. `synced` gets what the engine had before. */
   syncSoon(synced: (before: PlaybackGraph | null) => void): void {
     if (this.isBehind) return;
     this.#before = this.playback;
@@ -57,8 +57,8 @@ export class HeardSound {
   }
 
   /**
-   * At the next display frame, for what changes with every move of a hand. Out of sight there are no frames, and a
-   * controller's faders move there, too.
+   * Syncs with the next display frame, for controls that are being moved. Hidden pages have no frames, but faders of
+   * a controller can move there, too.
    */
   syncNextFrame(): void {
     if (this.#nextFrame !== undefined) return;

@@ -1,4 +1,4 @@
-/** Keeps what was made from a record, for as long as everything else that went into it is the same, too. */
+/** Memoizes a value for each object, for as long as all other inputs stay the same, too. */
 export class Kept<Key extends object, Value> {
   readonly #entries = new WeakMap<Key, { inputs: readonly unknown[]; value: Value }>();
 

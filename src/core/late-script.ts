@@ -1,6 +1,6 @@
 /**
- * A part of the program that the first picture does without. The page fetches its script as soon as the window stands;
- * after `fetch` the part is there at once, for those who can't wait, such as views.
+ * A lazily loaded part of the program. Its script is fetched as soon as the window is up. After `fetch`, `part` can
+ * be used synchronously, as views need it.
  */
 export class LateScript<Part> {
   /** Undefined until it has come. */

@@ -1,4 +1,4 @@
-/** Has a function work out its answer once for each object. It is kept for as long as the object is there. */
+/** Memoizes a function of one object. The cache is weak: a value goes with its object. */
 export function onceFor<Key extends object, Value>(work: (key: Key) => Value): (key: Key) => Value {
   const known = new WeakMap<Key, Value>();
   return (key) => {

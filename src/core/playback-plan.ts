@@ -2,27 +2,27 @@ import type { PlayPath } from '../engine/mix/play-path';
 import { type FrameRange, filledRange } from './frame-range';
 import type { PrefDefaults } from './pref-defaults';
 
-/** What of a document decides how it plays, in frames. */
+/** What playback has to know of a document, in frames. */
 export interface PlayedDocument {
   readonly cursor: number;
   readonly selection: FrameRange;
-  /** Where there is nothing more to play. */
+  /** The end of what can be played. */
   readonly length: number;
-  /** Where a loop over all of it turns back. */
+  /** The end of a loop over the whole document. */
   readonly loopEnd: number;
 }
 
 export type PlaybackSettings = Pick<PrefDefaults, 'loop' | 'skipSelection' | 'stopAtSelectionEnd'>;
 
-/** What playback is asked for. Whatever it leaves open, the selection and the settings decide. */
+/** A request to play. The selection and the settings decide what it leaves open. */
 export interface PlaybackWish {
   /** Default: the cursor. */
   readonly from?: number;
-  /** A frame of its own to end at, or the end of all that there is, whatever is selected. */
+  /** The frame to stop at, or the end of the document. Either ignores the selection. */
   readonly to?: number | 'end';
-  /** Default: as Loop Playback says, unless playback has a frame of its own to end at. */
+  /** Default: the Loop Playback setting, but false where `to` is a frame. */
   readonly loop?: boolean;
-  /** Whether Skip Selection counts. Default: unless `to` says where to end. */
+  /** Whether the Skip Selection setting applies. Default: only without `to`. */
   readonly skips?: boolean;
 }
 
@@ -30,15 +30,15 @@ export interface PlaybackPlan extends PlayPath {
   readonly from: number;
   readonly to: number;
   readonly skip: FrameRange | null;
-  /** It began within the selection, and has not left it since. */
+  /** Playback began within the selection, and has not left it since. */
   readonly isInside: boolean;
-  /** The document's, when this was planned. */
+  /** The length of the document when this was planned. */
   readonly length: number;
 }
 
 /**
- * Where playback begins, ends and turns back, and what it leaves out. While it plays, this is worked out anew after every
- * change: from the frame that it has come to, with the plan that it has followed so far.
+ * Where playback starts, stops and loops, and what it skips. During playback this is computed again after every
+ * change, with the current frame as `from` and the plan so far as `current`.
  */
 export function planPlayback(
   document: PlayedDocument,
@@ -48,11 +48,11 @@ export function planPlayback(
 ): PlaybackPlan {
   const { selection, length } = document;
   const lastFrame = typeof to === 'number' ? to : length;
-  // Where nothing more would be heard, it begins over.
+  // With nothing left to play, it starts from the beginning.
   const isOver = !current && wanted >= lastFrame && !isWithin(selection, wanted);
   const from = isOver ? 0 : wanted;
   const skip = skipSelection && (wish.skips ?? to === undefined) ? filledRange(selection) : null;
-  // What is selected around the playhead on the way ends nothing.
+  // A selection that is made around the playhead during playback does not stop it.
   const isInside = isWithin(selection, from) && (current?.isInside ?? true);
   const stopsInside = isInside && stopAtSelectionEnd && to === undefined && !skip;
   return {
@@ -65,7 +65,10 @@ export function planPlayback(
   };
 }
 
-/** The selection. One that is cleared on the way goes on looping until the audio gets longer or shorter. */
+/**
+ * The selection, or else the whole document. A selection that is cleared during playback keeps looping until the
+ * length changes.
+ */
 function loopRange({ selection, length, loopEnd }: PlayedDocument, current?: PlaybackPlan): FrameRange {
   const before = current?.length === length ? current.loop : null;
   const part = before && (before.start > 0 || before.end < length) ? before : null;

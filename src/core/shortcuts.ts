@@ -91,7 +91,7 @@ export function getEventKeyName({ code, key = '', altKey, shiftKey }: KeyPress):
   if (/^[a-z]$/i.test(key)) return key.toLowerCase();
   const [, letter, digit] = /^(?:Key([A-Z])|Digit([0-9]))$/.exec(code) ?? [];
   const isSign = /^[!-/:-@[-`{-~]$/.test(key);
-  // Some layouts have a sign where others have a letter, which they type elsewhere.
+  // Some layouts have punctuation where US keyboards have this letter, and the letter on another key.
   if (letter) return isSign && !altKey ? key : letter.toLowerCase();
   // French keyboards have the digits above the signs. Nobody looks for a number under the minus.
   if (digit) return key === '-' && !shiftKey && !altKey ? key : digit;

@@ -1,7 +1,7 @@
-/** What may be under way at the same time. */
+/** The limits of concurrent work. */
 export interface WorkRoom {
   readonly jobs: number;
-  /** Absent: what jobs need does not count. */
+  /** Absent: memory is not limited. */
   readonly bytes?: number;
 }
 
@@ -21,8 +21,8 @@ function deviceRoom(): WorkRoom {
 }
 
 /**
- * Works on items in their order, on as many at once as there is room for. Ends when all that was begun has ended. The
- * first failure keeps the rest from beginning, and is what this fails with.
+ * Runs asynchronous work on items, in order, with limited concurrency. Resolves when all jobs that were started have
+ * ended. After the first failure no more are started, and this rejects with it.
  */
 export async function workSideBySide<Item>(
   items: readonly Item[],

@@ -18,13 +18,13 @@ export class Transport {
   /** The frame to which the next press on Stop returns. */
   pendingReturn: number | null = null;
   scrubbing = false;
-  /** What the engine has to play. */
+  /** Keeps the engine's graph up to date. */
   readonly sound: HeardSound;
   #lastScrub = Number.NEGATIVE_INFINITY;
   #scrubTimer: ReturnType<typeof setTimeout> | undefined;
-  /** How what was played last goes on and ends. Null: it was a snippet under a dragged playhead. */
+  /** The plan of the latest playback. Null after scrubbing. */
   plan: PlaybackPlan | null = null;
-  /** What that was asked for. An end of its own moves with the audio. */
+  /** The request behind that plan. If it names a frame to stop at, this moves with edits. */
   #wish: PlaybackWish = {};
   readonly #app: App;
 
@@ -49,13 +49,13 @@ export class Transport {
     return active ? this.playheadOf(active) : 0;
   }
 
-  /** The session that a take is recorded to. It plays on, whatever comes to the front. */
+  /** The session that is being recorded to. It keeps playing when another document is activated. */
   get recorded(): AppDocument | null {
     const { recorder, recording } = this.#app;
     return recording && recorder && !recorder.document ? recorder.owner : null;
   }
 
-  /** What the engine plays: the document in front, unless a take comes in beside another one. */
+  /** The document that the engine plays: the active one, unless another session is being recorded to. */
   get document(): AppDocument | null {
     return this.recorded ?? this.#app.active;
   }
@@ -65,18 +65,18 @@ export class Transport {
     return !engine.playing && this.pendingReturn !== null && active !== null;
   }
 
-  /** Whether a recording goes into the active document. What that plays would be recorded with it. */
+  /** Whether the active document is being recorded into. If it played, that would be recorded, too. */
   get isRecordedInto(): boolean {
     const { active, recorder, recording } = this.#app;
     return Boolean(recording && active && recorder?.document === active);
   }
 
-  /** A take comes in beside a document that is not in front: the one that is stays silent until the end. */
+  /** A session in the background is being recorded to. The active document cannot play until that ends. */
   get #playsBehind(): boolean {
     return this.recorded !== null && this.recorded !== this.#app.active;
   }
 
-  /** Whether the document is what is heard. */
+  /** Whether this document is playing. */
   plays(document: AppDocument | null): boolean {
     return this.#app.engine.playing && document !== null && document === this.document;
   }
@@ -85,7 +85,7 @@ export class Transport {
     return this.plays(document) ? this.#app.engine.position : document.cursor;
   }
 
-  /** Has what plays turn back or not, or go by Loop Playback again. */
+  /** Turns looping on or off for this playback only. Undefined: back to the Loop Playback setting. */
   setLoop(loop?: boolean): void {
     this.#wish = { ...this.#wish, loop };
     this.#follow();
@@ -125,7 +125,7 @@ export class Transport {
     }
   }
 
-  /** Ends what plays, wherever it belongs. */
+  /** Stops playback, whichever document is playing. */
   end(): void {
     this.#stopped(this.#app.engine.stop());
   }
@@ -134,7 +134,7 @@ export class Transport {
     return this.plays(this.#app.active) ? this.stop() : this.play();
   }
 
-  /** Plays a snippet at the frame while the playhead is dragged, with the setting on. */
+  /** Plays a snippet at the frame while the playhead is dragged, if that setting is on. */
   async scrub(frame: number): Promise<void> {
     const { active, engine, prefs } = this.#app;
     if (!prefs.get('scrubAudio') || !active || (engine.playing && !this.scrubbing)) return;
@@ -183,7 +183,7 @@ export class Transport {
     else document.setCursor(frame);
   }
 
-  /** Puts the cursor on a frame, in sight. */
+  /** Moves the cursor to a frame and scrolls it into view. */
   #putCursor(document: AppDocument, frame: number): void {
     document.setCursor(frame);
     scrollToFrame(document, frame);
@@ -202,14 +202,14 @@ export class Transport {
   }
 
   /**
-   * Has playback go on as it is wanted by now. An edit tells what played before it: where it has moved the audio that
-   * playback has come to, that goes along.
+   * Adapts playback to the current settings, selection and length. After an edit, `before` is what played until then:
+   * if the edit has moved the audio under the playhead, the playhead moves with it.
    */
   #follow(before = this.sound.playback): void {
     const { active, documentKinds, engine } = this.#app;
     const { plan } = this;
     const { isBehind, playback: after } = this.sound;
-    // A take goes on beyond all that is there, and is cut by the loop that it began with.
+    // A recording continues past the end of the session, and its takes are split by the loop that it began with.
     if (!engine.playing || !plan || this.recorded || !active || isBehind || !before || !after) return;
     const length = lengthToPlay(active);
     if (length === 0) {
@@ -224,7 +224,8 @@ export class Transport {
     const moved = place(frame);
     const next = this.#planFor(active, { ...this.#wish, from: moved }, plan);
     this.plan = next;
-    // Playback past its end stops at once: a later end comes before the move, an earlier one after it.
+    // The engine stops as soon as it is past its end. So a later end is set before the seek, and an earlier one after
+    // it.
     if (next.to > plan.to) engine.setEnd(next.to);
     if (!isSameRange(next.loop, plan.loop)) engine.setLoop(next.loop);
     if (!isSameRange(next.skip, plan.skip)) engine.setSkip(next.skip);

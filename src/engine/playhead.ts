@@ -16,7 +16,7 @@ export class Playhead {
   run = 0;
   /** Where playback began: nothing before it is heard. */
   #origin = 0;
-  /** Whether the path has jumped since. */
+  /** Whether playback has looped or skipped since then. */
   #jumped = false;
 
   /** Begins anew at a frame. Returns the run that follows. */

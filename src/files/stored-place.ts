@@ -4,12 +4,15 @@ import type { DocumentSource } from '../core/documents/document';
 import { stripAudioExtension } from './export/export-names';
 import { storedVersion } from './sdk';
 
-/** Whether a stored file has been written since a document was as it is there, such as by another tab. */
+/**
+ * Whether a document's stored file is newer than the version that the document knows, as when another tab has saved
+ * it.
+ */
 export async function hasNewerFile({ path, modified }: DocumentSource): Promise<boolean> {
   return Boolean(path && modified && ((await storedVersion(path)) ?? 0) > modified);
 }
 
-/** Leaves a document's place to the newer file there. The document goes on as an unsaved one with a name of its own. */
+/** Turns a document into an unsaved one with another name, since its place has a newer file. */
 export function leavePlace(app: App, document: AudioDocument): void {
   const stem = stripAudioExtension(document.name);
   document.source = { type: 'recovered' };
@@ -18,8 +21,8 @@ export function leavePlace(app: App, document: AudioDocument): void {
 }
 
 /**
- * Has open files leave their place to what is stored there when that is newer: another one was saved over them, or another
- * tab has saved its own. Whoever opens the stored file wants none of them.
+ * Detaches open files from a place where a newer one is stored, so that this can be opened. It was saved by another
+ * tab, or over the open ones.
  */
 export async function makeWay(app: App, path: string): Promise<void> {
   for (const document of openAudioDocuments(app)) {

@@ -4,7 +4,7 @@ import type { SessionDocument } from './document';
 import { loopPieces } from './graph/parts';
 import type { Clip } from './records';
 
-/** Of a clip's gain, in dB. */
+/** The range of a clip's gain, in dB. */
 export const gainLimits = { min: -48, max: 24 };
 
 /** Enough for a level, and much faster than all of them. */

@@ -19,42 +19,46 @@ import {
 } from './slopes';
 
 /*
- * What one hears of clips that overlap. They are laid on each other, the lowest first, and each covers what was heard
- * there. If what was heard at its beginning ends within it, the two crossfade: it fades in over that. The same at its end.
- * What lies wholly under it is not heard in its fades either.
+ * How overlapping clips of a track sound. Clips are stacked from the lowest up, and each one hides those below it.
+ * Where a lower clip is audible right before an upper one starts, and ends within it, the two crossfade; likewise at
+ * the upper clip's end. A clip that lies entirely under another one is silent during these crossfades, too.
  *
- * A cut makes new edges, which would have other fades by these rules. So clips keep the fades that were heard, until the
- * rules come to something else there.
+ * Splitting and trimming make new edges, for which these rules would give other fades. Clips therefore keep the fades
+ * that were audible before, until the rules give a different result at that edge.
  *
- * Sound, picture, menus and cuts all go by this file.
+ * There are four kinds of fades: a `ClipFade` is set at an edge, a `Slope` is what is audible there, a `Ramp` is how
+ * a lower clip fades for an upper one, and a `Handover` (graph/handovers.ts) is a crossfade of 2 ms that only
+ * prevents a click.
+ *
+ * Playback, drawing, menus and cuts all use this file.
  */
 
-/** A clip among those that it overlaps. */
+/** A clip in the stack of its track. */
 export interface Layer {
   readonly clip: Clip;
-  /** The lower clips, and the higher ones that have been laid on it. */
+  /** The overlapping clips below it, and those above that are stacked already. */
   readonly below: Layer[];
   readonly above: Layer[];
-  /** How it comes and goes. Null: all at once, or as a clip above it has it. */
+  /** The audible fade at each edge. Null: none, or the one that a clip above gives it. */
   readonly slopes: Record<ClipEdge, Slope | null>;
-  /** How it would if no cut had kept anything. */
+  /** The same by the rules alone, without what a cut has kept. */
   readonly ruled: Record<ClipEdge, Slope | null>;
-  /** Where it hides what lies below, and where that fades for it. */
+  /** Where it hides the clips below, and where these fade for it. */
   hides: FrameSpan;
   ramps: readonly Ramp[];
-  /** Where it does neither and is not heard, since it lies wholly under a clip that comes or goes there. */
+  /** Where it is silent and hides nothing, since it lies entirely under a clip that fades there. */
   readonly gone: FrameSpan[];
 }
 
 export interface Stack {
-  /** By the ids of their clips. Those that are muted, or lie wholly under others, are no layers. */
+  /** By clip id. Clips that are muted or entirely covered have none. */
   readonly layers: ReadonlyMap<string, Layer>;
   readonly crossfades: readonly Overlap[];
 }
 
 const stacks = new Kept<readonly Clip[], Stack>();
 
-/** The clips of a track as they lie on each other. Worked out once for each list of clips. */
+/** The stack of a track. Computed once for each list of clips. */
 export function stackOf(state: SessionState, trackId: string): Stack {
   const clips = clipsOnTrack(state, trackId);
   return stacks.get(clips, [state.autoCrossfade], () => layClips(clips, state));
@@ -81,7 +85,7 @@ function layClips(clips: readonly Clip[], state: SessionState): Stack {
   return { layers: new Map(layers.map((layer) => [layer.clip.id, layer])), crossfades };
 }
 
-/** The clips that can be heard, the lowest first, with those that each one will lie on. */
+/** The clips that can be heard, from the lowest up, each with the overlapping ones below it. */
 function findLayers(clips: readonly Clip[]): Layer[] {
   const order = clipStackOrder({ clips });
   const unmuted = clips.filter(({ mute }) => !mute);
@@ -111,7 +115,10 @@ function findLayers(clips: readonly Clip[]): Layer[] {
   return layers.sort((a, b) => rankOf(a) - rankOf(b));
 }
 
-/** Of all that is heard at an edge of a clip and ends within it, what reaches furthest says how long the fade is. */
+/**
+ * The crossfade at an edge. It is as long as the overlap with the lower clip that is audible there and reaches
+ * furthest in.
+ */
 function fadeOver({ clip, below }: Layer, edge: ClipEdge, state: SessionState): Slope | null {
   const reachOf = (lower: Layer) => depthAt(clip, edge, frameAt(lower.clip, opposite[edge]));
   const met = below
@@ -129,7 +136,7 @@ function fadeOver({ clip, below }: Layer, edge: ClipEdge, state: SessionState): 
   return { from: 0, to: reachOf(met), curve: curves[edge], over: curves[opposite[edge]] };
 }
 
-/** Two clips that meet at an edge of the upper one, by what they do there. */
+/** Two clips that meet at an edge of the upper one: the one that fades out, and the one that fades in. */
 interface Pair {
   readonly out: Clip;
   readonly into: Clip;
@@ -139,13 +146,16 @@ function pairAt(edge: ClipEdge, upper: Clip, lower: Clip): Pair {
   return edge === 'in' ? { out: lower, into: upper } : { out: upper, into: lower };
 }
 
-/** Whether one clip passes into the other, by what their edges say and then by the session's setting. */
+/** Whether two clips crossfade: as their edges are set, or else as the session is. */
 function crossfadeAllowed({ autoCrossfade }: SessionState, { out, into }: Pair): boolean {
   const [left, right] = [out.fadeOut.xf, into.fadeIn.xf];
   return left !== false && right !== false && (left || right || autoCrossfade);
 }
 
-/** What a cut has kept of an edge counts until the rules come to something else, and while there is sound to fade over. */
+/**
+ * A fade that a cut has kept applies while the rules give the same as they did then, and there is sound below to
+ * crossfade with.
+ */
 function afterCuts(layer: Layer, edge: ClipEdge): Slope | null {
   const { clip, below, ruled } = layer;
   const { kept } = clip[fadeFields[edge]];
@@ -156,7 +166,7 @@ function afterCuts(layer: Layer, edge: ClipEdge): Slope | null {
   return silence.length > 0 ? ruled[edge] : kept.heard;
 }
 
-/** The lower clips that are heard at a clip's fade and end in it. */
+/** The lower clips that are audible in the fade at an edge, and end within it. */
 function passingInto({ clip, below, slopes }: Layer, edge: ClipEdge): Layer[] {
   const slope = slopes[edge];
   if (!isOver(slope)) return [];
@@ -175,12 +185,12 @@ function crossfadeOf({ clip, slopes }: Layer, edge: ClipEdge, lower: Layer): Ove
   return { trackId: clip.trackId, out: out.id, in: into.id, start, end };
 }
 
-/** What passes into another clip fades as that one has it, unless a cut has kept another fade. */
+/** In a crossfade, the fade that was set for the lower clip does not apply, unless a cut has kept it. */
 function dropOwnFade({ slopes, ruled }: Layer, edge: ClipEdge): void {
   if (slopes[edge] === ruled[edge] && !isOver(slopes[edge])) slopes[edge] = null;
 }
 
-/** A short clip may have to go before it has quite come. */
+/** Where the two crossfades of a short clip would overlap, they meet halfway. */
 function turnInTheMiddle({ clip, slopes }: Layer): void {
   const { in: coming, out: going } = slopes;
   if (!isOver(coming) || !isOver(going)) return;
@@ -190,7 +200,7 @@ function turnInTheMiddle({ clip, slopes }: Layer): void {
   slopes.out = { ...going, to: going.to - Math.ceil(excess / 2) };
 }
 
-/** Lays a clip on those below. */
+/** Hides and fades the clips below a layer. */
 function cover(layer: Layer): void {
   const { clip, slopes, below } = layer;
   const hidden = { in: clip.start, out: clipEnd(clip) };
@@ -211,7 +221,7 @@ function cover(layer: Layer): void {
   }
 }
 
-/** Whether a clip lies wholly under another one, or did before they were cut. */
+/** Whether a clip lies entirely under another one, or did before they were cut. */
 function liesWithin(lower: Layer, { clip, slopes }: Layer): boolean {
   return edges.every((edge) => {
     const slope = slopes[edge];
@@ -221,20 +231,20 @@ function liesWithin(lower: Layer, { clip, slopes }: Layer): boolean {
   });
 }
 
-/** Whether a frame lies in the `heardSpans`. Hundreds of takes may lie there, and lists of theirs take long to make. */
+/** Whether a frame lies in the `heardSpans`. Builds no list, since hundreds of takes may be stacked there. */
 function isHeardAt({ clip, gone, above }: Layer, frame: number): boolean {
   const holds = (span: FrameSpan) => span[0] <= frame && span[1] > frame;
   const isHidden = () => above.some((layer) => holds(layer.hides) && !layer.gone.some(holds));
   return holds([clip.start, clipEnd(clip)]) && !gone.some(holds) && !isHidden();
 }
 
-/** Where a clip is heard below those that lie on it. */
+/** Where a clip is audible. */
 export function heardSpans({ clip, gone, above }: Layer): FrameSpan[] {
   const hidden = above.flatMap((layer) => gapsBetween(layer.gone, layer.hides));
   return gapsBetween([...gone, ...hidden], [clip.start, clipEnd(clip)]);
 }
 
-/** How a clip fades for those that lie on it. */
+/** How a clip fades for those above it. */
 export function rampsOver({ clip, above }: Layer): Ramp[] {
   const within = ({ start, end }: Ramp): FrameSpan => [
     Math.max(start, clip.start),

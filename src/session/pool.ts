@@ -67,7 +67,7 @@ export interface DerivedRenders {
 
 export type Pool = ReadonlyMap<string, PoolSource>;
 
-/** No file has this one: what the session has is not what is in its place. */
+/** Matches no stored version: the file in that place holds something else. */
 const otherVersion = -1;
 
 /**
@@ -92,7 +92,7 @@ export class MediaPool extends Map<string, PoolSource> {
 
   /** An open file takes the place of media that could not be found. */
   linkFile(id: string, file: Omit<PoolSource, 'id' | 'offline'>): void {
-    // What could not be read there may be the only one of its kind, and the link is still to be saved.
+    // The file that could not be read may be the only copy, and must not be replaced. The link is still to be saved.
     this.#updateSource(id, { ...file, offline: false, stored: { channels: null } });
   }
 
@@ -101,13 +101,13 @@ export class MediaPool extends Map<string, PoolSource> {
     this.#updateSource(id, { docId, stateRef, sampleRate });
   }
 
-  /** A render is due. What stands in for it is heard until then, or what was there before. */
+  /** A render is due. Until it is there, `standIn` is heard, or else what was there before. */
   awaitRender(id: string, derived: PoolSource['derived'], standIn = this.get(id)?.channels): void {
     this.#updateSource(id, { channels: standIn, derived, pending: true, offline: false });
   }
 
   playRender(id: string, channels: PoolSource['channels'], derived = this.get(id)?.derived): void {
-    // A stored render was open as a file of its own. What is new is not in there.
+    // A stored render may be open as a file of its own, which does not have the new one.
     const file = { docId: null, stateRef: undefined };
     this.#updateSource(id, { ...file, channels, derived, pending: false, failed: false, offline: false });
   }
@@ -137,8 +137,8 @@ export class MediaPool extends Map<string, PoolSource> {
   }
 
   /**
-   * A source plays what another tab has stored in the place of its own media. An open file that it came from goes on without
-   * it: the next edit there would replace that.
+   * Another tab has stored something newer in the place of a source's own media, and the source plays that. It no
+   * longer follows the open file that it came from: the next edit there would replace the newer sound.
    */
   becomeOwnCopy(id: string, version: number): void {
     const { stored, channels } = this.get(id)!;
@@ -146,7 +146,7 @@ export class MediaPool extends Map<string, PoolSource> {
     this.#updateSource(id, { docId: null, path, stored: { ...stored, version, channels } });
   }
 
-  /** The user has what a source played then, but its place among the session's own media does not. */
+  /** The sound of a source was saved in a download, and not among the session's own media. */
   noteDownloaded(id: string, channels: PoolSource['channels']): void {
     this.noteStored(id, { channels, version: otherVersion });
   }

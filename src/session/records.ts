@@ -148,18 +148,21 @@ export interface ClipFade {
   readonly cut?: readonly [beyond: number, opposite: number];
   /** In a piece of a clip that was cut: how many of the clip's frames lay beyond this edge. */
   readonly beyond?: number;
-  /** What a cut has kept of this edge, and what would be heard in its place. Once that changes, it has its way. */
+  /**
+   * The fade that was audible here before a cut, and the one that the rules for overlaps gave after it. The first
+   * applies until the rules give another one.
+   */
   readonly kept?: { readonly heard: Slope | null; readonly instead: Slope | null };
 }
 
-/** How a clip comes at its beginning, or goes at its end, in frames from there inwards. */
+/** The audible fade at an edge of a clip, in frames from that edge inwards. */
 export interface Slope {
-  /** Silent up to here, which lies outside of a piece that was cut within the slope. */
+  /** Where it is silent. Below zero in a piece that was cut within the fade. */
   readonly from: number;
-  /** At its own level from here on. */
+  /** Where the clip reaches its full level. */
   readonly to: number;
   readonly curve: number;
-  /** The curve by which what lies below makes way for it. Absent: nothing is heard below. */
+  /** In a crossfade, the curve of the lower clip. */
   readonly over?: number;
 }
 

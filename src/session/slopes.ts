@@ -6,23 +6,23 @@ export const edges = ['in', 'out'] as const;
 
 export const opposite = { in: 'out', out: 'in' } as const;
 
-/** Where a clip is so many frames inwards from one of its edges. */
+/** The place on the timeline that lies `depth` frames inside an edge of a clip. */
 export function frameAt(clip: Clip, edge: ClipEdge, depth = 0): number {
   return edge === 'in' ? clip.start + depth : clipEnd(clip) - depth;
 }
 
-/** The frame that comes next there, on the way inwards. The last one outside of the clip has a depth of -1. */
+/** The frame that follows such a place inwards. A depth of -1 gives the frame next to the clip, outside of it. */
 export function frameBehind(clip: Clip, edge: ClipEdge, depth: number): number {
   return frameAt(clip, edge, depth) - (edge === 'in' ? 0 : 1);
 }
 
-/** The frames between two such places. */
+/** The frames between two depths. */
 export function spanBetween(clip: Clip, edge: ClipEdge, from: number, to: number): FrameSpan {
   const [near, far] = [frameAt(clip, edge, from), frameAt(clip, edge, to)];
   return edge === 'in' ? [near, far] : [far, near];
 }
 
-/** How many frames inwards from an edge of a clip a frame of the timeline lies. */
+/** How far inside an edge of a clip a place on the timeline lies, in frames. */
 export function depthAt(clip: Clip, edge: ClipEdge, frame: number): number {
   return edge === 'in' ? frame - clip.start : clipEnd(clip) - frame;
 }
@@ -32,7 +32,7 @@ export function wholeEdge(clip: Clip, edge: ClipEdge): number {
   return frameAt(clip, edge, -(clip[fadeFields[edge]].beyond ?? 0));
 }
 
-/** The fade that a clip has of its own. */
+/** The fade that is set at an edge of a clip. */
 export function ownSlope(clip: Clip, edge: ClipEdge): Slope | null {
   const { length, curve, cut = [0, 0] } = clip[fadeFields[edge]];
   return length > 0 ? { from: -cut[0], to: length + cut[1], curve } : null;
@@ -45,7 +45,7 @@ export function isSameSlope(one: Slope | null, other: Slope | null): boolean {
   );
 }
 
-/** Whether a clip fades over what lies below, and not out of silence. */
+/** Whether a fade is a crossfade with a lower clip, and not from or to silence. */
 export function isOver(slope: Slope | null): slope is Slope & { readonly over: number } {
   return slope?.over !== undefined;
 }

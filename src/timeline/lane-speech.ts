@@ -28,7 +28,7 @@ export class LaneSpeech {
   #edit?: string;
   /** How much had been said before the edit or the first move that is to be told of. */
   #said?: number;
-  /** What has moved last is what people ask for. */
+  /** What has moved last, which is what gets announced. */
   #moved: 'cursor' | 'selection' = 'selection';
 
   constructor(view: TimelineView, { role, title, hint }: LaneTexts) {
@@ -58,7 +58,7 @@ export class LaneSpeech {
     if (kind === 'selection' || (kind === 'cursor' && !comesAlong)) this.#moved = kind;
     if (app.active !== doc || app.engine.playing || app.recording) return;
     if (kind !== 'edit' && kind !== 'cursor' && kind !== 'selection') return;
-    // What was said of an earlier edit says nothing of this one.
+    // An announcement of an earlier edit does not cover this one.
     if (kind === 'edit') [this.#edit, this.#said] = [label, undefined];
     this.#said ??= countAnnouncements();
     this.#announceSoon();

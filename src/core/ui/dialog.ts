@@ -310,7 +310,7 @@ function focusFirst(box: HTMLElement, selector?: string): void {
     box.focus();
     return;
   }
-  // A graph above it stays in sight.
+  // Scrolling to the field could hide a graph above it.
   first?.focus({ preventScroll: true });
   if (first instanceof HTMLInputElement) first.select();
 }

@@ -128,7 +128,7 @@ export function registerFavoriteShortcuts(app: App): void {
   for (const id of commands.commands.keys()) if (id.startsWith(favoriteCommand(''))) commands.remove(id);
   for (const favorite of favorites) {
     const { id, name, shortcut } = favorite;
-    // Keys from the Keyboard Shortcuts dialog are nobody else's.
+    // Keys that were set in the Keyboard Shortcuts dialog count in any case.
     const hasOwnKeys = commands.overrides.has(favoriteCommand(id));
     if (!hasOwnKeys && (!shortcut || commands.commandFor(shortcut))) continue;
     commands.register({

@@ -4,15 +4,15 @@ export interface ClipDetection {
   readonly minRun: number;
 }
 
-/** Samples on each side of a block that show its runs whole. */
+/** Samples to read on each side of a block, so that its runs are complete. */
 export const clipContext = 2048;
 
-/** The level from which on sound may have been cut off, out of its largest sample and a tolerance in percent. */
+/** The level from which samples may be clipped, given the peak of the audio and a tolerance in percent. */
 export function clipLevel(peak: number, tolerance: number): number {
   return Math.fround(peak * (1 - tolerance / 100) * 0.99999);
 }
 
-/** The runs that were cut off, as pairs of the first sample and the length. */
+/** The clipped runs, as pairs of first sample and length. */
 export function findClips(
   samples: Float32Array,
   { level, minRun }: ClipDetection,
@@ -29,16 +29,22 @@ export function findClips(
   return Float32Array.from(runs);
 }
 
-/** How far samples of a flat top may lie apart at least: a step of 16 bits, and the dither on it. */
+/** By how much samples of a flat top may always differ: a 16-bit step and its dither. */
 const leastFlatness = 2 / 32768;
-/** Shares of the top by which they may, too, since recorders hiss. The less does, the slower the waves that are told. */
+/**
+ * Larger tolerances, as shares of the peak, since recorders add noise. The smaller ones also work for low
+ * frequencies, whose own peaks are nearly flat.
+ */
 const flatness = [0.002, 0.005, 0.01];
-/** A smooth top that is so flat over three samples or more falls by at most 16 times as much beside them. */
+/**
+ * How far the sound has to fall next to a flat top, as a multiple of the tolerance. An unclipped peak that is as flat
+ * over three samples falls by at most 16 times as much.
+ */
 const leastFall = 25;
 
 /**
- * Whether a run of loud samples has a flat top that sound falls away from at an edge, as only a limit leaves it. The
- * slopes beside the top belong to the run, and say nothing.
+ * Whether a loud run has a flat top with a sharp edge, which only clipping leaves. Samples of the run beside the flat
+ * top do not count.
  */
 function isCutOff(
   samples: Float32Array,

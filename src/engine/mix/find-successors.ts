@@ -2,8 +2,9 @@ import type { ClipPlayer } from './clip-player';
 import type { ClipGroup } from './packed-graph';
 
 /**
- * Who goes on with each group of clips, where one does. Effects that are at work on what is heard stay with it, also
- * when clips before it were cut off and the group goes by another name. `now` is the frame that is played.
+ * Finds the player that continues each group of clips after a change of the graph. Effects that are processing
+ * audible sound stay with it, even if earlier clips were cut off and the group has another id now. `now` is the frame
+ * that is played.
  */
 export function findSuccessors(
   players: readonly ClipPlayer[],

@@ -6,7 +6,7 @@ export class UsedArrays {
   readonly #most: number;
   #arrays: Float32Array<ArrayBuffer>[] = [];
 
-  /** Keeps at most so many. */
+  /** Keeps up to `most` arrays. */
   constructor(most: number) {
     this.#most = most;
   }

@@ -33,10 +33,10 @@ export class Autosave {
   readonly copies: DocumentCopies;
   readonly #app: App;
   readonly #tab: string;
-  /** Of the recording that is running. */
+  /** The copy of the running recording. */
   #take: TakeCopy | null = null;
   #takes = 0;
-  /** Resolves when the last take that ended is all in its file. */
+  /** Resolves when the last take has been written completely. */
   #takeEnd: Promise<unknown> = Promise.resolve();
   /** Writes and removals happen one after the other, so that they never meet at the same file. */
   #lastWork: Promise<unknown> = Promise.resolve();
@@ -103,13 +103,13 @@ export class Autosave {
     return this.#pass;
   }
 
-  /** Also brings in what has changed since a pass began that is still under way. */
+  /** Runs another pass after one that is under way, to include what has changed since that began. */
   async #runAnew(): Promise<void> {
     await this.#pass;
     if (!this.stopped) await this.run();
   }
 
-  /** What pages that are gone have left behind, the latest first. */
+  /** The copies that were left by pages that are gone, the latest first. */
   async check(): Promise<AutosaveRecord[]> {
     await this.discard(takeLeftCopies().map((key) => ({ key })));
     const records = await this.store.list().catch(() => []);
@@ -125,8 +125,8 @@ export class Autosave {
   }
 
   /**
-   * Opens them as changed documents. Their files stay until this tab has written its own, or the user has saved;
-   * those of one that the user cancels stay for later.
+   * Opens copies as changed documents. Their files are kept until this tab has written its own, or the user has
+   * saved. If the user cancels one, its copy stays for later.
    */
   async recover(records: readonly AutosaveRecord[]): Promise<AudioDocument[]> {
     const recovered: AudioDocument[] = [];
@@ -227,8 +227,8 @@ export class Autosave {
   }
 
   /**
-   * The take's file is the copy of all documents that hold nothing else, and stays until those that have a part of it have
-   * copies of their own. A take that is in no document stays for the next page.
+   * The file of a take serves as the copy of documents that hold nothing else. For documents with a part of the take,
+   * it is kept until they have copies of their own. A take without a document is kept for the next page.
    */
   async #endTake(take: RecordedTake | null): Promise<void> {
     const copy = this.#take;
@@ -273,7 +273,7 @@ export class Autosave {
     );
   }
 
-  /** Closing the page closes the files that were downloaded, too. */
+  /** The keys of copies that are of no use once the page is closed: those of downloaded files. */
   #namesOfSaved(): string[] {
     const saved = openAudioDocuments(this.#app).filter((document) => !document.dirty && needsCopy(document));
     return this.copies.namesLeftBy(saved);

@@ -5,26 +5,29 @@ import type { EarlierCopy } from './record';
 import { claimCopy } from './recovery-claims';
 import { SampleFiles } from './sample-files';
 
-/** The files that stand in for an open document should the page crash. */
+/** The autosaved files of an open document. */
 export interface DocumentCopy {
   readonly key: string;
   readonly samples: SampleFiles;
-  /** What they, or the origins, hold. */
+  /** The state that these files, or the origins, hold. */
   state: AudioState | null;
-  /** What was last on its way there, and since when. */
+  /** The state that was last being written, and when that began. */
   coming?: { readonly state: AudioState; readonly since: number };
-  /** Files that the document's audio came from: of an earlier page, or a take's. They stay until its own are complete. */
+  /**
+   * Keys of autosaved files that the document's audio came from: of an earlier page, or of a take. They are kept
+   * until its own are complete.
+   */
   readonly origins: Set<string>;
-  /** What those hold, where it is all of a state. */
+  /** The state that the origins hold, if they hold all of it. */
   originState: AudioState | null;
 }
 
-/** Knows which files hold the sound of which open documents. It touches none of them. */
+/** Keeps track of the autosaved files of open documents. It neither writes nor removes any. */
 export class DocumentCopies {
   readonly #tab: string;
   /** By document id. */
   readonly #copies = new Map<string, DocumentCopy>();
-  /** The copies of earlier pages that came back here, by their names. */
+  /** The copies of earlier pages that were recovered here, by key. */
   readonly #recovered = new Map<string, { readonly id: string; readonly savedAt: number }>();
 
   constructor(tab: string) {
@@ -45,33 +48,33 @@ export class DocumentCopies {
     return copy;
   }
 
-  /** Whether all of a document is in files of its own, or in one that it came from. */
+  /** Whether the current state of a document is saved, in files of its own or in one that it came from. */
   isComplete({ id, state }: AudioDocument): boolean {
     const copy = this.#copies.get(id);
     return copy?.state === state && (copy.originState === state || copy.origins.size === 0);
   }
 
-  /** Whether a document's audio is in files of that name, and may be nowhere else. */
+  /** Whether an open document still depends on the files of a key. Those in `done` don't count. */
   isNeeded(key: string, done: readonly DocumentCopy[] = []): boolean {
     return [...this.#copies.values()].some((copy) => copy.origins.has(key) && !done.includes(copy));
   }
 
-  /** Forgets what there is of a document, and names the files that nobody needs any more. */
+  /** Forgets the files of a document. Returns the keys that no other document needs. */
   drop(id: string): string[] {
     const copy = this.#copies.get(id);
     this.#copies.delete(id);
     return copy ? [copy.key, ...copy.origins].filter((key) => !this.isNeeded(key)) : [];
   }
 
-  /** The names of the files that nobody needs once these documents do without theirs. */
+  /** The keys that nothing depends on once these documents are closed. */
   namesLeftBy(documents: readonly AudioDocument[]): string[] {
     const done = documents.map((document) => this.of(document));
     return done.flatMap(({ key, origins }) => [key, ...origins]).filter((key) => !this.isNeeded(key, done));
   }
 
   /**
-   * Where a later page finds a document's sound, should this one end badly: in a copy that was made `since` then, or is
-   * yet to be made. Until there is one, in the files that it came from, which may hold all of it, as takes do.
+   * Where a later page finds the sound of a state, should this one crash: in the copy `key`, if that was written at
+   * `since` or later. Until there is one, in the `origins`, if these hold a whole state, as takes do.
    */
   placeOf(
     { id }: AudioDocument,
@@ -80,12 +83,15 @@ export class DocumentCopies {
     const { state: copied, coming, originState, origins = [] } = this.#copies.get(id) ?? {};
     const isComing = coming?.state === state;
     const since = copied === state ? 0 : isComing ? coming.since : undefined;
-    // A part of a take would be taken for its beginning there.
+    // A document with a part of a take would come back with the beginning of the take instead.
     const whole = originState ? [...origins] : [];
     return { key: this.#keyFor(id), since, origins: whole, isInOrigins: originState === state };
   }
 
-  /** Has copies of an earlier page go once the document that holds the same has its own, or is saved. */
+  /**
+   * Ties copies of an earlier page to the document that holds the same: they are removed once it has its own, or is
+   * saved.
+   */
   replace(keys: readonly string[], document: AudioDocument): void {
     for (const key of keys) {
       this.of(document).origins.add(key);
@@ -93,18 +99,21 @@ export class DocumentCopies {
     }
   }
 
-  /** Notes that a document came back from elsewhere as a copy of an earlier page has it, or had it at that time. */
+  /**
+   * Notes that a document, which was recovered from elsewhere, holds what a copy of an earlier page held at that
+   * time.
+   */
   standInFor({ key, savedAt }: EarlierCopy, { id }: AudioDocument): void {
     this.#recovered.set(key, { id, savedAt });
   }
 
-  /** The open file that came back from a copy, unless that was written before then. */
+  /** The open file that was recovered from a copy, if that was written at `since` or later. */
   findRecovered(app: App, key: string, since = 0): AudioDocument | undefined {
     const { id, savedAt = 0 } = this.#recovered.get(key) ?? {};
     return savedAt >= since ? openAudioDocuments(app).find((document) => document.id === id) : undefined;
   }
 
-  /** The copies of earlier pages that a document came back from. */
+  /** The copies of earlier pages that a document was recovered from. */
   earlierOf({ id }: AudioDocument): EarlierCopy[] {
     return [...this.#recovered].flatMap(([key, copy]) =>
       copy.id === id ? { key, savedAt: copy.savedAt } : [],

@@ -67,7 +67,7 @@ export function changeFormat(
   });
 }
 
-/** Also says when the document's markers will be missing, or its speech. */
+/** Fits options to a format, with notes on what gets lost: markers, or the centre channel of 5.1. */
 export function fitDocument(
   { state, channelCount }: AudioDocument,
   formatId: ExportFormatId,

@@ -2,7 +2,7 @@ import type { ReadingWatcher } from '../decode/packet-run';
 import { ByteWriter } from './bytes';
 import { FileWindow } from './file-window';
 
-/** Whatever stands in a file, but for what lies within tracks, tags and the like. */
+/** The ids of all elements that a file, a segment or a cluster holds directly. */
 const elements = {
   header: 0x1a45dfa3,
   segment: 0x18538067,
@@ -31,9 +31,9 @@ const clusterMark = 0x1f;
 
 interface Element {
   readonly id: number;
-  /** In bytes, from where it begins. Infinite where the file doesn't tell, as streams do. */
+  /** In bytes, with its header. Infinite where the size is unknown, as in live streams. */
   readonly length: number;
-  /** How far away the next one begins: within it, for one that holds others. */
+  /** The distance to the next element. For a segment or a cluster, that is its first child. */
   readonly next: number;
 }
 
@@ -56,8 +56,8 @@ function readElement(bytes: Uint8Array, at: number): Element | null {
 }
 
 /**
- * A Matroska or WebM file in which what is damaged is marked as padding, so that readers find what follows. The same
- * file where nothing is.
+ * Replaces the damaged parts of a Matroska or WebM file by padding, so that demuxers find what follows. Returns the
+ * same file if nothing is damaged.
  */
 export async function padDamage(file: Blob, watcher: ReadingWatcher): Promise<Blob> {
   const window = new FileWindow(file);
@@ -86,7 +86,7 @@ export async function padDamage(file: Blob, watcher: ReadingWatcher): Promise<Bl
     const next = await findNextElement(file, window, at + 1, isClusterThere);
     if (next === null) break;
     watcher.onDamage();
-    // It may begin within a cluster that ends within it.
+    // The damage may begin in a cluster and reach beyond its end.
     const middle = Math.min(next, Math.max(at, clusterEnd));
     pad(at, middle);
     pad(middle, next);
@@ -121,7 +121,7 @@ async function findNextElement(
   return null;
 }
 
-/** So many elements that follow each other are no coincidence. */
+/** This many valid elements in a row are no coincidence. */
 const provingElements = 8;
 
 function leadsOn(bytes: Uint8Array, start: number, isEnd: boolean): boolean {

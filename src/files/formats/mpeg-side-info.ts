@@ -11,15 +11,15 @@ const missingWindow = 0b100;
 
 /** Where the sound of an MP3 frame lies. */
 export interface MpegSideInfo {
-  /** From here up to `end` its sound is described. Zeros are silence. */
+  /** The side information lies from here up to `end`. Filled with zeros, it gives silence. */
   readonly start: number;
-  /** Where the frame's room for sound begins. */
+  /** Where the main data of the frame begins. */
   readonly end: number;
-  /** How many bytes earlier its own sound begins, in the room of the frames before it. */
+  /** The bit reservoir: how many bytes earlier its own main data begins, within previous frames. */
   readonly reach: number;
 }
 
-/** Null for a frame that says what cannot be, though its header is sound. Decoders make noise of it. */
+/** Null for a frame with a valid header but impossible side information, which decoders would turn into noise. */
 export function readSideInfo(bytes: Uint8Array, frame: MpegFrame): MpegSideInfo | null {
   const infoStart = headerBytes + (bytes[1] & 1 ? 0 : checksumBytes);
   const end = infoStart + sideInfoBytes(frame);

@@ -5,12 +5,13 @@ import { bytesPerSample, decodePcm, type PcmLayout } from './pcm-reader';
 import { fourCc } from './text';
 import { describeWav } from './wav-reader';
 
-/** Less only fills a file up, or is a tag. */
+/** Fewer bytes are padding or a tag. */
 const leastBytes = 2 ** 12;
 
 /**
- * The chunks of a WAV file, with all of its sound. A recorder notes from time to time how much there is, and one that
- * loses its power leaves more than it has noted. So do programs whose files outgrow the 4 GB that a header can tell.
+ * The chunks of a WAV file, with a data chunk that also includes audio behind its stated end. Recorders update the
+ * header only now and then, and leave such files when they lose power. So do programs that write more than the 4 GB
+ * that a header can state.
  */
 export async function findSoundBehind(
   file: Blob,
@@ -39,19 +40,19 @@ export async function findSoundBehind(
   };
 }
 
-/** Whether it has a name, and a size that the file has room for. */
+/** Whether a chunk has a valid name, and ends within the file. */
 function isListed({ id, size, announced }: Chunk): boolean {
   return chunkName.test(id) && size === announced;
 }
 
 const searchedBytes = 2 ** 20;
 
-/** The chunks that a file ends with, such as markers: the last one's size leads to the end, and so on. */
+/** The chunks at the end of a file, such as markers. Found backwards: each of them ends where the next one begins. */
 async function findLastChunks(file: Blob, start: number): Promise<Chunk[]> {
   const from = Math.max(start, file.size - searchedBytes);
   const bytes = await readBytes(file, from);
   const view = viewOf(bytes);
-  // Those that lie within another chunk lead there, too.
+  // Chunks inside of others match, too. The smallest start is the one that counts.
   const starts = new Set([bytes.length]);
   for (let at = bytes.length - 9; at >= 0; at--) {
     const size = view.getUint32(at + 4, true);
@@ -65,7 +66,7 @@ async function findLastChunks(file: Blob, start: number): Promise<Chunk[]> {
   });
 }
 
-/** About where the zeros begin with which a recorder has set space aside. */
+/** Roughly where the zeros begin that a recorder has allocated in advance. */
 async function findContentEnd(file: Blob, start: number, end: number): Promise<number> {
   for (let at = end; at > start; at -= searchedBytes) {
     const bytes = await readBytes(file, Math.max(start, at - searchedBytes), at);
@@ -74,11 +75,11 @@ async function findContentEnd(file: Blob, start: number, end: number): Promise<n
   return start;
 }
 
-/** Places that are looked at in a stretch, and the frames that are read at each. */
+/** The number of places to probe in a range, and the frames to read at each. */
 const probes = 32;
 const probeFrames = 1024;
 
-/** How far a stretch is certain to be samples like those before it. */
+/** Up to where a range certainly holds samples in the layout of the file. */
 async function findSoundEnd(
   file: Blob,
   start: number,
@@ -108,10 +109,13 @@ async function findSoundEnd(
   return certain;
 }
 
-/** How many times rougher sound gets when its samples are taken to begin at another of their bytes. */
+/** How many times rougher audio gets, at least, when it is decoded from a wrong byte offset. */
 const leastContrast = 1.3;
 
-/** Samples of a single byte never are certain. */
+/**
+ * Audio is smooth only when it is decoded from the right byte offset. 8-bit samples have no other one to compare
+ * with, and never count as sound.
+ */
 function tellSound(bytes: Uint8Array, layout: PcmLayout): 'sound' | 'silence' | 'other' {
   const sampleBytes = bytesPerSample(layout.encoding);
   const frames = Math.max(0, Math.floor(bytes.length / (sampleBytes * layout.channels)) - 1);
@@ -131,7 +135,7 @@ function readLayout(chunks: readonly Chunk[]): PcmLayout | null {
   }
 }
 
-/** How much samples differ from those before them. */
+/** The sum of the differences between neighbouring samples. */
 function roughnessOf(samples: Float32Array): number {
   let sum = 0;
   for (let i = 1; i < samples.length; i++) sum += Math.abs(samples[i] - samples[i - 1]);

@@ -7,8 +7,8 @@ import type { RecoveredMedia } from '../files/load-media';
 import type { BackupManifest, BackupSource } from './manifest';
 
 /**
- * What a later page has to know of a source to find its newest sound. The backup was begun at that time, and may hold the
- * sound itself.
+ * Describes where a later page finds the newest sound of a source. `begun` is when the backup was begun, `isKept`
+ * whether it has that sound.
  */
 export function describeSource(app: App, source: PoolSource, begun: number, isKept: boolean): BackupSource {
   const { id, docId, path, stateRef, stored } = source;
@@ -17,7 +17,7 @@ export function describeSource(app: App, source: PoolSource, begun: number, isKe
   const copy = document && stateRef && app.autosave?.copies.placeOf(document, stateRef);
   if (!copy) return { ...known, isChanged: document?.dirty ?? false };
   const { key, since = begun, origins, isInOrigins } = copy;
-  // What the backup does not have yet, such as a take, comes back as a file, and the session finds it there.
+  // Autosave recovers what the backup does not have yet, such as a take, as a file, and the session finds it there.
   if (!isKept && origins.length > 0)
     return { ...known, isChanged: document.dirty, copy: origins[0], copiedSince: 0 };
   const takes = isInOrigins ? origins : [];
@@ -26,13 +26,13 @@ export function describeSource(app: App, source: PoolSource, begun: number, isKe
 
 /** Where the newest sound of a source is, if not in the backup. */
 export interface ReturningSource extends RecoveredMedia {
-  /** The session's own file, where it still is the one that the session knew. */
+  /** The session's own media file, if the source still belongs there. */
   readonly path?: string;
 }
 
 /**
- * Looks for the sources of a session that comes back after a crash: among the files that came back before it and, where
- * the session returns to its place, among its own media there.
+ * Finds the sources of a session that is restored after a crash: among the files that autosave has recovered before
+ * it and, if the session returns to its place, among its own media there.
  */
 export async function findReturning(
   app: App,
@@ -48,7 +48,7 @@ export async function findReturning(
     // What was saved since then is newer than any copy.
     if (returns && there && there > version) return { path, version: there };
     const kept = media.find(({ file }) => file === files.get(id));
-    // An older copy is better than none, and than what is older still.
+    // If the backup has the sound, a copy must not be older than that. Else any copy will do.
     const since = kept ? Math.min(copiedSince ?? 0, kept.heardAt ?? Number.POSITIVE_INFINITY) : 0;
     const file = copy ? app.autosave?.copies.findRecovered(app, copy, since) : undefined;
     // Two files with one place would save over each other.

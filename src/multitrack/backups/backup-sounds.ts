@@ -10,7 +10,7 @@ const noteMs = 2000;
 
 /** The sounds of sessions as backups have them. What has not changed is written once for all backups. */
 export class BackupSounds {
-  /** The keys of those that the backup at hand needs. */
+  /** The keys that the current backup needs. */
   inUse = new Set<string>();
   readonly #store: BackupStore;
   readonly #tab: string;
@@ -42,8 +42,8 @@ export class BackupSounds {
   }
 
   /**
-   * Writes the sounds of a session that no backup has yet. Now and then it has noted what there is: what was written, and
-   * the rest as it was before.
+   * Writes the sounds of a session that no backup has yet. Every few seconds, `note` stores what there is so far: the
+   * sounds that were written, and earlier ones of the rest.
    */
   async write(
     session: SessionDocument,

@@ -35,28 +35,31 @@ export interface BackupMedia {
   readonly key: string;
   readonly frames: number;
   readonly channels: number;
-  /** When its source was last known to sound like this. Copies from that time on are as new. As `copiedSince`. */
+  /**
+   * When the source was last known to have this sound, in milliseconds since 1970. Autosaved copies from then on are
+   * at least as new.
+   */
   readonly heardAt?: number;
 }
 
-/** What a crash leaves of a source besides the backup, where its sound may be newer. */
+/** Where else the sound of a source may be after a crash, and newer than in the backup. */
 export interface BackupSource {
   readonly id: string;
-  /** Of the stored file that it came from. */
+  /** The stored file that it came from. */
   readonly path?: string | null;
-  /** Which version of the session's own file it had. */
+  /** The known version of the session's own media file for it. */
   readonly version?: number;
-  /** That file held the very same. */
+  /** Whether that media file had its current sound. */
   readonly isStored: boolean;
-  /** False where the backup has an earlier sound of it, or none. */
+  /** Whether the backup has its current sound. False: an earlier one, or none. */
   readonly isKept?: boolean;
   /** The open file behind it had unsaved changes. */
   readonly isChanged: boolean;
   /** The autosaved copy of that file. */
   readonly copy?: string;
-  /** Copies from that time on are as new as the backup. In milliseconds since 1970. */
+  /** Copies written from then on are at least as new as the backup. In milliseconds since 1970. */
   readonly copiedSince?: number;
-  /** Autosaved takes that hold nothing else. */
+  /** Autosaved takes that hold all of its sound. */
   readonly takes?: readonly string[];
 }
 
@@ -83,8 +86,8 @@ function isKey(value: unknown): value is string {
 }
 
 /**
- * Those beyond the newest `keep` of their session, and those that are too old. What nobody was asked about yet never is:
- * the user may come back after months, or the clock was wrong.
+ * The backups beyond the newest `keep` of each session, and those that are too old. One that is still to be offered
+ * never expires: the user may come back after months, or the clock may have been wrong.
  */
 export function expiredBackups(
   manifests: readonly BackupManifest[],

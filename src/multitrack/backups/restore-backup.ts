@@ -11,8 +11,15 @@ import type { BackupManifest } from './manifest';
 import type { BackupStore } from './store';
 
 /**
- * Makes a changed session of a backup or, after a crash, the one that it was: with the files that came back before it and,
- * unless a newer one is stored there, in its place. The caller adds it to the App.
+ * Opens a backup as a changed session. After a crash it becomes the session that it was: in its old place, unless a
+ * newer one is stored there, and with the audio files that were recovered before it. The caller adds it to the App.
+ *
+ * After a crash, the newest sound of each source counts. It is looked for in this order:
+ * 1. in the session's own media file, if that was saved after the backup,
+ * 2. in the open file that autosave has recovered, unless the backup is newer,
+ * 3. in the stored file that the source came from, if only that had its latest changes,
+ * 4. in the session's own media file, if that had the same sound,
+ * 5. in the backup.
  */
 export async function restoreBackup(
   app: App,

@@ -40,7 +40,7 @@ export class SessionBackup {
   readonly #unfinished = new WeakMap<SessionDocument, BackupManifest>();
   /** What sessions came back from after a crash. */
   readonly #origins = new WeakMap<SessionDocument, BackupManifest>();
-  /** Of the last backup. */
+  /** The order of the last backup. */
   #order: number | undefined;
   #pass: Promise<void> | null = null;
   /** Somebody is choosing among them, or opening one. */

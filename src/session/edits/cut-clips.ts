@@ -5,15 +5,15 @@ import { edges, isSameSlope } from '../slopes';
 import { replaceClips } from './clips';
 
 /**
- * Puts pieces in the place of clips, or nothing, and all that is left sounds as it did: wherever the new edges would have
- * clips come or go in another way, they keep the old one.
+ * Replaces clips by pieces of them, or removes them, without changing how the rest sounds: where the new edges would
+ * give a clip another fade, it keeps the one that it had.
  */
 export function cutClips(
   state: SessionState,
   ids: Iterable<string> | null,
   cutUp: (clip: Clip) => readonly Clip[],
 ): SessionState {
-  /** What each clip is a piece of, by the piece's id. A whole clip is its own. */
+  /** The clip that each piece comes from, by the piece's id. An uncut clip comes from itself. */
   const origins = new Map(state.clips.map((clip) => [clip.id, clip]));
   const tracks = new Set<string>();
   const after = replaceClips(state, ids, (clip) => {
@@ -31,7 +31,7 @@ export function cutClips(
   });
 }
 
-/** Has the clips of tracks come and go as they did before they were moved together. */
+/** Keeps the fades that the clips of some tracks had before they were moved together. */
 export function keepSound(before: SessionState, after: SessionState, tracks: Iterable<string>): SessionState {
   const clips = new Map(before.clips.map((clip) => [clip.id, clip]));
   return keepSlopes(after, new Set(tracks), ({ id }, edge) => slopeOf(before, clips.get(id)!, edge));
@@ -61,6 +61,6 @@ function keepSlopes(
     }
     return keeping;
   });
-  // What lower clips keep can change what higher ones meet.
+  // Fades kept by lower clips can change the crossfades of those above.
   return kept === state ? state : keepSlopes(kept, tracks, slopeBefore);
 }

@@ -12,13 +12,16 @@ export interface PlayedClip {
   readonly clip: Clip;
   /** Where no other clip covers it. */
   readonly parts: readonly FrameSpan[];
-  /** The same for clips that play one recording in one place, as the pieces of a split clip do. */
+  /** Equal for clips that play the same source in the same place, as the pieces of a split clip do. */
   readonly recording: string;
-  /** What its edges sound like: null for silence. A clip that begins as this one ends goes on from it. */
+  /**
+   * Identifies the sound at each edge; null for silence. A clip continues another one if its start equals the end of
+   * that.
+   */
   readonly heardAt: Readonly<Record<ClipEdge, string | null>>;
   /** How it fades for clips above it. */
   readonly ramps?: readonly Ramp[];
-  /** Frames in front of its start in which it could be heard: its source is there, and no fade has silenced it. */
+  /** How many frames before its start it could play: as far as its source and its fade go back. */
   readonly lead: number;
 }
 
@@ -31,10 +34,10 @@ export interface PlayedSpan {
 }
 
 /**
- * Where clips play. One that begins or ends on top of another, as a phrase does that was sung anew, would cut both in the
- * midst of their waves, and click. So the lower one goes on below the other's edge for a moment, and they fade into each
- * other there. The halves of a clip that has another level from some frame on do the same, and so do clips that meet
- * without going on from each other, as where time was taken out. That goes by what is heard, however the clips are split.
+ * The spans in which clips play. A clip that starts or ends on top of another one, such as a phrase that was recorded
+ * again, would interrupt the waveform and click. So the lower clip plays on under that edge for 2 ms, and the two
+ * crossfade. The same happens where the level changes between the halves of a split clip, and where clips meet that
+ * do not continue each other, as after time was deleted. What counts is the sound, however the clips are split.
  */
 export function playedSpans(clips: readonly PlayedClip[], rate: number): PlayedSpan[] {
   const sounds = groupSounds(clips);
@@ -53,31 +56,31 @@ export function playedSpans(clips: readonly PlayedClip[], rate: number): PlayedS
   return sounds.flatMap(({ heard, fades, below }) => [...fadeAt(heard, fades), ...below]);
 }
 
-/** Clips that sound like a single one. */
+/** Clips that continue each other, and sound like a single one. */
 interface Sound {
   readonly recording: string;
   /** By their starts. */
   readonly clips: PlayedClip[];
   readonly starts: number[];
-  /** Up to where the clips reach that start no later than each one. */
+  /** For each clip, the latest end of all up to it. */
   readonly reach: number[];
   /** Where no other clip covers them. */
   readonly heard: PlayedSpan[];
-  /** The clips that are heard up to a frame. */
+  /** The clips that stop being audible, by the frame at which they do. */
   readonly ends: Map<number, Clip>;
-  /** The frames at which clips above it have it silent. */
+  /** Frames at which it has faded to silence for a clip above. */
   readonly silent: Set<number>;
-  /** Those at which a clip above it that was cut in its fade begins or ends, and so would have its level jump. */
+  /** Frames at which its level would jump, since a clip above was cut in the middle of a fade. */
   readonly jumps: Map<number, 'coming' | 'going'>;
-  /** The handovers within which they fade there, one behind the other. */
+  /** The handovers in which these fade, in order. */
   readonly fades: Handover[];
-  /** Where they go on below others. */
+  /** Where they play on under other clips. */
   readonly below: PlayedSpan[];
 }
 
 function groupSounds(clips: readonly PlayedClip[]): Sound[] {
   const sounds = new Map<PlayedClip, Sound>();
-  /** By what they end with. Copies of a clip can lie on each other: the first piece goes on from the first one. */
+  /** By the sound at their ends. Copies of a clip can lie on top of each other: their pieces are matched in order. */
   const endings = new Map<string | null, PlayedClip[]>();
   for (const played of clips) {
     const { out } = played.heardAt;
@@ -123,11 +126,11 @@ function noteJump({ jumps }: Sound, { parts }: PlayedClip, ramp: Ramp, edge: 'st
   const frame = ramp[edge];
   if (frame === ramp.silent || frame === ramp.full) return;
   if (!parts.some(([start, end]) => start < frame && end > frame)) return;
-  // Where one clip above it goes on from another, there is no edge.
+  // Where one clip above continues another one, there is no edge.
   if (!jumps.delete(frame)) jumps.set(frame, edge === 'start' ? 'going' : 'coming');
 }
 
-/** A frame at which sounds begin or end. Those that are silent there all the same are left out. */
+/** A frame at which sounds begin or end, without those that have faded to silence there. */
 interface Change {
   readonly frame: number;
   readonly coming: Sound[];
@@ -151,7 +154,10 @@ function findChanges(sounds: readonly Sound[]): Change[] {
   return [...changes.values()].sort((a, b) => a.frame - b.frame);
 }
 
-/** Has sounds fade from an edge on, or towards it, where others lie below them. Answers whether any do. */
+/**
+ * Lets the lower sounds play on from an edge towards `limit`, crossfading with the upper ones. False where no lower
+ * sound can.
+ */
 function handOver(lower: readonly Sound[], upper: readonly Sound[], edge: number, limit: number): boolean {
   const below = lower.map((sound) => goOn(sound, edge, limit));
   const reach = below.flat().map(({ start, end }) => (limit > edge ? end : start));
@@ -165,7 +171,10 @@ function handOver(lower: readonly Sound[], upper: readonly Sound[], edge: number
   return true;
 }
 
-/** Where all that ends goes on with another level, or other effects, it changes to that in a moment. Answers whether it does. */
+/**
+ * Crossfades sounds that end with those that continue them at another level or with other effects. False if any is
+ * not continued.
+ */
 function changeOver(going: readonly Sound[], coming: readonly Sound[], frame: number, end: number): boolean {
   const ending = going.filter(({ ends }) => ends.has(frame));
   const goesOn = ({ recording }: Sound) => coming.some((next) => next.recording === recording);
@@ -178,8 +187,8 @@ function changeOver(going: readonly Sound[], coming: readonly Sound[], frame: nu
 }
 
 /**
- * Has clips that begin where others end come in over their last moment, with what their sources have there. A drum that a
- * cut was made for is there at once and in full.
+ * Lets clips that begin where others end fade in early, under the last moment of those, with what their sources have
+ * there. So a drum right behind a cut keeps its full attack.
  */
 function joinUp(going: readonly Sound[], coming: readonly Sound[], frame: number, limit: number): void {
   const beginning = coming.map(({ clips, starts }) => {
@@ -196,7 +205,10 @@ function joinUp(going: readonly Sound[], coming: readonly Sound[], frame: number
   for (const { fades } of going) fades.push([frame, start]);
 }
 
-/** How a sound goes on from one frame towards another one, before or behind it, as far as its clips reach without a gap. */
+/**
+ * The spans in which a sound can play on from one frame towards another, in either direction, up to the first gap
+ * between its clips.
+ */
 function goOn({ clips, starts, reach }: Sound, from: number, to: number): PlayedSpan[] {
   const [first, last] = [Math.min(from, to), Math.max(from, to)];
   const behind = countBelow(starts, last);
@@ -219,7 +231,7 @@ function goOn({ clips, starts, reach }: Sound, from: number, to: number): Played
   return spans;
 }
 
-/** Cuts spans where handovers begin and end, and has them fade there. */
+/** Splits spans where handovers begin and end, so that the parts between fade. */
 function fadeAt(spans: readonly PlayedSpan[], fades: readonly Handover[]): PlayedSpan[] {
   if (fades.length === 0) return [...spans];
   const ends = fades.map((fade) => Math.max(...fade));

@@ -15,20 +15,20 @@ import {
 } from '../records';
 import { depthAt, edges, frameAt, frameBehind } from '../slopes';
 
-/** What of a clip is heard, and how it fades there. */
+/** Where a clip is audible, and its fades. */
 export interface ClipParts {
   readonly parts: readonly FrameSpan[];
   readonly fadeIn: ClipFade;
   readonly fadeOut: ClipFade;
-  /** How it fades for clips above it, beside that. */
+  /** Further fades for clips above it. */
   readonly ramps?: readonly Ramp[];
 }
 
 const known = new Kept<readonly Clip[], ReadonlyMap<string, ClipParts>>();
 
 /**
- * Where the clips of a track are heard. Muted clips have no entry. What is drawn goes by the same, so that one sees what
- * one hears. Made once for each list of clips.
+ * What is audible of the clips of a track, for playback and for drawing. Muted clips have no entry. Computed once for
+ * each list of clips.
  */
 export function clipRenderParts(state: SessionState, trackId: string): ReadonlyMap<string, ClipParts> {
   const clips = clipsOnTrack(state, trackId);
@@ -42,7 +42,8 @@ export function clipRenderParts(state: SessionState, trackId: string): ReadonlyM
 function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
   if (!layer) return { parts: [], fadeIn: clip.fadeIn, fadeOut: clip.fadeOut };
   const ramps = new Set(joinedRamps(layer));
-  // What one hears at an edge counts as the clip's own fade, whoever brings it: its effects come in with that.
+  // A fade at an edge counts as the clip's own, even if a clip above causes it: the clip's effects then come in with
+  // it.
   const slopeAt = (edge: ClipEdge): Slope | null => {
     if (layer.slopes[edge]) return layer.slopes[edge];
     for (const ramp of ramps) {
@@ -75,14 +76,14 @@ export function fadedAt(clip: Clip, edge: ClipEdge, rendered: ClipParts): number
   return gains.reduce((product, gain) => product * gain);
 }
 
-/** How a clip comes or goes at an edge if a ramp is all that one hears of that. */
+/** A ramp as the fade at an edge. Null where it does not reach from that edge up to its full level. */
 function slopeBy({ start, end, silent, full, curve }: Ramp, clip: Clip, edge: ClipEdge): Slope | null {
   const [from, to, ...ends] = [silent, full, start, end].map((frame) => depthAt(clip, edge, frame));
   const isAll = from < to && Math.min(...ends) === 0 && Math.max(...ends) === Math.min(to, clip.length);
   return isAll ? { from, to, curve } : null;
 }
 
-/** How clips above a layer have it fade. What a cut has parted there is one ramp. */
+/** How a layer fades for the clips above. Ramps that a cut has split are joined again. */
 function joinedRamps(layer: Layer): Ramp[] {
   const ramps: Ramp[] = [];
   for (const ramp of rampsOver(layer).sort((a, b) => a.start - b.start)) {
@@ -96,7 +97,7 @@ function joinedRamps(layer: Layer): Ramp[] {
   return ramps;
 }
 
-/** One run through the source. */
+/** One pass through the source. */
 export interface LoopPiece {
   readonly start: number;
   /** In the source. */
@@ -107,7 +108,7 @@ export interface LoopPiece {
 /** More passes of a source than this are no loop that anyone hears as such. Its samples would fill the memory. */
 const mostPasses = 100_000;
 
-/** What of the source plays in a part of a clip: again and again when it loops, else only as far as it goes. */
+/** The parts of the source that play in a part of a clip: repeated if it loops, else up to the end of the source. */
 export function loopPieces(
   clip: Pick<Clip, 'start' | 'offset' | 'loop'>,
   start: number,

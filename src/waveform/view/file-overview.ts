@@ -22,7 +22,7 @@ export class FileOverview {
   }
 }
 
-/** One lane that spans what any of them does. */
+/** One lane with the lowest and highest values of all. */
 function joinLanes([first, ...others]: Float32Array[]): Float32Array {
   for (const lane of others) {
     for (let i = 0; i < first.length; i += 2) {

@@ -77,7 +77,7 @@ export function changeBandCount(crossovers: readonly number[], count: number, ra
   return count <= crossovers.length + 1 ? crossovers.slice(0, count - 1) : defaultCrossovers(count, rate);
 }
 
-/** What of a preset fits a sample rate. */
+/** The crossovers of a preset that lie below half the sample rate. */
 export function fitCrossovers({ crossovers }: BandPreset, rate: number): number[] {
   const fitting = crossovers
     .filter((frequency) => frequency < (highestShare * rate) / 2)
