@@ -154,3 +154,12 @@ test('MP3 keeps the rate of the files, and a format passed on the way changes no
     }),
   );
 });
+
+test('MP3 files at a low rate get the bitrate that is shown', async () => {
+  const dialog = page.getByRole('dialog');
+  await userEvent.click(page.getByRole('button', { name: 'Export Settings...' }));
+  await dialog.getByLabelText('Format:', { exact: true }).selectOptions('MP3 Audio (*.mp3)');
+  await dialog.getByLabelText('Sample Rate:').selectOptions('22050 Hz');
+  await expect.element(dialog.getByLabelText('Bitrate (CBR):')).toHaveDisplayValue('160 kbps');
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+});

@@ -8,7 +8,7 @@ import type { BatchExportSettings } from '../../files/export/batch-settings';
 import '../../files/export/export-dialog.css';
 import { type ExportFormat, getExportFormat } from '../../files/export/export-formats';
 import { nearestValue, needsDither } from '../../files/export/export-options';
-import { buildFormatSelect } from '../../files/export/format-field';
+import { buildFormatSelect, buildSettingFields } from '../../files/export/format-field';
 import { buildFolderLine, storageLabel } from '../../files/export/location-field';
 import { bitDepthLabel } from '../../files/export/sample-type-text';
 import { writableFormats } from '../../files/export/writable-formats';
@@ -111,28 +111,16 @@ export async function editBatchExportSettings(
     }
     rows.dither.show(needsDither({ format: chosen.id, bitDepth: Number(depth.value) || 16 }));
     rows.settings.show(chosen.settings.length > 0);
-    formatSettings.replaceChildren(...buildFormatSettings(chosen));
+    formatSettings.replaceChildren(
+      ...buildSettingFields(chosen, Number(rate.value) || sourceRate, settings, (changed) => {
+        settings = changed;
+      }),
+    );
     const toFolder = location.value === 'ombrix';
     folder.el.hidden = !toFolder;
     rows.collision.show(toFolder);
     const naming = { prefix: prefix.value, suffix: suffix.value, format: chosen.id };
     exampleLine.textContent = `Example: ${outputBaseName(example, naming)}`;
-  }
-
-  function buildFormatSettings(chosen: ExportFormat): (Element | string)[] {
-    const sourceOrRate = Number(rate.value) || 48000;
-    return chosen.settings.flatMap((setting) => {
-      const { id, label } = setting;
-      const offered = setting.options(sourceOrRate);
-      const wanted = settings[id];
-      const value = offered.some(([choice]) => choice === wanted) ? wanted : setting.default;
-      const select = buildSelect(offered, value);
-      select.ariaLabel = label;
-      select.addEventListener('change', () => {
-        settings = { ...settings, [id]: Number(select.value) };
-      });
-      return [`${label}:`, select];
-    });
   }
 
   format.addEventListener('change', update);

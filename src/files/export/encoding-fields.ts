@@ -2,7 +2,7 @@ import type { AudioDocument } from '../../audio/audio-document';
 import { buildButton } from '../../core/ui/button';
 import { formatFileSize } from '../../core/ui/byte-size';
 import { buildElement } from '../../core/ui/element';
-import { buildCheckBox, buildSelect } from '../../core/ui/form';
+import { buildCheckBox } from '../../core/ui/form';
 import { changeFormat, cutPeaksNote, fitDocument } from './export-defaults';
 import { type ExportFormatId, getExportFormat } from './export-formats';
 import {
@@ -13,7 +13,7 @@ import {
   normalizeExportOptions,
 } from './export-options';
 import type { ExportPrefs } from './export-prefs';
-import { buildFormatSelect } from './format-field';
+import { buildFormatSelect, buildSettingFields } from './format-field';
 import { askExportSampleType } from './sample-type-dialog';
 import { sampleTypeSummary } from './sample-type-text';
 
@@ -84,19 +84,13 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
   };
 }
 
-/** One choice a setting of the format, or what there is to say about a format without any. */
+/** The settings of the format, or what there is to say about one without any. */
 function buildFormatSettings(
-  { format, sampleRate, bitDepth, settings }: ExportOptions,
+  { format: id, sampleRate, bitDepth, settings }: ExportOptions,
   change: (changes: Partial<ExportOptions>) => void,
 ): (Element | string)[] {
-  const all = getExportFormat(format)!.settings;
-  if (all.length === 0) return [`Uncompressed, ${bitDepth === 32 ? '32-bit floating point' : 'integer'}`];
-  return all.flatMap(({ id, label, options }) => {
-    const select = buildSelect(options(sampleRate), settings[id]);
-    select.ariaLabel = `${label}:`;
-    select.addEventListener('change', () =>
-      change({ settings: { ...settings, [id]: Number(select.value) } }),
-    );
-    return [`${label}:`, select];
-  });
+  const format = getExportFormat(id)!;
+  if (format.settings.length === 0)
+    return [`Uncompressed, ${bitDepth === 32 ? '32-bit floating point' : 'integer'}`];
+  return buildSettingFields(format, sampleRate, settings, (settings) => change({ settings }));
 }

@@ -93,7 +93,8 @@ function fitBitDepth(format: ExportFormat, wanted: unknown, notes: string[]): nu
   return fitted;
 }
 
-function fitSettings(
+/** The settings of a format as files will have them: those that are wanted, where the sample rate allows them. */
+export function fitSettings(
   format: ExportFormat,
   sampleRate: number,
   wanted: Partial<FormatSettings> = {},

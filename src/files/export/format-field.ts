@@ -1,5 +1,6 @@
 import { buildSelect } from '../../core/ui/form';
-import { type ExportFormatId, exportFormats } from './export-formats';
+import { type ExportFormat, type ExportFormatId, exportFormats, type FormatSettings } from './export-formats';
+import { fitSettings } from './export-options';
 
 /** The choice of an export format. Those that this browser cannot write say so. */
 export function buildFormatSelect(
@@ -15,4 +16,24 @@ export function buildFormatSelect(
   );
   for (const option of select.options) option.disabled = !writable.has(option.value as ExportFormatId);
   return select;
+}
+
+/** A label and a select for each setting of a format, which show what files will have at that sample rate. */
+export function buildSettingFields(
+  format: ExportFormat,
+  sampleRate: number,
+  wanted: FormatSettings,
+  change: (settings: FormatSettings) => void,
+): (Element | string)[] {
+  let settings = wanted;
+  const fitted = fitSettings(format, sampleRate, wanted);
+  return format.settings.flatMap(({ id, label, options }) => {
+    const select = buildSelect(options(sampleRate), fitted[id]);
+    select.ariaLabel = `${label}:`;
+    select.addEventListener('change', () => {
+      settings = { ...settings, [id]: Number(select.value) };
+      change(settings);
+    });
+    return [`${label}:`, select];
+  });
 }

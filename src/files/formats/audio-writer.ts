@@ -1,5 +1,6 @@
 import type { Dither } from '../../audio/quantizer';
 import type { MetadataRecord } from '../../audio/state';
+import type { FormatSettings } from '../export/export-formats';
 import type { ByteSink } from './byte-sink';
 import type { MarkerData } from './decoded-audio';
 import type { ForeignPart } from './foreign-parts';
@@ -19,7 +20,7 @@ export interface WriterOptions {
   readonly foreign?: readonly ForeignPart[];
   /** The rate of the document, where the export converts it. */
   readonly sourceRate?: number;
-  readonly settings?: { readonly level?: number; readonly bitrate?: number };
+  readonly settings?: FormatSettings;
   /** Gathers the file. By default, that is in the memory. */
   readonly sink?: ByteSink;
 }
