@@ -37,6 +37,11 @@ const passing = [{}, { sourceId: 'quarter', start: 24000 }];
 
 test.each<[string, SessionState, Record<number, number>]>([
   ['a crossfade', session(passing), { 12000: 0.5, 36000: 0.375, 60000: 0.25 }],
+  [
+    'a crossfade in place of the fade that was set there',
+    session([{ fadeOut: { length: 24000 } }, passing[1]]),
+    { 36000: 0.375 },
+  ],
   ['no crossfade', { ...session(passing), autoCrossfade: false }, { 23999: 0.5, 36000: 0.25 }],
   [
     'the curve of the clip that comes, on both sides',
