@@ -48,10 +48,11 @@ export function playedSpans(clips: readonly PlayedClip[], rate: number): PlayedS
     const [before, next] = [changes[index - 1], changes[index + 1]];
     const room = (other?: Change) =>
       other ? Math.min(longest, Math.floor(Math.abs(other.frame - frame) / 2)) : longest;
-    handOver(going, coming, frame, frame + room(next)) ||
+    const isJoined =
+      handOver(going, coming, frame, frame + room(next)) ||
       handOver(coming, going, frame, frame - room(before)) ||
-      changeOver(going, coming, frame, frame + room(next)) ||
-      joinUp(going, coming, frame, frame - room(before));
+      changeOver(going, coming, frame, frame + room(next));
+    if (!isJoined) joinUp(going, coming, frame, frame - room(before));
   }
   return sounds.flatMap(({ heard, fades, below }) => [...fadeAt(heard, fades), ...below]);
 }
