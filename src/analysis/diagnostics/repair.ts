@@ -8,7 +8,7 @@ import { fillContext } from '../../effects/declick/fill-gap';
 import { declipContext, roomForTops } from '../../effects/declip/restore-clips';
 import type { FoundPlace } from '../../effects/hits';
 import { pieceFrames } from '../../effects/pieces';
-import { findStretches, type Stretch } from '../../effects/stretches';
+import { findRepairRanges, type RepairRange } from '../../effects/repair-ranges';
 import type { OpArguments } from './ops';
 import { type DiagnosticsJob, withRunner, workThrough } from './runner';
 
@@ -18,7 +18,7 @@ type RepairOp = 'declick' | 'declip' | 'fill';
 
 export interface RepairOptions<Op extends RepairOp> extends DiagnosticsJob {
   readonly op: Op;
-  /** What the op needs beside the samples of a stretch. The problems in it are counted from its first frame. */
+  /** What the op needs beside the samples of a range. The problems in it are counted from its first frame. */
   args(problems: readonly FoundPlace[]): Omit<OpArguments<Op>, 'samples'>;
   /** Whether the op takes all channels at once, one after the other. Otherwise it gets those of a problem, one by one. */
   readonly together?: boolean;
@@ -119,15 +119,15 @@ export function repairProblems<Op extends RepairOp>(
   const groups = together ? [all] : all.map((channel) => [channel]);
   const requests = groups.flatMap((group) => {
     const inGroup = problems.filter((problem) => problem.channels.some((channel) => group.includes(channel)));
-    const stretches = findStretches(inGroup, stateLength(state), options.context);
-    return shareOut(stretches).map((share) => ({ group, stretches: share }));
+    const ranges = findRepairRanges(inGroup, stateLength(state), options.context);
+    return shareOut(ranges).map((share) => ({ group, ranges: share }));
   });
   return withRunner(options, async (runner) => {
     const written = await workThrough(
       runner,
       requests,
-      async ({ group, stretches }) => {
-        const calls = stretches.map(({ from, to, problems }) => {
+      async ({ group, ranges }) => {
+        const calls = ranges.map(({ from, to, problems }) => {
           const inside = problems.map((problem) => ({
             ...problem,
             start: problem.start - from,
@@ -141,9 +141,9 @@ export function repairProblems<Op extends RepairOp>(
         });
         const made = (await runner.runAll(op, calls)) as Samples[];
         return group.map((channel, i) => {
-          const patches = stretches.flatMap(({ from, to, places }, s) => {
+          const patches = ranges.flatMap(({ from, to, places }, s) => {
             const first = i * (to - from) - from;
-            // Copies, so that the rest of a stretch does not stay in memory.
+            // Copies, so that the rest of a range does not stay in memory.
             return places.map(([start, end]) => ({
               start,
               samples: made[s].slice(first + start, first + end),
@@ -160,17 +160,17 @@ export function repairProblems<Op extends RepairOp>(
   });
 }
 
-/** Short stretches go together, since each request takes a while to get there and back. */
-function shareOut(stretches: readonly Stretch[]): Stretch[][] {
-  const shares: Stretch[][] = [];
+/** Short ranges go together, since each request takes a while to get there and back. */
+function shareOut(ranges: readonly RepairRange[]): RepairRange[][] {
+  const shares: RepairRange[][] = [];
   let frames = Number.POSITIVE_INFINITY;
-  for (const stretch of stretches) {
+  for (const range of ranges) {
     if (frames > pieceFrames / 8) {
       shares.push([]);
       frames = 0;
     }
-    shares.at(-1)!.push(stretch);
-    frames += stretch.to - stretch.from;
+    shares.at(-1)!.push(range);
+    frames += range.to - range.from;
   }
   return shares;
 }

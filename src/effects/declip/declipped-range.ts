@@ -2,8 +2,8 @@ import { dbToGain } from '../../core/decibels';
 import { type FoundPlace, type Hit, mergeHits } from '../hits';
 import { pieceFrames, readPieces } from '../pieces';
 import type { EffectJob, RangeChannel, RangeJob } from '../range-job';
+import { findRepairRanges } from '../repair-ranges';
 import { RepairedChannel } from '../repaired-channel';
-import { findStretches } from '../stretches';
 import { type ClipDetection, clipContext, clipLevel, findClips } from './find-clips';
 import { type DeclipJob, declipContext, restoreClips, roomForTops } from './restore-clips';
 
@@ -79,7 +79,7 @@ async function restoreAll(
   let highest = 0;
   for (const [c, channel] of channels.entries()) {
     const own = clips.filter((clip) => clip.channels.includes(c));
-    for (const { from, to, places } of findStretches(own, length, declipContext)) {
+    for (const { from, to, places } of findRepairRanges(own, length, declipContext)) {
       const restored = restoreClips(dsp, await channel.readOld(from, to), job);
       for (const [start, end] of places) {
         const top = restored.slice(start - from, end - from);

@@ -1,5 +1,5 @@
-/** A stretch of the timeline that was mixed without a jump. */
-interface Stretch {
+/** A span of the timeline that was mixed without a jump. */
+interface MixedSpan {
   /** How many frames had been mixed before it. */
   mixed: number;
   frame: number;
@@ -10,18 +10,18 @@ interface Stretch {
  * mixed a moment ago may lie before a jump.
  */
 export class Trail {
-  /** Where the stretch begins or goes on that `look` has found, and for how many frames. */
+  /** Where the span begins or goes on that `look` has found, and for how many frames. */
   frame = 0;
   run = 0;
   /** No clip is heard from this frame of the timeline on. */
   end = Number.POSITIVE_INFINITY;
-  #stretches: Stretch[] = [];
+  #spans: MixedSpan[] = [];
   #mixed = 0;
   #next = Number.NaN;
 
   /** Playback begins at another place: nothing before it is heard. */
   clear(): void {
-    this.#stretches = [];
+    this.#spans = [];
     this.#mixed = 0;
     this.#next = Number.NaN;
   }
@@ -29,9 +29,9 @@ export class Trail {
   /** The next `frames` frames are mixed from `frame` on. Nobody looks back further than `longest`. */
   follow(frame: number, frames: number, longest: number): void {
     if (frame !== this.#next) {
-      this.#stretches.push({ mixed: this.#mixed, frame });
-      while (this.#stretches.length > 1 && this.#stretches[1].mixed <= this.#mixed - longest) {
-        this.#stretches.shift();
+      this.#spans.push({ mixed: this.#mixed, frame });
+      while (this.#spans.length > 1 && this.#spans[1].mixed <= this.#mixed - longest) {
+        this.#spans.shift();
       }
     }
     this.#mixed += frames;
@@ -41,10 +41,10 @@ export class Trail {
   /** Finds the frame that was mixed so long before the end of the latest ones. False: that was before playback began. */
   look(ago: number): boolean {
     const moment = this.#mixed - ago;
-    const stretches = this.#stretches;
+    const spans = this.#spans;
     this.run = Number.POSITIVE_INFINITY;
-    for (let i = stretches.length - 1; i >= 0; i--) {
-      const { mixed, frame } = stretches[i];
+    for (let i = spans.length - 1; i >= 0; i--) {
+      const { mixed, frame } = spans[i];
       if (mixed <= moment) {
         this.frame = frame + moment - mixed;
         return true;

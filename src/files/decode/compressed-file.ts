@@ -4,7 +4,7 @@ import { readBytes, readWindows } from '../formats/bytes';
 import { readFileTags } from '../formats/file-tags';
 import { isFlacFile, readFlacInfo } from '../formats/flac-info';
 import { type ProbedAudio, probeAudioFile } from '../formats/header-probe';
-import { unwrapOggFlac } from '../formats/ogg-stretches';
+import { unwrapOggFlac } from '../formats/ogg-parts';
 import { opusPreSkip, opusRate } from '../formats/opus-head';
 import { holdsNoSound, readStatedLength, type StatedLength } from '../formats/sound-end';
 import { fourCc } from '../formats/text';

@@ -49,7 +49,7 @@ export async function decodeFlacPiece(piece: FlacPiece, dsp: DspModule | undefin
       sound.add(planes);
       at = x.unflac_read(decoder, at, bytes.length);
     }
-    return { sampleRate, stretches: sound.finish(), position, damaged };
+    return { sampleRate, segments: sound.finish(), position, damaged };
   } finally {
     x.unflac_free(decoder);
   }

@@ -13,12 +13,12 @@ interface Sound extends Partial<Omit<PlacedPiece, 'decoded'>> {
 function piece({ value, frames = 100, position, ...place }: Sound): PlacedPiece {
   const samples = new Float32Array(frames).fill(value ?? 0);
   const peaks = { fine: new Float32Array([0, 1]), coarse: new Float32Array([0, 1]) };
-  const stretches = value === undefined ? [] : [{ frames, blocks: [{ samples, peaks }] }];
-  const decoded = { sampleRate: stretches.length && sampleRate, stretches, position, damaged: false };
+  const segments = value === undefined ? [] : [{ frames, blocks: [{ samples, peaks }] }];
+  const decoded = { sampleRate: segments.length && sampleRate, segments, position, damaged: false };
   return { gap: 0, isResumed: false, duration: frames / sampleRate, ...place, decoded };
 }
 
-/** The stretches of equal samples, each with its length. */
+/** The segments of equal samples, each with its length. */
 function describe(pieces: Sound[], facts: Partial<Parameters<typeof joinPieces>[1]> = {}) {
   const all = pieces.map(piece);
   const { channels, flaw } = joinPieces(all, { start: 0, length: {}, isCutOff: false, ...facts });

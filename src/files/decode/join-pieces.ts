@@ -2,7 +2,7 @@ import { SampleBlock, SampleChannel, type SamplePiece } from '../../audio/sample
 import type { FileFlaw } from '../formats/decoded-audio';
 import type { SoundFacts, TimedPiece } from './file-messages';
 import type { DecodedPiece } from './piece-messages';
-import type { Stretch } from './sound-blocks';
+import type { SoundSegment } from './sound-blocks';
 
 export interface PlacedPiece extends Pick<TimedPiece, 'gap' | 'isResumed' | 'duration'> {
   readonly decoded: DecodedPiece;
@@ -27,7 +27,7 @@ export function joinPieces(
   { start, length, isCutOff, isDamaged = false }: PlacedSound,
 ): JoinedSound {
   const { sampleRate = 0 } = pieces.find(({ decoded }) => decoded.sampleRate > 0)?.decoded ?? {};
-  const first = pieces.flatMap(({ decoded }) => decoded.stretches).find(({ blocks }) => blocks.length > 0);
+  const first = pieces.flatMap(({ decoded }) => decoded.segments).find(({ blocks }) => blocks.length > 0);
   if (!first) {
     const isLost = pieces.length > 0 || isDamaged || isCutOff;
     return { sampleRate, channels: [], flaw: isLost ? 'damaged' : undefined };
@@ -37,10 +37,10 @@ export function joinPieces(
   let at = 0;
   let silence = start;
   for (const { decoded, gap, isResumed, duration } of pieces) {
-    const { stretches, position } = decoded;
-    isDamaged ||= isResumed || decoded.damaged || (stretches.length === 0 && duration > 0);
-    silence += stretches.length > 0 ? gap : gap + duration;
-    if (stretches.length === 0) continue;
+    const { segments, position } = decoded;
+    isDamaged ||= isResumed || decoded.damaged || (segments.length === 0 && duration > 0);
+    silence += segments.length > 0 ? gap : gap + duration;
+    if (segments.length === 0) continue;
     const follows = at;
     at += Math.round(silence * sampleRate);
     silence = 0;
@@ -48,9 +48,9 @@ export function joinPieces(
       at = Math.max(follows, position + Math.round(start * sampleRate));
       isDamaged ||= at > follows;
     }
-    for (const stretch of stretches) {
-      sound.add(at, stretch);
-      at += stretch.frames;
+    for (const segment of segments) {
+      sound.add(at, segment);
+      at += segment.frames;
     }
   }
   // Also what could not be decoded at the end has its place.
@@ -66,7 +66,7 @@ export function joinPieces(
   };
 }
 
-/** Channels that grow by stretches of sound, each at its place. What lies before 0, or before the last one's end, is left out. */
+/** Channels that grow by segments of sound, each at its place. What lies before 0, or before the last one's end, is left out. */
 class SoundLine {
   readonly #channels: SamplePiece[][];
   frames = 0;
@@ -75,7 +75,7 @@ class SoundLine {
     this.#channels = Array.from({ length: channels }, () => []);
   }
 
-  add(at: number, { frames, blocks }: Stretch): void {
+  add(at: number, { frames, blocks }: SoundSegment): void {
     const skipped = Math.max(0, this.frames - at);
     if (skipped >= frames) return;
     this.fillUpTo(at);

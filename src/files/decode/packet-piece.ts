@@ -22,7 +22,7 @@ export async function decodePacketPiece({ config, run, warmUp }: PacketPiece): P
     packets.slice(0, warmUp),
     packets.slice(warmUp),
   );
-  return { sampleRate, stretches: sampleRate > 0 ? sound.finish() : [], damaged };
+  return { sampleRate, segments: sampleRate > 0 ? sound.finish() : [], damaged };
 }
 
 function openDecoder(config: AudioDecoderConfig): RunDecoder {

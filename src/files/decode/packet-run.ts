@@ -1,6 +1,6 @@
 import type { SoundBlocks } from './sound-blocks';
 
-/** A compressed stretch of sound, as files hold it. */
+/** A packet of compressed sound, as files hold it. */
 export interface Packet {
   readonly data: Uint8Array;
   /** In seconds. */

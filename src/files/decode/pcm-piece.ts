@@ -42,5 +42,5 @@ export async function decodePcmPiece({ file, layout }: PcmPiece): Promise<Decode
     const frames = bytes.length / frameBytes;
     sound.addBlocks(decodePcm(bytes, { ...layout, offset: 0, frames }));
   }
-  return { sampleRate: 0, stretches: sound.finish(), damaged: false };
+  return { sampleRate: 0, segments: sound.finish(), damaged: false };
 }

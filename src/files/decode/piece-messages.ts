@@ -1,7 +1,7 @@
 import type { FlacPiece } from './flac-piece';
 import type { PacketPiece } from './packet-piece';
 import type { PcmPiece } from './pcm-piece';
-import type { Stretch } from './sound-blocks';
+import type { SoundSegment } from './sound-blocks';
 
 /** A part of a file that any thread decodes without the others, in a few hundredths of a second. */
 export type FilePiece = PcmPiece | FlacPiece | PacketPiece;
@@ -15,7 +15,7 @@ export interface DecodedPiece {
   /** For some streams this is twice the rate that they state; 0 where the piece doesn't tell. */
   readonly sampleRate: number;
   /** Empty when nothing could be decoded. */
-  readonly stretches: readonly Stretch[];
+  readonly segments: readonly SoundSegment[];
   /** The first frame's place in its stream, where that tells. */
   readonly position?: number;
   /** Whether some of it could not be decoded, and is silent. */

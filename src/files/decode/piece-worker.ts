@@ -13,7 +13,7 @@ let starting: Promise<DspModule> | undefined;
 serveJobs<PieceProtocol>(async ({ piece, module }) => {
   if (module) starting ??= startDsp(module);
   const decoded = await decode(piece, await starting);
-  const blocks = decoded.stretches.flatMap((stretch) => stretch.blocks);
+  const blocks = decoded.segments.flatMap((segment) => segment.blocks);
   return transfer(
     decoded,
     blocks.flatMap(({ samples, peaks }) => [samples, peaks.fine, peaks.coarse]),

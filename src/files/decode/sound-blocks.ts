@@ -8,7 +8,7 @@ interface Block {
 }
 
 /** At most as many frames as a block holds, with a block for each channel, or any number of silent ones without. */
-export interface Stretch {
+export interface SoundSegment {
   readonly frames: number;
   readonly blocks: readonly Block[];
 }
@@ -18,7 +18,7 @@ export interface Stretch {
  * longer than most decoding.
  */
 export class SoundBlocks {
-  readonly #stretches: Stretch[] = [];
+  readonly #segments: SoundSegment[] = [];
   #open: Float32Array<ArrayBuffer>[] = [];
   #filled = 0;
   #frames = 0;
@@ -55,12 +55,12 @@ export class SoundBlocks {
     if (frames <= 0) return;
     this.#close();
     this.#frames += frames;
-    this.#stretches.push({ frames, blocks: [] });
+    this.#segments.push({ frames, blocks: [] });
   }
 
-  finish(): Stretch[] {
+  finish(): SoundSegment[] {
     this.#close();
-    return this.#stretches;
+    return this.#segments;
   }
 
   #close(): void {
@@ -74,6 +74,6 @@ export class SoundBlocks {
 
   #push(channels: readonly Float32Array<ArrayBuffer>[]): void {
     const blocks = channels.map((samples) => ({ samples, peaks: findBlockPeaks(samples) }));
-    this.#stretches.push({ frames: channels[0].length, blocks });
+    this.#segments.push({ frames: channels[0].length, blocks });
   }
 }

@@ -24,8 +24,8 @@ test.runIf(hasTools('ffmpeg')).each([{ levels: [0.2, 0.5] }, { levels: [0.1, 0.2
     const { packets, config } = await openVorbis(levels);
     const decode = async (run: Packet[], before: readonly Packet[] = []) => {
       const { sound, damaged } = await openVorbisDecoder(config).decode(before, run);
-      const stretches = sound.finish().filter(({ blocks }) => blocks.length > 0);
-      const channels = levels.map((_, i) => stretches.flatMap(({ blocks }) => [...blocks[i].samples]));
+      const segments = sound.finish().filter(({ blocks }) => blocks.length > 0);
+      const channels = levels.map((_, i) => segments.flatMap(({ blocks }) => [...blocks[i].samples]));
       return { damaged, channels, frames: sound.frames };
     };
     const whole = await decode(packets);

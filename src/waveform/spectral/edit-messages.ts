@@ -2,7 +2,7 @@ import type { SpectralShape } from './shapes';
 
 type Samples = Float32Array<ArrayBuffer>;
 
-/** One stretch of an edit. Samples move to the worker, and what it wrote moves back. */
+/** One span of an edit. Samples move to the worker, and what it wrote moves back. */
 export interface SpectralEditProtocol {
   request: SpectralEdit | GapRepair;
   result: {
@@ -13,17 +13,17 @@ export interface SpectralEditProtocol {
   };
 }
 
-interface Stretch {
+interface EditedSpan {
   module: WebAssembly.Module;
   /** The document frame of the first sample. */
   start: number;
-  /** What of the stretch to write; around it lies what that is made from. */
+  /** What of the span to write; around it lies what that is made from. */
   from: number;
   to: number;
 }
 
-/** Changes some frequencies. Columns lie on the same grid in every stretch of an edit. */
-export interface SpectralEdit extends Stretch {
+/** Changes some frequencies. Columns lie on the same grid in every span of an edit. */
+export interface SpectralEdit extends EditedSpan {
   shapes: readonly SpectralShape[];
   cols: number;
   n: number;
@@ -34,7 +34,7 @@ export interface SpectralEdit extends Stretch {
 }
 
 /** Rebuilds all that is to be written, and touches nothing else. */
-export interface GapRepair extends Stretch {
+export interface GapRepair extends EditedSpan {
   damaged: (Samples | null)[];
 }
 
@@ -52,7 +52,7 @@ export interface RewrittenSamples {
   samples: Samples;
 }
 
-/** The arrays that travel with the channels of a stretch. */
+/** The arrays that travel with the channels of a span. */
 export function samplesOf(channels: readonly (ChangedChannel | null)[]): Samples[] {
   return channels.flatMap((channel) =>
     channel ? [channel.before, channel.change].filter((part) => part instanceof Float32Array) : [],

@@ -3,7 +3,7 @@ import type { FoundPlace } from './hits';
 import { pieceFrames } from './pieces';
 
 /** A part of the audio with problems so close that each lies in what is read around the next. */
-export interface Stretch {
+export interface RepairRange {
   readonly from: number;
   readonly to: number;
   readonly problems: readonly FoundPlace[];
@@ -13,10 +13,14 @@ export interface Stretch {
 
 /**
  * Gathers problems whose `context` overlaps. Those that follow each other without end are parted now and then, so that no
- * stretch holds too much.
+ * range holds too much.
  */
-export function findStretches(problems: readonly FoundPlace[], length: number, context: number): Stretch[] {
-  const stretches: {
+export function findRepairRanges(
+  problems: readonly FoundPlace[],
+  length: number,
+  context: number,
+): RepairRange[] {
+  const ranges: {
     from: number;
     to: number;
     problems: FoundPlace[];
@@ -27,7 +31,7 @@ export function findStretches(problems: readonly FoundPlace[], length: number, c
     const from = Math.max(0, start - context);
     const to = Math.min(length, end + context);
     const place: [number, number] = [start, end];
-    const last = stretches.at(-1);
+    const last = ranges.at(-1);
     const before = last?.places.at(-1);
     if (last && before && place[0] <= before[1]) {
       last.problems.push(problem);
@@ -38,8 +42,8 @@ export function findStretches(problems: readonly FoundPlace[], length: number, c
       last.places.push(place);
       last.to = to;
     } else {
-      stretches.push({ from, to, problems: [problem], places: [place] });
+      ranges.push({ from, to, problems: [problem], places: [place] });
     }
   }
-  return stretches;
+  return ranges;
 }

@@ -7,7 +7,7 @@ import { latin1Text } from './text';
  * What of an Ogg file is sound, each with the stream's headers as a file of its own: pages without damage that follow
  * each other. Their time stamps tell where they belong.
  */
-export async function findOggStretches(file: Blob, watcher: ReadingWatcher): Promise<Blob[]> {
+export async function findOggParts(file: Blob, watcher: ReadingWatcher): Promise<Blob[]> {
   const sounds: Blob[] = [];
   let headerEnd = 0;
   let start = 0;
