@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { addClips } from './edits/clips';
 import { sessionWith } from './edits/test-session';
 import { rippleDeleteTime } from './edits/time';
 import { splitClipsAt } from './edits/trim';
@@ -37,11 +38,28 @@ test.each<[string, Record<string, Place>]>([
     'an old phrase under a longer one',
     { take: { span: [0, 600] }, old: { ...old, span: [250, 750] }, phrase },
   ],
+  [
+    'an old phrase where two clips on it meet',
+    { old: { ...old, span: [300, 700] }, take: { span: [0, 500] }, phrase: { ...phrase, span: [500, 1000] } },
+  ],
+  [
+    'an old phrase where two clips on it crossfade',
+    { old: { ...old, span: [300, 700] }, take: { span: [0, 530] }, phrase: { ...phrase, span: [500, 1000] } },
+  ],
 ])('%s changes nothing that is heard, split or not', (_, clips) => {
   const state = sessionWith(clips);
   const without = hear({ ...state, clips: state.clips.filter(({ id }) => id !== 'old') });
   expect(hear(state)).toEqual(without);
   expect(hear(splitClipsAt(state, null, 450))).toEqual(without);
+});
+
+test('a phrase covers a take with cuts as it covers one without', () => {
+  const take = sessionWith({ take: { span: [0, 1200] } });
+  const { clips } = sessionWith({ phrase });
+  const covered = hear(addClips(take, clips)).subarray(0, 1000);
+  for (const cut of [splitClipsAt(take, null, 500), rippleDeleteTime(take, 500, 600)]) {
+    expect(hear(addClips(cut, clips)).subarray(0, 1000)).toEqual(covered);
+  }
 });
 
 /** The same random sessions every time, with frames to cut them at. */

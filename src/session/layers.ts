@@ -1,15 +1,14 @@
+import { countBelow } from '../core/count-below';
 import { type FrameSpan, gapsBetween } from '../core/frame-spans';
 import { Kept } from '../core/kept';
 import type { Ramp } from '../engine/mix/graph';
-import { coveredClips } from './covered-clips';
 import type { Overlap } from './edits/overlaps';
-import { clipEnd, clipStackOrder, clipsOnTrack } from './queries';
+import { clipEnd, clipsOnTrack } from './queries';
 import { type Clip, type ClipEdge, fadeFields, type SessionState, type Slope } from './records';
 import {
   depthAt,
   edges,
   frameAt,
-  frameBehind,
   isOver,
   isSameSlope,
   opposite,
@@ -19,238 +18,242 @@ import {
 } from './slopes';
 
 /*
- * How overlapping clips of a track sound. Clips are stacked from the lowest up, and each one hides those below it.
- * Where a lower clip is audible right before an upper one starts, and ends within it, the two crossfade; likewise at
- * the upper clip's end. A clip that lies entirely under another one is silent during these crossfades, too.
+ * The audible parts of overlapping clips. Each frame of a track plays the topmost unmuted clip there. Where one visible
+ * clip follows another, they crossfade over their overlap. If one of them contains the other, the upper one just covers
+ * the lower one. Everything else that is covered is silent.
  *
- * Splitting and trimming make new edges, for which these rules would give other fades. Clips therefore keep the fades
- * that were audible before, until the rules give a different result at that edge.
+ * Pieces of a split clip overlap others as the whole clip did. Where time is deleted from a crossfade, the rest keeps its
+ * fades (`ClipFade.kept`) until something else changes there.
  *
- * There are four kinds of fades: a `ClipFade` is set at an edge, a `Slope` is what is audible there, a `Ramp` is how
- * a lower clip fades for an upper one, and a `Handover` (graph/handovers.ts) is a crossfade of 2 ms that only
- * prevents a click.
- *
- * Playback, drawing, menus and cuts all use this file.
+ * Playback, the lanes, the menus and the edits all use this.
  */
 
-/** A clip in the stack of its track. */
+/** The audible parts of a clip and its fades. */
 export interface Layer {
-  readonly clip: Clip;
-  /** The overlapping clips below it, and those above that are stacked already. */
-  readonly below: Layer[];
-  readonly above: Layer[];
-  /** The audible fade at each edge. Null: none, or the one that a clip above gives it. */
-  readonly slopes: Record<ClipEdge, Slope | null>;
-  /** The same by the rules alone, without what a cut has kept. */
-  readonly ruled: Record<ClipEdge, Slope | null>;
-  /** Where it hides the clips below, and where these fade for it. */
-  hides: FrameSpan;
-  ramps: readonly Ramp[];
-  /** Where it is silent and hides nothing, since it lies entirely under a clip that fades there. */
-  readonly gone: FrameSpan[];
+  readonly parts: readonly FrameSpan[];
+  /** Null: no fade, or one of the `ramps`. */
+  readonly slopes: Readonly<Record<ClipEdge, Slope | null>>;
+  /** The fades without `ClipFade.kept`. */
+  readonly computed: Readonly<Record<ClipEdge, Slope | null>>;
+  /** The other side of crossfades with higher clips. */
+  readonly ramps: readonly Ramp[];
 }
 
 export interface Stack {
-  /** By clip id. Clips that are muted or entirely covered have none. */
+  /** By clip id. Inaudible clips have none. */
   readonly layers: ReadonlyMap<string, Layer>;
   readonly crossfades: readonly Overlap[];
 }
 
+/** A clip, or adjacent pieces that one was split into. They overlap others as the whole clip did. */
+interface Run {
+  readonly start: number;
+  length: number;
+  readonly pieces: Clip[];
+  /** The position in the stacking order, from the bottom. */
+  readonly rank: number;
+  /** The span of the run with all other pieces of the clip that adjoin it since the time between them was deleted. */
+  readonly reach: [start: number, end: number];
+  parts: FrameSpan[];
+  readonly slopes: Record<ClipEdge, Slope | null>;
+  readonly computed: Record<ClipEdge, Slope | null>;
+  /** The lower run that it crossfades with at each edge. */
+  readonly below: Record<ClipEdge, Run | null>;
+  readonly ramps: Ramp[];
+}
+
 const stacks = new Kept<readonly Clip[], Stack>();
 
-/** The stack of a track. Computed once for each list of clips. */
+/** The layers of a track. Cached for each list of clips. */
 export function stackOf(state: SessionState, trackId: string): Stack {
   const clips = clipsOnTrack(state, trackId);
   return stacks.get(clips, [state.autoCrossfade], () => layClips(clips, state));
 }
 
 function layClips(clips: readonly Clip[], state: SessionState): Stack {
-  const layers = findLayers(clips);
+  const runs = findRuns(clips);
+  for (const [left, right] of findVisible(runs)) crossfade(left, right, state);
+  for (const run of runs) for (const edge of edges) applyKept(run, edge, runs);
+  const layers = new Map<string, Layer>();
   const crossfades: Overlap[] = [];
-  for (const layer of layers) {
+  // From the top, since a run is audible below the fades of higher ones.
+  for (const run of runs.reverse()) {
+    if (run.parts.length === 0) continue;
+    run.parts = joinSpans(run.parts, [run.start, clipEnd(run)]);
+    limitCrossfades(run);
     for (const edge of edges) {
-      layer.ruled[edge] = fadeOver(layer, edge, state) ?? ownSlope(layer.clip, edge);
-      layer.slopes[edge] = afterCuts(layer, edge);
+      const lower = run.below[edge];
+      if (!lower) continue;
+      fadeOver(run, edge, lower);
+      crossfades.push(...(edge === 'in' ? findPairs(lower, run) : findPairs(run, lower)));
     }
-    for (const edge of edges) {
-      for (const lower of passingInto(layer, edge)) {
-        crossfades.push(crossfadeOf(layer, edge, lower));
-        dropOwnFade(lower, opposite[edge]);
-      }
-    }
-    turnInTheMiddle(layer);
-    cover(layer);
+    for (const clip of run.pieces) layers.set(clip.id, layerOf(clip, run));
   }
   crossfades.sort((a, b) => a.start - b.start || a.end - b.end);
-  return { layers: new Map(layers.map((layer) => [layer.clip.id, layer])), crossfades };
+  return { layers, crossfades };
 }
 
-/** The clips that can be heard, from the lowest up, each with the overlapping ones below it. */
-function findLayers(clips: readonly Clip[]): Layer[] {
-  const order = clipStackOrder({ clips });
-  const unmuted = clips.filter(({ mute }) => !mute);
-  const covered = coveredClips(unmuted, order);
-  const layers = unmuted
-    .filter((clip) => !covered.has(clip))
-    .sort((a, b) => a.start - b.start)
-    .map(
-      (clip): Layer => ({
-        clip,
-        below: [],
-        above: [],
-        slopes: { in: null, out: null },
-        ruled: { in: null, out: null },
-        hides: [clip.start, clipEnd(clip)],
-        ramps: [],
-        gone: [],
-      }),
-    );
-  const rankOf = ({ clip }: Layer) => order.get(clip.id)!;
-  for (const [index, layer] of layers.entries()) {
-    for (let i = index + 1; i < layers.length && layers[i].clip.start < clipEnd(layer.clip); i++) {
-      if (rankOf(layer) < rankOf(layers[i])) layers[i].below.push(layer);
-      else layer.below.push(layers[i]);
+/** The runs of unmuted clips in their stacking order, from the bottom. */
+function findRuns(clips: readonly Clip[]): Run[] {
+  const runs: Run[] = [];
+  for (const clip of clips.filter(({ mute }) => !mute).sort((a, b) => a.z - b.z)) {
+    const last = runs.at(-1);
+    const isCut = last !== undefined && isCutBetween(last.pieces.at(-1)!, clip);
+    const reach: Run['reach'] = isCut ? last.reach : [clip.start, 0];
+    reach[1] = clipEnd(clip);
+    if (isCut && edges.every((edge) => wholeEdge(last.pieces[0], edge) === wholeEdge(clip, edge))) {
+      last.pieces.push(clip);
+      last.length += clip.length;
+      last.slopes.out = last.computed.out = ownSlope(clip, 'out');
+      continue;
     }
+    const own = { in: ownSlope(clip, 'in'), out: ownSlope(clip, 'out') };
+    runs.push({
+      start: clip.start,
+      length: clip.length,
+      pieces: [clip],
+      rank: runs.length,
+      reach,
+      parts: [],
+      slopes: own,
+      computed: { ...own },
+      below: { in: null, out: null },
+      ramps: [],
+    });
   }
-  return layers.sort((a, b) => rankOf(a) - rankOf(b));
+  return runs;
 }
 
-/**
- * The crossfade at an edge. It is as long as the overlap with the lower clip that is audible there and reaches
- * furthest in.
- */
-function fadeOver({ clip, below }: Layer, edge: ClipEdge, state: SessionState): Slope | null {
-  const reachOf = (lower: Layer) => depthAt(clip, edge, frameAt(lower.clip, opposite[edge]));
-  const met = below
-    .filter((lower) => reachOf(lower) < clip.length)
-    .sort((a, b) => reachOf(b) - reachOf(a))
-    .find(
-      (lower) =>
-        crossfadeAllowed(state, pairAt(edge, clip, lower.clip)) &&
-        isHeardAt(lower, frameBehind(clip, edge, -1)),
-    );
-  if (!met) return null;
-  const { out, into } = pairAt(edge, clip, met.clip);
+/** Whether two clips are adjacent pieces of one, with or without deleted time between them. */
+function isCutBetween(left: Clip, right: Clip): boolean {
+  const areCut = !!left.fadeOut.beyond && !!right.fadeIn.beyond;
+  return areCut && left.sourceId === right.sourceId && clipEnd(left) === right.start;
+}
+
+/** Finds the parts of each run that no other one covers. Returns the runs that are visible side by side. */
+function findVisible(runs: readonly Run[]): [left: Run, right: Run][] {
+  const boundsOf = (run: Run) => [run.start, clipEnd(run)].map((frame) => ({ frame, rank: run.rank }));
+  const bounds = runs.flatMap(boundsOf).sort((a, b) => a.frame - b.frame);
+  const neighbours: [Run, Run][] = [];
+  /** The ranks of the runs at the current frame. */
+  const ranks: number[] = [];
+  let left: Run | null = null;
+  for (let i = 1; i < bounds.length; i++) {
+    const { frame, rank } = bounds[i - 1];
+    const at = countBelow(ranks, rank);
+    if (ranks[at] === rank) ranks.splice(at, 1);
+    else ranks.splice(at, 0, rank);
+    if (bounds[i].frame === frame) continue;
+    const topmost: Run | null = ranks.length > 0 ? runs[ranks.at(-1)!] : null;
+    topmost?.parts.push([frame, bounds[i].frame]);
+    if (left && topmost && left !== topmost) neighbours.push([left, topmost]);
+    left = topmost;
+  }
+  return neighbours;
+}
+
+/** Crossfades two runs over their overlap, unless one contains the other or their edges refuse. */
+function crossfade(left: Run, right: Run, { autoCrossfade }: SessionState): void {
+  const length = clipEnd(left) - right.start;
+  if (length <= 0 || right.reach[0] <= left.start || left.reach[1] >= clipEnd(right)) return;
+  const [out, into] = [left.pieces.at(-1)!, right.pieces[0]];
+  const wishes = [out.fadeOut.xf, into.fadeIn.xf];
+  if (wishes.includes(false) || !(wishes.includes(true) || autoCrossfade)) return;
   const { curve } = into.fadeIn;
   const curves = { in: curve, out: into.crossfade === 'symmetric' ? curve : out.fadeOut.curve };
-  return { from: 0, to: reachOf(met), curve: curves[edge], over: curves[opposite[edge]] };
+  const edge = left.rank > right.rank ? 'out' : 'in';
+  const [upper, lower] = edge === 'out' ? [left, right] : [right, left];
+  upper.below[edge] = lower;
+  upper.computed[edge] = { from: 0, to: length, curve: curves[edge], over: curves[opposite[edge]] };
+  upper.slopes[edge] = upper.computed[edge];
 }
 
-/** Two clips that meet at an edge of the upper one: the one that fades out, and the one that fades in. */
-interface Pair {
-  readonly out: Clip;
-  readonly into: Clip;
+/** Applies the fade that an edge has kept, unless the computed one has changed since. */
+function applyKept(run: Run, edge: ClipEdge, runs: readonly Run[]): void {
+  const { kept } = run.pieces.at(edge === 'in' ? 0 : -1)![fadeFields[edge]];
+  if (!kept || !isSameSlope(kept.instead, run.computed[edge])) return;
+  const { heard } = kept;
+  const lower = isOver(heard) ? findBelow(run, edge, heard, runs) : null;
+  if (isOver(heard) && !lower) return;
+  run.below[edge] = lower;
+  run.slopes[edge] = heard;
 }
 
-function pairAt(edge: ClipEdge, upper: Clip, lower: Clip): Pair {
-  return edge === 'in' ? { out: lower, into: upper } : { out: upper, into: lower };
+/** The topmost lower run that begins before a fade and lasts throughout it, seen from the edge inwards. */
+function findBelow(run: Run, edge: ClipEdge, { from, to }: Slope, runs: readonly Run[]): Run | null {
+  const [start, end] = spanBetween(run, edge, 0, Math.min(run.length, to));
+  const isThere = (lower: Run) =>
+    lower.start <= start &&
+    clipEnd(lower) >= end &&
+    depthAt(run, edge, wholeEdge(lower.pieces[0], edge)) < from;
+  return runs.slice(0, run.rank).findLast(isThere) ?? null;
 }
 
-/** Whether two clips crossfade: as their edges are set, or else as the session is. */
-function crossfadeAllowed({ autoCrossfade }: SessionState, { out, into }: Pair): boolean {
-  const [left, right] = [out.fadeOut.xf, into.fadeIn.xf];
-  return left !== false && right !== false && (left || right || autoCrossfade);
-}
-
-/**
- * A fade that a cut has kept applies while the rules give the same as they did then, and there is sound below to
- * crossfade with.
- */
-function afterCuts(layer: Layer, edge: ClipEdge): Slope | null {
-  const { clip, below, ruled } = layer;
-  const { kept } = clip[fadeFields[edge]];
-  if (!kept || !isSameSlope(kept.instead, ruled[edge])) return ruled[edge];
-  if (!isOver(kept.heard)) return kept.heard;
-  const sound = below.filter((lower) => !liesWithin(lower, layer)).map(({ hides }) => hides);
-  const silence = gapsBetween(sound, spanBetween(clip, edge, 0, Math.min(kept.heard.to, clip.length)));
-  return silence.length > 0 ? ruled[edge] : kept.heard;
-}
-
-/** The lower clips that are audible in the fade at an edge, and end within it. */
-function passingInto({ clip, below, slopes }: Layer, edge: ClipEdge): Layer[] {
-  const slope = slopes[edge];
-  if (!isOver(slope)) return [];
-  return below.filter((lower) => {
-    const last = depthAt(clip, edge, frameAt(lower.clip, opposite[edge]));
-    if (last <= slope.from || last > slope.to) return false;
-    const first = depthAt(clip, edge, frameAt(lower.clip, edge));
-    return isHeardAt(lower, frameBehind(clip, edge, Math.max(slope.from, first)));
-  });
-}
-
-function crossfadeOf({ clip, slopes }: Layer, edge: ClipEdge, lower: Layer): Overlap {
-  const { from, to } = slopes[edge]!;
-  const { out, into } = pairAt(edge, clip, lower.clip);
-  const [start, end] = spanBetween(clip, edge, from, to);
-  return { trackId: clip.trackId, out: out.id, in: into.id, start, end };
-}
-
-/** In a crossfade, the fade that was set for the lower clip does not apply, unless a cut has kept it. */
-function dropOwnFade({ slopes, ruled }: Layer, edge: ClipEdge): void {
-  if (slopes[edge] === ruled[edge] && !isOver(slopes[edge])) slopes[edge] = null;
-}
-
-/** Where the two crossfades of a short clip would overlap, they meet halfway. */
-function turnInTheMiddle({ clip, slopes }: Layer): void {
-  const { in: coming, out: going } = slopes;
-  if (!isOver(coming) || !isOver(going)) return;
-  const excess = coming.to + going.to - clip.length;
+/** Shortens the crossfades at the edges of a run that is too short for both. */
+function limitCrossfades({ length, slopes }: Run): void {
+  const { in: fadeIn, out: fadeOut } = slopes;
+  if (!isOver(fadeIn) || !isOver(fadeOut)) return;
+  const excess = fadeIn.to + fadeOut.to - length;
   if (excess <= 0) return;
-  slopes.in = { ...coming, to: coming.to - Math.floor(excess / 2) };
-  slopes.out = { ...going, to: going.to - Math.ceil(excess / 2) };
+  slopes.in = { ...fadeIn, to: fadeIn.to - Math.floor(excess / 2) };
+  slopes.out = { ...fadeOut, to: fadeOut.to - Math.ceil(excess / 2) };
 }
 
-/** Hides and fades the clips below a layer. */
-function cover(layer: Layer): void {
-  const { clip, slopes, below } = layer;
-  const hidden = { in: clip.start, out: clipEnd(clip) };
-  const ramps: Ramp[] = [];
-  for (const edge of edges) {
-    const slope = slopes[edge];
-    if (!isOver(slope)) continue;
-    const [silent, full] = [frameAt(clip, edge, slope.to), frameAt(clip, edge, slope.from)];
-    const [start, end] = spanBetween(clip, edge, Math.max(0, slope.from), Math.min(clip.length, slope.to));
-    ramps.push({ start, end, silent, full, curve: slope.over });
-    hidden[edge] = silent;
+/** Makes the lower run of a crossfade audible below the upper one. */
+function fadeOver(run: Run, edge: ClipEdge, lower: Run): void {
+  const { from, to, over } = run.slopes[edge]!;
+  const [silent, full] = [frameAt(run, edge, to), frameAt(run, edge, from)];
+  const [start, end] = spanBetween(run, edge, Math.max(0, from), Math.min(run.length, to));
+  lower.parts.push(...run.parts.flatMap((part) => overlapOf(part, [start, end])));
+  for (const ramp of run.ramps) if (ramp.start < end && ramp.end > start) lower.ramps.push(ramp);
+  lower.ramps.push({ start, end, silent, full, curve: over! });
+  // The crossfade replaces the lower run's own fade.
+  if (!lower.below[opposite[edge]]) lower.slopes[opposite[edge]] = null;
+}
+
+/** The pieces of two crossfading runs that overlap each other. */
+function findPairs(left: Run, right: Run): Overlap[] {
+  const [start, end] = [right.start, clipEnd(left)];
+  const pairs: Overlap[] = [];
+  for (const out of left.pieces) {
+    for (const into of right.pieces) {
+      if (out.start >= clipEnd(into) || into.start >= clipEnd(out)) continue;
+      pairs.push({ trackId: out.trackId, out: out.id, in: into.id, start, end });
+    }
   }
-  layer.ramps = ramps;
-  layer.hides = [hidden.in, hidden.out];
-  for (const lower of below) {
-    lower.above.push(layer);
-    if (liesWithin(lower, layer)) lower.gone.push(...ramps.map(({ start, end }): FrameSpan => [start, end]));
-  }
+  return pairs;
 }
 
-/** Whether a clip lies entirely under another one, or did before they were cut. */
-function liesWithin(lower: Layer, { clip, slopes }: Layer): boolean {
-  return edges.every((edge) => {
-    const slope = slopes[edge];
-    const outermost = isOver(slope) ? frameAt(clip, edge, slope.from) : wholeEdge(clip, edge);
-    const [first, last] = [outermost, wholeEdge(lower.clip, edge)];
-    return edge === 'in' ? first <= last : first >= last;
-  });
+function layerOf(clip: Clip, run: Run): Layer {
+  const span: FrameSpan = [clip.start, clipEnd(clip)];
+  return {
+    parts: run.parts.flatMap((part) => overlapOf(part, span)),
+    slopes: { in: slopeOf(clip, 'in', run), out: slopeOf(clip, 'out', run) },
+    computed: run.computed,
+    ramps: run.ramps.flatMap((ramp) =>
+      overlapOf([ramp.start, ramp.end], span).map(([start, end]) => ({ ...ramp, start, end })),
+    ),
+  };
 }
 
-/** Whether a frame lies in the `heardSpans`. Builds no list, since hundreds of takes may be stacked there. */
-function isHeardAt({ clip, gone, above }: Layer, frame: number): boolean {
-  const holds = (span: FrameSpan) => span[0] <= frame && span[1] > frame;
-  const isHidden = () => above.some((layer) => holds(layer.hides) && !layer.gone.some(holds));
-  return holds([clip.start, clipEnd(clip)]) && !gone.some(holds) && !isHidden();
+/** The fade at an edge of a piece: at a split, the rest of the run's crossfade or a fade of its own. */
+function slopeOf(clip: Clip, edge: ClipEdge, run: Run): Slope | null {
+  const slope = run.slopes[edge];
+  const away = depthAt(run, edge, frameAt(clip, edge));
+  const rest = slope && slope.to > away ? { ...slope, from: slope.from - away, to: slope.to - away } : null;
+  if (away === 0 || isOver(rest)) return rest;
+  const own = ownSlope(clip, edge);
+  const playsOwn = slope === run.computed[edge] && !isOver(slope);
+  return playsOwn || own?.from === 0 ? own : rest;
 }
 
-/** Where a clip is audible. */
-export function heardSpans({ clip, gone, above }: Layer): FrameSpan[] {
-  const hidden = above.flatMap((layer) => gapsBetween(layer.gone, layer.hides));
-  return gapsBetween([...gone, ...hidden], [clip.start, clipEnd(clip)]);
+/** Sorts spans within another one and joins those that touch: they are the gaps between their gaps. */
+function joinSpans(spans: readonly FrameSpan[], within: FrameSpan): FrameSpan[] {
+  return gapsBetween(gapsBetween(spans, within), within);
 }
 
-/** How a clip fades for those above it. */
-export function rampsOver({ clip, above }: Layer): Ramp[] {
-  const within = ({ start, end }: Ramp): FrameSpan => [
-    Math.max(start, clip.start),
-    Math.min(end, clipEnd(clip)),
-  ];
-  return above.flatMap(({ ramps, gone }) =>
-    ramps.flatMap((ramp) => gapsBetween(gone, within(ramp)).map(([start, end]) => ({ ...ramp, start, end }))),
-  );
+/** An empty list if there is no overlap. */
+function overlapOf(one: FrameSpan, other: FrameSpan): FrameSpan[] {
+  const [start, end] = [Math.max(one[0], other[0]), Math.min(one[1], other[1])];
+  return start < end ? [[start, end]] : [];
 }

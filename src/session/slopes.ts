@@ -2,28 +2,30 @@ import type { FrameSpan } from '../core/frame-spans';
 import { clipEnd } from './queries';
 import { type Clip, type ClipEdge, fadeFields, type Slope } from './records';
 
+type Span = Pick<Clip, 'start' | 'length'>;
+
 export const edges = ['in', 'out'] as const;
 
 export const opposite = { in: 'out', out: 'in' } as const;
 
 /** The place on the timeline that lies `depth` frames inside an edge of a clip. */
-export function frameAt(clip: Clip, edge: ClipEdge, depth = 0): number {
+export function frameAt(clip: Span, edge: ClipEdge, depth = 0): number {
   return edge === 'in' ? clip.start + depth : clipEnd(clip) - depth;
 }
 
 /** The frame that follows such a place inwards. A depth of -1 gives the frame next to the clip, outside of it. */
-export function frameBehind(clip: Clip, edge: ClipEdge, depth: number): number {
+export function frameBehind(clip: Span, edge: ClipEdge, depth: number): number {
   return frameAt(clip, edge, depth) - (edge === 'in' ? 0 : 1);
 }
 
 /** The frames between two depths. */
-export function spanBetween(clip: Clip, edge: ClipEdge, from: number, to: number): FrameSpan {
+export function spanBetween(clip: Span, edge: ClipEdge, from: number, to: number): FrameSpan {
   const [near, far] = [frameAt(clip, edge, from), frameAt(clip, edge, to)];
   return edge === 'in' ? [near, far] : [far, near];
 }
 
 /** How far inside an edge of a clip a place on the timeline lies, in frames. */
-export function depthAt(clip: Clip, edge: ClipEdge, frame: number): number {
+export function depthAt(clip: Span, edge: ClipEdge, frame: number): number {
   return edge === 'in' ? frame - clip.start : clipEnd(clip) - frame;
 }
 

@@ -54,13 +54,13 @@ function keepSlopes(
       const heard = slopeBefore(clip, edge);
       if (isSameSlope(layer.slopes[edge], heard)) continue;
       const field = fadeFields[edge];
-      const instead = layer.ruled[edge];
+      const instead = layer.computed[edge];
       const { kept } = clip[field];
       if (kept && isSameSlope(kept.heard, heard) && isSameSlope(kept.instead, instead)) continue;
       keeping = { ...keeping, [field]: { ...clip[field], kept: { heard, instead } } };
     }
     return keeping;
   });
-  // Fades kept by lower clips can change the crossfades of those above.
+  // A crossfade that one clip keeps changes the fades of the other one.
   return kept === state ? state : keepSlopes(kept, tracks, slopeBefore);
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { fadeMode, setClipFade, setClipFadeMode } from './fades';
 import { activeCrossfades, findOverlaps } from './overlaps';
 import { sessionWith } from './test-session';
+import { cutTimeFromClips } from './time';
 import { splitClipsAt } from './trim';
 
 const session = sessionWith({
@@ -56,11 +57,11 @@ test('a fade stays within its clip', () => {
 });
 
 test('what a cut has kept from crossfading does so when one asks for it', () => {
-  const session = sessionWith({ under: { span: [100, 200] }, over: { span: [0, 300], z: 1 } });
-  const split = splitClipsAt(session, ['over'], 150);
-  expect(activeCrossfades(split)).toEqual([]);
-  const asked = setClipFadeMode(split, ['over'], 'out', 'crossfade');
-  expect(activeCrossfades(asked)).toMatchObject([{ out: 'over', in: 'under', start: 100, end: 150 }]);
+  const session = sessionWith({ under: { span: [0, 300] }, over: { span: [100, 200], z: 1 } });
+  const cut = cutTimeFromClips(session, 150, 300, { ids: ['under'] });
+  expect(activeCrossfades(cut)).toEqual([]);
+  const asked = setClipFadeMode(cut, ['over'], 'in', 'crossfade');
+  expect(activeCrossfades(asked)).toMatchObject([{ out: 'under', in: 'over', start: 100, end: 150 }]);
 });
 
 test('a piece in the midst of a crossfade stays in it when its own fade changes', () => {

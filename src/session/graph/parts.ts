@@ -3,7 +3,7 @@ import { Kept } from '../../core/kept';
 import { fadeCurve } from '../../engine/mix/fade';
 import type { Ramp } from '../../engine/mix/graph';
 import { cutFade, wholeFade } from '../edits/fades';
-import { heardSpans, type Layer, rampsOver, stackOf } from '../layers';
+import { type Layer, stackOf } from '../layers';
 import { clipsOnTrack } from '../queries';
 import {
   type Clip,
@@ -41,7 +41,7 @@ export function clipRenderParts(state: SessionState, trackId: string): ReadonlyM
 
 function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
   if (!layer) return { parts: [], fadeIn: clip.fadeIn, fadeOut: clip.fadeOut };
-  const ramps = new Set(joinedRamps(layer));
+  const ramps = new Set(layer.ramps);
   // A fade at an edge counts as the clip's own, even if a clip above causes it: the clip's effects then come in with
   // it.
   const slopeAt = (edge: ClipEdge): Slope | null => {
@@ -59,7 +59,7 @@ function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
     return cutFade({ length: to - from, curve }, -from, clip.length);
   };
   const [fadeIn, fadeOut] = [fadeAt('in'), fadeAt('out')];
-  return { parts: heardSpans(layer), fadeIn, fadeOut, ramps: [...ramps] };
+  return { parts: layer.parts, fadeIn, fadeOut, ramps: [...ramps] };
 }
 
 /** The gain that the fades and ramps of a clip have at one of its edges. */
@@ -81,20 +81,6 @@ function slopeBy({ start, end, silent, full, curve }: Ramp, clip: Clip, edge: Cl
   const [from, to, ...ends] = [silent, full, start, end].map((frame) => depthAt(clip, edge, frame));
   const isAll = from < to && Math.min(...ends) === 0 && Math.max(...ends) === Math.min(to, clip.length);
   return isAll ? { from, to, curve } : null;
-}
-
-/** How a layer fades for the clips above. Ramps that a cut has split are joined again. */
-function joinedRamps(layer: Layer): Ramp[] {
-  const ramps: Ramp[] = [];
-  for (const ramp of rampsOver(layer).sort((a, b) => a.start - b.start)) {
-    const { start, end, silent, full, curve } = ramp;
-    const begun = ramps.findIndex(
-      (one) => one.end === start && one.silent === silent && one.full === full && one.curve === curve,
-    );
-    if (begun < 0) ramps.push(ramp);
-    else ramps[begun] = { ...ramps[begun], end };
-  }
-  return ramps;
 }
 
 /** One pass through the source. */
