@@ -3,7 +3,7 @@ import type { SessionState } from '../records';
 import { addClips, moveClips, removeClips, updateClips } from './clips';
 import { setTrackAutomation } from './envelopes';
 import { setClipFade, setClipFadeMode } from './fades';
-import { groupClips, removeFromGroup, ungroupClips } from './groups';
+import { bringClipsToFront, groupClips, removeFromGroup, sendClipsToBack, ungroupClips } from './groups';
 import { places, sessionWith } from './test-session';
 import { closeGap, cutTimeFromClips, rippleDeleteClips, rippleDeleteTime } from './time';
 import { deleteTracks, moveTrackBy, moveTrackTo, updateTrack } from './tracks';
@@ -75,6 +75,24 @@ test('clips pass hidden tracks by, and stay on theirs when it is hidden', () => 
   ]);
 });
 
+test('a patch still lies on its take after both were moved, raised or lowered', () => {
+  const state = sessionWith({
+    patch: { span: [300, 400], z: 3 },
+    take: { span: [0, 1000] },
+    other: { span: [0, 9], z: 5 },
+  });
+  const both = ['patch', 'take'];
+  for (const { clips } of [
+    moveClips(state, both, 10),
+    moveClips(state, both, 10, 0, { copy: true }),
+    bringClipsToFront(state, both),
+    sendClipsToBack(state, both),
+  ]) {
+    const [patch, take] = clips.length > 3 ? clips.slice(3) : clips;
+    expect(patch.z).toBeGreaterThan(take.z);
+  }
+});
+
 test('copies lie on top, in a group of their own', () => {
   const copied = moveClips(session, ['first', 'second', 'third'], 1000, 0, { copy: true });
   expect(copied.clips.slice(0, 5)).toEqual(session.clips);
@@ -86,7 +104,7 @@ test('copies lie on top, in a group of their own', () => {
   ]);
   expect(first.groupId).toBe(second.groupId);
   expect([null, 'g1']).not.toContain(first.groupId);
-  expect(third).toMatchObject({ groupId: null, z: 5 });
+  expect(third).toMatchObject({ groupId: null, z: 9 });
 });
 
 test('a group of two ends when one clip leaves it', () => {

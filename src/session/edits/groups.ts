@@ -1,11 +1,16 @@
 import { newId } from '../../core/documents/new-id';
 import { clipEnd, clipStackOrder, expandGroups, findClip } from '../queries';
 import type { SessionState } from '../records';
-import { topLevel, updateClips } from './clips';
+import { levelsToTop, updateClips } from './clips';
 
 /** Puts clips over all others. */
 export function bringClipsToFront(state: SessionState, ids: Iterable<string>): SessionState {
-  return updateClips(state, ids, { z: topLevel(state) + 1 });
+  const listed = new Set(ids);
+  const raisedBy = levelsToTop(
+    state,
+    state.clips.filter(({ id }) => listed.has(id)),
+  );
+  return updateClips(state, listed, ({ z }) => ({ z: z + raisedBy }));
 }
 
 /** Whether a clip that is not listed lies over one that is. */
@@ -28,8 +33,10 @@ export function areCovered(state: SessionState, listedIds: Iterable<string>): bo
 
 /** Puts clips below all others. */
 export function sendClipsToBack(state: SessionState, ids: Iterable<string>): SessionState {
+  const listed = new Set(ids);
   const lowest = state.clips.reduce((level, { z }) => Math.min(level, z), 0);
-  return updateClips(state, ids, { z: lowest - 1 });
+  const highest = Math.max(...state.clips.filter(({ id }) => listed.has(id)).map(({ z }) => z));
+  return updateClips(state, listed, ({ z }) => ({ z: z + lowest - 1 - highest }));
 }
 
 /** Makes one group of clips, out of whatever groups they are in. One clip alone is no group. */
