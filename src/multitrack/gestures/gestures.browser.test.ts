@@ -32,6 +32,15 @@ test('five pixels inside its start a clip is trimmed, six pixels inside it moves
   expect(steps()).toEqual(['Trim Clip', 'Move Clip']);
 });
 
+test('a clip of a few pixels moves, wherever in its middle or by its name one takes it', async () => {
+  const { session, lanes, clip, steps } = await open();
+  session.changeClips('Shorten', ['a'], { length: 1200 });
+  await drag(lanes, [104, 90], [114, 90], [124, 90]);
+  await drag(lanes, [124, 8], [134, 8], [144, 8]);
+  expect([clip().start, clip().length, clip().fadeIn.length]).toEqual([14_000, 1200, 0]);
+  expect(steps()).toEqual(['Shorten', 'Move Clip', 'Move Clip']);
+});
+
 test('a fade handle sets the length sideways and the curve upwards, and says so while it is held', async () => {
   const { app, lanes, clip } = await open();
   await drag(lanes, [104, 8], [124, 8], [154, 8]);

@@ -104,8 +104,8 @@ function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number, rea
 /** The whole band belongs to its handles and texts: edges and envelopes begin below it. */
 function hitBand(view: MultitrackView, rect: ClipRect, x: number, reach: number): ClipPart {
   const places = bandPlaces(view, rect);
-  const { fadeIn, fadeOut, textEnd } = places;
-  if (view.app.prefs.get('clipFadeHandles')) {
+  const { fadeIn, fadeOut, hasHandles, textEnd } = places;
+  if (hasHandles) {
     const handle = reachIn(rect, handleReach, reach);
     if (Math.abs(x - fadeIn) <= handle) return 'fadeIn';
     if (Math.abs(x - fadeOut) <= handle) return 'fadeOut';
@@ -114,9 +114,9 @@ function hitBand(view: MultitrackView, rect: ClipRect, x: number, reach: number)
   return isAtGain && bandTexts(view, rect.clip, places).gain ? 'gain' : 'header';
 }
 
-/** A finger reaches further into a clip only as far as there is room left to take hold of the clip itself. */
+/** Edges and handles reach into a clip only as far as there is room left to take hold of the clip itself. */
 function reachIn({ left, right }: ClipRect, pixels: number, reach: number): number {
-  return Math.max(pixels, Math.min(pixels * reach, (right - left) / 4));
+  return Math.min(pixels * reach, (right - left) / 4);
 }
 
 function lineY(view: MultitrackView, { clip }: ClipRect, area: EnvelopeArea, level: TrackLevel, x: number) {
