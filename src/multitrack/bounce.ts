@@ -142,6 +142,8 @@ export async function bounce(
     name: clip.name,
     channels: channels.length === 6 ? 6 : 2,
     afterId: findTrack(state, belowId)?.type === 'audio' ? belowId : undefined,
+    // A track alone is taken before the bus that it goes to.
+    output: findTrack(state, part.trackId)?.output,
   });
   const bounced = addClips(extended, [{ ...clip, trackId: track.id }]);
   session.apply('Bounce to New Track', bounced, { clips: [clip.id], track: track.id });

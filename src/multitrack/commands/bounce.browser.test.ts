@@ -39,6 +39,14 @@ test.each<[string, Partial<Track>, number]>([
   after.forEach((level, index) => expect(level).toBeCloseTo(before[index], 4));
 });
 
+test('a bounced track goes to the bus of the one that it was made from', async () => {
+  const { app, session } = await open();
+  const { state, track: bus } = addTrack(session.state, { type: 'bus' });
+  session.apply('Route', updateTrack(state, session.selectedTrack!, { output: bus.id }));
+  await app.commands.run('mt.bounceTrack');
+  expect(session.trackSelection).toMatchObject({ type: 'audio', output: bus.id });
+});
+
 test('what rings behind the last clip is mixed down and merged, as far as there is room for it', async () => {
   const { app, session } = await open();
   const fx = [createRackSlot('echo')];
