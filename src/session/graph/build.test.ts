@@ -167,6 +167,15 @@ test('where time is taken out of a clip, nothing clicks, and what follows is the
   expect(heard.subarray(12_000, 40_000)).toEqual(hear(whole).subarray(12_094, 40_094));
 });
 
+test('nothing is heard of a click that was cut out', () => {
+  const [id, clicking] = makeSource('clicking', rate, (frame) => {
+    return frame >= 11_900 && frame < 12_000 ? 0.8 : 0.1 * Math.cos(frame / 30);
+  });
+  pool.set(id, clicking);
+  const heard = hear(rippleDeleteTime(session([{ sourceId: id }]), 11_900, 12_000));
+  expect(Math.max(...heard)).toBeLessThan(0.11);
+});
+
 test('effects that are late leave every clip in its place', () => {
   const fx = [createRackSlot('hardLimiter')];
   const heard = hear(session([{ sourceId: 'impulse', start: rate, fx }]), 3 * rate);

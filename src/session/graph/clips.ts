@@ -100,7 +100,46 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
   };
   const heardAt = { in: soundAt('in'), out: soundAt('out') };
   const lead = whole.fadeIn === 0 ? offset : Math.min(offset, before);
-  return { clip, parts, recording, heardAt, ramps, lead, whole, before, sourceLength };
+  return {
+    clip,
+    parts,
+    recording,
+    heardAt,
+    ramps,
+    lead,
+    // Counted only where another clip ends: most never need it.
+    get quietLead() {
+      return countQuiet(channels, offset, rendered.rate);
+    },
+    whole,
+    before,
+    sourceLength,
+  };
+}
+
+/** In seconds: how far in front of a clip to look, and the beginning that this is held against. */
+const [leadSeconds, beginningSeconds] = [0.002, 0.005];
+
+/** How many times as loud as a beginning the sound before it may be, as any noise is now and then. */
+const mostAbove = 2;
+
+/** The frames in front of one of a source that are about as quiet as what begins there. */
+function countQuiet(channels: readonly SampleChannel[], offset: number, rate: number): number {
+  let highest = 0;
+  let from = offset - Math.round(leadSeconds * rate);
+  const end = offset + Math.round(beginningSeconds * rate);
+  for (const channel of channels) {
+    channel.forEachRun(offset, end, (samples) => {
+      for (let i = 0; i < samples.length; i++) highest = Math.max(highest, Math.abs(samples[i]));
+    });
+  }
+  for (const channel of channels) {
+    channel.forEachRun(from, offset, (samples, first) => {
+      const last = samples.findLastIndex((sample) => Math.abs(sample) > mostAbove * highest);
+      if (last >= 0) from = first + last + 1;
+    });
+  }
+  return offset - from;
 }
 
 /** A ramp at an edge of a clip, which also holds for what is heard of the clip's source beyond that. */

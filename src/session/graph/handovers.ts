@@ -23,6 +23,8 @@ export interface PlayedClip {
   readonly ramps?: readonly Ramp[];
   /** How many frames before its start it could play: as far as its source and its fade go back. */
   readonly lead: number;
+  /** As many of them as are no louder than its beginning. Whoever has cut out a click never hears the end of it. */
+  readonly quietLead: number;
 }
 
 /** Frames of the timeline in which a clip plays. */
@@ -199,9 +201,9 @@ function joinUp(going: readonly Sound[], coming: readonly Sound[], frame: number
   const start = Math.max(limit, frame - Math.max(...beginning.map((next) => next?.lead ?? 0)));
   if (start === frame) return;
   for (const [index, next] of beginning.entries()) {
-    const from = Math.max(start, frame - (next?.lead ?? 0));
+    const from = Math.max(start, frame - Math.min(next?.lead ?? 0, next?.quietLead ?? 0));
     if (!next || from === frame) continue;
-    coming[index].below.push({ clip: next.clip, start: from, end: frame, handover: [start, frame] });
+    coming[index].below.push({ clip: next.clip, start: from, end: frame, handover: [from, frame] });
   }
   for (const { fades } of going) fades.push([frame, start]);
 }
