@@ -138,6 +138,12 @@ export class AudioDocument extends TimelineDocument<AudioState> {
     super.followState(before);
   }
 
+  /** Which channels are on is no part of it: undo leaves those switches alone. */
+  protected override get selected(): EditPlacement {
+    const { start, end } = this.selection;
+    return { selection: { start, end }, cursor: this.cursor };
+  }
+
   /** In audio that has got longer or shorter, other frames mean the same place. */
   protected override partsChanged(selected: EditPlacement, before: AudioState): (keyof EditPlacement)[] {
     if (stateLength(before) !== this.length) return ['selection', 'cursor'];
