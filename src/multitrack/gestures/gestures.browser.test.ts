@@ -64,7 +64,7 @@ test('the line of an envelope takes a point, which one click keeps and one undo 
   const { app, session, lanes, view, clip, steps } = await open();
   const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;
   // The first click there is for the clip itself.
-  await drag(lanes, [200, middle]);
+  await drag(lanes, [200, middle], { time: Date.now() / 1000 - 10 });
   expect([[...session.selectedClips], clip().volumeEnv]).toEqual([['a'], []]);
   await drag(lanes, [200, middle]);
   expect(clip().volumeEnv).toEqual([0, 10_000, 20_000].map((t) => ({ t, v: 0 })));
@@ -81,6 +81,14 @@ test('the line of an envelope takes a point, which one click keeps and one undo 
   session.history.undo();
   session.history.undo();
   expect(clip().volumeEnv).toEqual([]);
+});
+
+test('a clip that an insertion has selected is moved by its middle, where the volume runs', async () => {
+  const { session, lanes, clip, view } = await open();
+  const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;
+  session.selectClips(['a']);
+  await drag(lanes, [150, middle], [160, middle], [170, middle]);
+  expect([clip().start, clip().volumeEnv]).toEqual([12_000, []]);
 });
 
 test('a finger moves a clip by its middle, where the volume runs, and gives that a point by a tap', async () => {
@@ -231,7 +239,7 @@ test('two fingers change the view, and what is selected stays so', async () => {
 test('Delete is for what was pressed last, and for a point only while there is one', async () => {
   const { app, session, lanes, steps } = await open();
   const middle = 1 + 16 + 2 + (124 - 2 - 16 - 4) / 2;
-  await drag(lanes, [200, middle]);
+  await drag(lanes, [200, middle], { time: Date.now() / 1000 - 10 });
   session.history.undo();
   await app.commands.run('edit.delete');
   expect(steps()).toEqual(['Delete Clip']);
@@ -289,12 +297,16 @@ test('two quick clicks open what a clip plays, but not with Shift, nor when the 
   await drag(lanes, [150, 90], [160, 90], [170, 90], { time: now - 9.8 });
   expect([opened(), clip().start]).toEqual([0, 12_000]);
   session.selectClips([]);
+  // Through the middle, where people click, runs the line of the volume.
+  const middle = 1 + 16 + 2 + (124 - 2 - 16 - 4) / 2;
   for (const shift of [true, false]) {
     const time = now + (shift ? 0 : 5);
-    await drag(lanes, [150, 90], { shift, time });
-    await drag(lanes, [150, 90], { shift, time: time + 0.1 });
+    const y = shift ? 90 : middle;
+    await drag(lanes, [150, y], { shift, time });
+    await drag(lanes, [150, y], { shift, time: time + 0.1 });
     expect([opened(), session.selectedClips.size]).toEqual(shift ? [0, 0] : [1, 1]);
   }
+  expect(clip().volumeEnv).toEqual([]);
 });
 
 test('a finger beside the lanes belongs to a pinch, whichever comes first: no clip is dragged', async () => {

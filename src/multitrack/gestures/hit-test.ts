@@ -95,8 +95,9 @@ function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number, rea
   const edge = reachIn(rect, edgeReach, reach);
   if (Math.abs(x - left) <= edge) return clipPart('edgeIn');
   if (Math.abs(x - right) <= edge) return clipPart('edgeOut');
-  // Through the middle of a clip runs the line of its volume. Whoever clicks there first means to select the clip.
-  if (!view.doc.selectedClips.has(clip.id)) return clipPart('body');
+  // Through the middle of a clip runs the line of its volume. Whoever presses there first means the clip, which may be
+  // selected because it has just been inserted.
+  if (!view.doc.selectedClips.has(clip.id) || view.pressedClip !== clip.id) return clipPart('body');
   const level = levels.find((one) => Math.abs(lineY(view, rect, area, one, x) - y) <= 3 * reach);
   return level ? { part: 'line', row, rect, level } : clipPart('body');
 }

@@ -29,15 +29,16 @@ export function followPointer(view: MultitrackView): void {
       const { x, y } = view.pointIn(event);
       const finger = event.pointerType === 'touch';
       const under = hitTest(view, x, y, finger);
-      // The line of the volume runs through the middle of a clip, where a finger takes hold of the clip itself.
-      const line = finger && under.part === 'line' ? under : null;
-      const hit: Hit = line ? { ...line, part: 'body' } : under;
-      const clip = isClipHit(hit) ? hit.rect.clip.id : null;
+      const clip = isClipHit(under) ? under.rect.clip.id : null;
       // Whoever holds a key selects several clips, or copies this one.
       const isPlain = !hasModifier(event) && !event.altKey;
       const isAgain = pointer.countClicks(event) === 2 && isPlain && clip === lastClip;
-      lastClip = isPlain ? clip : null;
+      // The line of the volume runs through the middle of a clip, where a finger and a double click mean the clip itself.
+      const line = (finger || isAgain) && under.part === 'line' ? under : null;
+      const hit: Hit = line ? { ...line, part: 'body' } : under;
+      lastClip = isPlain && takesWhole(hit) ? clip : null;
       const gesture = begin(view, event, hit);
+      view.pressedClip = clip;
       if (!gesture || clip === null) return gesture;
       const { onClick } = gesture;
       const wasSelected = beforePress.selectedClips.has(clip) && view.app.tool !== 'razor';
