@@ -149,10 +149,11 @@ describe('repairing what the DeClicker has found', () => {
     expect(after.state.channels.map((channel) => channel.toArray())).toEqual(made);
   });
 
-  test('changes nothing where all may be strokes', async () => {
+  test('takes away what is picked from the list, though it may be a stroke', async () => {
     const { before, after } = await repair(({ start, end }) => start < knock + 30 && end > knock);
-    expect(after.state).toBe(before.state);
-    expect(after.left).toHaveLength(1);
+    expect([after.left, after.problems.length]).toEqual([[], before.problems.length - 1]);
+    const [left] = after.state.channels.map((channel) => channel.toArray(knock, knock + 10));
+    expect(left).not.toEqual(channels[0].slice(knock, knock + 10));
   });
 });
 

@@ -12,7 +12,7 @@ import type { Diagnostic } from './diagnostic-list';
 import { repairFoundClicks } from './found-clicks';
 import { markProblems } from './mark';
 import { type DiagnosticProblem, shiftRemainingProblems } from './problems';
-import { declipProblems } from './repair';
+import { declipProblems, fillGaps } from './repair';
 import type { DiagnosticsJob } from './runner';
 import type { DiagnosticScanResult } from './scan';
 import { deleteSilences } from './silences';
@@ -51,12 +51,17 @@ export async function actOnProblems(
       const search = searchOfDeclicker(normalizeValues(declicker, values));
       const how = { effect: diagnostic.id, values, search, range };
       const { gone, state: repaired } = await repairFoundClicks(state, chosen, how, job);
+      const left = chosen.filter((click) => !gone.has(click));
+      // Who points at single clicks has heard them: they go, even if they look like strokes.
+      if (left.length > 0 && (others.length > 0 || chosen.length === 1)) {
+        return { ...found, state: await fillGaps(repaired, left, job), problems: others, left: [] };
+      }
       // Those that were left as they were, or are still to be found, stay in the list.
       return {
         ...found,
         state: repaired,
         problems: found.problems.filter((click) => !gone.has(click)),
-        left: chosen.filter((click) => !gone.has(click)),
+        left,
       };
     }
     case 'declipper': {
