@@ -46,13 +46,14 @@ export async function measureParts<Kind extends 'stats' | 'loudness'>(
   let done = 0;
 
   const measure = async (from: number, to: number) => {
-    const stream = { rate, channels: channels.length, goesOn: to < end };
+    // Sound that goes on beside what is measured does not jump there, which would pass for a peak.
+    const stream = { rate, channels: channels.length, goesOn: to < (channels[0]?.length ?? 0) };
     const measurement = await pool.measure({ kind, windowMs, ...stream } as MeasurementOptions & {
       kind: Kind;
     });
     const read = (first: number, last: number) => channels.map((channel) => channel.toArray(first, last));
     try {
-      if (from > start) await measurement.lead(read(from - rate, from));
+      if (from > 0) await measurement.lead(read(Math.max(0, from - rate), from));
       let previous: Promise<unknown> | undefined;
       for (let at = from; at < to; at += piece) {
         if (signal?.aborted) throw cancellation();

@@ -121,6 +121,18 @@ test('long audio is measured in parts, which together say what all of it says', 
   expect(loudness.truePeak[0]).toBeCloseTo(whole.loudness.truePeak[0], 6);
 });
 
+test('a tone has no higher peaks where a selection begins and ends', async () => {
+  const samples = sine(1000, 0.5, 3 * rate);
+  const channel = {
+    length: samples.length,
+    toArray: (start: number, end: number) => samples.slice(start, end),
+  };
+  const crest = rate + 12;
+  const audio = { sampleRate: rate, channels: [channel] };
+  const { loudness } = await measureParts('loudness', audio, { start: crest, end: crest + rate + 1 });
+  expect(loudness.truePeak[0]).toBeCloseTo(0.5, 3);
+});
+
 test.each([
   { what: 'an hour', end: 3600, window: 1, seconds: [0, 1200, 2400, 3600] },
   { what: 'a short file', end: 40, window: 1, seconds: [0, 40] },
