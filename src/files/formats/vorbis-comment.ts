@@ -46,6 +46,9 @@ const longestName = 256;
 /** What encoders write about themselves. */
 const staleNames = ['', 'ENCODER', 'ENCODER_OPTIONS'];
 
+/** Chapters, cue sheets and lyrics that say when. */
+const timedName = /^(CHAPTER\d|CUESHEET$|SYNCEDLYRICS$)/;
+
 /** The texts that no field stands for, pictures among them, and further values of those that one does. */
 export function readForeignComments(body: Uint8Array): ForeignPart[] {
   const record = readVorbisComment(body);
@@ -60,7 +63,8 @@ export function readForeignComments(body: Uint8Array): ForeignPart[] {
     if (isFirst && field === 'year') parts.push(...keepDate(splitEntry(utf8Text(entry))[1]));
     if (isFirst) continue;
     const besides = field ? { field, text: record[field] ?? '' } : undefined;
-    parts.push({ place: 'vorbis-comment', id: '', body: entry.slice(), besides });
+    const holdsFor = timedName.test(name) ? 'same length' : undefined;
+    parts.push({ place: 'vorbis-comment', id: '', body: entry.slice(), besides, holdsFor });
   }
   return parts;
 }
