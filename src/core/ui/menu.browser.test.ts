@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import '../../styles/base.css';
 import type { App } from '../app';
 import { showDialog } from './dialog';
 import { buildElement } from './element';
@@ -56,6 +57,17 @@ test('a menu stays inside the window, and its submenu opens where there is room'
   expect([right, bottom]).toEqual([innerWidth - 4, innerHeight - 4]);
   await userEvent.hover(row('More'));
   expect(menu.child!.el.getBoundingClientRect().right).toBeCloseTo(left + 4, 0);
+});
+
+test.each([40, 800])('a long menu leaves free what opened it at %i px', async (top) => {
+  const anchor = buildElement('button', { style: `position: fixed; top: ${top}px; height: 20px` });
+  document.body.append(anchor);
+  const items = Array.from({ length: 60 }, (_, i) => action(`${i}`));
+  const menu = openPopupMenu(app, items, { y: top + 22, anchor }).el.getBoundingClientRect();
+  expect(menu.bottom <= top || menu.top >= top + 20).toBe(true);
+  expect(menu.top).toBeGreaterThanOrEqual(0);
+  expect(menu.bottom).toBeLessThanOrEqual(innerHeight);
+  anchor.remove();
 });
 
 test('a submenu that can only lie over its row waits for a click', async () => {

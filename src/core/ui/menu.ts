@@ -148,7 +148,15 @@ export class PopupMenu {
     this.#openerRow?.setAttribute('aria-expanded', 'false');
   }
 
-  #place({ x = 0, y = 0, above = false }: PopupMenuOptions): void {
+  #place({ x = 0, y = 0, above = false, anchor }: PopupMenuOptions): void {
+    if (anchor && !above) {
+      // The next press there is to close the menu, and not to choose what came to lie under the pointer.
+      const roomAbove = anchor.getBoundingClientRect().top - edge;
+      const roomBelow = window.innerHeight - y - edge;
+      const isLow = this.el.offsetHeight > roomBelow && roomAbove > roomBelow;
+      this.el.style.maxHeight = `${isLow ? roomAbove : roomBelow}px`;
+      if (isLow) y = roomAbove + edge - this.el.offsetHeight;
+    }
     const { offsetWidth: width, offsetHeight: height } = this.el;
     const lastLeft = window.innerWidth - width - edge;
     const lastTop = window.innerHeight - height - edge;
