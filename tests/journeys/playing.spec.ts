@@ -49,6 +49,7 @@ test('Space plays and stops wherever the last click was, with the selection that
     page.getByRole('option', { name: 'Insert Silence' }),
     page.getByRole('tab', { name: 'Properties' }),
     page.getByTitle('Play files as you select them'),
+    page.getByRole('button', { name: 'Dialogue' }),
   ]) {
     await clicked.click();
     await page.keyboard.press('Space');

@@ -51,16 +51,21 @@ export function createAssistantPanel(app: App): PanelInstance {
 
   function assign(type: AudioType): void {
     edits.assign(type);
-    draw();
+    drawAnew('section input');
     announce(`Audio type set to ${typeLabel(type)}`);
-    (el.querySelector<HTMLElement>('section input') ?? el.querySelector('select'))?.focus();
   }
 
   function clear(): void {
     edits.clear();
-    draw();
+    drawAnew('.type-buttons button');
     announce('Audio type cleared');
-    el.querySelector<HTMLElement>('.type-buttons button')?.focus();
+  }
+
+  /** Who chose by keyboard goes on there. A pointer leaves the focus where it was, so that Space plays. */
+  function drawAnew(next: string): void {
+    const byKeys = el.querySelector('button:focus') !== null;
+    draw();
+    if (byKeys) el.querySelector<HTMLElement>(next)?.focus();
   }
 
   app.on('active', redraw);
