@@ -5,6 +5,9 @@ import type { CurvePoint } from './params';
 /** The levels that a noise floor may have, in dB. */
 export const noiseFloorRange = [-140, 0] as const;
 
+/** Frames after which effects that find the noise by themselves know it, however loud it is. */
+export const noiseRunIn = (_values: unknown, rate: number) => 2 * rate;
+
 const semitone = 2 ** (1 / 12);
 
 /** The noise floor in one channel of a noise print: a few points for the lows, then `count` even steps. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { amplify } from '../catalogue/amplify';
+import { denoise } from '../catalogue/denoise';
 import { echo } from '../catalogue/echo';
 import { normalize } from '../catalogue/normalize';
 import { speechVolumeLeveler } from '../catalogue/speech-volume-leveler';
@@ -66,6 +67,16 @@ test('levels a soft voice from the first word on as it goes on to', async () => 
     Math.max(...leveled.state.channels[0].toArray(second * rate, (second + 0.1) * rate));
   expect(levelAt(1) / levelAt(4)).toBeCloseTo(1, 1);
   expect(levelAt(4)).toBeGreaterThan(0.05);
+});
+
+test('turns loud noise down from the first moment on', async () => {
+  const rate = 48000;
+  let last = 1;
+  const next = () => (last = (last * 48271) % 2147483647) / 2147483647;
+  const hiss = Float32Array.from({ length: 3 * rate }, () => 0.2 * next() - 0.1);
+  const state = { ...makeState([]), channels: [SampleChannel.fromSamples(hiss)] };
+  const cleaned = await renderEffect({ def: denoise, state, start: 0, end: 3 * rate });
+  expect(Math.max(...cleaned.state.channels[0].toArray(0, rate / 10))).toBeLessThan(0.05);
 });
 
 test('leads a stereo file through the effect as the route says', async () => {
