@@ -50,6 +50,8 @@ export class AudioDocument extends TimelineDocument<AudioState> {
   /** What the restoration effects have learned about this file. */
   noisePrint: NoisePrint | null = null;
   soundModel: SoundModel | null = null;
+  /** Its loudness being matched, while that goes on. Edits may overtake that, but no file is written without it. */
+  matching?: Promise<unknown>;
   /** What is missing in the file that whoever exports it may expect. */
   exportNote = '';
   /** The bit depth from before the first conversion. */

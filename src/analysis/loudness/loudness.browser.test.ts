@@ -6,6 +6,7 @@ import { measureLoudness } from '../../engine/analysis/measure-loudness';
 import * as download from '../../files/download';
 import { readWav } from '../../files/formats/wav-reader';
 import { readZip } from '../../files/formats/zip';
+import { saveDocument } from '../../files/save';
 import { installLocalSdk } from '../../host/local-sdk';
 import { createAppWithPanels } from '../../panels/test-panels';
 import { openAudio } from '../../waveform/commands/test-app';
@@ -98,6 +99,21 @@ test('an edit made meanwhile stays, and the other files are matched', async () =
   expect(await list.match(readMatchLoudnessSettings(null))).toMatchObject({ matched: 1, missed: 1 });
   expect(edited.state).toBe(cut);
   expect(list.entries[0].status).toBe('Changed meanwhile, so not matched');
+});
+
+test('a file that is saved meanwhile holds what it is matched to', async () => {
+  const path = '/local-device/Quavelle/take.wav';
+  const loud = openAudio(app, [tone(0.2)], { source: { type: 'ombrix', path } });
+  let saving: Promise<boolean> | undefined;
+  const list = new MatchList(app, () => {
+    if (list.entries[0]?.status.startsWith('Processing')) saving ??= saveDocument(app, loud);
+  });
+  list.add([loud]);
+  await list.match(readMatchLoudnessSettings(null));
+  expect(await saving).toBe(true);
+  const stored = await globalThis.ombrix!.fs.read(path);
+  const { channels } = readWav(new Uint8Array(await stored.arrayBuffer()));
+  expect(peakOf(SampleChannel.fromSamples(channels[0]))).toBeLessThan(0.15);
 });
 
 test('matched copies of files with the same name are all there', async () => {

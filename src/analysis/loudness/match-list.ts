@@ -71,7 +71,7 @@ export class MatchList {
     let matched = 0;
     let missed = 0;
     let unmeasured = 0;
-    await this.#work(async (doc) => {
+    const matching = this.#work(async (doc) => {
       const { loudness, state: before } = await this.#measure(doc);
       const plan = planLoudnessMatch(loudness, settings);
       if (plan.action === 'skip') {
@@ -91,6 +91,13 @@ export class MatchList {
       await this.#measure(doc);
       this.#update(doc, { status: made.plan.note || `Gain ${signedGain(made.plan)}` });
     });
+    const docs = this.entries.map(({ doc }) => doc);
+    for (const doc of docs) doc.matching = matching;
+    try {
+      await matching;
+    } finally {
+      for (const doc of docs) doc.matching = undefined;
+    }
     return { matched, missed, unmeasured };
   }
 
