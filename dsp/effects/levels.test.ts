@@ -225,6 +225,13 @@ describe('the Speech Volume Leveler', () => {
     expect(peakOf(output)).toBeLessThanOrEqual(1);
   });
 
+  it('soon has a soft voice as loud again after a long pause', () => {
+    const [output] = apply(speechVolumeLeveler, { amount: 100 }, speech(-30, 12).fill(0, 6 * rate, 8 * rate));
+    const heard = (second: number) =>
+      decibels(peakOf(output.subarray(second * rate, (second + 0.25) * rate)));
+    expect(heard(8.5) - heard(11.5)).toBeGreaterThan(-6);
+  });
+
   it('leaves the background alone, unless it is to come up too', () => {
     const hum = sine(100, -55, 10 * rate).map(
       (sample, i) => sample + (i < 4 * rate ? 0.05 * Math.sin(i / 20) : 0),

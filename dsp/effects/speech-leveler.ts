@@ -27,7 +27,7 @@ const gateRelease: f32 = 200;
 /** So long, in seconds, the gain waits in a pause for speech to go on. Then it leaves the background as it is. */
 const patience: f64 = 1;
 
-/** At first the gain moves as if it had been at 0 dB for no longer than this, in seconds. */
+/** At first, and after longer pauses, the gain moves as if it had been at 0 dB for no longer than this, in seconds. */
 const headStart: f64 = 0.2;
 
 /** When a loud word follows soft ones, their boost doesn't take it over full scale. In ms. */
@@ -101,6 +101,7 @@ export class SpeechLeveler extends StereoEffect {
     this.speech.take(this.detector.input.latest, floor);
     const wanted = this.speech.pauseSeconds < patience ? this.gainFor(aim) : 0;
     const time = within(wanted < this.gain ? this.setting(attack) : this.setting(release), 10, 10000) / 1000;
+    if (this.speech.pauseSeconds >= patience) this.elapsed = 0;
     this.elapsed++;
     const seconds = Math.min(time, headStart + <f64>this.elapsed / levelsPerSecond);
     this.gain += (wanted - this.gain) * (1 - Math.exp(-1 / (seconds * levelsPerSecond)));
