@@ -20,8 +20,9 @@ function markedBins(selection: SpectralSelection): number[][] {
   const { start, first, ...plan } = spectralMaskPlan(selection, rate)!;
   const options = { ...plan, first: start + first, rate, growBins: 0, growCols: 0 };
   const mask = rasterizeSpectralSelection(selection, options);
+  const bins = plan.n / 2 + 1;
   return Array.from({ length: plan.cols }, (_, column) =>
-    [...mask.subarray(column * 1025, (column + 1) * 1025).entries()].flatMap(([bin, w]) =>
+    [...mask.subarray(column * bins, (column + 1) * bins).entries()].flatMap(([bin, w]) =>
       w > 0 ? [bin] : [],
     ),
   );
@@ -75,8 +76,10 @@ test.each<[string, (frame: number) => SpectralShape]>([
   ],
 ])('a %s narrower than a column is never missed', (_, shapeAt) => {
   for (let frame = 10_000; frame < 10_600; frame += 37.3) {
-    const bins = new Set(markedBins(select(shapeAt(frame))).flat());
-    for (const frequency of [750, 1000, 1375]) expect(bins).toContain(Math.round(frequency / 23.4375));
+    const selection = select(shapeAt(frame));
+    const { n } = spectralMaskPlan(selection, rate)!;
+    const bins = new Set(markedBins(selection).flat());
+    for (const frequency of [750, 1000, 1375]) expect(bins).toContain(Math.round((frequency * n) / rate));
   }
 });
 
@@ -88,6 +91,21 @@ test('columns are marked from the first to the last that the selection reaches',
   expect([frames[0], frames.at(-1)]).toEqual([96_000, 288_000]);
   expect([columns[10][0], columns[10].at(-1)]).toEqual([43, 85]);
   expect(spectralMaskPlan(select({ type: 'rect', t0: 100, t1: 200, f0: 0, f1: 9 }), rate)?.start).toBe(-3996);
+});
+
+test.each([
+  ['a line of hum', 48_000, { t0: 0, t1: 480_000, f0: 40, f1: 60 }, [240_000, 50], [240_000, 110]],
+  ['a smack', 48_000, { t0: 48_000, t1: 48_240, f0: 2000, f1: 9000 }, [48_120, 5000], [47_520, 5000]],
+  ['a beep on the phone', 8000, { t0: 8000, t1: 12_000, f0: 900, f1: 1100 }, [10_000, 1000], [7600, 1000]],
+])('%s is taken without what sounds beside it', (_, rate, box, inside, beside) => {
+  const selection = select({ type: 'rect', ...box });
+  const { start, first, cols, hop, n } = spectralMaskPlan(selection, rate)!;
+  const mask = rasterizeSpectralSelection(selection, { first: start + first, cols, hop, n, rate });
+  const weightAt = ([frame, frequency]: number[]) => {
+    const column = Math.round((frame - start - first) / hop);
+    return mask[column * (n / 2 + 1) + Math.round((frequency * n) / rate)];
+  };
+  expect([inside, beside].map(weightAt)).toEqual([1, 0]);
 });
 
 test('edges widen first and fade then, and go on beyond the ends of the bins', () => {

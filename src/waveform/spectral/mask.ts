@@ -1,6 +1,8 @@
+import { clamp } from '../../core/numbers';
 import {
   type SpectralSelection,
   type SpectralShape,
+  shapeBounds,
   shapeIntervalsWithin,
   spectralSelectionBounds,
 } from './shapes';
@@ -30,16 +32,36 @@ export interface MaskOptions {
   growCols?: number;
 }
 
+/** So a telephone recording is cut as finely as any other. */
+const usualSeconds = 0.043;
+
 /** The columns that an edit of the selection needs, two windows before and after it included. */
 export function spectralMaskPlan(selection: SpectralSelection | null, rate: number): MaskPlan | null {
   const bounds = spectralSelectionBounds(selection);
-  if (!bounds) return null;
-  const n = rate > 64_000 ? 4096 : 2048;
+  if (!selection || !bounds) return null;
+  const n = windowSize(selection, rate);
   const hop = n / 4;
   const start = Math.floor(bounds.t0) - 2 * n;
   const end = Math.ceil(bounds.t1) + 2 * n;
   const cols = Math.floor((end - start - n) / hop) + 1;
   return { start, length: (cols - 1) * hop + n, cols, first: n / 2, n, hop };
+}
+
+/**
+ * Longer windows tell frequencies apart more finely, and times less. A long line of hum gets longer ones, or the voice
+ * beside it would go along; a short smack gets shorter ones, or what sounds before and after it would.
+ */
+function windowSize({ shapes }: SpectralSelection, rate: number): number {
+  const usual = 2 ** clamp(Math.round(Math.log2(usualSeconds * rate)), 8, 12);
+  const boxes = shapes.flatMap((shape) => shapeBounds(shape) ?? []);
+  const lengths = boxes.map(({ t0, t1 }) => t1 - t0);
+  const heights = boxes.map(({ f0, f1 }) => (f1 - f0) / rate);
+  const [shortest, longest] = [Math.min(...lengths), Math.max(...lengths)];
+  const [lowest, highest] = [Math.min(...heights), Math.max(...heights)];
+  let n = usual;
+  while (n < 4 * usual && highest < 16 / n && shortest >= 64 * n) n *= 2;
+  while (n > usual / 4 && lowest >= 32 / n && longest < 2 * n) n /= 2;
+  return n;
 }
 
 /**
