@@ -39,6 +39,12 @@ test('the reading names the highest frequency, which is never 0 Hz, or the one u
   expect(describeFrequency(878, spectrum, series)).toBe('878 Hz  A5 -4 ct  L -40.0 dB  R -∞ dB');
 });
 
+test('a tone between two bins is named by its own frequency and level', () => {
+  const hum = Float32Array.of(-90, -36, -21, -21, -36, -90);
+  const reading = describePeak({ ...spectrum, rate: 80, L: hum, R: hum }, [{ name: 'L', levels: hum }]);
+  expect(reading).toBe('Selection: peak 50 Hz (G1) at -19.1 dB');
+});
+
 test('levels that play rise at once and fall slowly, but not over spectra of another size', () => {
   const before = Float32Array.of(-50, -10);
   expect([...easeLevels(Float32Array.of(-20, -20), before)]).toEqual([-20, -14]);

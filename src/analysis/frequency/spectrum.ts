@@ -64,11 +64,23 @@ export function describePeak({ rate, fft, label }: Spectrum, series: readonly Sp
   const peaks = series.map(({ levels }) => {
     let bin = 1;
     for (let next = 2; next < levels.length; next++) if (levels[next] > levels[bin]) bin = next;
-    return { frequency: (bin * rate) / fft, level: levels[bin] };
+    const { place, level } = topBetweenBins(levels, bin);
+    return { frequency: (place * rate) / fft, level };
   });
   const { frequency, level } = peaks.reduce((loudest, peak) => (peak.level > loudest.level ? peak : loudest));
   const note = noteOfFrequency(frequency);
   return `${label}: peak ${formatHz(frequency)}${note ? ` (${note.name})` : ''} at ${formatReading(level, 1)} dB`;
+}
+
+/** Where a tone lies whose highest bin this is, and its level: at the top of a parabola through three bins. */
+function topBetweenBins(levels: Float32Array, bin: number): { place: number; level: number } {
+  const [before, highest, after] = levels.subarray(bin - 1, bin + 2);
+  const bend = 2 * highest - before - after;
+  if (!(highest >= before && highest >= after && bend > 0 && bend < Infinity)) {
+    return { place: bin, level: highest };
+  }
+  const shift = (after - before) / (2 * bend);
+  return { place: bin + shift, level: highest + ((after - before) * shift) / 4 };
 }
 
 /** "440 Hz  A4 +0 ct  L -12.0 dB  R -14.5 dB" */
