@@ -65,6 +65,15 @@ test('Delete takes out the selected frequencies, nothing else, and comes back wi
   expect(getSpectralSelection(app, doc)).toBeNull();
 });
 
+test('a fade drawn out by its handle fades all frequencies while others are selected elsewhere', async () => {
+  const app = await createApp();
+  const { doc, view } = await showAudio(app, [tones(4 * rate, 1500)]);
+  setSpectralSelection(app, doc, band(2 * rate, 3 * rate, 1000, 2000));
+  const handle = view.el.querySelector('.fade-handle[data-direction=in]')!;
+  for (const key of ['ArrowRight', 'Enter']) handle.dispatchEvent(new KeyboardEvent('keydown', { key }));
+  await expect.poll(() => doc.history.undoLabel).toBe('Fade In');
+});
+
 test.each([
   ['a gain', 0.5],
   ['what a function makes of the samples', (samples: Float32Array) => samples.map((sample) => sample / 2)],

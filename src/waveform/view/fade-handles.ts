@@ -142,7 +142,10 @@ export class FadeHandles {
   }
 
   #apply({ direction, frames, curve }: FadeDraft): void {
-    const { length } = this.#view.doc;
+    const { app, doc } = this.#view;
+    const { length } = doc;
+    // It was drawn over all frequencies, wherever some are still selected.
+    app.spectral?.clear(doc);
     const label = direction === 'in' ? 'Fade In' : 'Fade Out';
     const range: [number, number] = direction === 'in' ? [0, frames] : [length - frames, length];
     const command = direction === 'in' ? 'fx.fadeIn' : 'fx.fadeOut';
