@@ -59,7 +59,10 @@ export class FileStore {
 
   readonly stage = (data: Blob): Promise<StagedData> => stageData(this.#database, data);
 
-  /** Writes files that belong together. All of them are there afterwards or, whatever ends the page, none. */
+  /**
+   * Writes files that belong together. All of them are there afterwards or, whatever ends the page, none. New data come into
+   * the storage first: WebKit removes what a transaction replaces before it keeps what that brings.
+   */
   readonly writeAll = async (files: readonly FileToWrite[]): Promise<CloudItem[]> => {
     const contents = files.map(({ path, data, options = {} }) => ({
       place: normalizePath(path),
@@ -70,13 +73,21 @@ export class FileStore {
     for (const { place, content, options } of contents)
       if (place.startsWith(`${hostFolder}/`))
         await this.#exportToHost(isStaged(content) ? await content.read() : content, nameOf(place), options);
-    const rows = await changeStore(this.#database, 'files', async (store) => {
-      const written: FileRow[] = [];
-      for (const { place, content, options } of contents)
-        written.push(await putFile(store, place, content, options));
-      return written;
-    });
-    return rows.map((row) => this.#toItem(row));
+    const own: StagedData[] = [];
+    try {
+      for (const { content } of contents) if (!isStaged(content)) own.push(await this.stage(content));
+      const left = [...own];
+      const rows = await changeStore(this.#database, 'files', async (store) => {
+        const written: FileRow[] = [];
+        for (const { place, content, options } of contents)
+          written.push(await putFile(store, place, isStaged(content) ? content : left.shift()!, options));
+        return written;
+      });
+      return rows.map((row) => this.#toItem(row));
+    } catch (error) {
+      for (const data of own) data.discard().catch(() => {});
+      throw error;
+    }
   };
 
   /** The path itself, or with the first number that is free. */
@@ -160,7 +171,7 @@ export class FileStore {
 async function putFile(
   store: IDBObjectStore,
   asked: string,
-  content: Blob | StagedData,
+  content: StagedData,
   { dedupeName, overwrite, replaces = Number.POSITIVE_INFINITY }: WriteOptions,
 ): Promise<FileRow> {
   let path = asked;
@@ -173,7 +184,7 @@ async function putFile(
   }
   const stays = overwrite === false || Number(existing?.modified) > replaces;
   if (existing && stays) throw codedError(texts.fileExists, 'subject_already_exists');
-  if (isStaged(content) && !(await claimStaged(store, content.name))) throw new Error(texts.writeAborted);
+  if (!(await claimStaged(store, content.name))) throw new Error(texts.writeAborted);
   if (existing?.staged) removeStaged(store, existing.staged);
   const now = Date.now();
   const row: FileRow = {
@@ -184,7 +195,7 @@ async function putFile(
     size: content.size,
     created: existing?.created ?? now,
     modified: Math.max(now, Number(existing?.modified ?? 0) + 1),
-    ...(isStaged(content) ? { staged: content.name } : { data: content }),
+    staged: content.name,
   };
   store.put(row, path);
   return row;
