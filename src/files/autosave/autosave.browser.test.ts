@@ -7,6 +7,7 @@ import { createMarker } from '../../core/documents/markers';
 import { claimTab } from '../../core/live-tabs';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
+import type { SessionBackup } from '../../multitrack/backups/session-backup';
 import type { RecordOptions } from '../../recording/recorder';
 import { registerRecording } from '../../recording/registration';
 import { Autosave } from './autosave';
@@ -256,6 +257,17 @@ test('a file that the storage has no room for is named once', async () => {
   await autosave.run();
   expect((await store.list()).map(({ name }) => name)).toEqual(['short.wav']);
   expect(notices).toEqual([expect.stringContaining('"long.wav"')]);
+});
+
+test('older backups of sessions make room for a file that the browser had promised', async () => {
+  const { app, autosave } = openTab('promised');
+  app.sessionBackup = {
+    makeRoom: vi.fn().mockResolvedValueOnce(true),
+  } as Partial<SessionBackup> as SessionBackup;
+  vi.spyOn(store, 'write').mockRejectedValueOnce(new DOMException('No space', 'QuotaExceededError'));
+  openChanged(app);
+  await autosave.run();
+  expect([await tabsOfRecords(), notices]).toEqual([['promised'], []]);
 });
 
 test('a recording of hours has a copy like any other file', async () => {

@@ -185,7 +185,7 @@ export class Autosave {
     }
   }
 
-  async #write(document: AudioDocument): Promise<void> {
+  async #write(document: AudioDocument, isAgain = false): Promise<void> {
     try {
       await this.#enqueue(async () => {
         if (!needsCopy(document) || !this.#app.documents.includes(document)) return;
@@ -207,7 +207,9 @@ export class Autosave {
         }
       });
     } catch (error) {
-      this.#warn(wayToKeep(), error);
+      // Browsers promise room that older backups of sessions have taken.
+      if (!isAgain && (await this.#app.sessionBackup?.makeRoom(2))) await this.#write(document, true);
+      else this.#warn(wayToKeep(), error);
     }
   }
 
@@ -222,7 +224,8 @@ export class Autosave {
       if (begins) void this.#runAnew();
       await this.#take.update();
     } catch (error) {
-      this.#warn(adviceWhileRecording, error);
+      // The next piece is due in a second.
+      if (!(await this.#app.sessionBackup?.makeRoom(2))) this.#warn(adviceWhileRecording, error);
     }
   }
 

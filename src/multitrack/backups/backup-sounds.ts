@@ -14,13 +14,13 @@ export class BackupSounds {
   inUse = new Set<string>();
   readonly #store: BackupStore;
   readonly #tab: string;
-  readonly #makeRoom: () => Promise<unknown>;
+  readonly #makeRoom: () => Promise<boolean>;
   readonly #keys = new WeakMap<PoolSource['channels'], string>();
   /** Where the sound of each source was written last. */
   readonly #written = new WeakMap<SessionDocument, Map<string, BackupMedia>>();
   #count = 0;
 
-  constructor(store: BackupStore, tab: string, makeRoom: () => Promise<unknown>) {
+  constructor(store: BackupStore, tab: string, makeRoom: () => Promise<boolean>) {
     this.#store = store;
     this.#tab = tab;
     this.#makeRoom = makeRoom;
@@ -98,6 +98,11 @@ export class BackupSounds {
     const isFull = async () => wasFullLately() || bytes > (await usableStorage());
     if (await isFull()) await this.#makeRoom();
     if (await isFull()) throw new Error('The storage is nearly full.');
-    await this.#store.writeMedia(media.key, { channels, sampleRate });
+    const write = () => this.#store.writeMedia(media.key, { channels, sampleRate });
+    // Browsers promise room that there is not.
+    await write().catch(async (error) => {
+      if (!(await this.#makeRoom())) throw error;
+      await write();
+    });
   }
 }

@@ -76,6 +76,19 @@ test('backups share the sounds that stay the same, and only the newest ones stay
   expect(await mediaFiles()).toHaveLength(1);
 });
 
+test('older backups make room for the next one where the browser has promised too much', async () => {
+  const { session, backups, change } = await open('promised');
+  for (const tempo of [61, 62, 63]) {
+    change(tempo);
+    await backups.run();
+  }
+  vi.spyOn(store, 'writeMedia').mockRejectedValueOnce(new DOMException('No space', 'QuotaExceededError'));
+  changeSound(session, session.state.clips[0].sourceId, [createChannel(48_000, () => 0.1)]);
+  change(64);
+  await backups.run();
+  expect((await backups.list()).map(({ text }) => JSON.parse(text).session.tempo)).toEqual([64, 63]);
+});
+
 test('the backup that somebody chooses is still there, whatever is backed up meanwhile', async () => {
   const { app, session, backups, change } = await open('chosen');
   app.sessionBackup = backups;

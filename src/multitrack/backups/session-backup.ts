@@ -52,7 +52,8 @@ export class SessionBackup {
     this.#app = app;
     this.store = store;
     this.#tab = tab;
-    this.#sounds = new BackupSounds(store, tab, () => this.makeRoom());
+    // The one that is being written, and the last whole one.
+    this.#sounds = new BackupSounds(store, tab, () => this.makeRoom(2));
     this.#schedule();
     app.on('prefs', (key) => {
       if (key === 'sessionBackup' || key === 'sessionBackupInterval') this.#schedule();
@@ -136,10 +137,10 @@ export class SessionBackup {
     return manifest;
   }
 
-  /** Leaves each session its newest backup only. False when that made no room. */
-  async makeRoom(): Promise<boolean> {
+  /** Leaves each session its newest backup only, or so many. False when that made no room. */
+  async makeRoom(most = 1): Promise<boolean> {
     const { length } = await this.list();
-    return length > 0 && (await this.#expire(1)).length < length;
+    return length > 0 && (await this.#expire(most)).length < length;
   }
 
   /** Runs work during which no backup goes. */
