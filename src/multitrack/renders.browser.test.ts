@@ -52,7 +52,7 @@ test('a stretch that came with a stored session is rendered only when its origin
   const { session, original } = await showStretchedTone();
   await session.renders!.whenIdle();
   const { sourceId } = session.state.clips[0];
-  changeSound(session, sourceId, [tone(300)]);
+  session.addSource({ id: sourceId, name: 'Tone', channels: [tone(300)] });
   session.pool.noteOrigin(sourceId, undefined);
   expect(session.renders!.busy).toBe(false);
   changeSound(session, original, [tone(880)]);
@@ -82,6 +82,22 @@ test('after a session was stored and opened again, its stretched clips still fol
   await vi.waitUntil(() => opened.renders?.busy);
   await opened.renders!.whenIdle();
   expect(Math.abs(pitchOf(opened) - 880)).toBeLessThan(5);
+});
+
+test('a stretch that somebody has edited stays when its original changes, until the edit is undone', async () => {
+  const { app, session, original } = await showStretchedTone();
+  const notify = vi.spyOn(app, 'notify');
+  await session.renders!.whenIdle();
+  const { sourceId } = session.state.clips[0];
+  const { channels } = session.pool.get(sourceId)!;
+  changeSound(session, sourceId, [tone(300)]);
+  changeSound(session, original, [tone(880)]);
+  await session.renders!.whenIdle();
+  expect(Math.abs(pitchOf(session) - 300)).toBeLessThan(5);
+  expect(notify).toHaveBeenCalledTimes(1);
+  changeSound(session, sourceId, channels);
+  await session.renders!.whenIdle();
+  expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
 });
 
 test('a stretch that is undone before it was rendered is not rendered', async () => {

@@ -6,7 +6,7 @@ import { isRecord } from '../core/setting-shape';
 import type { SessionDocument } from './document';
 import { normalizeVisibilityPresets } from './edits/visibility';
 import { sanitizeMediaName, sessionFileName, sessionMediaFolder, takeMediaName } from './media-names';
-import { isOwnCopy, type Pool, type PoolSource } from './pool';
+import { isEditedRender, isOwnCopy, type Pool, type PoolSource } from './pool';
 import { mediaFile } from './read-fields';
 import { readClip, readMarker, readTrack, readVideoEntry } from './read-records';
 import { type Clip, createTrack, type SessionState } from './records';
@@ -24,6 +24,8 @@ export interface SourceEntry {
   readonly sampleRate: number;
   readonly channels: number;
   readonly frames: number;
+  /** A stretch or a remix that was edited by hand. */
+  readonly edited?: boolean;
 }
 
 /** A file among a session's media, and the channels that belong into it. */
@@ -112,7 +114,9 @@ function describeSource(source: PoolSource, { id, file, channels, sampleRate }: 
   const missing = missingEntry(source);
   if (missing) return { ...missing, id, file };
   const { length } = channels;
-  return { id, name: source.name, file, sampleRate, channels: length, frames: channels[0]?.length ?? 0 };
+  const frames = channels[0]?.length ?? 0;
+  const edited = isEditedRender(source) && { edited: true };
+  return { id, name: source.name, file, sampleRate, channels: length, frames, ...edited };
 }
 
 function isSoundOnly({ markers, meta }: AudioState): boolean {
@@ -251,6 +255,7 @@ function readSource(stored: unknown): SourceEntry | null {
     sampleRate: numberOr(stored.sampleRate, 48_000, 1, 1e6),
     channels: numberOr(stored.channels, 0, 0, 64),
     frames: numberOr(stored.frames, 0, 0, 2 ** 40),
+    ...(stored.edited === true && { edited: true }),
   };
 }
 

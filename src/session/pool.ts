@@ -30,6 +30,8 @@ export interface PoolSource {
   /** It could not be rendered: its channels only stand in for what it should be. */
   readonly failed?: boolean;
   readonly derived?: DerivedStretch | DerivedRemix;
+  /** What it was rendered as. Where its channels are others, somebody has edited it since. */
+  readonly render?: readonly SampleChannel[];
 }
 
 export interface StoredMedia {
@@ -109,7 +111,8 @@ export class MediaPool extends Map<string, PoolSource> {
   playRender(id: string, channels: PoolSource['channels'], derived = this.get(id)?.derived): void {
     // A stored render may be open as a file of its own, which does not have the new one.
     const file = { docId: null, stateRef: undefined };
-    this.#updateSource(id, { ...file, channels, derived, pending: false, failed: false, offline: false });
+    const state = { pending: false, failed: false, offline: false };
+    this.#updateSource(id, { ...file, ...state, channels, derived, render: channels });
   }
 
   failRender(id: string): void {
@@ -119,12 +122,13 @@ export class MediaPool extends Map<string, PoolSource> {
   /** Frees the memory of a render that can be made anew. */
   dropRender(id: string): void {
     const stored = { ...this.get(id)?.stored, channels: undefined };
-    this.#updateSource(id, { channels: [], pending: true, stored });
+    this.#updateSource(id, { channels: [], render: undefined, pending: true, stored });
   }
 
   /** A render that was stored counts as made from what came with it. */
   noteOrigin(id: string, derived: PoolSource['derived']): void {
-    this.#updateSource(id, { derived });
+    const { channels, render = channels } = this.get(id)!;
+    this.#updateSource(id, { derived, render });
   }
 
   /**
@@ -173,6 +177,11 @@ export class MediaPool extends Map<string, PoolSource> {
 /** Whether the sound that a source has, or another one of it, is the one that was last saved. */
 export function isStored({ stored, channels: current }: PoolSource, channels = current): boolean {
   return stored?.channels === channels;
+}
+
+/** Whether a render was edited by hand. It cannot be made again, so it stays when its original changes. */
+export function isEditedRender({ channels, render }: PoolSource): boolean {
+  return render !== undefined && channels.some((channel, c) => channel !== render[c]);
 }
 
 /** Whether a session has changed by what a source plays. */

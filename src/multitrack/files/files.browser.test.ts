@@ -14,6 +14,7 @@ import type { Clip } from '../../session/records';
 import { remixClip } from '../../session/remix/edits';
 import { copySessionClips, pasteIntoSession } from '../../session-work/media/clipboard';
 import { insertDocs } from '../../session-work/media/insert';
+import { openSource } from '../../session-work/media/own-media';
 import { clipRemixer } from '../../session-work/music/remixer';
 import { clipStretcher } from '../../session-work/renders/stretcher';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
@@ -432,6 +433,25 @@ test('a stretched clip follows what was done to its original while the session w
     await saveDocument(app, edited);
   }
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.30']);
+});
+
+test('a stretch that was edited by hand stays, also when its original is edited once the session is opened again', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  const [{ id }] = session.state.clips;
+  clipStretcher(app, session).apply('Stretch Clip', [id], { mode: 'realtime', ratio: 1.5 });
+  await session.whenSettled();
+  const edit = async (opened: SessionDocument, source: string, level: number) => {
+    const file = openSource(app, opened, opened.pool.get(source)!);
+    file.apply('Edit', { ...file.state, channels: [createChannel(file.length, () => level)] });
+    await opened.whenSettled();
+  };
+  await edit(session, session.state.clips[0].sourceId, 0.3);
+  await saveSession(app, session);
+  const opened = await reopen('Song.qvsx');
+  await edit(opened, opened.state.clips[0].stretch!.sourceId, 0.6);
+  expect(levels(opened)).toEqual(['0.30']);
 });
 
 test('a remix whose music is cut stays as it was, also once its session is opened again', async () => {

@@ -116,6 +116,7 @@ export class MediaLoader {
       docId: document.id,
       path: source.path ?? null,
       stateRef: state,
+      ...(entry.edited && { render: [] }),
       stored: {
         channels: isStored ? channels : null,
         ...(path && { path, version: version ?? source.modified }),

@@ -64,7 +64,7 @@ async function readSession(
   const isNewer = (entry: SourceEntry) =>
     recover?.(entry).file !== undefined || (loaded.get(entry.id)?.stored?.version ?? 0) > saved;
   const newer = new Map(sources.filter(isNewer).map(({ id }) => [id, loaded.get(id)?.channels[0].length]));
-  for (const id of outdatedRenders(state.clips, newer)) loaded.delete(id);
+  for (const id of outdatedRenders(state.clips, newer)) if (!loaded.get(id)?.render) loaded.delete(id);
   // In the order of the file, which is that of the next one.
   for (const entry of sources) {
     const { id, name } = entry;

@@ -2,7 +2,7 @@ import type { App } from '../../core/app';
 import { isCancellation, UserError } from '../../core/command';
 import type { SessionDocument } from '../../session/document';
 import { replaceClips } from '../../session/edits/clips';
-import type { DerivedRemix, PoolSource } from '../../session/pool';
+import { type DerivedRemix, isEditedRender, type PoolSource } from '../../session/pool';
 import { findClip } from '../../session/queries';
 import type { Clip } from '../../session/records';
 import type { MusicAnalysis } from '../../session/remix/analysis';
@@ -159,10 +159,12 @@ export class ClipRemixer {
   ): string {
     if (this.#session.sourceLength(key) > 0) return key;
     const { name, channels } = this.#findMusic(sourceId);
+    const render = renderRemix(channels, segments, xfade);
     this.#session.addSource({
       id: key,
       name: `${name || 'Audio'} (remix)`,
-      channels: renderRemix(channels, segments, xfade),
+      channels: render,
+      render,
       derived: { from: sourceId, fromRef: channels, remix: true, segments, xfade },
     });
     return key;
@@ -204,12 +206,14 @@ export class ClipRemixer {
     } else if (
       source.derived &&
       source.derived.fromRef !== original.channels &&
-      isMusicCut(remix!, original.channels[0].length)
+      (isEditedRender(source) || isMusicCut(remix!, original.channels[0].length))
     ) {
       if (this.#kept.has(key)) return;
       this.#kept.add(key);
       this.#app.notify(
-        `"${original.name || 'Audio'}" has another length now. Its remix keeps the music as it was: choose Remix Properties to make it anew.`,
+        isEditedRender(source)
+          ? `"${original.name}" was changed. "${source.name}" stays as it was edited.`
+          : `"${original.name || 'Audio'}" has another length now. Its remix keeps the music as it was: choose Remix Properties to make it anew.`,
       );
     } else if (source.derived?.fromRef !== original.channels || source.pending) {
       this.#kept.delete(key);

@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { UserError } from '../../core/command';
 import type { SessionDocument } from '../../session/document';
-import type { DerivedStretch, PoolSource } from '../../session/pool';
+import { type DerivedStretch, isEditedRender, type PoolSource } from '../../session/pool';
 import type { Clip, ClipStretch } from '../../session/records';
 import { unremixClips } from '../../session/remix/edits';
 import { isRemixed } from '../../session/remix/settings';
@@ -26,6 +26,8 @@ export class ClipStretcher {
   readonly #app: App;
   readonly #session: SessionDocument;
   readonly #queue: RenderQueue;
+  /** The stretches that were said to stay as somebody has edited them. */
+  readonly #kept = new Set<string>();
 
   constructor(app: App, session: SessionDocument, render = renderStretch) {
     this.#app = app;
@@ -101,8 +103,17 @@ export class ClipStretcher {
     else if (source.channels.length === 0) {
       pool.awaitRender(key, derived, this.#makePlaceholder(original, settings));
     } else if (!source.derived) pool.noteOrigin(key, derived);
-    else if (source.derived.fromRef !== original.channels) pool.awaitRender(key, derived);
+    else if (source.derived.fromRef !== original.channels) {
+      if (isEditedRender(source)) this.#tellKept(source, original);
+      else pool.awaitRender(key, derived);
+    }
     if (pool.get(key)?.pending) this.#queue.add(key);
+  }
+
+  #tellKept({ id, name }: PoolSource, original: PoolSource): void {
+    if (this.#kept.has(id)) return;
+    this.#kept.add(id);
+    this.#app.notify(`"${original.name}" was changed. "${name}" stays as it was edited.`);
   }
 
   /** The same stretch in the other quality where there is one, else something of the right length. */
