@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { unlessCancelled } from '../../core/command';
 import { fileExtension } from '../../core/file-names';
 import { clamp } from '../../core/numbers';
 import { isSessionFileName } from '../../core/session';
@@ -8,11 +9,13 @@ import { createIcon } from '../../core/ui/icons';
 import { buildLongName } from '../../core/ui/long-name';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
-import { isFolderItem } from '../sdk';
+import { markLostFiles } from '../replaced-files';
+import { isFolderItem, ombrixSdk } from '../sdk';
 import type { MediaFolders } from './media-folders';
 import {
   formatSeconds,
   isAudioFileName,
+  isLocalItem,
   type MediaItem,
   mediaItemsMime,
   probeSummary,
@@ -112,6 +115,14 @@ export function createFileTable(
       items.push({ type: 'cmd', label: 'Insert into Multitrack', run: insert });
     if (!isFolder && isAudioFileName(item.name)) {
       items.push({ type: 'sep' }, { type: 'cmd', label: 'Play Preview', run: () => preview.play(item) });
+    }
+    const { fs } = ombrixSdk() ?? {};
+    if (fs?.delete && !isLocalItem(item)) {
+      const remove = async () => {
+        await unlessCancelled(fs.delete!(item.path));
+        await Promise.all([folders.relist(), markLostFiles(app)]);
+      };
+      items.push({ type: 'sep' }, { type: 'cmd', label: 'Delete...', run: remove });
     }
     app.openMenu(items, { x: event.clientX, y: event.clientY });
   });
