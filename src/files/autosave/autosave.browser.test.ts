@@ -391,6 +391,19 @@ describe('a running recording', () => {
     ]);
   });
 
+  test('stays for a crash when it is undone, until it can no longer be done again', async () => {
+    const document = AudioDocument.blank();
+    await record(claimTab(), document);
+    await copied(0);
+    await app.recorder!.stop();
+    document.history.undo();
+    await app.autosave!.run();
+    expect([document.dirty, await findTake()]).toMatchObject([false, { frames: expect.any(Number) }]);
+    document.history.dropRedo();
+    await app.autosave!.run();
+    await expect.poll(findTake).toBeUndefined();
+  });
+
   test('is the copy of all files that it is in, until none of them needs it', async () => {
     const write = vi.spyOn(store, 'write');
     const files: AudioDocument[] = [];

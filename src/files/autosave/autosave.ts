@@ -160,8 +160,10 @@ export class Autosave {
     // Copies do not wait for a storage that may be out of reach.
     void markLostFiles(this.#app);
     await this.#takeEnd;
-    const unsaved = openAudioDocuments(this.#app).filter(needsCopy);
-    const ids = new Set(unsaved.map(({ id }) => id));
+    const open = openAudioDocuments(this.#app);
+    const unsaved = open.filter(needsCopy);
+    const kept = open.filter((document) => needsCopy(document) || this.copies.haveUndoneTake(document));
+    const ids = new Set(kept.map(({ id }) => id));
     for (const [id] of this.copies) if (!ids.has(id)) this.#drop(id);
     await this.#forgetCleared();
     const changed = unsaved.filter(
@@ -276,9 +278,13 @@ export class Autosave {
     );
   }
 
-  /** The keys of copies that are of no use once the page is closed: those of downloaded files. */
+  /**
+   * The keys of copies that are of no use once the page is closed: those of downloaded files, and of undone takes.
+   */
   #namesOfSaved(): string[] {
-    const saved = openAudioDocuments(this.#app).filter((document) => !document.dirty && needsCopy(document));
+    const saved = openAudioDocuments(this.#app).filter(
+      (document) => !document.dirty && (needsCopy(document) || this.copies.haveUndoneTake(document)),
+    );
     return this.copies.namesLeftBy(saved);
   }
 

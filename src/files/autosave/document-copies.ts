@@ -54,6 +54,13 @@ export class DocumentCopies {
     return copy?.state === state && (copy.originState === state || copy.origins.size === 0);
   }
 
+  /** Whether they hold a recording that was undone. Until it can't be done again, it has no other copy. */
+  haveUndoneTake({ id, history }: AudioDocument): boolean {
+    const { state } = this.#copies.get(id) ?? {};
+    const undone = history.entries.slice(history.index + 1);
+    return undone.some(({ label }) => label === 'Record') && undone.some((step) => step.state === state);
+  }
+
   /** Whether an open document still depends on the files of a key. Those in `done` don't count. */
   isNeeded(key: string, done: readonly DocumentCopy[] = []): boolean {
     return [...this.#copies.values()].some((copy) => copy.origins.has(key) && !done.includes(copy));
