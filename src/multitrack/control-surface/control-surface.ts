@@ -22,6 +22,8 @@ export class ControlSurface {
   #output: MIDIOutput | undefined;
   #learn: { readonly notes: boolean; resolve(key?: string): void } | null = null;
   #feedback: ReturnType<typeof setTimeout> | undefined;
+  /** What the surface was last told, message by message. */
+  #shown: readonly string[] = [];
   /** Where each controller stood that the user has given to an action. */
   readonly #lastValues = new Map<string, number>();
 
@@ -86,8 +88,9 @@ export class ControlSurface {
     this.requestFeedback();
   }
 
-  /** Shows on the surface how things stand a moment from now. */
-  requestFeedback(): void {
+  /** Shows on the surface how things stand a moment from now: everything, or what is not as it was shown last. */
+  requestFeedback({ changesOnly = false } = {}): void {
+    if (!changesOnly) this.#shown = [];
     if (this.#feedback !== undefined || !this.#output || this.#settings.protocol !== 'mcu') return;
     this.#feedback = setTimeout(() => {
       this.#feedback = undefined;
@@ -162,8 +165,13 @@ export class ControlSurface {
   }
 
   #sendFeedback(): void {
+    const messages = mcuFeedback(this.#mixer.display());
+    const before = this.#shown;
+    this.#shown = messages.map(String);
     try {
-      for (const message of mcuFeedback(this.#mixer.display())) this.#output?.send(message);
+      messages.forEach((message, i) => {
+        if (this.#shown[i] !== before[i]) this.#output?.send(message);
+      });
     } catch {
       // The device has just been unplugged.
     }

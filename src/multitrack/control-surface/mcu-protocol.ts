@@ -12,6 +12,8 @@ export const mcuStripNotes = { arm: 0, solo: 8, mute: 16, select: 24 };
 const stripButtons = Object.keys(mcuStripNotes) as (keyof typeof mcuStripNotes)[];
 const masterChannel = 8;
 const firstEncoder = 16;
+/** Of the notes that faders send when they are touched. The master's comes last. */
+const firstTouch = 104;
 
 export const mcuTransportNotes: ReadonlyMap<number, string> = new Map([
   [91, 'transport.rewind'],
@@ -48,6 +50,8 @@ export function decodeMcuMessage(event: MidiEvent): SurfaceAction | null {
     const turn = (event.raw & 63) * 2;
     return { kind: 'pan', strip, delta: event.raw & 64 ? -turn : turn };
   }
+  const strip = number - firstTouch;
+  if (strip >= 0 && strip <= masterChannel) return { kind: 'touch', strip, on: kind === 'noteon' };
   return kind === 'noteon' ? decodeButton(number) : null;
 }
 

@@ -15,6 +15,8 @@ test.each([
   ['select on strip 8', [0x90, 31, 127], { kind: 'select', strip: 7 }],
   ['the bank button', [0x90, 47, 127], { kind: 'bank', delta: 8 }],
   ['Play', [0x90, 94, 127], { kind: 'command', id: 'transport.play' }],
+  ['a hand that leaves fader 1', [0x90, 104, 0], { kind: 'touch', strip: 0, on: false }],
+  ['a hand on the master fader', [0x90, 112, 127], { kind: 'touch', strip: 8, on: true }],
   ['Play let go', [0x80, 94, 64], null],
   ['Play let go, as a note without force', [0x90, 94, 0], null],
   ['a fader that is not there', [0xe9, 0, 0], null],

@@ -10,6 +10,8 @@ export function registerControlSurface(app: App): void {
   preferenceSections.add(controlSurfaceSection);
   const showState = () => surface.requestFeedback();
   for (const event of ['transport', 'active', 'doc-change'] as const) app.on(event, showState);
+  // Faders follow the automation: a hand takes them up where they are heard.
+  app.engine.on('meters', () => surface.requestFeedback({ changesOnly: true }));
   app.on('prefs', (key) => {
     if (key === 'controlSurface') void surface.connect();
     if (key === 'loop') showState();

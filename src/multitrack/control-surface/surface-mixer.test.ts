@@ -45,3 +45,18 @@ test('moves reach the tracks that are shown, and the bank buttons stop at the la
   tracks.length = 4;
   expect(mixer.display().strips).toHaveLength(3);
 });
+
+test('a fader that feels the hand ends its gesture when that leaves, and no other', () => {
+  const { mixer, moves } = openMixer();
+  mixer.perform({ kind: 'touch', strip: 0, on: true });
+  mixer.perform({ kind: 'fader', strip: 0, value: 1 });
+  mixer.perform({ kind: 'fader', strip: 1, value: 1 });
+  mixer.perform({ kind: 'touch', strip: 0, on: false });
+  mixer.perform({ kind: 'touch', strip: 8, on: true });
+  mixer.perform({ kind: 'touch', strip: 8, on: false });
+  expect(moves).toEqual([
+    ['t1', 'volume', 15, 'input'],
+    ['t2', 'volume', 15, 'loose'],
+    ['t1', 'volume', 15, 'change'],
+  ]);
+});

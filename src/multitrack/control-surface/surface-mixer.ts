@@ -7,22 +7,31 @@ import { mcuStrips, type SurfaceDisplay } from './mcu-protocol';
 import type { SurfaceAction } from './surface-action';
 
 type MixerAction = Exclude<SurfaceAction, { kind: 'command' }>;
-type LevelAction = Exclude<MixerAction, { kind: 'bank' | 'select' | 'toggle' }>;
+type LevelAction = Exclude<MixerAction, { kind: 'bank' | 'select' | 'toggle' | 'touch' }>;
 
 /**
  * The mixer of the session in front, as the surface has it: strips for eight of the tracks that are shown. Moves go
- * through the track's own controls, and no gesture ends here: all moves of a fader in a row are one step to undo.
+ * through the track's own controls. Their gesture ends as the hand leaves the fader, if that tells: else all moves of it in
+ * a row are one step to undo.
  */
 export class SurfaceMixer {
   /** Which of the shown tracks the first strip has. */
   #bank = 0;
   readonly #app: App;
+  /** The faders that a hand is on, and what ends its gesture once it has moved them. */
+  readonly #touched = new Map<number, (() => void) | null>();
 
   constructor(app: App) {
     this.#app = app;
   }
 
   perform(action: MixerAction): void {
+    if (action.kind === 'touch') {
+      this.#touched.get(action.strip)?.();
+      if (action.on) this.#touched.set(action.strip, null);
+      else this.#touched.delete(action.strip);
+      return;
+    }
     const session = activeSession(this.#app);
     if (!session) return;
     if (action.kind === 'bank') {
@@ -34,7 +43,13 @@ export class SurfaceMixer {
     if (!track) return;
     if (action.kind === 'select') session.selectTrack(track.id);
     else if (action.kind === 'toggle') controls.toggle(track.id, action.key);
-    else controls.set(track.id, ...movedLevel(action, () => controls.value(track, 'pan')), 'loose');
+    else {
+      const move = movedLevel(action, () => controls.value(track, 'pan'));
+      const fader = action.kind === 'fader' ? action.strip : action.kind === 'master' ? mcuStrips : -1;
+      const isTouched = this.#touched.has(fader);
+      controls.set(track.id, ...move, isTouched ? 'input' : 'loose');
+      if (isTouched) this.#touched.set(fader, () => controls.set(track.id, ...move, 'change'));
+    }
   }
 
   /** What the surface should show now. Its faders stand where those on the screen do. */
@@ -56,7 +71,7 @@ export class SurfaceMixer {
     };
   }
 
-  #trackFor(session: SessionDocument, action: Exclude<MixerAction, { kind: 'bank' }>) {
+  #trackFor(session: SessionDocument, action: Exclude<MixerAction, { kind: 'bank' | 'touch' }>) {
     if ('strip' in action) return this.#strips(session)[action.strip];
     return action.kind === 'master' ? session.state.master : session.trackSelection;
   }

@@ -75,6 +75,17 @@ test.each([
   },
 );
 
+test('in "touch", the lane goes on behind a control that never tells when it is let go', async () => {
+  const volume = [{ t: 0, v: -10 }];
+  const { app, session, id, track, playTo } = await open({ mode: 'touch', automation: { volume, pan: [] } });
+  await app.play();
+  await playTo(second / 4);
+  session.controls.set(id, 'volume', -20, 'loose');
+  await expect.poll(() => session.controls.value(track(), 'volume')).toBe(-10);
+  app.stop();
+  expect(track().automation.volume.at(-1)!.v).toBe(-10);
+});
+
 test('with a lane that plays, a move by hand sets the point at the playhead', async () => {
   const volume = [48_000, 48_192].map((t) => ({ t, v: 0 }));
   const { session, id, track } = await open({ volume: -1, automation: { volume, pan: [] } });

@@ -123,6 +123,7 @@ export class LiveTrackControls implements TrackControls {
       for (const pass of this.#passes) pass.jump(from, to);
       this.#jumps.shift();
     }
+    for (const { trackId, level, released } of this.#passes) if (!released) this.#endTouch(trackId, level);
   }
 
   commit(end = this.#doc.cursor): void {
@@ -142,6 +143,16 @@ export class LiveTrackControls implements TrackControls {
     }, this.#doc.state);
     this.#doc.apply('Write Automation', written);
     this.#doc.emit('change', { kind: 'automation' });
+  }
+
+  /** Lets go of a loose control that has come to rest: "touch" would write its last value up to the end. */
+  #endTouch(trackId: string, level: TrackLevel): void {
+    const control = `${level}:${trackId}`;
+    const track = findTrack(this.#doc.state, trackId);
+    if (track?.mode !== 'touch' || performance.now() < (this.#held.get(control) ?? Number.POSITIVE_INFINITY))
+      return;
+    this.#held.delete(control);
+    this.#record(track, level, this.value(track, level), 'change');
   }
 
   /**
