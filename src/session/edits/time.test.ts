@@ -73,6 +73,7 @@ test('automation goes along with the time of its track, with the old levels on b
     before,
   ]);
   expect(points(rippleDeleteTime(automated, 200, 300, { ids: ['long'] }))).toEqual([before, before, before]);
+  expect(points(rippleDeleteTime(automated, 200, 300, { ids: ['other'] }))).toEqual([before, after, before]);
   expect(points(rippleDeleteTime(automated, 0, 100))).toEqual(Array(3).fill('0 150 300'));
   expect(points(rippleDeleteTime(automated, 500, 600))).toEqual([before, before, before]);
 });

@@ -36,7 +36,8 @@ export function cutTimeFromClips(
 
 /**
  * Takes out what lies between two frames and closes the gap, in the clips and the automation of tracks. Where it is taken
- * out of everything, the master, the markers and the picture go along. Listed clips move without their track.
+ * out of everything, the master, the markers and the picture go along. Where other clips stay behind listed ones, they keep
+ * the automation of their track.
  */
 export function rippleDeleteTime(
   state: SessionState,
@@ -56,11 +57,17 @@ export function rippleDeleteTime(
   const closed = replaceClips(cut, null, (clip) =>
     clip.start >= to && follows(clip) ? { ...clip, start: clip.start - (to - from) } : clip,
   );
-  if (listed) return closed;
-  const kept = keepSound(cut, closed, tracks ?? state.tracks.map(({ id }) => id));
   const deleteFrom = (track: Track) => deleteFromAutomation(track, from, to);
-  const lanes = state.tracks.map((track) => (!tracks || tracks.has(track.id) ? deleteFrom(track) : track));
-  const cleared = withChanges(kept, { tracks: lanes });
+  const deleteWhere = (isMoved: (id: string) => boolean) =>
+    state.tracks.map((track) => (isMoved(track.id) ? deleteFrom(track) : track));
+  if (listed) {
+    const later = state.clips.filter((clip) => clipEnd(clip) > from);
+    const moving = new Set(later.filter(({ id }) => listed.has(id)).map(({ trackId }) => trackId));
+    for (const { id, trackId } of later) if (!listed.has(id)) moving.delete(trackId);
+    return withChanges(closed, { tracks: deleteWhere((id) => moving.has(id)) });
+  }
+  const kept = keepSound(cut, closed, tracks ?? state.tracks.map(({ id }) => id));
+  const cleared = withChanges(kept, { tracks: deleteWhere((id) => !tracks || tracks.has(id)) });
   if (tracks) return cleared;
   return deleteFromVideo(
     withChanges(cleared, {
