@@ -37,6 +37,14 @@ test('clips stand on frames of picture, with their level and a path that leads t
   expect(write([{ start: 4_800_000 }], 'decimal').values('start')[0]).toBe('3000');
 });
 
+test('the pieces of a take that was cut keep in step with each other', () => {
+  const offsets = [0, 30_700, 61_900, 92_300];
+  const { values } = write(offsets.map((offset) => ({ offset, start: offset + 480, length: 30_000 })));
+  const [starts, ends, ins, outs] = ['start', 'end', 'in', 'out'].map((name) => values(name).map(Number));
+  expect(new Set(starts.map((start, i) => ins[i] - start)).size).toBe(1);
+  expect(outs.map((out, i) => out - ins[i])).toEqual(ends.map((end, i) => end - starts[i]));
+});
+
 test('a loop is written out, and each source is described once', () => {
   const { xml, values } = write([{ length: 25 * rate, offset: 2 * rate, loop: true }], 'smpte25');
   expect(

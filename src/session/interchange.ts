@@ -126,6 +126,11 @@ class SequenceWriter {
   #clip(clip: Clip, channels: number, firstTrack: number, index: number): string[] {
     const { sourceId, start, offset, length, gain } = clip;
     const source = this.#pool.get(sourceId)!;
+    const duration = this.frames(source.channels[0].length);
+    const first = this.frames(start);
+    // Rounded by itself, it would leave the pieces of one take up to a frame apart.
+    const from = first + this.frames(offset - start);
+    const count = Math.max(0, Math.min(this.frames(start + length) - first, duration - from));
     const ids = Array.from({ length: channels }, () => `clipitem-${++this.#items}`);
     const links = ids.map((id, channel) =>
       element('link', {}, [
@@ -138,12 +143,12 @@ class SequenceWriter {
     return ids.map((id, channel) =>
       element('clipitem', { id }, [
         leaf('name', clip.name),
-        leaf('duration', this.frames(source.channels[0].length)),
+        leaf('duration', duration),
         this.rate,
-        leaf('start', this.frames(start)),
-        leaf('end', this.frames(start + length)),
-        leaf('in', this.frames(offset)),
-        leaf('out', this.frames(offset + length)),
+        leaf('start', first),
+        leaf('end', first + count),
+        leaf('in', from),
+        leaf('out', from + count),
         this.#file(sourceId),
         element('sourcetrack', {}, [
           leaf('mediatype', 'audio'),
