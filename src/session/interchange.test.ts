@@ -45,6 +45,19 @@ test('the pieces of a take that was cut keep in step with each other', () => {
   expect(outs.map((out, i) => out - ins[i])).toEqual(ends.map((end, i) => end - starts[i]));
 });
 
+test('what a clip covers is left out, and clips that crossfade meet in the middle', () => {
+  const items = (...clips: Partial<ClipSeed>[]) => {
+    const { values } = write(clips, 'smpte25');
+    const [starts, ends, ins] = ['start', 'end', 'in'].map(values);
+    return starts.slice(starts.length / 2).map((start, i) => `${start}-${ends[i]} from ${ins[i]}`);
+  };
+  const xf = false;
+  const retake = { start: 2 * rate, length: rate, fadeIn: { xf }, fadeOut: { xf } };
+  expect(items({ length: 8 * rate }, retake)).toEqual(['0-50 from 0', '50-75 from 0', '75-200 from 75']);
+  const over = { start: 4 * rate, length: 4 * rate };
+  expect(items({ length: 6 * rate }, over)).toEqual(['0-125 from 0', '125-200 from 25']);
+});
+
 test('a loop is written out, and each source is described once', () => {
   const { xml, values } = write([{ length: 25 * rate, offset: 2 * rate, loop: true }], 'smpte25');
   expect(

@@ -1,7 +1,7 @@
 import { sanitizeFileName } from '../files/export/export-names';
 import { escapeXml } from '../files/formats/text';
 import { dbToGain } from './graph/levels';
-import { loopPieces } from './graph/parts';
+import { clipRenderParts, loopPieces } from './graph/parts';
 import { takeMediaName } from './media-names';
 import { type Pool, sourceLength } from './pool';
 import { clipEnd, trackClips } from './queries';
@@ -107,8 +107,9 @@ class SequenceWriter {
     this.#tracks += count;
     const pieces = trackClips(this.#state, id)
       .filter((clip) => !clip.mute && this.#files.has(clip.sourceId))
-      .flatMap((clip) => this.#piecesOf(clip));
-    const items = pieces.map((clip, index) => this.#clip(clip, count, first, index + 1));
+      .flatMap((clip) => this.#piecesOf(clip))
+      .sort((a, b) => a.start - b.start);
+    const items = partInMiddle(pieces).map((clip, index) => this.#clip(clip, count, first, index + 1));
     return Array.from({ length: count }, (_, channel) =>
       element('track', {}, [
         leaf('enabled', mute ? 'FALSE' : 'TRUE'),
@@ -117,10 +118,13 @@ class SequenceWriter {
     ).join('');
   }
 
+  /** What is heard of a clip: what others cover would lie on top elsewhere. */
   #piecesOf(clip: Clip): Clip[] {
-    if (!clip.loop) return [clip];
     const length = sourceLength(this.#pool, clip.sourceId);
-    return loopPieces(clip, clip.start, clipEnd(clip), length).map((piece) => ({ ...clip, ...piece }));
+    const { parts = [] } = clipRenderParts(this.#state, clip.trackId).get(clip.id) ?? {};
+    return parts.flatMap(([from, to]) =>
+      loopPieces(clip, from, to, length).map((piece) => ({ ...clip, ...piece })),
+    );
   }
 
   #clip(clip: Clip, channels: number, firstTrack: number, index: number): string[] {
@@ -178,6 +182,17 @@ class SequenceWriter {
       ]),
     ]);
   }
+}
+
+/** The items of a track must not overlap. Clips that crossfade meet in the middle. */
+function partInMiddle(pieces: readonly Clip[]): Clip[] {
+  const meeting = (one: Clip, next?: Clip) =>
+    next && clipEnd(one) > next.start ? Math.round((clipEnd(one) + next.start) / 2) : null;
+  return pieces.map((piece, i) => {
+    const start = (i > 0 && meeting(pieces[i - 1], piece)) || piece.start;
+    const end = meeting(piece, pieces[i + 1]) ?? clipEnd(piece);
+    return { ...piece, start, offset: piece.offset + start - piece.start, length: end - start };
+  });
 }
 
 function levelFilter(gain: number): string {
