@@ -138,14 +138,20 @@ export async function bounce(
   const { channels, start } = rendered;
   const clip = await clipFromRender(app, session, channels, name, start);
   const { state } = session;
+  // A track alone is taken before the bus that it goes to, its place in a 5.1 mix, and what it sends.
+  const alone = findTrack(state, part.trackId);
+  const keepsPlace = alone && state.master.channels === 6;
   const { track, state: extended } = addTrack(state, {
     name: clip.name,
-    channels: channels.length === 6 ? 6 : 2,
+    channels: keepsPlace ? alone.channels : channels.length === 6 ? 6 : 2,
     afterId: findTrack(state, belowId)?.type === 'audio' ? belowId : undefined,
-    // A track alone is taken before the bus that it goes to.
-    output: findTrack(state, part.trackId)?.output,
+    output: alone?.output,
   });
-  const bounced = addClips(extended, [{ ...clip, trackId: track.id }]);
+  const routed = updateTrack(extended, track.id, {
+    surround: alone?.surround ?? null,
+    sends: alone?.sends.filter(({ pre }) => !pre) ?? [],
+  });
+  const bounced = addClips(routed, [{ ...clip, trackId: track.id }]);
   session.apply('Bounce to New Track', bounced, { clips: [clip.id], track: track.id });
 }
 

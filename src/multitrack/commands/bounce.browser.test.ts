@@ -47,6 +47,21 @@ test('a bounced track goes to the bus of the one that it was made from', async (
   expect(session.trackSelection).toMatchObject({ type: 'audio', output: bus.id });
 });
 
+test('a bounced track sounds from where it did in a 5.1 mix, and sends what it sent', async () => {
+  const { app, session, mixdown } = await open({ channels: 1, pan: 50 });
+  const { state, track: bus } = addTrack(session.state, { type: 'bus' });
+  const id = session.selectedTrack!;
+  const sent = setTrackSend({ ...state, master: { ...state.master, channels: 6 } }, id, 0, {
+    target: bus.id,
+  });
+  session.apply('Surround', sent);
+  const before = await mixdown();
+  expect(before.map((level) => Math.round(level * 100))).toEqual([50, 50, 50, 0, 0, 0]);
+  await app.commands.run('mt.bounceTrack');
+  session.changeTrack('Mute', id, { mute: true });
+  expect(await mixdown()).toEqual(before);
+});
+
 test('what rings behind the last clip is mixed down and merged, as far as there is room for it', async () => {
   const { app, session } = await open();
   const fx = [createRackSlot('echo')];

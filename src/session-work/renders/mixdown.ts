@@ -140,10 +140,14 @@ function soloGraph({ tracks, surround, ...graph }: MixGraph, trackId: string): M
       if (output === id || sends.some(({ target }) => target === id)) reaching.add(from);
     }
   }
+  /** In a 5.1 mix, the pan rests. */
+  const unpanned = surround ? { pan: 0, panEnv: undefined } : {};
   const kept = tracks
     .filter(({ id }) => reaching.has(id))
     .map((track) => {
-      if (track.id === trackId) return { ...track, output: undefined, mute: false, solo: false };
+      if (track.id === trackId) {
+        return { ...track, ...unpanned, output: undefined, mute: false, solo: false };
+      }
       const { output = '' } = track;
       return { ...track, solo: false, output: reaching.has(output) ? output : aside.id };
     });
