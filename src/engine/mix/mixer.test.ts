@@ -167,7 +167,7 @@ describe('routing', () => {
       0.1,
     ],
     [
-      'a soloed bus is heard with all that reaches it, by output or send',
+      'a soloed bus is heard with all that reaches it, by output or send, and nothing beside it',
       [
         at('a', '0.1', { output: 'one' }),
         at('b', '0.2', { sends: [{ target: 'two', gain: 0.5, pan: 0 }] }),
@@ -175,7 +175,7 @@ describe('routing', () => {
         track('two', { bus: true, solo: true }),
         track('one', { bus: true, output: 'two' }),
       ],
-      0.4,
+      0.2,
     ],
     [
       'an output that is no bus is the master',

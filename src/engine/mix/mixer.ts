@@ -179,15 +179,15 @@ export class Mixer {
   }
 
   #connectionsOf(track: PackedTrack, channels: number): Connection[] {
-    const { outputs, audible } = this.#routing;
-    const heard = audible.has(track.id);
-    const output = this.#tracks.get(outputs.get(track.id) ?? '')?.input ?? this.#master.input;
+    const { outputs, passes } = this.#routing;
+    const outputBus = outputs.get(track.id);
+    const output = this.#tracks.get(outputBus ?? '')?.input ?? this.#master.input;
     const patch = outputPatch(track, channels, output.channels.length);
-    const connections: Connection[] = [{ to: output, patch: heard ? patch : [] }];
+    const connections: Connection[] = [{ to: output, patch: passes(track.id, outputBus) ? patch : [] }];
     for (const { target, gain, pan, pre } of channels === 2 ? (track.sends ?? []) : []) {
       const bus = this.#tracks.get(target);
       if (!bus?.isBus || target === track.id) continue;
-      const sent = heard ? sendPatch(gain, pan, this.#setting.panLaw) : [];
+      const sent = passes(track.id, target) ? sendPatch(gain, pan, this.#setting.panLaw) : [];
       connections.push({ to: bus.input, patch: sent, beforeFader: pre });
     }
     return connections;

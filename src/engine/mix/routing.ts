@@ -7,6 +7,8 @@ export interface Routing {
   /** The bus that each track's output goes to. The others go to the master. */
   readonly outputs: ReadonlyMap<string, string>;
   readonly audible: ReadonlySet<string>;
+  /** Whether a track is heard where it goes: at a bus or, without one, at the master. */
+  readonly passes: (track: string, bus?: string) => boolean;
 }
 
 type Tracks = readonly PackedTrack[];
@@ -29,7 +31,7 @@ export function routeTracks(tracks: Tracks): Routing {
   return {
     order: [...plain, ...inFeedingOrder([...buses], feeding)],
     outputs,
-    audible: audibleTracks(tracks, feeding),
+    ...audibleTracks(tracks, feeding),
   };
 }
 
@@ -74,19 +76,26 @@ function inFeedingOrder(buses: readonly string[], feeding: Feeding): string[] {
   return buses.toSorted((a, b) => depthOf(b) - depthOf(a));
 }
 
-/** Mute silences a track; once one is soloed, so does having no soloed track before or behind it. */
-function audibleTracks(tracks: Tracks, feeding: Feeding): ReadonlySet<string> {
+/**
+ * Mute silences a track; once one is soloed, so does having no soloed track before or behind it. What is only heard for a
+ * soloed bus goes nowhere else: who solos a reverb hears no dry tracks.
+ */
+function audibleTracks(tracks: Tracks, feeding: Feeding): Pick<Routing, 'audible' | 'passes'> {
   const soloing = tracks.some((track) => track.solo && !track.soloSafe);
   const soloed = new Set(tracks.filter((track) => track.solo).map(({ id }) => id));
-  const heard = new Set(soloing ? [] : tracks.map(({ id }) => id));
+  const whole = new Set(soloing ? [] : tracks.map(({ id }) => id));
+  const feeders = new Set<string>();
   for (const { id, solo, soloSafe } of tracks) {
     const reached = reachedFrom(id, feeding);
-    if (solo || soloSafe) heard.add(id);
-    if (solo) for (const bus of reached) heard.add(bus);
-    if ([...reached].some((bus) => soloed.has(bus))) heard.add(id);
+    if (solo || soloSafe) whole.add(id);
+    if (solo) for (const bus of reached) whole.add(bus);
+    if ([...reached].some((bus) => soloed.has(bus))) feeders.add(id);
   }
-  for (const { id, mute } of tracks) if (mute) heard.delete(id);
-  return heard;
+  const audible = new Set([...whole, ...feeders]);
+  for (const { id, mute } of tracks) if (mute) audible.delete(id);
+  const passes = (id: string, bus = '') =>
+    audible.has(id) && (whole.has(id) || soloed.has(bus) || feeders.has(bus));
+  return { audible, passes };
 }
 
 /** The buses that a track's sound passes through. */
