@@ -338,6 +338,19 @@ describe('5.1', () => {
       ],
       [0.24142, 0.42426, 0, 0, 0, 0],
     ],
+    [
+      'a 5.1 track that is sent to a 5.1 bus',
+      [
+        track('a', {
+          six: true,
+          gain: 0,
+          sends: [{ target: 'bus', gain: 0.5, pan: 0, pre: true }],
+          clips: [clip(six)],
+        }),
+        track('bus', { bus: true, six: true }),
+      ],
+      [0.05, 0.1, 0.15, 0.2, 0.25, 0.3],
+    ],
   ])('%s', (_, tracks, expected) => {
     expect(levels({ surround: true, tracks })).toEqual(expected);
   });

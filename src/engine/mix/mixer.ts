@@ -3,7 +3,7 @@ import { automationFrames, framesIntoCell } from './fader';
 import { MasterMixer } from './master-mixer';
 import type { PackedGraph, PackedTrack } from './packed-graph';
 import { panExponent } from './pan';
-import { outputPatch, sendPatch } from './patch';
+import { outputPatch, sendPatch, surroundSendPatch } from './patch';
 import { isRoutedAlike, type Routing, routeTracks } from './routing';
 import type { Samples } from './signal';
 import type { SourceStore } from './source-store';
@@ -184,11 +184,12 @@ export class Mixer {
     const output = this.#tracks.get(outputBus ?? '')?.input ?? this.#master.input;
     const patch = outputPatch(track, channels, output.channels.length);
     const connections: Connection[] = [{ to: output, patch: passes(track.id, outputBus) ? patch : [] }];
-    for (const { target, gain, pan, pre } of channels === 2 ? (track.sends ?? []) : []) {
+    for (const { target, gain, pan, pre } of track.sends ?? []) {
       const bus = this.#tracks.get(target);
       if (!bus?.isBus || target === track.id) continue;
-      const sent = passes(track.id, target) ? sendPatch(gain, pan, this.#setting.panLaw) : [];
-      connections.push({ to: bus.input, patch: sent, beforeFader: pre });
+      const sent =
+        channels === 6 ? surroundSendPatch(gain, bus.channels) : sendPatch(gain, pan, this.#setting.panLaw);
+      connections.push({ to: bus.input, patch: passes(track.id, target) ? sent : [], beforeFader: pre });
     }
     return connections;
   }

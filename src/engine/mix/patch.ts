@@ -70,6 +70,12 @@ export function sendPatch(gain: number, pan: number, panLaw: number): Patch {
   return crossPatch([[gain * panGain(pan, panLaw)], [0, gain * panGain(-pan, panLaw)]]);
 }
 
+/** A 5.1 track sends what it has: all of it to a 5.1 bus, and a fold to the others. */
+export function surroundSendPatch(gain: number, targetChannels: number): Patch {
+  const patch = targetChannels === 6 ? straightPatch(6) : foldToStereo;
+  return patch.map((wire) => ({ ...wire, gain: wire.gain * gain }));
+}
+
 /** The patch that a matrix describes: one row of gains for each channel that comes in. */
 function crossPatch(rows: readonly (readonly number[])[]): Patch {
   return rows.flatMap((row, from) =>
