@@ -17,11 +17,11 @@ const largest = 8192;
 const transition: f32 = 6;
 
 /**
- * Kind 134: learns the noise while sound plays and turns down what stays near it.
+ * Kind 134: estimates the noise floor during playback, and attenuates what stays close to it.
  *
- * Noisiness is the share of the time in which noise is heard alone: the more, the higher the floor is looked for.
- * Broadband Preservation keeps what lies within so many Hz of a component that is kept. High quality takes twice as
- * many frames and evens their reduction out.
+ * Noisiness is the share of the time in which only noise sounds: the more, the higher the quantile that counts as the
+ * floor. Broadband Preservation keeps everything within so many Hz of a component that is kept. High quality doubles
+ * the overlap and smooths the attenuation.
  */
 export class AdaptiveNoiseReduction extends NoiseEffect {
   constructor(rate: f32, channels: i32) {
@@ -37,7 +37,7 @@ export class AdaptiveNoiseReduction extends NoiseEffect {
   }
 
   protected findNoise(frames: OverlapAdd, channel: i32): void {
-    // Where noise is alone, it lies under its own median for half of the time.
+    // While only noise sounds, its level is below its median for half of the time.
     const share = min<f32>(0.5, max<f32>(0.02, this.value(noisiness) / 200));
     this.trackNoise(frames, channel, share, this.value(noiseFloor));
   }

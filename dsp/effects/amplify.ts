@@ -4,7 +4,7 @@ import { Effect } from './effect';
 const left = 0;
 const right = 1;
 
-/** Kind 1: a gain of its own for each of two channels. */
+/** Kind 1: a separate gain for each of two channels. */
 export class Amplify extends Effect {
   private leftGain: Gain = new Gain();
   private rightGain: Gain = new Gain();

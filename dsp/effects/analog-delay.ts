@@ -25,10 +25,10 @@ const highCut = 8;
 const analog = 2;
 
 const longestTime: f32 = 8;
-/** How much later the right channel is at a spread of 100 %. */
+/** The additional delay of the right channel at a spread of 100 %, as a share of the delay. */
 const spreadShare: f32 = 0.08;
 
-/** The speed of a tape wavers: slowly with its reels, faster with its capstan. */
+/** Wow and flutter: the speed of a tape varies slowly with its reels, and faster with its capstan. In Hz. */
 const reelSpeed = 0.6;
 const capstanSpeed = 5.3;
 const capstanShare: f32 = 0.2;
@@ -36,23 +36,23 @@ const mostWaver: f32 = 0.003;
 const longestWaver: f32 = 0.0004;
 
 /**
- * A new delay is reached as a tape finds its new speed, which bends the pitch on the way. Where it would have to run
- * much faster, the head lifts off for a moment and comes down at the new place.
+ * The delay glides to a new value, which bends the pitch, as when a tape changes its speed. If the speed would have to
+ * be much higher, the sound is faded out for a moment instead, and in again at the new delay.
  */
 const moveSeconds: f32 = 0.3;
 const longestMove: f32 = 0.3;
 const liftSeconds: f32 = 0.02;
 
-/** How much each medium overloads by itself, and how much more at full Trash. */
+/** The drive of the saturation for each medium, and how much full Trash adds. */
 const tapeDrive: f32 = 0.6;
 const analogDrive: f32 = 0.9;
 const trashDrive: f32 = 8;
 const tubeBias: f32 = 0.4;
 
 /**
- * Kind 62: echoes off a tape or out of a chain of capacitors. Every repeat is pressed together and loses lows and
- * highs. Tape wavers; with a tube behind it, both half-waves differ; the capacitors hold the pitch, filter more
- * steeply and overload sooner.
+ * Kind 62: a tape echo or a bucket-brigade delay. Every repeat is saturated and loses lows and highs. Tape has wow and
+ * flutter, and with a tube an asymmetric saturation. The bucket-brigade device has a steady pitch, steeper filters and
+ * an earlier saturation.
  */
 export class AnalogDelay extends SweptEffect {
   private left: Loop = new Loop(this.rate);
@@ -88,7 +88,7 @@ export class AnalogDelay extends SweptEffect {
     const medium = within(this.value(mode), 0, <f32>analog);
     this.drive = tapeDrive + max<f32>(0, medium - 1) * (analogDrive - tapeDrive) + trashDrive * grit * grit;
     this.bias = (tubeBias * (1 - abs(medium - 1))) / this.drive;
-    // Pressed together, the echoes would sink.
+    // Compensates the level that the saturation costs.
     const lift = Mathf.sqrt(1 + 0.06 * this.drive * this.drive);
     const back = within(this.value(feedback) / 100, 0, 2);
     const dry = within(this.value(dryLevel) / 100, 0, 2);
@@ -127,9 +127,9 @@ export class AnalogDelay extends SweptEffect {
   }
 }
 
-/** The way of one channel's repeats. */
+/** The feedback loop of one channel. */
 class Loop {
-  /** Frames by which each of the 32 planned samples lies back. */
+  /** The delay of each of the 32 planned samples, in frames. */
   delays: usize = allocateFloats(sweepFrames);
   echo: usize = allocateFloats(sweepFrames);
   private sent: usize = allocateFloats(sweepFrames);
@@ -161,7 +161,7 @@ class Loop {
   /** Reads the next samples of the echo from the delay line, and saturates them. */
   hear(from: i32, count: i32, drive: f32, bias: f32): void {
     for (let i = 0; i < count; i++) {
-      // The saturation takes half a sample.
+      // The saturation adds half a sample of delay.
       this.tap.aim(floatAt(this.delays, from + i) - <f32>i - 0.5);
       setFloat(this.echo, i, this.head.contact.next() * this.tap.read(this.line));
     }
@@ -181,12 +181,12 @@ class Loop {
   }
 }
 
-/** Where a channel's repeats are read. */
+/** The playback head of a channel. */
 class Head {
-  /** How firmly it lies on the tape, from 0 to 1. */
+  /** Its gain: 0 while it is lifted off the tape. */
   readonly contact: Glide = new Glide();
   private touch: f32 = 1;
-  /** Where it is, and where it is going, in frames. */
+  /** The current delay and its target, in frames. */
   private place: f32 = 0;
   private aim: f32 = 0;
   private delay: Glide = new Glide();
@@ -194,7 +194,7 @@ class Head {
 
   constructor(private rate: f32) {}
 
-  /** Plans the next 32 frames on the way to a delay of `wanted` frames, which wavers by up to `wavers` of its most. */
+  /** Plans the next 32 frames on the way to a delay of `wanted` frames. `wavers` is the amount of wow and flutter. */
   moveTo(wanted: f32, wavers: f32, atOnce: bool): void {
     const isFar = abs(wanted - this.aim) > longestMove * this.rate;
     const lands = atOnce || (isFar && this.touch == 0);

@@ -4,10 +4,10 @@ import { History } from '../kit/history';
 import { allocateFloats } from '../kit/memory';
 import { Effect } from './effect';
 
-/** Frames that are changed at a time. */
+/** Frames that are processed at a time. */
 export const blendPiece: i32 = 128;
 
-/** An effect that mixes the sound with a changed copy, both equally late. */
+/** An effect that mixes the dry sound with a wet copy of the same latency. */
 export abstract class BlendEffect extends Effect {
   private delays: StaticArray<History>;
   private dry: Gain = new Gain();
@@ -25,7 +25,7 @@ export abstract class BlendEffect extends Effect {
     this.copies = allocateFloats(channels * blendPiece);
   }
 
-  /** Changes up to 128 frames in place, and lets them lag by as much as the constructor was told. */
+  /** Makes the wet copy: processes up to 128 frames in place, with the latency that the constructor was given. */
   protected abstract change(samples: usize, stride: usize, frames: i32): void;
 
   latency(): i32 {
@@ -36,7 +36,7 @@ export abstract class BlendEffect extends Effect {
     for (let channel = 0; channel < this.channels; channel++) this.delays[channel].clear();
   }
 
-  /** Sets which part of the sound is the changed copy, and how loud both are. */
+  /** Sets the share of the wet copy, and the level of both. */
   protected blend(share: f32, level: f32, frames: i32): void {
     this.dry.slideTo((1 - share) * level, frames);
     this.wet.slideTo(share * level, frames);

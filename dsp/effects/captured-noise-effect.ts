@@ -7,14 +7,14 @@ import { frameSizeFrom } from './sized-effect';
 const smallest = 256;
 const largest = 16384;
 
-/** An effect that turns down noise measured beforehand. It reads the measurement once for each size of its frames. */
+/** An effect that attenuates previously measured noise. The measurement is converted once for each frame size. */
 export abstract class CapturedNoiseEffect extends NoiseEffect {
-  /** The power of the captured noise at each bin, a row for every lane, and which rows are up to date. */
+  /** The power of the captured noise in each bin, a row for every lane, and whether that row is up to date. */
   private rows: usize;
   private rowLength: i32;
   private known: StaticArray<bool>;
 
-  /** With the places of FFT Size and Precision Factor among the parameters. */
+  /** With the indices of the parameters FFT Size and Precision Factor. */
   constructor(
     rate: f32,
     channels: i32,

@@ -35,25 +35,26 @@ const two = f32x4.splat(2);
 const three = f32x4.splat(3);
 const leastPower = f32x4.splat(1e-20);
 
-/** How far beyond the discriminations a bin can still belong to the centre in part, as a multiple of them. */
+/** The width of the soft border behind the discriminations, as a multiple of them. */
 const narrowestBorder: f32 = 0.3;
 const widestBorder: f32 = 4;
 
-/** In how many seconds the share given by Spectral Decay Rate is left of a bin's membership. */
+/** The time, in seconds, after which the share given by Spectral Decay Rate is left of a bin's membership. */
 const decaySeconds: f32 = 0.01;
 
 /**
- * Kind 111: tells the sound placed at one position from everything beside it, bin by bin, and sets the levels of both.
+ * Kind 111: separates the sound at one position in the stereo panorama from all other sound, bin by bin, and sets the
+ * levels of both.
  *
- * A source at a position reaches both channels with a known difference in level, phase and time. Once these are undone,
- * a bin belongs to it as far as the channels still agree within the two discriminations; Crossover Bleed widens the
- * border. Of such a bin only the part that lies at the position itself counts as the centre.
+ * A source at that position has a known difference in level, phase and time between the channels. Once this is
+ * compensated, a bin belongs to the source if the channels agree within the two discriminations. Crossover Bleed
+ * widens the border. Only the part of a bin that is panned to the position itself counts as the centre.
  */
 export class CenterExtractor extends SpectralEffect {
-  /** How much of each bin belonged to the centre in the last frame, for both sets of frames. */
+  /** The membership of each bin in the centre, from 0 to 1, in the last frame of both sets. */
   private members: usize;
   private memberStride: usize;
-  /** What undoes the differences of the right channel. */
+  /** A complex factor for each bin that compensates the phase and time of the right channel. */
   private turnRe: usize;
   private turnIm: usize;
   private band: usize;
@@ -88,7 +89,7 @@ export class CenterExtractor extends SpectralEffect {
     this.turnRight(frames, -1);
   }
 
-  /** Undoes what the position differs by in phase and time, or brings it back when `direction` is -1. */
+  /** Compensates the phase and time of the right channel, or restores them with a `direction` of -1. */
   private turnRight(frames: OverlapAdd, direction: f32): void {
     const choice = <i32>this.setting(target);
     if (choice != surround && choice != custom) return;
@@ -107,7 +108,7 @@ export class CenterExtractor extends SpectralEffect {
   private judge(frames: OverlapAdd, left: f32, right: f32): void {
     const levelReach = <f32>Math.sin(Math.atan(decibelsToGain(this.value(ampDisc))) - Math.PI / 4);
     const phaseReach = <f32>(2 * Math.sin((this.value(phaseDisc) * Math.PI) / 360));
-    // Where a source is in one channel alone, phases say nothing.
+    // A source in a single channel has no phase difference.
     const phaseWeight: f32 = 2.0 * left * right;
     const perLevel = f32x4.splat(1 / max<f32>(levelReach, 0.005));
     const perPhase = f32x4.splat(phaseWeight / max<f32>(phaseReach, 0.01));
@@ -170,7 +171,7 @@ export class CenterExtractor extends SpectralEffect {
     return frames.firstLane ? this.members + this.memberStride : this.members;
   }
 
-  /** Where the source is, from 0 on the left to a quarter turn on the right. */
+  /** The panning angle of the source, from 0 on the left to π / 2 on the right. */
   private position(): f64 {
     switch (<i32>this.setting(target)) {
       case leftOnly:
@@ -226,7 +227,7 @@ export class CenterExtractor extends SpectralEffect {
     }
     const binsPerHertz = <f32>frames.size / this.rate;
     for (let bin = 0; bin < frames.bins; bin++) {
-      // The edges lie between bins, and move without steps.
+      // Bins at the edges get a partial weight, so that the edges move smoothly.
       const aboveLow = <f32>bin - low * binsPerHertz + 0.5;
       const belowHigh = high * binsPerHertz - <f32>bin + 0.5;
       setFloat(this.band, bin, min<f32>(1, max<f32>(0, min(aboveLow, belowHigh))));

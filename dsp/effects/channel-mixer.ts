@@ -8,12 +8,12 @@ const leftToRight = 3;
 const rightToRight = 4;
 const invertRight = 5;
 
-/** Kind 37: builds each of two channels from a share of both. */
+/** Kind 37: mixes each of two channels from both. */
 export class ChannelMixer extends Effect {
   private matrix: StereoMatrix = new StereoMatrix();
 
   tune(frames: i32): void {
-    // A switch on its way from off to on takes the sign through 0.
+    // While a switch changes, the factor ramps from 1 to -1 through 0.
     const left: f32 = 1 - 2 * this.value(invertLeft);
     const right: f32 = 1 - 2 * this.value(invertRight);
     this.matrix.slideTo(

@@ -15,7 +15,7 @@ const intensity = 3;
 const transience = 4;
 const mix = 5;
 
-/** In ms: the middle of a chorus' sweep, the start of a flanger's, and how far both go. */
+/** The centre of the chorus's sweep, the start of the flanger's, and the range of both, in ms. */
 const chorusDelay: f32 = 17;
 const chorusWay: f32 = 18;
 const flangerDelay: f32 = 0.3;
@@ -23,18 +23,20 @@ const flangerWay: f32 = 5.5;
 const longestDelay: f32 = 26;
 const slowest: f32 = 0.05;
 const fastest: f32 = 10;
-/** How far a chorus may bend the pitch: sweeps of so many ms times rounds in a second. */
+/**
+ * The highest pitch deviation of the chorus, and the product of its range in ms and its frequency in Hz that causes it.
+ */
 const mostBend: f32 = 0.03;
 const mostMotion: f32 = (1000 * mostBend) / <f32>Math.PI;
-/** How fast a chorus takes to another way, which two filters in a row even out. */
+/** The time constant with which the range of the chorus changes, smoothed by two one-pole filters in series. */
 const settlingSeconds: f32 = 0.03;
 
-/** Kind 73: a chorus or a flanger with one copy a side. Transience lets attacks into the copy with more weight. */
+/** Kind 73: a chorus or a flanger with one delayed copy per channel. Transience emphasizes attacks in the copies. */
 export class ChorusFlanger extends SweptEffect {
   private left: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
   private right: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
   private sweep: Sweep = new Sweep(this.rate);
-  /** How far the chorus goes, in ms, and where that is heading. */
+  /** The range of the chorus's sweep in ms, and its target. */
   private chorusRange: f32 = 0;
   private nextRange: f32 = 0;
   private leftPlaces: usize = allocateFloats(sweepFrames);
@@ -68,7 +70,7 @@ export class ChorusFlanger extends SweptEffect {
     this.back.moveTo(back, fresh);
     this.lift.moveTo(within(this.value(transience) / 100, 0, 1), fresh);
     this.shares.moveTo(within(this.value(mix) / 100, 0, 1), back, 1, fresh);
-    // A chorus gets faster only as its way gets shorter.
+    // The current range limits the frequency of the chorus.
     const pace = within(this.value(speed), slowest, fastest);
     const calmPace = min(pace, mostMotion / max<f32>(chorusRange, 0.001));
     this.sweep.setSpeed(calmPace + isFlanger * (pace - calmPace));
@@ -77,7 +79,7 @@ export class ChorusFlanger extends SweptEffect {
     this.sweep.advance();
   }
 
-  /** Moves the chorus' way on towards `widest`, or to what its speed allows. */
+  /** Smooths the range of the chorus towards `widest`, or towards what its frequency allows. */
   private followRange(widest: f32): f32 {
     const wanted = min(widest, mostMotion / within(this.setting(speed), slowest, fastest));
     const share: f32 = this.fresh ? 1 : <f32>sweepFrames / (settlingSeconds * this.rate);

@@ -20,15 +20,15 @@ const average = 11;
 const binaural = 12;
 
 const mostVoices = 8;
-/** How far delays wander, as a share of themselves, and how far that may bend the pitch. */
+/** The modulation depth, as a share of the delay, and the highest pitch deviation that it may cause. */
 const wander: f32 = 0.5;
 const mostBend: f32 = 0.06;
-/** In seconds: 50 ms and what wanders, the spread, and what the far ear lags. */
+/** In seconds: 50 ms with modulation, the spread, and the delay between the ears. */
 const longestDelay: f32 = 0.27;
-/** Without highest quality, voices are made of this many samples to either side, and lose some of their highs. */
+/** The taps on each side for the interpolation without highest quality, which loses some highs. */
 const simpleReach = 2;
 
-/** Kind 70: two to eight wavering copies, spread in time and between the sides. */
+/** Kind 70: two to eight modulated copies with different delays and positions. */
 export class Chorus extends SweptEffect {
   private leftLine: DelayLine;
   private rightLine: DelayLine;
@@ -36,9 +36,9 @@ export class Chorus extends SweptEffect {
   private back: Glide = new Glide();
   private dry: Glide = new Glide();
   private wet: Glide = new Glide();
-  /** How much each side gets of the other. */
+  /** The crossfeed between the channels. */
   private mixed: Glide = new Glide();
-  /** How many voices sound, and the shortest delay that any of them comes to, in frames. */
+  /** The number of voices, and their shortest delay, in frames. */
   private heard: i32 = 0;
   private latestCount: f32 = 0;
   private nearest: f32 = 0;

@@ -6,8 +6,8 @@ const threshold = 0;
 const complexity = 1;
 
 /**
- * Kind 136: finds clicks and rebuilds them from their surroundings. The threshold is on the scale of strengths that the
- * other click repairs use; complexity is the length of the longest click in samples.
+ * Kind 136: detects and repairs clicks in real time. The threshold has the same scale as that of the other click
+ * repairs. Complexity is the length of the longest click, in samples.
  */
 export class ClickRemover extends Effect {
   private removers: StaticArray<LiveClickRemover>;

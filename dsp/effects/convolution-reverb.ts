@@ -19,36 +19,35 @@ const lfeSend = 12;
 const surroundWidth = 13;
 const frontBack = 14;
 
-/** The channels of a 5.1 mix lie like the rows of a room's answer. */
+/** The channels of a 5.1 mix have the same order as the rows of an impulse response. */
 const surroundChannels: i32 = 6;
 
-/** What the last partitions of an impulse take beyond its end, at most, in bytes. */
+/** The most memory for the padding of the last partitions, in bytes. */
 const impulseNeed: u32 = 4 << 20;
 
 /**
- * What each of the six speakers gets of the room's answer, which is as loud as two channels when all of it comes from
- * two speakers.
+ * The gain of the reverberation for each of the six speakers. If all of it comes from two speakers, it is as loud as
+ * with two channels.
  */
 const speakerShare: f32 = 0.39;
 
-/** What one speaker gets of a sound that two share, and each of two of a sound in the middle. */
+/** The gain for sound that two speakers share equally. */
 const halfPower: f32 = Mathf.SQRT1_2;
 
 /**
- * Kind 83: puts the sound into the room that an impulse was taken in.
+ * Kind 83: convolves the sound with the impulse response of a room.
  *
- * In 5.1, left and right go into the room whole, centre and LFE by their sends, and the room answers from all
- * six speakers: the rear ones hear it later and more diffuse, the LFE its lowest part.
+ * In 5.1, left and right are sent to the room at full level, centre and LFE by their sends, and all six speakers play
+ * the reverberation: the rear ones later and more diffuse, the LFE its lowest part.
  *
- * On two channels, the centre is what left and right share: `centerSend` is how much of that goes into the
- * room, and `centerWet` how loud the middle of the room's answer is, with 50 % as it is. Half of the middle
- * always stays, or nothing would in mono. The balance between front and back blends in what the rear speakers
- * would hear.
+ * With two channels, the centre is the mid signal: `centerSend` is the part of it that is sent to the room, and
+ * `centerWet` the level of the mid signal of the reverberation, unchanged at 50 %. Half of the mid signal always
+ * stays, or mono sound would get none. The balance between front and back adds what the rear speakers would play.
  */
 export class ConvolutionReverb extends BlendEffect {
   private room: ImpulseRoom;
   private surround: bool;
-  /** How much of the middle and of the LFE goes in, and how loud both come out. */
+  /** The sends and returns of the centre and the LFE. */
   private centerIn: Gain = new Gain();
   private lfeIn: Gain = new Gain();
   private centerOut: Gain = new Gain();
@@ -69,7 +68,7 @@ export class ConvolutionReverb extends BlendEffect {
     this.room.clear();
   }
 
-  /** An impulse is long: it goes straight to where it is convolved. */
+  /** An impulse response is long, and is passed to the convolver without a copy. */
   setTable(slot: i32, values: usize, count: i32): void {
     if (slot != 0 || count < 0) return;
     if (!openInstance(16 * count + impulseNeed, changetype<usize>(this))) return;
@@ -158,15 +157,14 @@ export class ConvolutionReverb extends BlendEffect {
     addFloats(this.room.input(1), this.spare, count);
   }
 
-  /** A percentage as a factor. */
+  /** Converts a percentage to a factor. */
   private part(index: i32, most: f32): f32 {
     return within(this.value(index) / 100, 0, most);
   }
 }
 
 /**
- * Lets a matrix scale what two channels share by `middle` and what they don't by `sides`, and then each by
- * its level.
+ * Makes a matrix scale the mid signal by `middle` and the side signal by `sides`, and then each channel by its level.
  */
 function slideWidth(matrix: StereoMatrix, left: f32, right: f32, middle: f32, sides: f32, frames: i32): void {
   const own = (middle + sides) / 2;

@@ -2,7 +2,7 @@ import { makeTransforms } from '../kit/overlap-add';
 import { ResponseSource, SpectralFilter } from '../kit/spectral-filter';
 import { frameSizeFrom, SizedEffect } from './sized-effect';
 
-/** An effect that does to each frequency what a drawn curve says, the same all the time. */
+/** A linear effect whose frequency response is a drawn curve. */
 export abstract class CurveEffect extends SizedEffect implements ResponseSource {
   private sets: StaticArray<SpectralFilter> = new StaticArray<SpectralFilter>(2);
   private lastVariant: i32 = -1;
@@ -22,7 +22,7 @@ export abstract class CurveEffect extends SizedEffect implements ResponseSource 
     }
   }
 
-  /** Another number for each way in which the choices among the parameters read the curve. */
+  /** A number that changes with every parameter that affects how the curve is read. */
   protected abstract variant(): i32;
 
   abstract writeResponse(re: usize, im: usize, bins: i32, hertzPerBin: f32): void;

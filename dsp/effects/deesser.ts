@@ -18,17 +18,17 @@ const threshold = 3;
 const reduction = 4;
 const sibilanceOnly = 5;
 
-/** An ess begins at once and is over as soon, in ms. */
+/** Sibilants are short. In ms. */
 const attack: f32 = 1;
 const release: f32 = 50;
 const knee: f32 = 6;
 
-/** Two band-passes in a row are together as wide as one that is narrower by this. */
+/** The ratio of the bandwidth of two equal band-passes in series to that of one. */
 const widening: f64 = 0.6436;
 
 /**
- * Kind 35: turns sibilance down as far as it is above the threshold. Only the band goes down, as under a bell whose
- * edges get half as many dB as its centre, or everything does. What is taken out and what is left add up to the input.
+ * Kind 35: attenuates sibilance by as much as it exceeds the threshold: only its band, like a bell whose edges get
+ * half the dB of its centre, or the whole sound. The removed sound and the output add up to the input.
  */
 export class DeEsser extends StereoEffect {
   private design: FilterDesign = new FilterDesign(this.rate);
@@ -37,11 +37,11 @@ export class DeEsser extends StereoEffect {
   private detector: StereoDetector = new StereoDetector(this.rate);
   private curve: CompressionCurve = new CompressionCurve();
   private follower: Follower = new Follower(this.rate);
-  /** How much only the band goes down, and how much only that is heard. */
+  /** Crossfades to the attenuation of the band alone, and to the removed sibilance as the output. */
   private bandOnly: Ramp = new Ramp(1);
   private takenOnly: Ramp = new Ramp(0);
   private turnedDown: Highest = new Highest(0);
-  /** Copies of both channels, and what is found in them. */
+  /** Copies of both channels to filter. */
   private left: usize = allocateFloats(stereoPiece);
   private right: usize = allocateFloats(stereoPiece);
 
@@ -91,7 +91,7 @@ export class DeEsser extends StereoEffect {
     this.takenOnly.advance(frames);
   }
 
-  /** How far it turns down, in negative dB. */
+  /** The gain reduction, in negative dB. */
   readout(out: usize): i32 {
     setFloat(out, 0, -this.turnedDown.take());
     return 1;
@@ -102,7 +102,7 @@ export class DeEsser extends StereoEffect {
     copyFloats(this.right, right, frames);
   }
 
-  /** Writes to the row with the sibilance of a channel what the channel becomes. */
+  /** Replaces the sibilance of a channel, `band`, by the output of the channel. */
   private takeOut(samples: usize, band: usize, frames: i32): void {
     for (let i = 0; i < frames; i += 4) {
       const place = pointerTo(0, i);

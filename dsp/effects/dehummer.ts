@@ -13,7 +13,7 @@ const humOnly = 5;
 
 const mostNotches = 20;
 
-/** Kind 130: notches at a frequency and its multiples, or what they take away. */
+/** Kind 130: notches at a frequency and its harmonics, or only what they remove. */
 export class DeHummer extends StereoEffect {
   private sections: Sections = new Sections(mostNotches);
   private leftInput: usize = allocateFloats(stereoPiece);
@@ -43,7 +43,7 @@ export class DeHummer extends StereoEffect {
     if (step == 0) this.humShare = share;
   }
 
-  /** Poles and zeros at the same angle. How close they lie to the circle makes the width and the depth. */
+  /** Designs a notch from poles and zeros at the same angle. Their radii determine its width and depth. */
   private notch(section: Section, center: f64, depth: f64, frames: i32): void {
     const turn = (2 * Math.PI * center) / this.rate;
     const reach = 1 - Math.exp((-Math.PI * center) / (within(this.setting(q), 5, 200) * this.rate));

@@ -16,12 +16,12 @@ const channelParameters = 3;
 const longestLead: f32 = 500;
 const longestTime: f32 = 2000;
 
-/** Kind 60: mixes each channel with a copy that comes later or, with a negative time, earlier. */
+/** Kind 60: mixes each channel with a delayed copy, or with an earlier one if the time is negative. */
 export class Delay extends Effect {
   private left: DelayedChannel = new DelayedChannel(this.rate);
   private right: DelayedChannel = new DelayedChannel(this.rate);
 
-  /** All that isn't early waits for what is. */
+  /** Negative times need latency. */
   latency(): i32 {
     return max(0, -min(this.frames(0), this.frames(1)));
   }

@@ -11,10 +11,12 @@ const noiseOnly = 3;
 
 const size = 2048;
 const fullDepth: f32 = 40;
-/** Noise is alone for about a third of a recording; half of that time a bin lies under its median. */
+/**
+ * The quantile for the noise floor: only noise sounds in about a third of a recording, half of that below its median.
+ */
 const quietShare: f32 = 0.15;
 
-/** Kind 132: finds the noise under the sound by itself and turns it down, by 40 dB at the full amount. */
+/** Kind 132: estimates the noise by itself and attenuates it, by 40 dB at the full amount. */
 export class DeNoise extends NoiseEffect {
   private output: Gain = new Gain();
 

@@ -12,31 +12,33 @@ const gain = 2;
 const decay = 3;
 const autoGain = 4;
 
-/** After how many samples the sound comes out, and how long frames may be: syllables are too short for longer ones. */
+/** The latency in samples, and the longest frame in seconds. Longer ones would blur syllables. */
 const lag = 2048;
 const longestFrame: f32 = 0.07;
 const fullDepth: f32 = 30;
-/** How long a bin takes to fall by 60 dB, up to half of the amount and at all of it, in seconds. */
+/** The time in which a gain falls by 60 dB, in seconds: up to half of the amount, and at the full amount. */
 const slowClosing: f32 = 0.05;
 const fastClosing: f32 = 0.03;
-/** Over how many dB above its tail a bin opens: one that is four fifths of a held note is nearly open. */
+/**
+ * The range above the tail over which a bin opens, in dB. A held note, whose tail is at most a fifth of it, is nearly
+ * open.
+ */
 const transition: f32 = 8;
 
-/** Auto Gain goes by the last seconds, passes over what is quieter than this power, and adds 12 dB at most. */
+/** Auto Gain averages over these seconds, ignores quieter sound than this power, and adds at most 12 dB. */
 const levelSeconds: f32 = 2;
 const quietPower: f64 = 1e-5;
 const mostGain: f64 = 4;
 
 /**
- * Kind 133: turns down what rings on in the room, by 30 dB at the full amount. Auto Gain gives back the level that the
- * sound loses by it.
+ * Kind 133: attenuates late reverberation, by 30 dB at the full amount. Auto Gain compensates the loss of level.
  */
 export class DeReverb extends NoiseEffect {
   private tails: StaticArray<ReverbTail>;
-  /** Holds back what comes out of short frames too soon. */
+  /** Delay the output of short frames, so that the latency is constant. */
   private lines: StaticArray<DelayLine>;
   private output: Gain = new Gain();
-  /** The power of the last seconds before and after the tail was turned down. */
+  /** The average power of the last seconds, before and after the reduction. */
   private before: f64 = quietPower;
   private after: f64 = quietPower;
   private lift: f32 = 1;
@@ -76,7 +78,7 @@ export class DeReverb extends NoiseEffect {
     this.output.slideToDecibels((1 - this.value(autoGain)) * this.value(gain), frames);
   }
 
-  /** What is still to come has left no tail yet. */
+  /** Later sound has left no tail yet. */
   expectSpectra(_frames: OverlapAdd, _channel: i32): void {}
 
   protected findNoise(frames: OverlapAdd, channel: i32): void {
@@ -87,7 +89,7 @@ export class DeReverb extends NoiseEffect {
 
   protected setGate(gate: SpectralGate, frames: OverlapAdd): void {
     gate.depth = (this.value(amount) / 100) * fullDepth;
-    // In the upper half, what goes with the tail is no longer a matter of depth but of how soon it goes.
+    // In the upper half of the amount, gains also fall faster.
     const haste = max<f32>(0, this.value(amount) / 50 - 1);
     gate.closing = this.closingStep(frames, slowClosing + haste * (fastClosing - slowClosing));
     gate.threshold = 0;

@@ -19,13 +19,13 @@ const lowCut = 7;
 const highCut = 8;
 const makeup = 9;
 
-/** Kind 39: changes levels as a drawn curve says, which arrives as pairs of an input and an output level. */
+/** Kind 39: a compressor and expander with a drawn transfer curve, given as pairs of an input and an output level. */
 export class DynamicsProcessing extends SizedEffect {
   private design: FilterDesign;
   private curve: DrawnCurve = new DrawnCurve();
   private sets: StaticArray<DrawnDynamics> = new StaticArray<DrawnDynamics>(2);
   private level: Gain = new Gain();
-  /** A single channel counts for both. */
+  /** The second channel for mono sound: a copy. */
   private double: usize = allocateFloats(levelPiece);
 
   constructor(rate: f32, channels: i32) {
@@ -53,7 +53,7 @@ export class DynamicsProcessing extends SizedEffect {
     this.level.applyToAll(samples, stride, this.channels, frames);
   }
 
-  /** The level that it hears, and what it does to it, in dB. */
+  /** The detected level and the gain, in dB. */
   readout(out: usize): i32 {
     const heard = this.sets[this.isSetUp(0) ? 0 : 1];
     setFloat(out, 0, heard.detector.input.latest);

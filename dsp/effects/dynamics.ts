@@ -29,13 +29,13 @@ const limiterRelease = 19;
 
 const expanderKnee: f32 = 3;
 
-/** Kind 32: a compressor, an expander and a gate that hear the same level, and a limiter behind them. */
+/** Kind 32: a compressor, an expander and a gate with a common level detector, followed by a limiter. */
 export class Dynamics extends StereoEffect {
   private detector: StereoDetector = new StereoDetector(this.rate);
   private compressor: Compressor = new Compressor(this.rate);
   private expander: Expander = new Expander(this.rate);
   private gate: Gate = new Gate(this.rate);
-  /** The limiter hears what the others leave. */
+  /** Detects the level behind the others. */
   private limiterDetector: StereoDetector = new StereoDetector(this.rate);
   private limiter: Compressor = new Compressor(this.rate);
 
@@ -67,7 +67,7 @@ export class Dynamics extends StereoEffect {
     this.limiter.process(left, right, this.limiterDetector, frames);
   }
 
-  /** Whether the gate is open, then how far compressor, expander and limiter turn down, in negative dB. */
+  /** Whether the gate is open, then the gain reduction of compressor, expander and limiter, in negative dB. */
   readout(out: usize): i32 {
     setFloat(out, 0, !this.isOn(gateOn) || this.gate.isOpen ? 1 : 0);
     setFloat(out, 1, this.isOn(compressorOn) ? -this.compressor.reduction.take() : 0);

@@ -27,7 +27,7 @@ const bands = 8;
 const centers = memory.data<f32>([100, 200, 400, 800, 1600, 3200, 6400, 12800]);
 const octaveQ = Math.SQRT2;
 
-/** Kind 61: echoes that an equalizer shapes again at every repeat. */
+/** Kind 61: echoes with an equalizer in the feedback loop. */
 export class Echo extends StereoEffect {
   private leftLine: DelayLine = new DelayLine(framesIn(longestTime, this.rate));
   private rightLine: DelayLine = new DelayLine(framesIn(longestTime, this.rate));
@@ -37,7 +37,7 @@ export class Echo extends StereoEffect {
   private equalizer: Sections = new Sections(bands);
   private gains: GraphicGains = new GraphicGains(this.rate, centers, bands, octaveQ, true);
   private sliders: usize = allocateFloats(bands);
-  /** How the input and the echoes go into the lines, and how both are heard. */
+  /** The routing of the input and of the echoes to the delay lines, and their output levels. */
   private send: StereoMatrix = new StereoMatrix();
   private circle: StereoMatrix = new StereoMatrix();
   private dry: StereoMatrix = new StereoMatrix();
@@ -64,7 +64,7 @@ export class Echo extends StereoEffect {
     const leftFeedback = this.share(feedback);
     const rightFeedback = this.share(right + feedback);
     if (this.isOn(bounce)) {
-      // Both channels set out from the left, so that what they share goes from side to side as well.
+      // Both channels start on the left, so that centred sound bounces from side to side, too.
       this.send.slideTo(0.5, 0.5, 0, 0, frames);
       this.circle.slideTo(0, rightFeedback, leftFeedback, 0, frames);
     } else {
@@ -124,7 +124,7 @@ export class Echo extends StereoEffect {
     }
   }
 
-  /** Sends the input and the echoes on their way. */
+  /** Writes the input and the feedback to the delay lines. */
   private feed(left: usize, right: usize, count: i32): void {
     copyFloats(this.leftSent, left, count);
     copyFloats(this.rightSent, right, count);

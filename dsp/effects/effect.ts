@@ -4,24 +4,24 @@ import { allocate, allocateFloats, closeInstance, openInstance, release, usualNe
 const mostParameters = 128;
 const dataSlots = 4;
 
-/** Parameters move in steps of this many frames, and kernels slide their gains and filters across a step. */
+/** Parameters change in steps of this many frames. Kernels interpolate gains and filters within a step. */
 const stepFrames: i32 = 32;
 
 /**
- * What all effects share: the parameters with their smoothing, the tables that definitions send, and blocks of
- * any length. A kernel says what it does in `tune` and `render`; it allocates in its constructor alone. Mind the type of
- * plain numbers there: `1 - gain` is a whole number, `<f32>1 - gain` is not.
+ * The base of all effects: smoothed parameters, tables from definitions, and blocks of any length. Kernels implement
+ * `tune` and `render`, and allocate only in their constructors. Mind the type of literals there: `1 - gain` is an
+ * integer, `<f32>1 - gain` is not.
  */
 export abstract class Effect {
-  /** Who gets the signal next when a whole chain runs at once. */
+  /** The next effect when a whole chain is processed at once. */
   next: Effect | null = null;
-  /** The values as they were set, as they sound at this moment, and by how much they move in a step. */
+  /** The target values, the current values, and their change per step. */
   private settings: usize = allocateFloats(mostParameters);
   private values: usize = allocateFloats(mostParameters);
   private paces: usize = allocateFloats(mostParameters);
   private tables: usize = allocate(4 * dataSlots);
   private tableLengths: usize = allocate(4 * dataSlots);
-  /** Frames until the step under way ends. */
+  /** Frames until the end of the current step. */
   private stepRest: i32 = 0;
   private stepsLeft: i32 = 0;
   private sliding: bool = false;
@@ -33,7 +33,7 @@ export abstract class Effect {
     readonly channels: i32,
   ) {}
 
-  /** How many frames the output lags behind the input with the parameters last set. */
+  /** The latency with the latest parameters, in frames. */
   latency(): i32 {
     return 0;
   }
@@ -41,14 +41,14 @@ export abstract class Effect {
   /** Empties delay lines, filters and envelopes. */
   clear(): void {}
 
-  /** How long parameters take to where they were set. */
+  /** The duration of a change of parameters. */
   protected get slideSeconds(): f32 {
     return 0.05;
   }
 
   /**
-   * Takes the parameters over. `frames` is 0 when they hold still from here on; while a live change slides it
-   * is the length of the next step, at whose end the values hold.
+   * Applies the parameters. `frames` is 0 if they are constant from here on. During a live change, it is the length of
+   * the next step, at the end of which the values apply.
    */
   tune(_frames: i32): void {}
 
@@ -66,19 +66,19 @@ export abstract class Effect {
    */
   protected accept(_slot: i32): void {}
 
-  /** Parameter `index` on its way to where it was set: for levels, times and frequencies. */
+  /** The smoothed value of a parameter: for levels, times and frequencies. */
   protected value(index: i32): f32 {
     return floatAt(this.values, index);
   }
 
-  /** Parameter `index` as it was set: for choices, sizes and what the latency depends on. */
+  /** The target value of a parameter: for choices, sizes, and everything that affects the latency. */
   protected setting(index: i32): f32 {
     return floatAt(this.settings, index);
   }
 
   /**
-   * Frames until all parameters have arrived, 0 when they have. What glides by itself, as filter sections do, can
-   * aim at the settings from the start and take so long: a switch then fades like everything else.
+   * Frames until all parameters have reached their targets. Filter sections and others that can glide by themselves
+   * may use the targets at once, and glide for this long, so that switches fade, too.
    */
   protected get slideFrames(): i32 {
     return this.sliding ? (this.stepsLeft + 1) * stepFrames : 0;
@@ -88,12 +88,12 @@ export abstract class Effect {
     return this.setting(index) >= 0.5;
   }
 
-  /** A switch on its way from 0, off, to 1, on. */
+  /** The smoothed state of a switch: 0 is off, 1 is on. */
   protected onShare(index: i32): f32 {
     return min<f32>(1, max<f32>(0, this.value(index)));
   }
 
-  /** The floats of the table in `slot`; 0 while none has arrived. */
+  /** The address of the table in `slot`. 0: none yet. */
   protected table(slot: i32): usize {
     return load<u32>(pointerTo(this.tables, slot));
   }
@@ -108,7 +108,7 @@ export abstract class Effect {
     if (this.started) this.slide();
   }
 
-  /** From here on the values move to the settings. */
+  /** Starts to move the values to their targets. */
   private slide(): void {
     this.stepsLeft = <i32>ceil((this.rate * this.slideSeconds) / <f32>stepFrames);
     this.sliding = true;
@@ -152,7 +152,7 @@ export abstract class Effect {
     this.settle();
   }
 
-  /** The parameters have arrived. */
+  /** Sets all values to their targets. */
   private settle(): void {
     memory.copy(this.values, this.settings, mostParameters << 2);
     clearFloats(this.paces, mostParameters);
@@ -172,14 +172,14 @@ export abstract class Effect {
   }
 
   /**
-   * Moves a value by a part of the time that is left, on a curve that goes on from its pace and comes to rest at the
-   * setting: a bend in the course of a delay would be heard as a click.
+   * Moves a value on a smooth curve that continues its current slope and ends with a slope of 0 at the target: a
+   * corner in the curve of a delay would click.
    */
   private approach(index: i32, part: f32): void {
     const setting = this.setting(index);
     const way = setting - this.value(index);
     if (way == 0) return setFloat(this.paces, index, 0);
-    // More would lead beyond the setting.
+    // Steeper slopes would overshoot.
     const ahead = min<f32>(3, max<f32>(0, floatAt(this.paces, index) / (part * way)));
     const rest: f32 = 1 - part;
     const moved = part * (ahead * rest * rest + part * (3 - 2 * part));

@@ -9,7 +9,7 @@ const scale = 1;
 const gain = 2;
 const spline = 4;
 
-/** Kind 16: follows a drawn curve of levels over frequency, without turning any phase. */
+/** Kind 16: a linear-phase filter with a drawn frequency response. */
 export class FftFilter extends CurveEffect {
   private output: Gain = new Gain();
 
@@ -38,7 +38,7 @@ export class FftFilter extends CurveEffect {
     return true;
   }
 
-  /** A spline comes as many points that lie evenly over the logarithm. */
+  /** A spline arrives as many points with logarithmic spacing. */
   private isLogarithmic(): bool {
     return this.isOn(spline) || !this.isOn(scale);
   }

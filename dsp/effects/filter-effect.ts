@@ -4,11 +4,11 @@ import { Hush } from '../kit/hush';
 import { Sections } from '../kit/sections';
 import { Effect } from './effect';
 
-/** What equalizers and filters share: sections one after the other, and a gain. Kernels tune them. */
+/** The base of equalizers and filters: sections in series, and a gain. */
 export abstract class FilterEffect extends Effect {
   protected design: FilterDesign;
   protected sections: Sections;
-  /** What Ultra-Quiet does: a boost lifts the noise of pauses too. */
+  /** For Ultra-Quiet: attenuates the noise of pauses, which boosts would raise. */
   protected hush: Hush;
   protected level: Gain = new Gain();
 

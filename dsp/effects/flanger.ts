@@ -22,21 +22,21 @@ const gain = 9;
 const longestDelay: f32 = 20;
 
 /**
- * Kind 71: a short delay that sweeps against the sound. Special Effects takes away a second copy that sweeps the
- * opposite way, so that two combs of notches pass through each other.
+ * Kind 71: mixes the sound with a copy whose short delay sweeps. Special Effects subtracts a second copy that sweeps
+ * in the opposite direction, which makes two crossing comb filters.
  */
 export class Flanger extends SweptEffect {
   private left: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
   private right: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
   private sweep: Sweep = new Sweep(this.rate);
-  /** Where both channels are on their way from the initial to the final delay. */
+  /** The position of both channels between the initial delay, 0, and the final one, 1. */
   private leftPlaces: usize = allocateFloats(sweepFrames);
   private rightPlaces: usize = allocateFloats(sweepFrames);
   private leftLines: usize = allocateFloats(sweepFrames);
   private rightLines: usize = allocateFloats(sweepFrames);
-  /** 1 for sweeps along a sine, 0 for straight lines. */
+  /** The shape of the sweep: 1 for a sine, 0 for a triangle. */
   private curve: Glide = new Glide();
-  /** By how many rounds the right channel goes ahead. */
+  /** The phase offset of the right channel, in cycles. */
   private ahead: f64 = 0;
   /** In frames. */
   private initial: Glide = new Glide();
@@ -73,7 +73,7 @@ export class Flanger extends SweptEffect {
     this.sweep.advance();
   }
 
-  /** Leads both sweeps along straight lines, or something between them and a sine. */
+  /** Blends both sweeps from sines towards triangles. */
   private straighten(before: f64, after: f64): void {
     this.sweep.writeTriangle(this.leftLines);
     this.sweep.writeTriangle(this.rightLines, before, after);

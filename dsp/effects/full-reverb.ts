@@ -23,9 +23,9 @@ const includeDirect = 18;
 const sumInputs = 19;
 
 /**
- * Kind 82: a room by its volume and proportions, with the sound placed between its left and its right wall.
- * `perception` is the room's hardness, from absorbent to reflective. With `includeDirect`, the dry sound
- * moves to the place that its reflections tell.
+ * Kind 82: a room with a volume and proportions, and a sound source between its left and its right wall. `perception`
+ * is the hardness of the walls, from absorbent to reflective. With `includeDirect`, the dry sound is panned to the
+ * same position.
  */
 export class FullReverb extends RoomEffect {
   tune(frames: i32): void {
@@ -75,11 +75,11 @@ export class FullReverb extends RoomEffect {
     return within(this.setting(index), -15, 15);
   }
 
-  /** Turns both channels towards one side; what leaves the other one is heard there too. */
+  /** Pans both channels towards one side, which also gets the sound of the other. */
   private placeDry(level: f32, place: f32, frames: i32): void {
     const share = abs(place);
     const rest = level * Mathf.cos(share * 1.4);
-    // What both channels shared gains 3 dB on its way to one of them.
+    // Sound that both channels share would gain 3 dB in one of them.
     const moved = level * share * Mathf.SQRT1_2;
     const own = level * (1 - share * (1 - Mathf.SQRT1_2));
     if (place > 0) this.live.dry.slideTo(rest, 0, moved, own, frames);

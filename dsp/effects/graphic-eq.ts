@@ -18,7 +18,7 @@ const thirdOctaves = memory.data<f32>([
   3150, 4000, 5000, 6300, 8000, 10000, 12500, 16000, 20000,
 ]);
 
-/** Kinds 11, 12 and 13: a bell at each of 10, 20 or 30 fixed frequencies. */
+/** Kinds 11, 12 and 13: bells at 10, 20 or 30 fixed frequencies. */
 export class GraphicEq extends FilterEffect {
   private centers: usize;
   private q: f64;

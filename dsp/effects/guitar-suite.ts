@@ -28,9 +28,7 @@ const filterBypass = 13;
 
 const latency: i32 = 27;
 
-/**
- * Kind 91: what stands between a guitar and its microphone: compressor, pedal, cabinet and a resonant filter.
- */
+/** Kind 91: a signal chain for guitars, with a compressor, a pedal, a cabinet and a resonant filter. */
 export class GuitarSuite extends BlendEffect {
   private design: FilterDesign;
   private sustainer: Sustainer;
@@ -39,7 +37,7 @@ export class GuitarSuite extends BlendEffect {
   private drawnPedal: i32 = -1;
   private cabinet: Sections = new Sections(cabinetSections);
   private cabinetLevel: Gain = new Gain();
-  /** What goes past the cabinet. */
+  /** The signal that bypasses the cabinet. */
   private direct: usize;
   private directLevel: Gain = new Gain();
   private filter: Sections = new Sections(1);

@@ -12,7 +12,7 @@ const release = 3;
 const link = 4;
 const truePeak = 5;
 
-/** Kind 30: keeps peaks at or under a ceiling by turning the level down ahead of them. */
+/** Kind 30: a lookahead limiter that keeps peaks at or below a ceiling. */
 export class HardLimiter extends Effect {
   private limiter: LiveLimiter = new LiveLimiter(this.rate, this.channels);
 

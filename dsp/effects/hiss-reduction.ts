@@ -14,13 +14,13 @@ const transition = 4;
 const fftSize = 5;
 const hissOnly = 6;
 
-/** Captured floors hold the levels of frames of this size. */
+/** The frame size that the levels of captured floors refer to. */
 const capturedSize: f32 = 4096;
-/** Sound counts as such around this level above the floor, where the dialog draws its line. */
+/** The level above the floor, in dB, around which bins open. The dialog draws its line there. */
 const margin: f32 = 4;
 const quietShare: f32 = 0.15;
 
-/** Kind 131: turns hiss down under the floor captured for each channel, or under the one it finds by itself. */
+/** Kind 131: attenuates hiss below the captured floor of each channel, or below one that it estimates by itself. */
 export class HissReduction extends CapturedNoiseEffect {
   constructor(rate: f32, channels: i32) {
     super(rate, channels, fftSize, precision);
@@ -35,7 +35,7 @@ export class HissReduction extends CapturedNoiseEffect {
     const slot = min(channel, 1);
     const points = this.table(slot);
     writeCurve(out, frames.bins, this.rate / <f32>frames.size, points, this.tableLength(slot) / 2, true);
-    // Longer windows divide the same noise among more bins.
+    // In longer windows, each bin contains less of the noise.
     const density = f32x4.splat(<f32>(10 * Math.log10(capturedSize / <f32>frames.span)));
     const two = f32x4.splat(2);
     for (let at = out, end = pointerTo(out, frames.bins); at < end; at += 16) {

@@ -29,12 +29,15 @@ export function fx_process(effect: Effect, samples: usize, frames: i32): void {
   effect.process(samples, frames);
 }
 
-/** Says which effect comes behind this one when a signal passes them; 0 for none. */
+/** Sets the next effect of a chain. 0: none. */
 export function fx_link(effect: Effect, next: Effect | null): void {
   effect.next = next;
 }
 
-/** Takes a 64-bit signal of whole fours through linked effects, in place, with `samples` as room for their 32 bits. */
+/**
+ * Processes a 64-bit signal by linked effects, in place. Its length is a multiple of 4. `samples` is a buffer for the
+ * 32-bit samples that effects process.
+ */
 export function fx_pass(first: Effect, signal: usize, samples: usize, frames: i32): void {
   const count = frames * first.channels;
   sig_round(signal, samples, count);

@@ -45,7 +45,7 @@ import { StudioReverb } from './studio-reverb';
 import { TubeCompressor } from './tube-compressor';
 import { VocalEnhancer } from './vocal-enhancer';
 
-/** A new effect by the number that its definition carries; null for one that does not exist. */
+/** Creates the effect with the number that its definition has. Null: there is none. */
 export function createEffect(kind: i32, rate: f32, channels: i32): Effect | null {
   switch (kind) {
     case 1:

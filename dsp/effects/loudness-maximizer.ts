@@ -12,7 +12,7 @@ const release = 2;
 const lookahead = 3;
 const lowBoost = 4;
 
-/** Kind 38: lifts quiet passages, makes everything louder, and keeps peaks at or under a ceiling, between samples too. */
+/** Kind 38: upward compression, gain, and a limiter that keeps the true peak at or below a ceiling. */
 export class LoudnessMaximizer extends StereoEffect {
   private lift: QuietLift = new QuietLift(this.rate);
   private limiter: LiveLimiter = new LiveLimiter(this.rate, 2);
@@ -29,7 +29,7 @@ export class LoudnessMaximizer extends StereoEffect {
   tune(frames: i32): void {
     if (this.lift.share.restsAt(0)) this.lift.restart();
     this.lift.share.slideTo(within(this.value(lowBoost) / 100, 0, 1), frames);
-    // Finding the peaks between samples takes its time out of the look-ahead, which low rates have too little of.
+    // The true-peak detector uses up part of the lookahead, which is too short for it at low rates.
     const rest = this.latency() - truePeakDelay;
     if (rest > 0) this.limiter.set(rest, true, true);
     else this.limiter.set(this.latency(), true, false);

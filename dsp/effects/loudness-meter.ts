@@ -4,7 +4,7 @@ import { Highest } from '../levels/highest';
 import { LoudnessMeter as Meter, silence } from '../loudness/meter';
 import { Effect } from './effect';
 
-/** Where the meter writes what it has measured. */
+/** The indices of the measured values. */
 const integrated = 0;
 const range = 1;
 const momentary = 2;
@@ -13,7 +13,7 @@ const highestMomentary = 4;
 const highestShortTerm = 5;
 const truePeaks = 6;
 
-/** Kind 94: measures the loudness of what passes since the last reset, and changes nothing. */
+/** Kind 94: measures the loudness since the last reset. Doesn't change the sound. */
 export class LoudnessMeter extends Effect {
   private meter: Meter = new Meter(this.rate, this.channels);
   private results: usize = allocateFloats(truePeaks + 2 * this.channels);

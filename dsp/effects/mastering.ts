@@ -23,15 +23,15 @@ const output = 15;
 const lowShelfQ = 16;
 const highShelfQ = 17;
 
-/** Every band of the equalizer begins with its switch. */
+/** The parameters of each band of the equalizer, behind its switch. */
 const frequency = 1;
 const gain = 2;
 const peakQ = 6;
 
-/** How much louder full loudness makes the sound, in dB, and where it then ends. */
+/** The gain at full loudness, and the ceiling for it, in dB. */
 const mostLoudness: f32 = 12;
 const ceiling: f32 = -0.3;
-/** Without loudness nothing is held back. */
+/** Replaces the ceiling where there is no loudness. */
 const noCeiling: f32 = 1000;
 const release: f32 = 90;
 
@@ -79,7 +79,7 @@ export class Mastering extends StereoEffect {
     const dryOnly = ambience <= 0 && frames == 0;
     if (this.dryOnly && !dryOnly) this.ambience.clear();
     this.dryOnly = dryOnly;
-    // Sound that was suddenly there would be heard as a click in every reflection.
+    // A sudden start would click in every reflection.
     const send: f32 = dryOnly ? 0 : 1;
     this.ambience.send.slideToWidth(send, send, rest);
     const wet = within(ambience / 100, 0, 1) * mostReverb;
@@ -88,7 +88,7 @@ export class Mastering extends StereoEffect {
     const lift = within(this.value(loudness) / 100, 0, 1);
     const isLoud = this.setting(loudness) > 0;
     const limit = isLoud ? decibelsToGain(ceiling) : noCeiling;
-    // Finding the peaks between samples takes its time out of the look-ahead, which low rates have too little of.
+    // The true-peak detector uses up part of the lookahead, which is too short for it at low rates.
     const betweenSamples = isLoud && this.lookahead > truePeakDelay;
     this.limiter.set(this.lookahead - (betweenSamples ? truePeakDelay : 0), true, betweenSamples);
     this.limiter.slide(decibelsToGain(lift * mostLoudness), limit, release, frames);
@@ -132,7 +132,7 @@ export class Mastering extends StereoEffect {
   }
 }
 
-/** Makes it a bright room of middle size, whose tail is over in the two seconds that it gets. */
+/** Sets up a bright, medium-sized room whose tail ends within the two seconds that it gets. */
 function furnish(room: Room): void {
   room.setSize(500, 1.4, 0, 0.5, 1.4);
   room.late.setDecay(1.4, 1.4, 0.8);

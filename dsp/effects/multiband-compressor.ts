@@ -11,7 +11,7 @@ import { StereoEffect } from './stereo-effect';
 
 const bands = 4;
 
-/** Each band has these, in this order. */
+/** The parameters of each band, in order. */
 const firstBand = 3;
 const perBand = 7;
 const threshold = 0;
@@ -33,20 +33,20 @@ const limiterAttack = 38;
 
 const knee: f32 = 6;
 const longestAttack: f32 = 50;
-/** In place of the brick wall's ceiling, where there is no wall. */
+/** Replaces the ceiling without a brick wall limiter. */
 const noCeiling: f32 = 1e6;
 
 /**
  * Kind 33: four bands, each with a compressor of its own, and a limiter for their sum.
  *
- * The limiter cuts what is above its threshold and raises the rest so that peaks end at the margin. Where the margin
- * lies below the threshold, nothing is raised, and the limiter cuts from the margin on.
+ * The limiter works above its threshold, and its make-up gain raises the peaks to the margin. If the margin is below
+ * the threshold, it is the threshold, and there is no make-up gain.
  */
 export class MultibandCompressor extends StereoEffect {
   private split: BandSplit;
   private bands: StaticArray<Band> = new StaticArray<Band>(bands);
   private level: Gain = new Gain();
-  /** Without the brick wall, a limiter that works as peaks come. */
+  /** Without a brick wall, there is a limiter without lookahead. */
   private softDetector: StereoDetector;
   private softLimiter: Compressor;
   private wall: LiveLimiter;
@@ -116,7 +116,7 @@ export class MultibandCompressor extends StereoEffect {
     this.wall.process(left, right - left, frames);
   }
 
-  /** For each band its input level and how far it is turned down, in negative dB. Dialogs want nine values. */
+  /** The input level of each band and its gain reduction, in negative dB. Dialogs expect nine values. */
   readout(out: usize): i32 {
     for (let i = 0; i < bands; i++) {
       setFloat(out, 2 * i, this.bands[i].detector.input.take());
@@ -167,7 +167,7 @@ export class MultibandCompressor extends StereoEffect {
 class Band {
   readonly detector: StereoDetector;
   readonly compressor: Compressor;
-  /** 0 while others are soloed. */
+  /** 0 while other bands are soloed. */
   readonly heard: Gain = new Gain();
 
   constructor(rate: f32) {

@@ -9,13 +9,13 @@ import { SpectralEffect } from './spectral-effect';
 const leastPower = f32x4.splat(1e-20);
 const mostPower = f32x4.splat(1e12);
 
-/** An effect that turns noise down, bin by bin. What the noise is and how much of it goes, each kernel says itself. */
+/** The base of noise reduction by spectral gating. Kernels provide the noise and the settings of the gate. */
 export abstract class NoiseEffect extends SpectralEffect {
   /** The present frame of one channel; a sine at full scale has the power 1. */
   protected powers: usize;
   /** The same in dB. */
   protected levels: usize;
-  /** The power of the noise in it. */
+  /** The power of its noise. */
   protected noise: usize;
   private gates: StaticArray<SpectralGate>;
   private floors: StaticArray<NoiseFloor>;
@@ -37,15 +37,15 @@ export abstract class NoiseEffect extends SpectralEffect {
   /** Writes the power of the noise in each bin of a channel. */
   protected abstract findNoise(frames: OverlapAdd, channel: i32): void;
 
-  /** Says how a channel's bins open and close. */
+  /** Sets how the bins of a channel open and close. */
   protected abstract setGate(gate: SpectralGate, frames: OverlapAdd): void;
 
-  /** From 0, when the cleaned sound is heard, to 1, when only what is taken from it is. */
+  /** From 0, which outputs the cleaned sound, to 1, which outputs only the removed noise. */
   protected removedShare(): f32 {
     return 0;
   }
 
-  /** A factor for the frame of one channel, whose gains are known now. */
+  /** A make-up gain for the frame of one channel, called once its gains are known. */
   protected makeUp(_gate: SpectralGate, _frames: OverlapAdd, _channel: i32): f32 {
     return 1;
   }
@@ -57,7 +57,7 @@ export abstract class NoiseEffect extends SpectralEffect {
     }
   }
 
-  /** Finds the noise under the sound that plays, as `NoiseFloor` does, and raises it by `offset` dB. */
+  /** Estimates the noise during playback by a `NoiseFloor`, raised by `offset` dB. */
   protected trackNoise(frames: OverlapAdd, channel: i32, share: f32, offset: f32): void {
     const floor = this.floors[frames.firstLane + channel];
     const seconds = <f32>frames.hop / this.rate;
@@ -66,13 +66,16 @@ export abstract class NoiseEffect extends SpectralEffect {
     floor.write(this.noise, frames.bins, share, offset);
   }
 
-  /** Lets bins open around a level above that of the noise, and for the noise itself only where the level is lower. */
+  /**
+   * Makes bins open around a level above the noise, but never at the level of the noise itself, unless `level` is
+   * below 0.
+   */
   protected openAround(gate: SpectralGate, level: f32, transition: f32): void {
     gate.threshold = max(min<f32>(0, level), level - transition / 2);
     gate.transition = transition;
   }
 
-  /** How far a bin can close from one frame to the next, in dB, when it falls by 60 dB in `seconds`. */
+  /** The change of a gain per frame, in dB, with which it falls by 60 dB in `seconds`. */
   protected closingStep(frames: OverlapAdd, seconds: f32): f32 {
     return (60 * <f32>frames.hop) / (this.rate * max<f32>(seconds, 0.0001));
   }
@@ -112,7 +115,7 @@ export abstract class NoiseEffect extends SpectralEffect {
     for (let at: usize = 0; at < size; at += 16) {
       v128.store(this.noise + at, f32x4.pmax(leastPower, v128.load(this.noise + at)));
     }
-    // The first bin is one number and not two, and swings more than others; the second takes part in it.
+    // The first bin is real, not complex, and has a higher variance than others. The window spreads it to the second.
     setFloat(this.noise, 0, floatAt(this.noise, 0) * 2.5);
     setFloat(this.noise, 1, floatAt(this.noise, 1) * 2.5);
 
@@ -124,7 +127,7 @@ export abstract class NoiseEffect extends SpectralEffect {
   }
 }
 
-/** How many frames lie over each sample for a Precision Factor from 1 to 20. */
+/** Frames over each sample, for a Precision Factor from 1 to 20. */
 export function overlapFor(precision: f32): i32 {
   if (precision < 4) return 3;
   if (precision < 8) return 4;
@@ -132,7 +135,7 @@ export function overlapFor(precision: f32): i32 {
   return precision < 15 ? 6 : 8;
 }
 
-/** The seconds in which a bin falls by 60 dB for a Spectral Decay Rate in percent: up to one, and most are short. */
+/** The time in which a gain falls by 60 dB, in seconds, for a Spectral Decay Rate in percent. */
 export function decaySeconds(percent: f32): f32 {
   return (percent / 100) * (percent / 100);
 }

@@ -15,8 +15,8 @@ const fftSize = 6;
 const noiseOnly = 7;
 
 /**
- * Kind 135: turns down the noise that a print describes. Noise Reduction is the share of Reduce By that the noise is
- * given, and raises the level from which sound counts as such; without a print, sound passes.
+ * Kind 135: attenuates the noise of a noise print. Noise Reduction scales Reduce By, and raises the level from which
+ * on bins open. Without a print, the sound is unchanged.
  */
 export class NoiseReduction extends CapturedNoiseEffect {
   private reader: NoisePrintReader = new NoisePrintReader();

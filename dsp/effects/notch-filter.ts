@@ -7,13 +7,13 @@ const fixGains = 2;
 const firstNotch = 3;
 const ultraQuiet = 21;
 
-/** Every notch begins with its switch. */
+/** The parameters of each notch, behind its switch. */
 const frequency = 1;
 const gain = 2;
 
 const notches = 6;
 
-/** Kind 14: up to six narrow dips. */
+/** Kind 14: up to six notches. */
 export class NotchFilter extends FilterEffect {
   constructor(rate: f32, channels: i32) {
     super(rate, channels, notches);

@@ -17,7 +17,7 @@ const gain = 2;
 const q = 3;
 
 const bells = 5;
-/** An order of 8 takes four sections. */
+/** The sections of a filter of order 8. */
 const slopeSections = 4;
 
 /** Kind 10: a high-pass, a low shelf, five bells, a high shelf, a low-pass and a gain. */

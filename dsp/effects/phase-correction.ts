@@ -20,19 +20,19 @@ const largest = 8192;
 const leftChannel = 0;
 const rightChannel = 1;
 
-/** Shifts take over what was found every so many samples, whatever the length of blocks. */
+/** Shifts are updated every so many samples, whatever the length of blocks. */
 const pace = 64;
 
-/** Auto Center Panning goes by the last seconds, passes over what is quieter than this, and adds 12 dB at most. */
+/** Auto Center Panning averages over these seconds, ignores quieter sound than this, and adds at most 12 dB. */
 const levelSeconds: f32 = 3;
 const quietPower: f64 = 1e-6;
 const mostGain: f64 = 4;
 
 /**
- * Kind 137: brings two channels together in time.
+ * Kind 137: aligns two channels in time.
  *
- * Half of the latency is a frame, in which the channels are compared and their bands turned into phase. The other half
- * is the room in which the channels then move, so that the first sound is heard in its place already.
+ * Half of the latency is a frame, in which the channels are compared and their phases aligned. The other half is the
+ * range in which channels can be shifted, so that even the first sound is aligned.
  */
 export class PhaseCorrection extends SpectralEffect {
   private finders: StaticArray<LagFinder> = new StaticArray<LagFinder>(2);
@@ -41,7 +41,7 @@ export class PhaseCorrection extends SpectralEffect {
   private sizes: StaticArray<i32> = new StaticArray<i32>(2);
   private counts: StaticArray<i32> = new StaticArray<i32>(2);
   private levels: StaticArray<f64> = new StaticArray<f64>(2);
-  /** The turn that each bin asks for. */
+  /** The phase shift for each bin, as a complex factor. */
   private turnRe: usize;
   private turnIm: usize;
 
@@ -118,7 +118,7 @@ export class PhaseCorrection extends SpectralEffect {
     return frames.firstLane > 0 ? 1 : 0;
   }
 
-  /** How long a set holds a channel back after its frames, in samples. */
+  /** The delay of a channel behind the frames of a set, in samples. */
   private delayOf(set: i32, channel: i32): f32 {
     const size = this.sizes[set];
     const delay = <f32>size + this.shiftOf(set, channel);
@@ -128,7 +128,7 @@ export class PhaseCorrection extends SpectralEffect {
   private shiftOf(set: i32, channel: i32): f32 {
     const isLeft = channel == 0;
     if (!this.isOn(globalShift)) return (this.setting(isLeft ? leftShift : rightShift) * this.rate) / 1e6;
-    // Finer steps can't be heard, and channels that fit already stay as they are.
+    // Finer steps are inaudible, and channels that are already aligned stay unchanged.
     const lag = nearest(this.finders[set].lag * 64) / 64;
     const choice = <i32>this.setting(adjust);
     if (choice == leftChannel) return isLeft ? lag : 0;
@@ -136,13 +136,13 @@ export class PhaseCorrection extends SpectralEffect {
     return isLeft ? lag / 2 : -lag / 2;
   }
 
-  /** Turns what differs in phase between the channels, beyond their shift in time, into the phase of one or of both. */
+  /** Aligns the phases that still differ after the shift in time, by changing one channel or both. */
   private turnBands(finder: LagFinder, frames: OverlapAdd): void {
     const set = this.setOf(frames);
     finder.writeTurns(frames, this.shiftOf(set, 0) - this.shiftOf(set, 1), this.turnRe, this.turnIm);
     const amount = this.value(alignBands);
     const choice = <i32>this.setting(adjust);
-    // A constant reaches the first two bins, and has no phase.
+    // DC reaches the first two bins, and has no phase.
     for (let bin = 2; bin < frames.bins; bin++) {
       let re = floatAt(this.turnRe, bin) * amount;
       const im = floatAt(this.turnIm, bin) * amount;

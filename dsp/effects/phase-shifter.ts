@@ -8,7 +8,7 @@ const scale = 2;
 
 const bothChannels = 2;
 
-/** Kind 112: turns the phase at each frequency by the degrees that a drawn curve says, and keeps the levels. */
+/** Kind 112: an all-pass whose phase shift over frequency is a drawn curve. */
 export class PhaseShifter extends CurveEffect {
   constructor(rate: f32, channels: i32) {
     super(rate, channels, fftSize, 256, 16384, 0.5);

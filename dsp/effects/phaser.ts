@@ -19,12 +19,12 @@ const mix = 7;
 const gain = 8;
 
 const mostStages = 12;
-/** How far the sweep goes down at full depth. */
+/** The range of the sweep at full depth. */
 const octaves: f32 = 5;
 
 /**
- * High feedback would ring for half a second, but effects that are applied wait 50 ms for it. After half of that in
- * silence, the ringing is damped: every `dampSeconds` leave a third of it.
+ * With high feedback, the stages ring for half a second, but applied effects get only 50 ms for their tail. So after
+ * 25 ms of silence the ringing is damped, with a time constant of `dampSeconds`.
  */
 const ringSeconds: f32 = 0.025;
 const dampSeconds: f32 = 0.0025;
@@ -34,14 +34,14 @@ const silence = f64x2.splat(0);
 const inaudible = f64x2.splat(1e-30);
 
 /**
- * Kind 72: all-pass stages that turn the phase more the higher the frequency, so that the sound cancels out wherever
- * they have turned it round. Both channels run side by side, in 64 bits.
+ * Kind 72: mixes the sound with the output of all-pass stages, which causes notches where the phase is inverted. Both
+ * channels are processed in parallel, in 64 bits.
  */
 export class Phaser extends SweptEffect {
   private sweep: Sweep = new Sweep(this.rate);
-  /** What each stage keeps. */
+  /** The state of each stage. */
   private states: usize = allocate(16 * mostStages);
-  /** What every stage passes on at once, left and right. */
+  /** The coefficient of all all-pass stages, left and right. */
   private leftPass: Glide = new Glide();
   private rightPass: Glide = new Glide();
   private back: Glide = new Glide();
@@ -81,7 +81,7 @@ export class Phaser extends SweptEffect {
     this.rightPass.moveTo(this.passAt(ahead), false);
   }
 
-  /** What stages tuned to the sweep's place pass on at once, from -1 to 1. */
+  /** The all-pass coefficient at the current position of the sweep, from -1 to 1. */
   private passAt(ahead: f32): f32 {
     const down = octaves * within(this.value(depth) / 100, 0, 1) * (1 - this.sweep.at(ahead));
     const frequency = within(this.value(upperFrequency), 20, 20000) * Mathf.pow(2, -down);
@@ -103,25 +103,25 @@ export class Phaser extends SweptEffect {
     }
   }
 
-  /** Takes away some of what rings, and nothing of a sound that is just beginning. */
+  /** Damps the ringing, but no sound that is just starting. */
   private damp(): void {
     for (let state = this.states; state < this.states + 16 * mostStages; state += 16) {
       v128.store(state, f64x2.mul(this.damping, v128.load(state)));
     }
   }
 
-  /** Sends a frame through the stages together with what comes back from them at the same moment. */
+  /** Processes a frame with zero-delay feedback. */
   private turn(sample: v128): v128 {
     const pass = f64x2(this.leftPass.next(), this.rightPass.next());
     const back = f64x2.splat(this.back.next());
     const count = min(<f32>mostStages, this.stages.next());
     const end = this.states + 16 * <usize>ceil(count);
-    // What comes out has two parts: what the stages have kept, and what passes straight through them.
+    // The output is linear in the input of the stages, so the equation with the feedback can be solved.
     let kept = silence;
     let straight = one;
     let left = count;
     for (let state = this.states; state < end; state += 16, left--) {
-      // While their number changes, the last stage is there in part.
+      // While the number of stages changes, the last one fades.
       const share = f64x2.splat(min<f32>(1, left));
       const through = f64x2.add(one, f64x2.mul(share, f64x2.sub(pass, one)));
       kept = f64x2.add(f64x2.mul(through, kept), f64x2.mul(share, v128.load(state)));

@@ -15,22 +15,20 @@ const reference = 4;
 const fftSize = 5;
 const calibration = 6;
 
-/** Voices and instruments that carry a tune, in Hz. */
+/** The range of pitches of voices and melody instruments, in Hz. */
 const lowest: f32 = 60;
 const highest: f32 = 1500;
 
-/** The pitch is found anew at every so many parts of the time that it takes to hear one. */
+/** The number of pitch detections within the length of the analysed sound. */
 const steps = 8;
 
-/** The part of a sound that may change from a period to the next, for each step of Sensitivity: 15 % at 50. */
+/** The highest share of the sound that changes between periods, per step of Sensitivity: 15 % at 50. */
 const mostChange: f32 = 0.003;
 
-/** At its slowest, a note is pulled into tune by two thirds in so many seconds; at its fastest at once. */
+/** The time constant of the slowest correction, in seconds. The fastest one is immediate. */
 const slowest: f32 = 0.4;
 
-/**
- * Kind 121: finds the pitch of one channel and pulls both to the nearest note of a scale.
- */
+/** Kind 121: detects the pitch of one channel and shifts both to the nearest note of a scale. */
 export class PitchCorrection extends SpectralEffect {
   private shifts: StaticArray<PitchShift> = new StaticArray<PitchShift>(2);
   private notes: Scale = new Scale();
@@ -40,7 +38,7 @@ export class PitchCorrection extends SpectralEffect {
   private window: i32;
   private pace: i32;
   private arrived: i32 = 0;
-  /** By how many semitones the sound was to be moved, the newest step first. */
+  /** The pitch shifts of the latest steps in semitones, the newest first. */
   private moves: StaticArray<f32> = new StaticArray<f32>(steps);
   private move: f32 = 0;
   private hertz: f32 = 0;
@@ -98,7 +96,7 @@ export class PitchCorrection extends SpectralEffect {
     }
   }
 
-  /** Finds the pitch of the latest sound, and how far it is from its note. */
+  /** Detects the pitch of the latest sound, and its distance from the note. */
   private listen(): void {
     this.arrived = 0;
     copyFloats(this.sound, pointerTo(this.sound, this.pace), this.window);
@@ -125,7 +123,7 @@ export class PitchCorrection extends SpectralEffect {
   changeSpectra(frames: OverlapAdd, part: i32): void {
     const shift = this.shiftOf(frames);
     if (part == 0) return shift.measure(frames);
-    // The middle of a long frame lies further back than that of the sound whose pitch is known.
+    // The centre of a long frame is older than that of the sound whose pitch was detected.
     const ago = max(0, (frames.span - this.window + this.pace) / (2 * this.pace));
     shift.shift(frames, <f32>Math.pow(2, this.moves[min(steps - 1, ago)] / 12), false);
   }

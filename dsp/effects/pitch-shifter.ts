@@ -14,21 +14,21 @@ const overlapping = 6;
 const lowestSplice: f32 = 10;
 const highestSplice: f32 = 200;
 
-/** The frames of the pitch kernels at a precision of 0, 1 or 2. Higher rates take longer ones. */
+/** The frame size for pitch shifting with a precision of 0, 1 or 2. It grows with the sample rate. */
 export function pitchFrameSize(rate: f32, precision: f32): i32 {
   const step = <i32>nearest(min<f32>(2, max<f32>(0, precision)));
   return 1 << min(15, max(8, 10 + step + <i32>Math.round(Math.log2(rate / 48000))));
 }
 
 /**
- * Kind 120: shifts the pitch and keeps the duration, by spectra or, with Use Automatic Settings off, by splicing pieces
- * of the sound. These are as long as a period of the Splicing Frequency, and Overlapping is the part of a piece that
- * fades over into the next.
+ * Kind 120: shifts the pitch without changing the duration: by a phase vocoder or, with Use Automatic Settings off, by
+ * splicing segments of the sound. These are as long as a period of the Splicing Frequency, and Overlapping is the
+ * share of a segment that is crossfaded with the next.
  */
 export class PitchShifter extends SpectralEffect {
   private shifts: StaticArray<PitchShift> = new StaticArray<PitchShift>(2);
   private splicers: StaticArray<Splicer> = new StaticArray<Splicer>(2);
-  /** What each set runs as: the distance of its splices, or 0 for spectra. */
+  /** The distance of the splices of each set. 0: it is a phase vocoder. */
   private distances: StaticArray<f32> = new StaticArray<f32>(2);
 
   constructor(rate: f32, channels: i32) {
@@ -48,7 +48,7 @@ export class PitchShifter extends SpectralEffect {
     return pitchFrameSize(this.rate, this.setting(precision));
   }
 
-  /** Frames as long as those of the next precision keep the low tones of a chord apart. */
+  /** Uses the longer frames of the next precision, which resolve the low tones of a chord. */
   protected frameSize(): i32 {
     return pitchFrameSize(this.rate, this.setting(precision) + 1);
   }

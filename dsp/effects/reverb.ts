@@ -13,15 +13,14 @@ const perception = 8;
 const sumInputs = 9;
 
 /**
- * Kind 81: reverberation that begins after a pre-delay and builds up over its attack. `perception` is how
- * much of the walls is heard: absorbent ones take the highs soon and send back no echo of their own,
- * reflective ones keep the room bright and answer with distinct reflections.
+ * Kind 81: reverberation with a pre-delay and an attack time. `perception` is the hardness of the walls: absorbent
+ * ones damp the highs and cause no early reflections, reflective ones keep the room bright and cause distinct ones.
  */
 export class Reverb extends RoomEffect {
   tune(frames: i32): void {
     const room = this.room;
     const hardness = this.part(perception, 2);
-    // A room whose reverberation takes so long is about this large, in m³.
+    // A typical volume for this decay time, in m³.
     const volume = Mathf.pow(within(this.setting(decay) / 1000, 0.2, 6), 1.5) * 90;
     room.setSize(volume, 1.4, 0, within(this.setting(perception) / 200, 0, 1), this.setting(decay) / 1000);
     this.ring(decay, 0.3 + 0.3 * hardness);

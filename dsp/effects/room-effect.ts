@@ -3,7 +3,7 @@ import { LiveRoom } from '../reverb/live-room';
 import { Room } from '../reverb/room';
 import { StereoEffect } from './stereo-effect';
 
-/** Effects that put the sound into a room and add what comes back. */
+/** The base of algorithmic reverbs: sends the sound to a room and mixes in its reverberation. */
 export abstract class RoomEffect extends StereoEffect {
   protected live: LiveRoom;
 
@@ -24,36 +24,35 @@ export abstract class RoomEffect extends StereoEffect {
     return this.live.room;
   }
 
-  /** A percentage as a factor. */
+  /** Converts a percentage to a factor. */
   protected part(index: i32, most: f32 = 1): f32 {
     return within(this.value(index) / 100, 0, most);
   }
 
-  /** A switch on its way from 0 to 1. */
+  /** The smoothed state of a switch, from 0 to 1. */
   protected toggle(index: i32): f32 {
     return within(this.value(index), 0, 1);
   }
 
   /**
-   * Lets the room decay in a time in ms, and its highs in a part of that. Its lows last longer, as in most
-   * rooms.
+   * Sets the decay time in ms, and that of the highs as a share of it. Lows decay more slowly, as in most rooms.
    */
   protected ring(index: i32, highs: f32): void {
     const seconds = within(this.value(index) / 1000, 0.05, 30);
     this.room.late.setDecay(seconds * 1.1, seconds, seconds * highs);
   }
 
-  /** Sends both channels into the room as they are, or as `sum` grows to 1, their mean from both sides. */
+  /** Sets the stereo width of the send: `sum` goes from 0, unchanged, to 1, mono. */
   protected send(sum: f32, frames: i32): void {
     this.live.send.slideToWidth(1, 1 - sum, frames);
   }
 
-  /** Sets how loud the dry sound is. */
+  /** Sets the dry level. */
   protected keep(level: f32, frames: i32): void {
     this.live.dry.slideToWidth(level, level, frames);
   }
 
-  /** Sets how loud the room is, and how far its sides stand apart. */
+  /** Sets the wet level and its stereo width. */
   protected hear(level: f32, width: f32, frames: i32): void {
     this.live.wet.slideToWidth(level, level * width, frames);
   }

@@ -14,21 +14,21 @@ const highCutoff = 4;
 const ripple = 5;
 const masterGain = 6;
 
-/** The filter depends on all before the gain. */
+/** The filter depends on all parameters before the gain. */
 const designParameters = masterGain;
 
-/** A filter that starts while sound plays answers as it should after so many periods of the edge, or of its width. */
+/** The time in which a new filter settles, in periods of its cutoff frequency or bandwidth. */
 const settlingPeriods: f32 = 4;
 const longestSettling: f32 = 0.08;
 
 /**
- * Kind 15: Butterworth, Chebyshev and Bessel filters. Their sections only make sense together, so that another filter
- * fades in whole.
+ * Kind 15: Butterworth, Chebyshev and Bessel filters. Their sections can't glide one by one, so a new filter is
+ * crossfaded.
  */
 export class ScientificFilter extends SizedEffect {
   private sets: StaticArray<Sections> = new StaticArray<Sections>(2);
   private designs: StaticArray<AnalogDesign> = new StaticArray<AnalogDesign>(2);
-  /** What both sets were made from. */
+  /** The parameters that each set was designed from. */
   private madeFrom: usize = allocateFloats(2 * designParameters);
   private level: Gain = new Gain();
 

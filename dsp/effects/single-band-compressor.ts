@@ -12,7 +12,7 @@ const knee = 5;
 const detection = 6;
 const link = 7;
 
-/** Kind 31: turns down what is louder than a threshold, by its peaks or by its mean power. */
+/** Kind 31: a compressor with peak or RMS detection. */
 export class SingleBandCompressor extends StereoEffect {
   private detector: StereoDetector = new StereoDetector(this.rate);
   private compressor: Compressor = new Compressor(this.rate);

@@ -2,13 +2,13 @@ import { Handover, TwoSets } from '../kit/handover';
 import { Effect } from './effect';
 
 /**
- * An effect that works in frames of a size that holds while they run. It has its frames twice, so that a parameter can
- * ask for another size.
+ * An effect with frames whose size can't change while they run. It has two sets of them, and crossfades to the other
+ * one when a parameter changes the size.
  */
 export abstract class SizedEffect extends Effect implements TwoSets {
   private handover: Handover = new Handover(this.channels, this.rate);
 
-  /** Samples in a frame, which is how far the output lags behind where a kernel says nothing else. */
+  /** The length of a frame in samples. By default, it is the latency, too. */
   protected abstract frameSize(): i32;
 
   abstract isSetUp(set: i32): bool;
@@ -34,7 +34,7 @@ export abstract class SizedEffect extends Effect implements TwoSets {
   }
 }
 
-/** A frame's size as definitions round it: up to a power of two, within limits. */
+/** Rounds a frame size up to a power of two, within limits, as definitions do. */
 export function frameSizeFrom(value: f32, smallest: i32, largest: i32): i32 {
   const size = <i32>min<f32>(<f32>largest, max<f32>(1, nearest(value)));
   return min(largest, max(smallest, size <= 1 ? 1 : 1 << (32 - clz(size - 1))));

@@ -2,8 +2,8 @@ import { makeTransforms, OverlapAdd, SpectralChange } from '../kit/overlap-add';
 import { SizedEffect } from './sized-effect';
 
 /**
- * An effect that changes the spectra of overlapping frames. What a kernel remembers from frame to frame it keeps for
- * each lane: a channel of one of the two sets of frames.
+ * An effect that changes the spectra of overlapping frames. Kernels keep their state separately for each lane: a
+ * channel of one of the two sets of frames.
  */
 export abstract class SpectralEffect extends SizedEffect implements SpectralChange {
   private sets: StaticArray<OverlapAdd> = new StaticArray<OverlapAdd>(2);
@@ -17,17 +17,17 @@ export abstract class SpectralEffect extends SizedEffect implements SpectralChan
     }
   }
 
-  /** How many frames lie over each sample. */
+  /** Frames over each sample. */
   protected overlap(): i32 {
     return 4;
   }
 
-  /** After how many samples the sound comes out. Frames that are longer than that look further back. */
+  /** The latency in samples. It can be shorter than a frame. */
   protected lag(): i32 {
     return this.frameSize();
   }
 
-  /** Forgets what the lanes of `frames` remember; their size and overlap are new. */
+  /** Clears the state of the lanes of `frames`, whose size and overlap have changed. */
   protected abstract restartFrames(frames: OverlapAdd): void;
 
   abstract changeSpectra(frames: OverlapAdd, part: i32): void;

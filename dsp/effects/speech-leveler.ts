@@ -18,7 +18,7 @@ const maxCut = 7;
 const dynamicRange = 8;
 const boostLow = 9;
 
-/** The gate turns pauses down softly: for each dB below the threshold, by three more. */
+/** The expansion ratio of the gate. */
 const gateRatio: f32 = 4;
 const gateKnee: f32 = 6;
 const gateAttack: f32 = 5;

@@ -2,10 +2,10 @@ import { copyFloats, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { Effect } from './effect';
 
-/** Frames that a stereo effect gets at a time, at most. */
+/** The most frames that a stereo effect processes at a time. */
 export const stereoPiece: i32 = 256;
 
-/** An effect that always hears two channels. A single one stands on both sides, and its left output counts. */
+/** An effect that always processes two channels. Mono sound is copied to both, and the left output is used. */
 export abstract class StereoEffect extends Effect {
   private double: usize = allocateFloats(stereoPiece);
 

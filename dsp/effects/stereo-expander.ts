@@ -6,14 +6,14 @@ const centerPan = 0;
 const width = 1;
 const gain = 2;
 
-/** Kind 110: places what both channels share between them, and widens or narrows what they don't. */
+/** Kind 110: pans the mid signal, and scales the side signal. */
 export class StereoExpander extends Effect {
   private matrix: StereoMatrix = new StereoMatrix();
 
   tune(frames: i32): void {
     const half = decibelsToGain(this.value(gain)) / 2;
     const side = (this.value(width) / 100) * half;
-    // The centre keeps its power on its way to a side.
+    // Constant-power panning.
     const angle = ((this.value(centerPan) / 100 + 1) * Math.PI) / 4;
     const left = <f32>(Math.SQRT2 * Math.cos(angle)) * half;
     const right = <f32>(Math.SQRT2 * Math.sin(angle)) * half;

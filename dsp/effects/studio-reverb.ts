@@ -12,11 +12,11 @@ const diffusion = 7;
 const dry = 8;
 const wet = 9;
 
-/** Kind 80: a room by its size, decay and damping. */
+/** Kind 80: a room with a size, a decay time and damping. */
 export class StudioReverb extends RoomEffect {
   tune(frames: i32): void {
     const room = this.room;
-    // From a cupboard to a cathedral, in m³.
+    // The volume, in m³.
     const volume = Mathf.pow(1500, within(this.setting(roomSize) / 100, 0, 1)) * 8;
     room.setSize(volume, 1.3, 0, 0.5, this.setting(decay) / 1000);
     this.ring(decay, Mathf.exp(-1.8 * this.part(damping)));

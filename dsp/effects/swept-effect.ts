@@ -2,13 +2,13 @@ import { pointerTo } from '../kit/floats';
 import { sweepFrames } from '../kit/sweep';
 import { StereoEffect } from './stereo-effect';
 
-/** An effect that something slow moves: it plans 32 frames ahead, whatever pieces the sound arrives in. */
+/** An effect with slow modulation, which is computed for 32 frames at a time, whatever the length of blocks. */
 export abstract class SweptEffect extends StereoEffect {
   private done: i32 = 0;
-  /** Nothing was planned since the effect was cleared: values have nowhere to come from. */
+  /** Whether nothing was planned since the effect was cleared. Then values start without a ramp. */
   protected fresh: bool = true;
 
-  /** Delays that moved faster would bend the pitch far enough to whistle. */
+  /** Faster changes of delays would shift the pitch too far. */
   protected get slideSeconds(): f32 {
     return 0.15;
   }
@@ -21,7 +21,7 @@ export abstract class SweptEffect extends StereoEffect {
   /** Plans the next 32 frames. */
   protected abstract plan(): void;
 
-  /** Processes `count` frames in place, of which the first is number `from` of those that were planned. */
+  /** Processes `count` frames in place, starting at index `from` of the planned ones. */
   protected abstract renderPlanned(left: usize, right: usize, from: i32, count: i32): void;
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {

@@ -19,10 +19,10 @@ const character = 6;
 
 const knee: f32 = 10;
 
-/** Driven hard, a tone that peaks at -18 dB keeps its level; softer ones gain, louder ones lose. */
+/** The peak of a tone whose level is unchanged at high drive: -18 dB. Softer ones gain, louder ones lose. */
 const usualPeak: f32 = 0.125;
 
-/** Without drive the tube still needs a factor, at which nothing is heard of it. */
+/** The lowest drive, which is inaudible. */
 const leastDrive: f32 = 0.001;
 
 /** Kind 34: a compressor with a wide knee, and a tube stage behind it. */
@@ -31,7 +31,7 @@ export class TubeCompressor extends StereoEffect {
   private compressor: Compressor = new Compressor(this.rate);
   private drive: Ramp = new Ramp(1);
   private makeup: Ramp = new Ramp(1);
-  /** From 0 to 1; little drive makes little of it. */
+  /** The asymmetry of the tube's curve, from 0 to 1. It shrinks with the drive. */
   private unevenness: f32 = 0;
   private left: Tube = new Tube(this.rate);
   private right: Tube = new Tube(this.rate);
@@ -67,7 +67,7 @@ export class TubeCompressor extends StereoEffect {
     this.output.note(max(largestSize(left, frames), largestSize(right, frames)));
   }
 
-  /** The input level, how far it is turned down, in negative dB, and the output level. */
+  /** The input level, the gain reduction in negative dB, and the output level. */
   readout(out: usize): i32 {
     setFloat(out, 0, this.detector.input.take());
     setFloat(out, 1, -this.compressor.reduction.take());

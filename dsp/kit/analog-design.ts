@@ -6,13 +6,13 @@ const highPass = 1;
 export const bandPass = 2;
 const bandStop = 3;
 
-/** A band takes a section for every order up to 8. */
+/** The most sections of a filter: a band-pass or band-stop of order 8 needs one per order. */
 export const mostSections = 8;
 
-/** Turns the classic analog low-passes into low-passes, high-passes and bands of any sections. */
+/** Designs IIR filters from the classic analog prototypes: low-pass, high-pass, band-pass and band-stop. */
 export class AnalogDesign {
   private prototype: Prototype = new Prototype();
-  /** The edges' analog frequencies. */
+  /** The prewarped frequencies of the edges. */
   private low: f64 = 1;
   private high: f64 = 1;
   private used: i32 = 0;
@@ -31,7 +31,7 @@ export class AnalogDesign {
     this.high = max(this.prewarp(max(highCutoff, 1.01 * cutoff)), 1.001 * this.low);
     this.used = 0;
     this.prototype.set(shape, steepness, ripple);
-    // An even Chebyshev filter stands at the bottom of its ripple where others pass all.
+    // The prototype of a Chebyshev filter of even order has its lowest passband gain at 0 Hz.
     let gain = shape == chebyshev && !(steepness & 1) ? Math.pow(10, -ripple / 20) : 1;
     for (let i = 0; i < this.prototype.count; i++) {
       this.prototype.pick(i);
@@ -47,7 +47,7 @@ export class AnalogDesign {
     const im = this.prototype.im;
     const radius = Math.sqrt(re * re + im * im);
     const damping = (-2 * re) / radius;
-    // A single pole gets a partner, which a zero in the same place takes back.
+    // A single pole becomes a pair, and a zero cancels the second one.
     const zero: f64 = im == 0 ? 1 : 0;
     if (passesHigh) {
       this.next().glideTo(this.low / radius, damping, gain, gain * (zero - damping), -gain, 0);

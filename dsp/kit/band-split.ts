@@ -6,24 +6,27 @@ import { narrow, Section, widen } from './sections';
 /** The longest piece that is split at a time. */
 export const splitPiece: i32 = 256;
 
-/** Sections that each crossover has. */
+/** The sections of each crossover. */
 const low1 = 0;
 const low2 = 1;
 const turn = 2;
 const perCrossover = 3;
 
 /**
- * Splits two channels into bands that fall by 24 dB an octave beyond their edges (Linkwitz-Riley). Added up, the bands
- * have the level of the input at every frequency, whatever the order of the crossovers; only the phase turns. A band
- * whose upper edge lies under its lower one is as good as empty.
+ * Splits two channels into bands by Linkwitz-Riley crossovers with 24 dB per octave. The sum of the bands is an
+ * all-pass, also if the crossover frequencies are not in order: a band whose upper edge lies below its lower one is
+ * nearly silent.
  */
 export class BandSplit {
   private design: FilterDesign;
   private crossovers: StaticArray<Section>;
-  /** What turns the phase of the lower bands as the crossovers above them do for the rest. */
+  /** All-passes that give the lower bands the phase shift of the crossovers above them. */
   private turns: StaticArray<Section>;
   private bands: usize;
-  /** Two channels side by side in 64 bits: what is still to be split, and the band that leaves it. */
+  /**
+   * The signal that is still to be split, and the band that is taken from it: two interleaved channels of 64-bit
+   * floats.
+   */
   private rest: usize = allocate(16 * splitPiece);
   private band: usize = allocate(16 * splitPiece);
 
@@ -86,7 +89,7 @@ export class BandSplit {
   }
 }
 
-/** Where the section lies that turns band `lower` as the crossover above band `above` does. */
+/** The index of the all-pass that gives band `lower` the phase shift of the crossover above band `above`. */
 function turnAt(lower: i32, above: i32): i32 {
   return (above * (above - 1)) / 2 + lower;
 }

@@ -2,9 +2,9 @@ import { powersToDecibels } from './decibels';
 import { floatAt, pointerTo, setFloat } from './floats';
 
 /**
- * Reads a curve at every bin of a spectrum: pairs of a frequency in Hz, rising, and a value. Between two points the
- * value changes evenly over frequency, or over its logarithm; outside them it stays. Without points it is 0. From a
- * first point at 1 Hz or below, where logarithms say little, a line leads to the second.
+ * Interpolates a curve at every bin of a spectrum. Its points are pairs of a frequency in Hz, ascending, and a value.
+ * The interpolation is linear in frequency or in its logarithm, and constant outside the points. Without points, the
+ * value is 0. From a first point at 1 Hz or below, it is always linear in frequency.
  */
 export function writeCurve(
   out: usize,
@@ -19,7 +19,7 @@ export function writeCurve(
   let indices = f32x4(0, 1, 2, 3);
   for (let at = out, end = pointerTo(out, bins); at < end; at += 16) {
     const frequencies = f32x4.mul(indices, places);
-    // Only ratios count, so that any logarithm will do.
+    // The base of the logarithm doesn't matter.
     v128.store(at, logarithmic ? powersToDecibels(frequencies) : frequencies);
     indices = f32x4.add(indices, four);
   }

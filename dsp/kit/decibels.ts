@@ -18,12 +18,12 @@ const half = f32x4.splat(0.5);
 const sixth = f32x4.splat(1.0 / 6);
 const fourth = f32x4.splat(0.25);
 
-/** The factor for a level in dB. */
+/** Converts dB to a gain. */
 export function decibelsToGain(decibels: f32): f32 {
   return <f32>Math.pow(10, decibels / 20);
 }
 
-/** Four powers as levels in dB, within 0.00001 dB; what is not a number counts as silence. */
+/** Converts four powers to dB, within 0.00001 dB. NaN counts as silence. */
 export function powersToDecibels(powers: v128): v128 {
   const sound = f32x4.pmax(silentPower, powers);
   // A power is 2 ^ octave times a factor around 1, whose logarithm is a short series.
@@ -41,15 +41,15 @@ export function powersToDecibels(powers: v128): v128 {
   );
 }
 
-/** The factors for four levels in dB, within a millionth; factors beyond 2 ^ 100 either way stay there. */
+/** Converts four levels in dB to gains, with a relative error below a millionth. Gains are limited to 2 ^ ±100. */
 export function decibelsToGains(decibels: v128): v128 {
   const octaves = f32x4.mul(decibels, octavesPerDecibel);
   const bounded = f32x4.pmin(mostOctaves, f32x4.pmax(leastOctaves, octaves));
-  // So large a number has no room for a fraction, and its last bits are the whole octaves.
+  // Rounds by adding 1.5 * 2 ^ 23: such a float has no fraction, and its last bits are the whole octaves.
   const rounded = f32x4.add(bounded, wholeNumbers);
   const whole = f32x4.sub(rounded, wholeNumbers);
   const power = i32x4.add(i32x4.shl(rounded, 23), one);
-  // What is left is at most half an octave, where the first terms of the exponential series are enough.
+  // The rest is at most half an octave, where the first terms of the exponential series are enough.
   const rest = f32x4.mul(f32x4.sub(bounded, whole), ln2);
   let series = f32x4.add(one, f32x4.mul(rest, sixth));
   series = f32x4.add(one, f32x4.mul(f32x4.mul(rest, fifth), series));

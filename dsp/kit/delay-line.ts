@@ -1,18 +1,18 @@
 import { clearFloats, copyFloats, pointerTo } from './floats';
 import { allocateFloats } from './memory';
 
-/** How many samples to either side make a place between two samples. */
+/** Samples on each side that fractional delays are interpolated from. */
 export const tapReach = 8;
 
-/** What circles in a loop ends here: the smallest numbers are slow to compute with. */
+/** Smaller samples become 0, or a feedback loop would decay to denormals, which are slow to compute with. */
 const inaudible: f32 = 1e-20;
 
-/** The first samples stand a second time behind the last, so that nobody who reads a few of them has to wrap. */
+/** The first samples of the ring buffer are repeated behind the last, so that short reads don't have to wrap. */
 const repeated = 2 * tapReach;
 
 /**
- * The past of one channel. Delays count from the sample that comes next: the newest one lies 1 back. What lies before
- * `clear` is silence, and clearing takes the same time for any length.
+ * A delay line for one channel: a ring buffer. Delays count from the next sample, so that the newest one has a delay
+ * of 1. Clearing takes constant time: everything before it reads as silence.
  */
 export class DelayLine {
   private ring: usize;
@@ -41,7 +41,7 @@ export class DelayLine {
     if (this.age < this.length) this.age++;
   }
 
-  /** Takes in at most as many samples as the line is long. */
+  /** Writes at most as many samples as the line is long. */
   write(samples: usize, count: i32): void {
     const ahead = min(count, this.length - this.next);
     copyFloats(pointerTo(this.ring, this.next), samples, ahead);
@@ -53,7 +53,7 @@ export class DelayLine {
     this.age = min(this.age + count, this.length);
   }
 
-  /** Copies `count` samples from `delay` back on; `delay` is at least `count`. */
+  /** Copies `count` samples, the oldest of which has the given delay. `delay` is at least `count`. */
   read(target: usize, delay: i32, count: i32): void {
     const silent = min(count, max(0, delay - this.age));
     clearFloats(target, silent);
@@ -65,7 +65,10 @@ export class DelayLine {
     copyFloats(pointerTo(target, ahead), this.ring, count - ahead);
   }
 
-  /** Where 16 samples lie in a row, the oldest of them `delay` back. All are silent when the last of them is. */
+  /**
+   * The address of 16 successive samples, the oldest of which has the given delay. All are 0 if the newest one lies
+   * before `clear`.
+   */
   row(delay: i32): usize {
     return pointerTo(this.ring, this.wrapped(min(delay, min(this.age + repeated, this.length))));
   }

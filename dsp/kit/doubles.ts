@@ -16,7 +16,7 @@ export function clearDoubles(row: usize, count: i32): void {
   memory.fill(row, 0, toDouble(0, count));
 }
 
-/** The sum of the products of two rows. */
+/** The dot product of two rows. */
 export function dotDoubles(a: usize, b: usize, count: i32): f64 {
   let sums = f64x2.splat(0);
   const end = toDouble(a, count);
@@ -35,7 +35,7 @@ export function addDoubles(target: usize, source: usize, factor: f64, count: i32
   if (target < end) store<f64>(target, load<f64>(target) + factor * load<f64>(source));
 }
 
-/** The highest value, to either side. */
+/** The highest absolute value. */
 export function largestDouble(row: usize, count: i32): f64 {
   let largest: f64 = 0;
   for (let i = 0; i < count; i++) largest = max(largest, abs(doubleAt(row, i)));

@@ -8,12 +8,12 @@ export const tapPiece: i32 = 256;
 
 const fadeSeconds: f32 = 0.03;
 
-/** Reads a delay line at a delay of whole samples. A new delay fades in, so that the pitch stays as it is. */
+/** Reads a delay line at a delay of whole samples. Crossfades to a new delay, which leaves the pitch unchanged. */
 export class FadingTap {
   private delay: i32 = 0;
   private next: i32 = 0;
   private wanted: i32 = 0;
-  /** Frames since the next delay began to fade in; -1 while there is none. */
+  /** Frames since the crossfade began. -1: none. */
   private elapsed: i32 = -1;
   private fadeFrames: i32;
   private fresh: bool = true;
@@ -35,7 +35,7 @@ export class FadingTap {
     this.fresh = false;
   }
 
-  /** The shortest of the delays that are heard. */
+  /** The shorter one of the delays during a crossfade. */
   get shortest(): i32 {
     return min(this.delay, this.elapsed < 0 ? this.wanted : min(this.next, this.wanted));
   }

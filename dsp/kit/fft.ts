@@ -4,17 +4,17 @@ import { allocateFloats } from './memory';
 const oneHalf = f32x4.splat(0.5);
 
 /**
- * The spectrum of `size` real samples and the way back, for powers of two from 32 up. A spectrum lies in two
- * rows of size / 2 + 1 floats, the real and the imaginary parts, from 0 Hz to half the sample rate. `inverse`
- * undoes `forward` exactly; neither allocates.
+ * A real FFT of `size` samples, a power of two from 32 up, and its inverse. A spectrum has two rows of size / 2 + 1
+ * floats, the real and the imaginary parts, from 0 Hz to half the sample rate. `inverse` includes the scaling. Neither
+ * allocates.
  *
- * The samples count as size / 2 complex numbers, which passes of radix 4 transform from one work area to the
- * other, each pass writing in the order that the next one reads. Effects make transforms while sound plays, so the
- * tables come from turning a pointer step by step, which is exact to far below the last bit of a float.
+ * The samples are transformed as size / 2 complex numbers by a self-sorting radix-4 FFT (Stockham), from one work area
+ * to the other. Effects make transforms in real time, so the tables are computed by complex rotation, without a sine
+ * and a cosine for each entry. Its error is far below the precision of a float.
  */
 export class RealFft {
   readonly bins: i32;
-  /** How many complex numbers the passes work on. */
+  /** The number of complex numbers, half the size. */
   private length: i32;
   /** The areas that passes read and write in turn, `length` real parts and then the imaginary ones. */
   private area: usize;
@@ -141,7 +141,7 @@ export class RealFft {
     }
   }
 
-  /** The complex spectrum of the pairs at `pairs`; answers the area it lies in. */
+  /** Transforms the complex numbers at `pairs`. Returns the area that contains the spectrum. */
   private transform(pairs: usize): usize {
     let points = <usize>this.length;
     let twiddle = this.twiddles;

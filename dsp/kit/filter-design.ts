@@ -1,9 +1,8 @@
 import { Section, Sections } from './sections';
 
 /**
- * What sections can be, by the formulas that effects draw their responses from. Frequencies are in Hz and gains in
- * dB. A section becomes the filter within `frames` frames, or at once when that is 0; every filter can follow every
- * other.
+ * Designs the filters of sections, by the same formulas that the graphs of effects use. Frequencies are in Hz, gains
+ * in dB. A section glides from any filter to the new one within `frames` frames, or changes at once if that is 0.
  */
 export class FilterDesign {
   constructor(private rate: f64) {}
@@ -21,7 +20,7 @@ export class FilterDesign {
     section.glideTo(this.edge(frequency), damping(q), 0, damping(q), 0, frames);
   }
 
-  /** Turns the phase by half a round at its frequency, and leaves all levels as they are. */
+  /** Shifts the phase by 180° at its frequency. */
   allpass(section: Section, frequency: f64, q: f64, frames: i32): void {
     section.glideTo(this.edge(frequency), damping(q), 1, -2 * damping(q), 0, frames);
   }
@@ -35,19 +34,19 @@ export class FilterDesign {
     section.glideTo(this.edge(frequency), 2, 1, -1, -1, frames);
   }
 
-  /** A bell as wide for a large gain as for a small one. */
+  /** A bell of constant width. */
   bell(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
     const size = Math.pow(10, gain / 40);
     this.ring(section, frequency, damping(q) / size, size * size, frames);
   }
 
-  /** A bell that narrows as its gain grows. A cut undoes the boost of the same size. */
+  /** A bell that gets narrower with its gain (proportional Q). A cut is the inverse of the same boost. */
   proportionalBell(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
     const size = Math.pow(10, gain / 20);
     this.ring(section, frequency, damping(q) / min(size, 1), size, frames);
   }
 
-  /** A dip that is `gain` dB deep, and as wide for any depth. */
+  /** A notch with a depth of `gain` dB and a constant width. */
   notch(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
     this.ring(section, frequency, damping(q), Math.pow(10, min(gain, 0) / 20), frames);
   }
@@ -65,7 +64,7 @@ export class FilterDesign {
     section.glideTo(edge, damping(q), power, damping(q) * size * (1 - size), 1 - power, frames);
   }
 
-  /** A low shelf that takes its time: 6 dB an octave at most. */
+  /** A low shelf of first order, with a slope of at most 6 dB per octave. */
   gentleLowShelf(section: Section, frequency: f64, gain: f64, frames: i32): void {
     const size = Math.pow(10, gain / 20);
     section.glideTo(this.edge(frequency) / min(size, 1), 2, 1, size - 1, size - 1, frames);
@@ -76,13 +75,13 @@ export class FilterDesign {
     section.glideTo(this.edge(frequency) * min(size, 1), 2, size, 1 - size, 1 - size, frames);
   }
 
-  /** Gives back the highs that a mean of two neighbours costs, up to three quarters of the spectrum. */
+  /** Compensates the loss of highs by averaging two successive samples, up to three quarters of the spectrum. */
   restoreHighs(section: Section): void {
     const size = 7 / 3.0;
     section.glideTo(size, 2, size, 1 - size, 1 - size, 0);
   }
 
-  /** Makes sections from `first` on a high-pass or low-pass that falls by 6 dB an octave for each of its orders. */
+  /** Makes the sections from `first` on a Butterworth high-pass or low-pass. */
   butterworth(sections: Sections, first: i32, frequency: f64, order: i32, high: bool, frames: i32): void {
     const pairs = order >> 1;
     for (let k = 0; k < pairs; k++) {

@@ -1,6 +1,6 @@
 /**
- * Rows of 32-bit floats, given by their address and counted in floats. Loops that must be fast go through a
- * row by its addresses, four floats at a time.
+ * Arrays of 32-bit floats, given by their address. Counts are in floats. Fast loops increment the address and handle
+ * four floats at a time.
  */
 
 export function floatAt(row: usize, index: i32): f32 {
@@ -15,7 +15,7 @@ export function pointerTo(row: usize, index: i32): usize {
   return row + <usize>index * 4;
 }
 
-/** The browser takes longer to begin copying or clearing than this many floats take here. */
+/** Up to this many floats, a loop is faster than the browser's `memory.copy` and `memory.fill`. */
 const shortRow = 512;
 
 /** The rows may overlap. */
@@ -59,11 +59,11 @@ export function multiplyFloats(target: usize, source: usize, count: i32): void {
   for (; target < end; target += 4, source += 4) store<f32>(target, load<f32>(target) * load<f32>(source));
 }
 
-/** Sounds end far from here. What is smaller is slow to compute with, and what is larger overflows on its way. */
+/** The limits of valid samples. Smaller ones would lead to denormals, larger ones to overflows. */
 const smallestSample: f32 = 1e-30;
 const largestSample: f32 = 1e12;
 
-/** Makes samples 0 that are not finite, or too small or too large to be sound. */
+/** Sets samples to 0 that are not finite or outside the limits. */
 export function admitSamples(samples: usize, count: i32): void {
   const end = pointerTo(samples, count);
   const smallest = f32x4.splat(smallestSample);
@@ -80,7 +80,7 @@ export function admitSamples(samples: usize, count: i32): void {
   }
 }
 
-/** The highest sample, to either side. */
+/** The highest absolute sample. */
 export function largestSize(samples: usize, count: i32): f32 {
   const end = pointerTo(samples, count);
   let sizes = f32x4.splat(0);

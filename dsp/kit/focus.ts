@@ -2,18 +2,18 @@ import { setFloat } from './floats';
 
 const lowEnd: f64 = 500;
 const highStart: f64 = 4000;
-/** The middle holds whole voices, and reaches into the ranges beside it. */
+/** The middle range contains whole voices, and overlaps its neighbours. */
 const midStart: f64 = 300;
 const midEnd: f64 = 6000;
 
-/** The ranges that restoration can keep to. */
+/** The ranges that noise reduction can be limited to. */
 export const allFrequencies = 0;
 export const lowFrequencies = 1;
 export const midFrequencies = 2;
 export const highFrequencies = 3;
 export const lowAndHighFrequencies = 4;
 
-/** Writes how much each bin belongs to a range, from 0 to 1. Ranges fade out within an octave. */
+/** Writes a weight for each bin, 1 within a range and 0 outside it. Its edges are an octave wide. */
 export function writeFocus(out: usize, bins: i32, hertzPerBin: f32, range: i32): void {
   for (let bin = 0; bin < bins; bin++) {
     setFloat(out, bin, <f32>shareOf(range, <f64>hertzPerBin * bin));

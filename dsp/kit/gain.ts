@@ -1,10 +1,10 @@
 import { decibelsToGain } from './decibels';
 import { pointerTo } from './floats';
 
-/** A factor on a channel that slides to a new value without a click. */
+/** A gain with linear ramps, which avoid clicks. */
 export class Gain {
   private value: f32 = 1;
-  /** What the value grows by each frame; 0 while it holds still. */
+  /** The change per frame. 0: steady. */
   private slope: f32 = 0;
 
   /** Moves to `target` in `frames` frames, or at once when that is 0. */
@@ -17,7 +17,7 @@ export class Gain {
     }
   }
 
-  /** Whether it stays at `value`. */
+  /** Whether it is steady at `value`. */
   restsAt(value: f32): bool {
     return this.value == value && this.slope == 0;
   }

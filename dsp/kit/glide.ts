@@ -1,12 +1,12 @@
 import { sweepFrames } from './sweep';
 
-/** A value that moves evenly over each 32 frames, and is asked for once a frame. */
+/** A value that moves linearly over each block of 32 frames, and is read once per frame. */
 export class Glide {
   private value: f32 = 0;
   private target: f32 = 0;
   private slope: f32 = 0;
 
-  /** Where it is to be after the next 32 frames, or at once. */
+  /** Sets the value at the end of the next 32 frames, or sets it at once. */
   moveTo(target: f32, atOnce: bool): void {
     this.value = atOnce ? target : this.target;
     this.target = target;

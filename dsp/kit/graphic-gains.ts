@@ -2,33 +2,33 @@ import { powersToDecibels } from './decibels';
 import { clearFloats, copyFloats, floatAt, pointerTo, setFloat } from './floats';
 import { allocateFloats } from './memory';
 
-/** Keeps the gains of neighbours from growing against each other. */
+/** Regularization: keeps neighbouring bells from compensating each other with large gains. */
 const restraint: f32 = 0.005;
 const mostSweeps = 60;
-/** dB. The gains have arrived when none moves further in a sweep. */
+/** The iteration ends once no gain changes by more than this, in dB. */
 const stillMoving: f32 = 0.001;
 
 /**
- * The gains that the bells of a graphic equalizer need for their sum to follow the sliders, since every bell lifts
- * its neighbours too. The graph of the effect finds them in the same way.
+ * Finds the gains with which the overlapping bells of a graphic equalizer add up to its sliders: a least squares fit by
+ * coordinate descent. The graph of the effect does the same.
  */
 export class GraphicGains {
-  /** How many bands lie far enough from the end of the spectrum to have a bell. */
+  /** The number of bands that are far enough below half the sample rate to have a bell. */
   readonly usable: i32;
   /** The gains in dB. */
   readonly corrected: usize;
   private sliders: usize;
-  /** What the bells don't bring yet at each centre, in dB. */
+  /** The residual at each centre, in dB. */
   private lacking: usize;
-  /** How far every centre lies from each bell: 1 where half of a large gain's power is left. */
+  /** The distance of every centre from each bell. 1: the point with half the power of a large gain. */
   private distances: usize;
-  /** What each bell brings at every centre, in dB. */
+  /** The gain of each bell at every centre, in dB. */
   private levels: usize;
   private rowLength: i32;
 
   /**
-   * When the equalizer is `open`, its first and last band are shelves, which begin half-way to their neighbours. They go on
-   * rising beyond their centres, but by no more than the highest slider: else echoes would grow there.
+   * `open`: the first and the last band are shelves, which begin half-way to their neighbours. Their gain is limited
+   * to that of the highest slider, or a feedback loop could amplify the sound beyond their centres.
    */
   constructor(
     rate: f64,
@@ -61,7 +61,7 @@ export class GraphicGains {
     }
   }
 
-  /** Finds the gains anew if the sliders have moved. */
+  /** Updates the gains if the sliders have moved. */
   follow(sliders: usize): void {
     let moved = false;
     let low: f32 = 0;
@@ -94,14 +94,14 @@ export class GraphicGains {
     }
   }
 
-  /** How many dB more a bell should have, seen from all centres that it reaches. */
+  /** The least squares step for the gain of one bell, in dB. */
   private lackOf(bell: i32, gain: f32): f32 {
     const power = f32x4.splat(Mathf.pow(10, abs(gain) / 10));
     const distances = pointerTo(this.distances, bell * this.rowLength);
     let pulls = f32x4.splat(0);
     let weights = pulls;
     for (let i: usize = 0; i < pointerTo(0, this.rowLength); i += 16) {
-      // What a dB more of the gain adds there.
+      // The derivative of the level there by the gain.
       const slope = f32x4.div(power, f32x4.add(v128.load(distances + i), power));
       pulls = f32x4.add(pulls, f32x4.mul(slope, v128.load(this.lacking + i)));
       weights = f32x4.add(weights, f32x4.mul(slope, slope));

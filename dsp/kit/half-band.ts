@@ -3,15 +3,14 @@ import { History } from './history';
 import { halfRateLowpass } from './lowpass';
 import { allocateFloats } from './memory';
 
-/** Doubles a channel's sample rate. The new samples lie half way between the old ones. */
+/** Doubles a channel's sample rate by a half-band FIR filter. */
 export class Doubler {
   private history: History;
   private weights: usize;
 
   /**
-   * Works each new sample out from `reach` old ones on either side, by which the result lags. Mirrored
-   * frequencies are weakened by `attenuation` dB; the more, the farther they must lie from those that are
-   * kept.
+   * Interpolates each new sample from `reach` old ones on either side, which is also the latency. Images are
+   * attenuated by `attenuation` dB. The more, the wider the transition band.
    */
   constructor(
     readonly reach: i32,
@@ -26,7 +25,7 @@ export class Doubler {
     this.history.clear();
   }
 
-  /** Writes `2 * count` samples, and may spoil the eight after them. */
+  /** Writes `2 * count` samples, and may overwrite the eight after them. */
   process(samples: usize, target: usize, count: i32): void {
     const latest = this.history.advance(count);
     memory.copy(latest, samples, pointerTo(0, count));
@@ -42,13 +41,13 @@ export class Doubler {
   }
 }
 
-/** Halves a channel's sample rate after taking out what the lower one cannot hold. */
+/** Halves a channel's sample rate by a half-band FIR filter. */
 export class Halver {
   private evens: History;
   private odds: History;
   private weights: usize;
 
-  /** Lags by `reach - 1` of its own samples. */
+  /** The latency is `reach - 1` samples of the lower rate. */
   constructor(
     readonly reach: i32,
     attenuation: f64,
@@ -64,7 +63,7 @@ export class Halver {
     this.odds.clear();
   }
 
-  /** Reads `2 * count` samples and writes `count`, and may spoil the four after them. */
+  /** Reads `2 * count` samples and writes `count`, and may overwrite the four after them. */
   process(samples: usize, target: usize, count: i32): void {
     const half = f32x4.splat(0.5);
     let even = this.evens.advance(count);
@@ -83,7 +82,7 @@ export class Halver {
   }
 }
 
-/** Four neighbouring sums of samples up to `before` and from `after` on, the nearest first. */
+/** Applies a symmetric FIR filter to four successive samples: pairs outwards from `before` and `after`. */
 function weigh(before: usize, after: usize, weights: usize, reach: i32): v128 {
   let sum = f32x4.splat(0);
   for (const end = pointerTo(weights, reach); weights < end; weights += 4, before -= 4, after += 4) {

@@ -4,26 +4,26 @@ import { allocateFloats } from './memory';
 
 const fadeSeconds: f32 = 0.02;
 
-/** The longest piece that both sets process at a time. */
+/** The longest block that both sets process at a time. */
 const piece = 256;
 
-/** What there are two sets of, 0 and 1, to change what neither can change while it runs, such as how far it lags. */
+/** Two sets of processors, 0 and 1, for settings that can't change while one runs, such as its latency. */
 export interface TwoSets {
-  /** Whether a set runs as is asked for now. */
+  /** Whether a set runs with the current settings. */
   isSetUp(set: i32): bool;
-  /** Starts a set over from silence, as is asked for now. */
+  /** Restarts a set from silence with the current settings. */
   restart(set: i32): void;
-  /** After how many samples a set that starts from silence sounds as it should. */
+  /** Samples until the output of a restarted set is complete. */
   fillingTime(): i32;
   /** Processes sound in place with one of the sets. Channel c starts at `samples + c * stride`. */
   run(set: i32, samples: usize, stride: usize, frames: i32): void;
 }
 
-/** Lets one of two sets be heard. When something else is asked for, the other one fills up unheard and then fades in. */
+/** Crossfades between two sets of processors when settings change, once the restarted one has filled up. */
 export class Handover {
   private heard: i32 = 0;
   private restarted: bool = true;
-  /** Samples since the other set began to hear the input as well; -1 while it rests. */
+  /** Samples since the other set was restarted. -1: it is idle. */
   private elapsed: i32 = -1;
   private lag: i32 = 0;
   private copies: usize;
@@ -38,7 +38,7 @@ export class Handover {
     this.fadeFrames = max<f32>(1, rate * fadeSeconds);
   }
 
-  /** Starts over from silence, with what is asked for by the time that samples arrive. */
+  /** Restarts from silence with the next samples, and the settings of that moment. */
   restart(): void {
     this.restarted = true;
   }
@@ -78,7 +78,7 @@ export class Handover {
     this.elapsed = -1;
   }
 
-  /** Fades the other set in, which was complete `waited` samples ago. */
+  /** Crossfades to the other set, which has been complete for `waited` samples. */
   private mix(samples: usize, stride: usize, count: i32, waited: i32): void {
     for (let channel: usize = 0; channel < <usize>this.channels; channel++) {
       const copy = this.copies + channel * this.copyStride;

@@ -1,9 +1,9 @@
-/** White noise of strength 1, the same row of numbers each time. */
+/** White, nearly Gaussian noise with a deviation of 1. Reproducible. */
 export class Hiss {
   private seed: u32 = 1;
 
   next(): f64 {
-    // The sum of four even chances is spread by the square root of 4/3.
+    // The sum of four uniform random numbers from -1 to 1 has a deviation of the square root of 4/3.
     return Math.sqrt(0.75) * (this.chance() + this.chance() + this.chance() + this.chance());
   }
 

@@ -1,7 +1,7 @@
 import { clearFloats, copyFloats, pointerTo } from './floats';
 import { allocateFloats } from './memory';
 
-/** A row of samples that keeps the last `reach` of them in front of those that arrive. */
+/** A buffer that keeps the last `reach` samples in front of new ones, for FIR filters. */
 export class History {
   private first: usize;
   private next: usize;
@@ -16,12 +16,12 @@ export class History {
     this.end = pointerTo(this.first, this.length);
   }
 
-  /** With room for several pieces, the samples behind are seldom moved. */
+  /** Has room for several blocks, so that samples rarely have to be moved to its beginning. */
   private get length(): i32 {
     return 2 * this.reach + 4 * this.longest;
   }
 
-  /** Starts over with a shorter reach than it has room for: what it doesn't touch leaves room in the processor's cache. */
+  /** Restarts with a shorter reach, which saves space in the processor's cache. */
   restart(reach: i32): void {
     this.reach = reach;
     this.end = pointerTo(this.first, this.length);
@@ -33,7 +33,7 @@ export class History {
     this.next = pointerTo(this.first, this.reach);
   }
 
-  /** Where the next `count` samples go, at most `longest`. */
+  /** Returns the address for the next `count` samples, at most `longest`. */
   advance(count: i32): usize {
     if (pointerTo(this.next, count) > this.end) {
       copyFloats(this.first, this.next - pointerTo(0, this.reach), this.reach);

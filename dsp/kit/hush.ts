@@ -2,16 +2,16 @@ import { pointerTo } from './floats';
 
 /** -70 dB. */
 const floor: f32 = 0.000316;
-/** Levels never go below this one. */
+/** The lowest level of the envelope. */
 const silence: f32 = 1e-9;
 const releaseSeconds: f32 = 0.3;
 
 /**
- * Lets pauses fall silent: what stays under -70 dB goes down by another dB for every dB that it lies lower. It opens
- * the moment a sample is louder, so that no attack loses anything.
+ * A downward expander for pauses: 1:2 below -70 dB. Its envelope follower has no attack time, so that onsets are
+ * unchanged.
  */
 export class Hush {
-  /** How much of this is done, from 0 to 1. */
+  /** The amount of the expansion, from 0 to 1. */
   private amount: f32 = 0;
   private slope: f32 = 0;
   private level: f32 = floor;

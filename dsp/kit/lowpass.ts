@@ -2,9 +2,9 @@ import { setFloat } from './floats';
 import { allocateFloats } from './memory';
 
 /**
- * The impulse response of a linear-phase low-pass, for any point in time between the samples too. Frequencies
- * are in cycles per sample. It passes what lies below `pass` and weakens what lies above `stop` by
- * `attenuation` dB; the closer the two, the longer it rings.
+ * The impulse response of a linear-phase low-pass, a sinc with a Kaiser window, at any point in time. Frequencies are
+ * in cycles per sample. `pass` and `stop` are the edges of the transition band: the narrower, the longer the response.
+ * `attenuation` is that of the stop band, in dB.
  */
 export class Lowpass {
   /** The response is 0 this many samples before and after its middle. */
@@ -29,13 +29,13 @@ export class Lowpass {
   }
 }
 
-/** One that ends at half the sample rate, as steeply as `reach` samples on either side allow. */
+/** One whose transition band ends at half the sample rate, and is as narrow as `reach` samples on each side allow. */
 export function halfRateLowpass(reach: i32, attenuation: f64): Lowpass {
   const half = (attenuation - 7.95) / (57.44 * reach);
   return new Lowpass(0.5 - half, 0.5 + half, attenuation);
 }
 
-/** The same as a row of floats from its middle on, `places` for each sample, and zeros behind them. */
+/** The right half of that as a table, with `places` floats for each sample, padded with zeros. */
 export function halfRateTable(reach: i32, attenuation: f64, places: i32): usize {
   const lowpass = halfRateLowpass(reach, attenuation);
   const table = allocateFloats(reach * places + 2);
@@ -43,7 +43,7 @@ export function halfRateTable(reach: i32, attenuation: f64, places: i32): usize 
   return table;
 }
 
-/** The modified Bessel function of order 0, which shapes the Kaiser window. */
+/** The modified Bessel function of order 0, for the Kaiser window. */
 function bessel(x: f64): f64 {
   const square = (x * x) / 4;
   let sum: f64 = 1;

@@ -1,10 +1,9 @@
 /**
- * The module's memory. A block carries its own size and that of the block below it, so that free neighbours
- * always merge, and lies in a ring: a free one with those of about its size, one in use with everything that
- * its owner has.
+ * The module's memory allocator. Each block contains its own size and that of the block below it, so that free
+ * neighbours always merge. Blocks are in circular lists: free ones by size, used ones by instance.
  *
- * Every handle that the module gives away is an instance. What is made between `openInstance` and
- * `closeInstance`, objects and blocks, belongs to it and goes with it in `freeInstance`: kernels free nothing.
+ * Every handle that the module returns is an instance. It owns all objects and blocks that are created between
+ * `openInstance` and `closeInstance`, and `freeInstance` frees them together: kernels free nothing.
  */
 
 @unmanaged
@@ -27,13 +26,13 @@ const freeRings: usize = memory.data(4096, 16);
 /** The header that closes the module's memory. What memory grows by becomes a free block from here. */
 let end: Block = firstBlock();
 
-/** What most instances need at most, in bytes. */
+/** Enough memory for most instances, in bytes. */
 export const usualNeed: u32 = 32 << 20;
 
-/** A block of the instance that is open; 0 while it has none. */
+/** A block of the open instance. 0: none yet. */
 let member: usize = 0;
 
-/** Where the next small block of the instance goes, and how much room is left there. */
+/** The address for the instance's next small block, and the bytes that are left there. */
 const shelfBytes: u32 = 1024;
 let shelf: usize = 0;
 let shelfRest: u32 = 0;
@@ -51,8 +50,8 @@ export function mem_free(ptr: usize, _bytes: u32): void {
 }
 
 /**
- * What is allocated from here on belongs to one instance: a new one, or that of `handle`. Answers whether
- * memory has room for `need` bytes more; with room, nothing that the instance allocates can fail.
+ * Opens a new instance or that of `handle`, which owns everything that is allocated from here on. Returns whether
+ * `need` bytes are available: then none of its allocations can fail.
  */
 export function openInstance(need: u32 = usualNeed, handle: usize = 0): bool {
   member = handle ? instanceOf(handle) : 0;
@@ -62,7 +61,7 @@ export function openInstance(need: u32 = usualNeed, handle: usize = 0): bool {
   return room != 0;
 }
 
-/** Ends what `openInstance` began, and answers the object's handle. */
+/** Closes the open instance, and returns the handle of the object. */
 export function closeInstance<T>(object: T): usize {
   member = 0;
   return changetype<usize>(object);
@@ -88,7 +87,7 @@ export function allocate(bytes: u32): usize {
   return ptr;
 }
 
-/** A block that holds anything until it is written. Costs the same for any length, so audio threads can afford it. */
+/** An uninitialized block. Takes constant time, so audio threads can use it. */
 export function reserve(bytes: u32): usize {
   const ptr = take(bytes);
   if (ptr == 0) unreachable();
@@ -117,8 +116,8 @@ export function allocateObject(size: u32, id: u32): usize {
 }
 
 /**
- * A block filled with zeros that goes with its instance, never before it. Small ones lie side by side: an effect visits
- * most of them for every block of sound, and finds them sooner where they share lines of the processor's cache.
+ * A block filled with zeros that is freed with its instance, never before. Small ones are adjacent, so that they share
+ * cache lines: an effect uses most of them for every block of sound.
  */
 export function allocateSmall(bytes: u32): usize {
   const size = (bytes + 15) & ~15;
@@ -133,7 +132,7 @@ export function allocateSmall(bytes: u32): usize {
   return ptr;
 }
 
-/** Gives one block back before its owner goes, as when a table is replaced by a longer one. */
+/** Frees one block before its instance, as when a longer table replaces it. */
 export function release(ptr: usize): void {
   if (ptr == 0) return;
   let block = blockOf(ptr);
@@ -184,7 +183,7 @@ function findFree(size: u32): Block {
   return grow(size);
 }
 
-/** Makes the last free block at least `size` long, or answers 0. */
+/** Grows the memory until the last free block has `size` bytes. Returns 0 if that fails. */
 function grow(size: u32): Block {
   const last = before(end);
   const lacking = end.below && last.free ? size - last.size : size;
@@ -201,14 +200,14 @@ function grow(size: u32): Block {
   return before(end);
 }
 
-/** Puts a block among the free ones of its size. */
+/** Adds a block to the free list of its size. */
 function shelve(block: Block): void {
   block.free = 1;
   after(block).below = block.size;
   join(block, changetype<Block>(freeRings + ringOf(block.size) * header));
 }
 
-/** Four rings for each doubling of the size. */
+/** Each doubling of the size has four free lists. */
 function ringOf(size: u32): u32 {
   const octave = 31 - clz(size);
   return (octave << 2) + ((size >> (octave - 2)) & 3);

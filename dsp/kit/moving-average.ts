@@ -2,8 +2,8 @@ import { floatAt, setFloat } from './floats';
 import { allocateFloats } from './memory';
 
 /**
- * Replaces each value by the average of the last ones, itself included. Costs the same for any length. The sum never
- * drifts: values from a millionth to 1 add up exactly.
+ * Replaces each value by the mean of the last ones, itself included, in constant time for any length. The running sum
+ * doesn't drift: in 64 bits, values from a millionth to 1 add up exactly.
  */
 export class MovingAverage {
   private values: usize;
@@ -15,7 +15,7 @@ export class MovingAverage {
     this.values = allocateFloats(longest);
   }
 
-  /** Looks back over `length` values from here on, as if all so far had been `value`. */
+  /** Restarts with a window of `length` values, filled with `value`. */
   restart(length: i32, value: f32): void {
     this.length = length;
     this.index = 0;

@@ -10,19 +10,19 @@ const none = f32x4.splat(0);
 const signs = f32x4(1, -1, 1, -1);
 
 /**
- * Reads delay lines between their samples, at a place that may move with every sample. Sixteen samples make one,
- * within -60 dB of the truth up to 15 kHz at 48 kHz. Fewer do where the line has no more yet, and where less will do.
+ * Reads a delay line at a fractional delay, which may change with every sample. Interpolates by a windowed sinc with 16
+ * taps, whose error stays below -60 dB up to 15 kHz at 48 kHz. Short delays and lower demands get fewer taps.
  */
 export class MovingTap {
   private weights: usize = allocate(64);
   private scale: f32 = 1;
   private oldest: i32 = 0;
 
-  /** `reach` is how many samples to either side count, 8 at most. The shortest delay is 1. */
+  /** `reach` is the number of taps on each side, at most 8. The shortest delay is 1. */
   aim(delay: f32, reach: i32 = tapReach): void {
     delay = max<f32>(1, delay);
     const whole = <i32>delay;
-    // A place on a sample is the sample, as near as makes no difference.
+    // Avoids a division by 0 for whole delays. The difference is inaudible.
     const part = f32x4.splat(max<f32>(delay - <f32>whole, 1e-7));
     const narrowing = f32x4.splat(1 / <f32>min(reach, whole));
     const weights0 = weigh(f32x4.sub(offsets0, part), narrowing);
@@ -52,7 +52,7 @@ export class MovingTap {
   }
 }
 
-/** The ideal response of a delay, 1 / distance with changing signs, under a window that ends at the reach. */
+/** The weights of a windowed sinc: 1 / distance with alternating signs, times the window. */
 function weigh(distances: v128, narrowing: v128): v128 {
   const place = f32x4.mul(distances, narrowing);
   const window = f32x4.max(none, f32x4.sub(one, f32x4.mul(place, place)));

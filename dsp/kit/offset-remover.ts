@@ -1,32 +1,31 @@
 import { floatAt, setFloat } from './floats';
 
-/** In Hz: far below what is heard, so that low tones keep their shape. */
+/** The cutoff frequency in Hz, far enough below audible tones to preserve their waveform. */
 const corner: f64 = 12;
 
-/** What stays on one side of 0 for longer, in seconds, is no wave. */
+/** The longest half-wave, in seconds. */
 const longestHalf: f32 = 0.025;
-/** The middle of waves lies within them: a sound that stays closer to 0 for as long, in seconds, has stopped. */
+/** A sound that stays closer to 0 than its offset for longer, in seconds, has stopped. */
 const longestRest: f32 = 0.002;
-/** Beside what its waves reached in the last while of so many seconds, a sound that rests is as faint as this. */
+/** It must also stay below this share of its peak, which decays with this time constant, in seconds. */
 const rest: f32 = 1 / 32;
 const reachSeconds: f64 = 0.05;
-/** How fast the offset goes once there are no more waves, in seconds. */
+/** The time constant with which the offset decays once the sound has stopped. */
 const release: f64 = 0.005;
 const silence: f32 = 1e-12;
 
 /**
- * Brings the middle of a channel's waves back to 0. The middle is smoothed three times over, or the waves themselves
- * would be in it and bend what should stay level, such as the top of a clipped bass. Silence and a steady level have no
- * waves, and pass.
+ * Removes the DC offset of a channel. Three one-pole low-passes in series estimate it: with fewer, it would follow the
+ * waves, and tilt level parts such as the peaks of a clipped bass. Silence and a constant level pass unchanged.
  */
 export class OffsetRemover {
   private first: f32 = 0;
   private second: f32 = 0;
   private offset: f32 = 0;
-  /** The last sample of the sound that was not 0, and for how many frames it has stayed on its side. */
+  /** The last sample that was not 0, and the number of frames since the last zero crossing. */
   private last: f32 = 0;
   private half: i32 = 0;
-  /** How far its waves went of late, and for how many frames it has rested. */
+  /** The decaying peak, and the number of frames for which the sound has been at rest. */
   private reach: f32 = 0;
   private rested: i32 = 0;
   private share: f32;
@@ -54,7 +53,7 @@ export class OffsetRemover {
     this.rested = 0;
   }
 
-  /** Works in place on `samples`, which `sound` has become: its own crossings of 0 tell where there are waves. */
+  /** Works in place on `samples`, the processed `sound`. Zero crossings are counted in the latter. */
   apply(samples: usize, sound: usize, count: i32): void {
     const share = this.share;
     let first = this.first;

@@ -3,7 +3,7 @@ import { clearFloats, copyFloats, floatAt, pointerTo, setFloat } from './floats'
 import { allocateFloats } from './memory';
 import { hannWindow, writeWindow } from './window';
 
-/** What a kernel does to the spectra of overlapping frames. */
+/** Changes the spectra of overlapping frames. */
 export interface SpectralChange {
   /**
    * Changes the spectra of one frame in place, at `frames.re(channel)` and `frames.im(channel)`. The work comes in
@@ -11,56 +11,56 @@ export interface SpectralChange {
    */
   changeSpectra(frames: OverlapAdd, part: i32): void;
   /**
-   * Hands over the spectra of the first frame that is full of sound, ahead of all others, for what a kernel has to know
-   * from the first sample on. What becomes of them is not heard.
+   * Shows the spectra of the first full frame before all others, for kernels that have to analyse the sound from the
+   * first sample on. Changes to them are not heard.
    */
   expectSpectra(frames: OverlapAdd, part: i32): void;
 }
 
-/** Powers of what is louder would not fit a float, and what kernels learn from them would never recover. */
+/** The limit for samples. The powers of louder ones would overflow, and running averages of them never recover. */
 const loudest = f32x4.splat(1e6);
 
-/** The parts of a frame's rows that loops may read and write past the last bin, four bins at a time. */
+/** The padding of a frame's rows, for loops that handle four bins at a time. */
 const spareBins = 4;
 
 /**
- * Takes sound apart into overlapping frames, lets a kernel change their spectra, and puts it together again: with
- * nothing changed, it comes out as it went in, exactly `lag` samples later.
+ * A short-time Fourier transform with overlap-add: a kernel changes the spectra of overlapping frames. Unchanged sound
+ * is reconstructed exactly, `lag` samples later.
  *
- * The window leaves 1/16 of the lag free. In that time, the transforms are done one after the other: the cost spreads
- * over its blocks, and the sound doesn't depend on how long they are.
+ * The window is 1/16 shorter than the lag. In that time, the transforms are computed one by one, which spreads the
+ * load over several blocks. The result doesn't depend on the length of blocks.
  *
- * The first frames begin before the sound does, and are partly empty. They wait until the first full one has been shown
- * to the kernel.
+ * The first frames begin before the sound and are partly empty. They wait until the first full one has been shown to
+ * the kernel.
  */
 export class OverlapAdd {
-  /** Samples in a frame. */
+  /** The length of a frame, in samples. */
   size: i32 = 0;
-  /** The floats of a spectrum's rows, from 0 Hz to half the sample rate. */
+  /** The number of bins, from 0 Hz to half the sample rate. */
   bins: i32 = 0;
-  /** Samples from one frame to the next. */
+  /** The distance between frames, in samples. */
   hop: i32 = 0;
-  /** Samples by which the sound comes out later. */
+  /** The latency, in samples. */
   lag: i32 = 0;
-  /** Samples of a frame that are heard. */
+  /** The length of the synthesis window, in samples. */
   span: i32 = 0;
-  /** Where in a frame the middle of what is heard lies. */
+  /** The centre of the synthesis window in a frame. */
   middle: i32 = 0;
-  /** Where a kernel that serves several sets of frames keeps what it remembers of channel 0. */
+  /** The index of channel 0 in the state of kernels that process several sets of frames. */
   firstLane: i32 = 0;
 
   /** The transform of a frame, for kernels that need more of them. */
   fft: RealFft;
 
-  /** What frames are multiplied by before they change, and what is heard of them after it. */
+  /** The analysis and the synthesis window. */
   private window: usize;
   private heardWindow: usize;
-  /** Samples under the first window. */
+  /** The length of the analysis window, in samples. */
   private reach: i32 = 0;
-  /** The latest sound, as long as the window, and what arrives after it. */
+  /** The input under the analysis window, followed by new samples. */
   private inputs: usize;
   private inputStride: usize;
-  /** The sum of frames so far; what is complete lies first. */
+  /** The sum of all frames so far. Its first `hop` samples are complete. */
   private outputs: usize;
   private signals: usize;
   private reals: usize;
@@ -68,24 +68,24 @@ export class OverlapAdd {
   private stride: usize;
   private scale: f32 = 0;
 
-  /** Samples since the last frame was complete, and until when nothing is to be done. */
+  /** Samples since the last hop, and the time of the next stage. */
   private elapsed: i32 = 0;
   private due: i32 = 0;
   private stage: i32 = 0;
   private sent: i32 = 0;
   /** Samples until the first sound comes out. */
   private silence: i32 = 0;
-  /** How many hops the window still lacks, and how many frames are in the making. */
+  /** Hops until the window is full, and frames in progress. */
   private lacking: i32 = 0;
   private frames: i32 = 0;
-  /** How many hops of the frame in the making lie before the sound. */
+  /** Hops of the current frame that lie before the sound. */
   private empty: i32 = 0;
 
   /** `transforms` has one for each size, in any order; frames may share them. */
   constructor(
     private transforms: StaticArray<RealFft>,
     readonly channels: i32,
-    /** How many parts the kernel's work on a frame comes in. */
+    /** The number of parts in which the kernel changes a frame. */
     private parts: i32 = 1,
   ) {
     let largest = 0;
@@ -105,8 +105,8 @@ export class OverlapAdd {
   }
 
   /**
-   * Starts over from silence, with `overlap` frames over each sample: 3, 4, 5, 6 or 8. Where the sound comes out after
-   * `lag` samples rather than `size`, frames look further back than they are heard, and tell low tones apart.
+   * Restarts from silence, with `overlap` frames over each sample: 3, 4, 5, 6 or 8. With a `lag` below `size`, the
+   * analysis window is longer than the synthesis window, which resolves low tones at a low latency.
    */
   restart(size: i32, overlap: i32 = 4, lag: i32 = size): void {
     for (let i = 0; i < this.transforms.length; i++) {
@@ -122,7 +122,7 @@ export class OverlapAdd {
     this.reach = reach;
     this.middle = reach - span / 2;
     this.hop = span / overlap;
-    // The square of a window averages 3/8.
+    // The mean of a squared Hann window is 3/8.
     this.scale = <f32>(1 / (0.375 * <f64>overlap));
     this.elapsed = 0;
     this.due = this.hop;
@@ -135,7 +135,7 @@ export class OverlapAdd {
     }
   }
 
-  /** Both windows together always make the square of an even one over what is heard. */
+  /** The product of both windows is always a squared Hann window over the synthesis span. */
   private writeWindows(span: i32, reach: i32): void {
     writeWindow(this.heardWindow, span, hannWindow);
     if (reach == span) return copyFloats(this.window, this.heardWindow, span);
@@ -161,7 +161,7 @@ export class OverlapAdd {
     return this.imaginaries + <usize>channel * ((this.stride >> 1) + 4 * spareBins);
   }
 
-  /** What makes a bin's power 1 for a sine at full scale. */
+  /** Scales the power of a bin to 1 for a sine at full scale. */
   get powerScale(): f32 {
     return <f32>(16 / (<f64>this.reach * <f64>this.reach));
   }

@@ -6,10 +6,10 @@ import { allocateFloats } from './memory';
 /** Frames that an oversampler takes at a time. */
 export const oversampledPiece: i32 = 128;
 
-/** How many fine samples make one. */
+/** The oversampling factor. */
 export const oversampling: i32 = 8;
 
-/** How far the two finer doublings look, and how well they keep mirrored frequencies out, in dB. */
+/** The reach of the filters for the two higher rates, and their attenuation of images, in dB. */
 const middleReach: i32 = 5;
 const middleAttenuation: f64 = 72;
 const finestReach: i32 = 3;
@@ -17,11 +17,11 @@ const finestAttenuation: f64 = 62;
 const coarsestAttenuation: f64 = 80;
 
 /**
- * Lets one channel be distorted at eight times its sample rate, so that overtones which the rate cannot hold
- * are taken out before they come back as wrong tones: `raise`, change the fine samples in place, `lower`.
+ * Oversamples one channel by 8, so that distortion causes no aliasing: `raise`, change the new samples in place,
+ * `lower`.
  *
- * Content close to half the sample rate is weakened. Lower only what the distortion adds, and add that to the
- * signal delayed by `latency`: what isn't distorted then stays as it was.
+ * This attenuates frequencies close to half the sample rate. To avoid that, lower only the difference that the
+ * distortion makes, and add it to the signal delayed by `latency`.
  */
 export class Oversampler {
   private coarsestUp: Doubler;
@@ -36,7 +36,7 @@ export class Oversampler {
   private fine: usize = allocateFloats(oversampling * oversampledPiece + 8);
   private rest: usize;
 
-  /** `latency` is odd. What happens to the fine samples may itself lag by up to two of them: `lag`. */
+  /** `latency` is odd. `lag` is the latency of the processing in between, up to two oversampled samples. */
   constructor(
     readonly latency: i32,
     lag: i32 = 0,
@@ -44,7 +44,7 @@ export class Oversampler {
     const reach = (latency - middleReach) / 2;
     this.coarsestUp = new Doubler(reach, coarsestAttenuation, oversampledPiece);
     this.coarsestDown = new Halver(reach, coarsestAttenuation, oversampledPiece);
-    // With so much more, the doublings there and back add up to whole frames.
+    // With this delay, the latency of all filters is a whole number of frames.
     this.rest = pointerTo(0, 2 - lag);
     this.delay = new History(4, oversampling * oversampledPiece);
   }
@@ -59,7 +59,7 @@ export class Oversampler {
     this.coarsestDown.clear();
   }
 
-  /** Answers where the `8 * count` fine samples of up to 128 new ones lie. */
+  /** Oversamples up to 128 new samples. Returns the address of the `8 * count` results. */
   raise(samples: usize, count: i32): usize {
     this.coarsestUp.process(samples, this.doubled, count);
     this.middleUp.process(this.doubled, this.quadrupled, 2 * count);
@@ -67,7 +67,7 @@ export class Oversampler {
     return this.fine;
   }
 
-  /** Writes the samples that the fine ones have become, and may spoil the four after them. */
+  /** Writes the downsampled results, and may overwrite the four samples after them. */
   lower(target: usize, count: i32): void {
     const latest = this.delay.advance(oversampling * count);
     copyFloats(latest, this.fine, oversampling * count);

@@ -25,7 +25,7 @@ export const butterworth = 0;
 export const chebyshev = 1;
 export const bessel = 2;
 
-/** An analog low-pass with its edge at 1 rad/s, by its poles. */
+/** The poles of an analog low-pass prototype with its edge at 1 rad/s. */
 export class Prototype {
   /** One pole of a pair, or the single one that an odd order has last. */
   re: f64 = 0;
@@ -35,7 +35,7 @@ export class Prototype {
   private width: f64 = 1;
   private height: f64 = 1;
 
-  /** `ripple` is how many dB a Chebyshev filter may vary below its edge. */
+  /** `ripple` is the passband ripple of a Chebyshev filter, in dB. */
   set(family: i32, order: i32, ripple: f64): void {
     this.family = family;
     this.order = order;
@@ -44,12 +44,12 @@ export class Prototype {
     this.height = family == chebyshev ? Math.cosh(spread) : 1;
   }
 
-  /** Pairs and single poles together. */
+  /** The number of conjugate pairs and single poles. */
   get count(): i32 {
     return (this.order + 1) >> 1;
   }
 
-  /** Turns to one of its poles. */
+  /** Selects one of them. */
   pick(index: i32): void {
     if (this.family == bessel) {
       const place = besselPoles + 16 * <usize>(((this.order * this.order) >> 2) + index);

@@ -2,9 +2,9 @@ import { doubleAt, setDouble, toDouble } from './doubles';
 import { floatAt, pointerTo, setFloat } from './floats';
 import { allocateDoubles } from './memory';
 
-/** The mean around any value of a row, at the same cost however many values it takes in. */
+/** Means over any range of a row in constant time, by prefix sums. */
 export class RunningSums {
-  /** Sums up to each value, in 64 bits: rows mix values of very different sizes. */
+  /** The prefix sums, in 64 bits, since a row can mix very large and very small values. */
   private sums: usize;
   private count: i32 = 0;
 

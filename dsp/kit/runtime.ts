@@ -1,7 +1,7 @@
 /**
- * What the compiler calls when the code makes an object. Objects live in the module's own memory and go with
- * their instance, so there is no collector, and the configuration's negative stack size keeps the compiler
- * from tracking references for one. The formatter cannot read decorated functions and leaves this file out.
+ * The functions that compiled code calls to create objects. Objects lie in the module's own memory and are freed with
+ * their instance, so there is no garbage collector, and the negative stack size in the configuration keeps the
+ * compiler from tracking references for one. The formatter can't parse decorated functions and ignores this file.
  */
 
 import { allocateObject } from './memory';

@@ -1,9 +1,8 @@
 import { floatAt, setFloat } from './floats';
 
 /**
- * Presses loud samples together as tape and tubes do, and leaves soft ones as they are. Each result is the mean over
- * the way from one sample to the next, which keeps overtones that the rate cannot hold from coming back as wrong
- * tones (after J. Parker and others). It comes half a sample late, and highs lose a little.
+ * Soft clipping, as by tape and tubes. Antiderivative antialiasing (J. Parker et al.) averages the curve between
+ * successive samples. It delays the sound by half a sample, and attenuates the highs a little.
  */
 export class Saturation {
   private last: f32 = 0;
@@ -12,13 +11,13 @@ export class Saturation {
     this.last = 0;
   }
 
-  /** Nothing gets louder than 1 / `drive`. A `bias` other than 0 treats the two half-waves differently. */
+  /** The output stays below 1 / `drive`. A `bias` other than 0 makes the curve asymmetric. */
   apply(samples: usize, count: i32, drive: f32, bias: f32): void {
     const square = drive * drive;
     const rest: f32 = 1 + square * bias * bias;
     const restRoot = Mathf.sqrt(rest);
     const offset = bias / restRoot;
-    // Soft samples keep their level.
+    // The gain for soft samples is 1.
     const scale = rest * restRoot;
     let before = this.last + bias;
     let beforeRoot = Mathf.sqrt(1 + square * before * before);

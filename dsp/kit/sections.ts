@@ -2,10 +2,10 @@ import { pointerTo } from './floats';
 import { allocateSmall } from './memory';
 
 const silence = f64x2.splat(0);
-/** A state ends here, far below what the 32 bits of a sample hold: the smallest numbers are slow to compute with. */
+/** Smaller states become 0, or they would decay to denormals, which are slow to compute with. */
 const inaudible = f64x2.splat(1e-60);
 
-/** Frames that a section works on at a time, each 16 bytes long. */
+/** Frames that a section processes at a time, each 16 bytes long. */
 const piece = 256;
 
 const innerFromInner: usize = 0;
@@ -17,21 +17,21 @@ const outputFromOuter: usize = 40;
 const factorBytes: u32 = 48;
 
 /**
- * A filter with two poles and two zeros, for two channels side by side, in 64 bits. `filter-design.ts` tunes it.
+ * A second-order filter for two channels, in 64 bits. `filter-design.ts` sets its coefficients.
  *
- * It is a state-variable filter by the trapezoidal rule, as A. Simper and V. Zavalishin describe it. The state is
- * what its two integrators hold, and its energy never grows without input, whatever the factors are at the moment:
- * they may glide from any filter to any other.
+ * It is a state-variable filter with trapezoidal integrators, as A. Simper and V. Zavalishin describe it. Without
+ * input, the energy of its state never grows, even while its coefficients change: it can glide from any filter to any
+ * other.
  */
 export class Section {
   private inner: v128 = silence;
   private outer: v128 = silence;
-  /** What the next state and the output take of the state and the input, and what that grows by each frame. */
+  /** The coefficients of the next state and the output, and their change per frame. */
   private factors: usize = allocateSmall(factorBytes);
   private slopes: usize = allocateSmall(factorBytes);
   private gliding: bool = false;
   private returning: bool = false;
-  /** A section that passes all does nothing. It comes back as if its input had stood still until then. */
+  /** Bypassed. When it resumes, its state is that of a constant input. */
   resting: bool = true;
 
   constructor() {
@@ -45,15 +45,15 @@ export class Section {
   }
 
   /**
-   * Becomes another filter within `frames` frames, or at once when that is 0. The analog filter behind it has its
-   * edge at tan(pi frequency / rate) = `edge`. With s counted from there, its response is
-   * high + (band s + low) / (s^2 + damping s + 1).
+   * Glides to another filter within `frames` frames, or changes at once if that is 0. `edge` is its prewarped
+   * frequency, tan(pi frequency / rate). With s normalized to that, its analog response is high + (band s + low) /
+   * (s^2 + damping s + 1).
    */
   glideTo(edge: f64, damping: f64, high: f64, band: f64, low: f64, frames: i32): void {
     const share = 1 / (1 + edge * (edge + damping));
     const turn = edge * share;
     const lift = edge * turn;
-    // While nothing is heard of the state, its factors need no time.
+    // The coefficients of the state can jump while it isn't heard.
     const stateFrames = this.resting ? 0 : frames;
     this.aim(innerFromInner, 2 * share - 1, stateFrames);
     this.aim(innerFromOuter, 2 * turn, stateFrames);
@@ -62,7 +62,7 @@ export class Section {
     this.mixTo(high + direct, band * share + low * turn, low - direct, frames);
   }
 
-  /** Passes all within `frames` frames, or at once when that is 0. */
+  /** Glides to a bypass within `frames` frames, or changes at once if that is 0. */
   glideToRest(frames: i32): void {
     memory.fill(this.slopes, 0, factorBytes);
     this.mixTo(1, 0, 0, frames);
@@ -85,7 +85,7 @@ export class Section {
     if (frames == 0) store<f64>(place, target);
   }
 
-  /** Filters a row of frames with both channels beside each other in 64 bits, in place. */
+  /** Filters a row of frames in place: two interleaved channels of 64-bit floats. */
   filter(row: usize, frames: i32): void {
     if (this.returning) {
       this.returning = false;
@@ -190,10 +190,10 @@ export class Section {
   }
 }
 
-/** The piece at hand, with both channels beside each other in 64 bits. */
+/** The current block: two interleaved channels of 64-bit floats. */
 const row: usize = memory.data(16 * piece, 16);
 
-/** Sections one after the other. Between them, samples keep their 64 bits. */
+/** Sections in series. Between them, samples have 64 bits. */
 export class Sections {
   private list: StaticArray<Section>;
 
@@ -231,14 +231,14 @@ export class Sections {
     }
   }
 
-  /** The first section from `place` on that does something. */
+  /** The first section from `place` on that isn't bypassed. */
   private nextAwake(place: i32): i32 {
     while (place < this.list.length && this.list[place].resting) place++;
     return place;
   }
 }
 
-/** Puts two channels beside each other in 64 bits. */
+/** Interleaves two channels as 64-bit floats. */
 export function widen(left: usize, right: usize, row: usize, frames: i32): void {
   for (const end = pointerTo(left, frames); left < end; left += 4, right += 4, row += 16) {
     v128.store(row, f64x2.promote_low_f32x4(v128.load32_lane(right, v128.load32_zero(left), 1)));

@@ -3,20 +3,23 @@ import { allocateFloats } from './memory';
 
 const infinite = f32x4.splat(Infinity);
 
-/** Replaces each value by the smallest of the last ones, itself included. Costs the same for any length. */
+/**
+ * Replaces each value by the minimum of the last ones, itself included, in constant time for any length (van Herk's
+ * algorithm).
+ */
 export class SlidingMinimum {
-  /** The smallest value from each place to the end of the last full window. */
+  /** The suffix minima of the last full window. */
   private behind: usize;
   private length: i32 = 1;
   private index: i32 = 0;
-  /** The smallest value since that window ended. */
+  /** The minimum since that window. */
   private since: f32 = Infinity;
 
   constructor(longest: i32) {
     this.behind = allocateFloats(longest + 1);
   }
 
-  /** Looks back over `length` values from here on, as if all so far had been `value`. */
+  /** Restarts with a window of `length` values, filled with `value`. */
   restart(length: i32, value: f32): void {
     this.length = length;
     this.index = 0;
@@ -25,7 +28,7 @@ export class SlidingMinimum {
     setFloat(this.behind, length, Infinity);
   }
 
-  /** Goes on from where another one is, which looks back as far at most. */
+  /** Copies the state of another one whose window is not longer. */
   continueFrom(other: SlidingMinimum): void {
     this.length = other.length;
     this.index = other.index;
@@ -66,7 +69,7 @@ export class SlidingMinimum {
     this.since = since;
   }
 
-  /** Turns the values of a window into the smallest from each on. */
+  /** Replaces the values of a full window by their suffix minima. */
   private endWindow(): void {
     let at = pointerTo(this.behind, this.length);
     let four = infinite;
@@ -82,13 +85,13 @@ export class SlidingMinimum {
   }
 }
 
-/** Of four values, the smallest up to each. */
+/** The prefix minima of four values. */
 function leastSoFar(four: v128): v128 {
   const pairs = f32x4.pmin(four, v128.shuffle<f32>(infinite, four, 3, 4, 5, 6));
   return f32x4.pmin(pairs, v128.shuffle<f32>(infinite, pairs, 2, 3, 4, 5));
 }
 
-/** Of four values, the smallest from each on. */
+/** The suffix minima of four values. */
 function leastFromHere(four: v128): v128 {
   const pairs = f32x4.pmin(four, v128.shuffle<f32>(four, infinite, 1, 2, 3, 4));
   return f32x4.pmin(pairs, v128.shuffle<f32>(pairs, infinite, 2, 3, 4, 5));
@@ -102,7 +105,7 @@ function splatLast(four: v128): v128 {
   return v128.shuffle<f32>(four, four, 3, 3, 3, 3);
 }
 
-/** As `min`, which takes much longer for the sake of what is not a number. */
+/** Like `min`, but much faster, as it doesn't handle NaN. */
 function smaller(a: f32, b: f32): f32 {
   return a < b ? a : b;
 }

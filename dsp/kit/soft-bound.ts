@@ -1,15 +1,15 @@
 import { pointerTo } from './floats';
 
-/** Up to here samples stay as they are. */
+/** Samples up to this level are unchanged. */
 const free = f32x4.splat(2);
 const one = f32x4.splat(1);
 const signBit = f32x4.splat(-0.0);
-/** What circles in a loop ends here, before numbers get so small that computing with them is slow. */
+/** Smaller samples become 0, or a feedback loop would decay to denormals, which are slow to compute with. */
 const smallest = f32x4.splat(1e-20);
 
 /**
- * Keeps what circles in a loop bounded, however much the loop amplifies: above 6 dB samples rise more and more slowly
- * and never reach 12 dB. Works on whole fours of samples.
+ * A soft clipper that keeps any feedback loop stable: it starts at 6 dB, and its output stays below 12 dB. Handles four
+ * samples at a time.
  */
 export function boundSamples(samples: usize, count: i32): void {
   for (const end = pointerTo(samples, count); samples < end; samples += 16) {

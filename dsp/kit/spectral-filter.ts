@@ -6,29 +6,30 @@ const fadeSeconds: f32 = 0.02;
 const channelStages = 3;
 const designStages = 3;
 
-/** What a filter is to do to each frequency. */
+/** The frequency response for a filter. */
 export interface ResponseSource {
-  /** Writes a factor for each bin in real and imaginary parts; 1 is a plain delay. */
+  /** Writes a complex factor for each bin. 1: only the delay of the filter. */
   writeResponse(re: usize, im: usize, bins: i32, hertzPerBin: f32): void;
   /** Whether a channel is filtered, not only delayed. */
   filters(channel: i32): bool;
 }
 
 /**
- * A linear filter that follows any response, exactly `size` samples late at every frequency. Its impulse response is
- * as long as `size`, centred: the longer, the finer the details of the response that it can follow.
+ * An FIR filter with any frequency response, and a latency of exactly `size` samples. Its impulse response is centred
+ * and as long as `size`: the longer, the finer the frequency resolution.
  *
- * A block of a quarter of the size is convolved at a time, by transforms of twice the size. The work on one block is
- * spread over the time in which the next one arrives, and so is that on a new response, which then fades in.
+ * It is computed by FFT convolution (overlap-save): blocks of a quarter of the size, with transforms of twice the
+ * size. The load for each block is spread over the duration of the next one, and so is that for a new response, which
+ * then fades in.
  */
 export class SpectralFilter {
   size: i32 = 0;
 
   private fft: RealFft;
-  /** The latest sound of each channel, as long as a transform, and behind it the block that arrives. */
+  /** The latest input of each channel, as long as a transform, followed by the next block. */
   private inputs: usize;
   private inputStride: usize;
-  /** For each channel the block that is heard and then the one in the making. */
+  /** For each channel, the current output block, followed by the next one. */
   private outputs: usize;
   private outputStride: usize;
   private re: usize;
@@ -75,12 +76,12 @@ export class SpectralFilter {
     this.next = new Response(row, channels);
   }
 
-  /** The source has another response now. */
+  /** To be called when the response of the source has changed. */
   renew(): void {
     this.isStale = true;
   }
 
-  /** Starts over from silence, with the response that the source has now. */
+  /** Restarts from silence with the current response of the source. */
   restart(size: i32, source: ResponseSource): void {
     if (size != this.size || this.isStale || this.design > 0) {
       for (let i = 0; i < this.transforms.length; i++) {
@@ -137,7 +138,7 @@ export class SpectralFilter {
     this.due = (this.stage * this.block) / stages;
   }
 
-  /** The block in the making is heard from here on, and the one that has arrived is next. */
+  /** Starts to play the next block, and to compute the one that has arrived. */
   private turnBlock(): void {
     const block = this.block;
     for (let channel = 0; channel < this.channels; channel++) {
@@ -173,9 +174,9 @@ export class SpectralFilter {
     }
   }
 
-  /** The block of a channel that is due after the next one, as a response leaves it. */
+  /** Filters the latest block of a channel with a response. */
   private respond(response: Response, channel: i32): usize {
-    // The impulse response reaches half its length into the future.
+    // Half of the impulse response lies before its centre.
     const first = 2 * this.size - this.size / 2 - this.block;
     if (!response.isFor[channel]) return pointerTo(this.input(channel), first);
     for (let at: usize = 0, end = pointerTo(0, this.fft.bins); at < end; at += 16) {
@@ -197,7 +198,7 @@ export class SpectralFilter {
     this.design++;
   }
 
-  /** Makes a response whose impulse response is short enough, in three stages. */
+  /** Reads a response and limits the length of its impulse response, in three stages. */
   private shape(response: Response, stage: i32, source: ResponseSource): void {
     const bins = this.fft.bins;
     if (stage == 0) {
@@ -212,7 +213,7 @@ export class SpectralFilter {
     }
   }
 
-  /** Lets the impulse response end at half the size before and after its centre, which is the first sample. */
+  /** Tapers the impulse response to half the size on each side of its centre, which is the first sample. */
   private taper(): void {
     const reach = this.size / 2;
     const flat = <i32>(this.flatness * <f32>reach);

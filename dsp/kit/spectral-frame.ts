@@ -4,8 +4,8 @@ import { allocateFloats } from './memory';
 import { hannWindow, writeWindow } from './window';
 
 /**
- * One frame of a whole channel in memory: its spectrum at `re` and `im`, and the way back into the channel. Frames that
- * lie `hop` samples apart, a third of their size or less, add up to the sound that they were taken from.
+ * The spectrum of one frame of a channel in memory, for offline overlap-add. Unchanged frames add up to the original
+ * if `hop` is at most a third of their size.
  */
 export class SpectralFrame {
   readonly bins: i32;
@@ -27,11 +27,11 @@ export class SpectralFrame {
     this.window = allocateFloats(size);
     this.frame = allocateFloats(size);
     writeWindow(this.window, size, hannWindow);
-    // The window is applied twice, and its square averages 3/8.
+    // The Hann window is applied twice, and the mean of its square is 3/8.
     this.scale = <f32>hop / (0.375 * <f32>size);
   }
 
-  /** Takes the frame from `start` on, which may reach beyond the `length` samples. */
+  /** Transforms the frame from `start` on, which may lie partly outside the `length` samples. */
   take(samples: usize, length: i32, start: i32): void {
     for (let i = 0; i < this.size; i++) {
       const place = start + i;
@@ -41,7 +41,7 @@ export class SpectralFrame {
     this.fft.forward(this.frame, this.re, this.im);
   }
 
-  /** Writes how large each bin is. */
+  /** Writes the magnitude of each bin. */
   writeSizes(out: usize): void {
     for (let bin = 0; bin < this.bins; bin++) setFloat(out, bin, sqrt(this.power(bin)));
   }
@@ -57,7 +57,7 @@ export class SpectralFrame {
     setFloat(this.im, bin, gain * floatAt(this.im, bin));
   }
 
-  /** Adds the frame to a channel, where it was taken or elsewhere. */
+  /** Transforms the frame back and adds it to a channel. */
   add(out: usize, length: i32, start: i32): void {
     this.fft.inverse(this.re, this.im, this.frame);
     for (let i = max(0, -start), end = min(this.size, length - start); i < end; i++) {

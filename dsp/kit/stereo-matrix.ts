@@ -1,12 +1,12 @@
 import { pointerTo } from './floats';
 
-/** Makes each of two channels a mix of both, with factors that slide to new values without a click. */
+/** Mixes two channels by a 2 x 2 matrix with linear ramps, which avoid clicks. */
 export class StereoMatrix {
   private leftToLeft: f32 = 1;
   private rightToLeft: f32 = 0;
   private leftToRight: f32 = 0;
   private rightToRight: f32 = 1;
-  /** What the factors grow by each frame. */
+  /** The changes per frame. */
   private leftToLeftSlope: f32 = 0;
   private rightToLeftSlope: f32 = 0;
   private leftToRightSlope: f32 = 0;
@@ -30,7 +30,7 @@ export class StereoMatrix {
     this.rightToRight = rightToRight;
   }
 
-  /** Scales what both channels share by `middle`, and what tells them apart by `side`. */
+  /** Scales the mid signal by `middle` and the side signal by `side`. */
   slideToWidth(middle: f32, side: f32, frames: i32): void {
     const own = (middle + side) / 2;
     const other = (middle - side) / 2;

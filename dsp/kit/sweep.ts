@@ -1,13 +1,13 @@
 import { pointerTo } from './floats';
 
-/** Frames that a sweep is written for at a time. */
+/** Frames that are written at a time. */
 export const sweepFrames: i32 = 32;
 
 const laneSteps = f32x4(0, 1, 2, 3);
 
-/** Goes from 0 to 1 and back, over and over, for what sweeps: delays, filters, levels. */
+/** A low-frequency oscillator from 0 to 1. */
 export class Sweep {
-  /** Where it is on its way, in rounds. */
+  /** The phase, in cycles. */
   private place: f64 = 0;
   private pace: f64 = 0;
 
@@ -17,17 +17,17 @@ export class Sweep {
     this.place = place;
   }
 
-  /** Rounds in a second. */
+  /** Sets the frequency. */
   setSpeed(hertz: f64): void {
     this.pace = hertz / this.rate;
   }
 
-  /** Where it will be `ahead` rounds on from here, along a sine. */
+  /** The value of the sine `ahead` cycles from here. */
   at(ahead: f64): f32 {
     return <f32>(0.5 - 0.5 * Math.cos(2 * Math.PI * (this.place + ahead)));
   }
 
-  /** Writes the next 32 frames along a sine, `ahead` rounds on, which may become `later` on the way. */
+  /** Writes the next 32 frames of a sine. Its phase offset goes from `ahead` to `later`, in cycles. */
   writeSine(row: usize, ahead: f64 = 0, later: f64 = ahead): void {
     const angle = 2 * Math.PI * (this.place + ahead);
     const step = 2 * Math.PI * (this.pace + (later - ahead) / sweepFrames);
@@ -43,7 +43,7 @@ export class Sweep {
     }
   }
 
-  /** The same along straight lines. */
+  /** The same for a triangle wave. */
   writeTriangle(row: usize, ahead: f64 = 0, later: f64 = ahead): void {
     let place = this.place + ahead;
     place -= Math.floor(place);
@@ -58,7 +58,7 @@ export class Sweep {
     }
   }
 
-  /** Moves on by the 32 frames that were written. */
+  /** Advances the phase by 32 frames. */
   advance(): void {
     this.place += this.pace * sweepFrames;
     this.place -= Math.floor(this.place);

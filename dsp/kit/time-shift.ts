@@ -3,18 +3,18 @@ import { History } from './history';
 import { Lowpass } from './lowpass';
 import { allocateFloats } from './memory';
 
-/** How many samples to either side make a place between two samples; the shortest delay there is. */
+/** The number of taps on each side of the interpolation, which is also the shortest delay. */
 export const shiftReach = 24;
 const taps = 2 * shiftReach;
 
-/** Weights are known for so many places from one sample to the next, and blended in between. */
+/** The number of fractional delays in the table. Weights in between are interpolated. */
 const steps = 128;
 
 const moveSeconds: f32 = 0.02;
-/** Over longer ways than this, in samples, sound fades to its new place; over shorter ones it slides there. */
+/** Changes of the delay by more than this, in samples, are crossfaded. Smaller ones glide. */
 const longestSlide: f32 = 2;
 
-/** What any place between two samples is made of. Shifts share it. */
+/** The table of interpolation weights for fractional delays. Several shifts can share it. */
 export class ShiftWeights {
   private rows: usize = allocateFloats((steps + 1) * taps);
 
@@ -28,7 +28,7 @@ export class ShiftWeights {
     }
   }
 
-  /** Writes the weights of a place from 0 to 1. */
+  /** Writes the weights for a position from 0 to 1 between two samples. */
   write(row: usize, place: f32): void {
     const position = place * <f32>steps;
     const step = min(steps - 1, <i32>position);
@@ -43,15 +43,15 @@ export class ShiftWeights {
 }
 
 /**
- * Delays a channel by samples and parts of them, all frequencies alike. Whole numbers of samples leave the sound as it
- * is, bit by bit. A new delay arrives within 20 ms.
+ * Delays a channel by a fractional number of samples, with linear phase. Whole numbers leave the samples unchanged. A
+ * new delay takes effect within 20 ms.
  */
 export class TimeShift {
   private history: History;
   private row: usize = allocateFloats(taps);
   private from: f32 = 0;
   private to: f32 = 0;
-  /** From 0 to 1 on the way to a new delay. */
+  /** The progress of the change to a new delay, from 0 to 1. */
   private progress: f32 = 1;
   private pace: f32;
 
@@ -71,7 +71,7 @@ export class TimeShift {
     this.history.clear();
   }
 
-  /** Sets off for another delay, unless a move is underway. */
+  /** Starts the change to another delay, unless one is in progress. */
   moveTo(delay: f32): void {
     if (this.progress < 1 || delay == this.to) return;
     this.from = this.to;
@@ -111,7 +111,7 @@ export class TimeShift {
     for (; i < count; i++, place += 4) setFloat(samples, i, this.sample(place));
   }
 
-  /** Gets the weights ready for the sound `delay` samples before one, and answers where they begin to apply. */
+  /** Prepares the weights for a delay, and returns the address of the first sample that they apply to. */
   private aim(sample: usize, delay: f32): usize {
     const whole = <i32>ceil(delay);
     this.weights.write(this.row, <f32>whole - delay);

@@ -2,11 +2,10 @@ import { addDoubles, dotDoubles, doubleAt, setDouble, toDouble } from './doubles
 import { allocateDoubles } from './memory';
 
 /**
- * Solves equations whose factors depend only on how far row and column lie apart, by Levinson's recursion. Costs the
- * square of their number.
+ * Solves linear equations with a symmetric Toeplitz matrix by Levinson's recursion, in quadratic time.
  */
 export class ToeplitzSolver {
-  /** What predicts the next row from those before it, and the same in reverse, which grows towards its start. */
+  /** The forward vector, and the backward vector, its reverse, which grows towards its start. */
   private ahead: usize;
   private behind: usize;
 
@@ -16,8 +15,8 @@ export class ToeplitzSolver {
   }
 
   /**
-   * Writes the solutions in place of two right sides. `factors` has those of the distances from `reach` down to 0;
-   * further ones are 0. All are 64-bit floats. Answers false where there is no single solution.
+   * Replaces two right sides, `one` and `other`, by the solutions. `factors` contains the diagonals of the matrix,
+   * from that at a distance of `reach` to the main one. Others are 0. Returns false if there is no unique solution.
    */
   solve(factors: usize, reach: i32, count: i32, one: usize, other: usize): bool {
     const ahead = this.ahead;
@@ -45,7 +44,7 @@ export class ToeplitzSolver {
   }
 }
 
-/** Lets the solution of the rows before `row` solve this one, too. */
+/** Extends the solution of the rows before `row` to this one. */
 function addRow(side: usize, row: i32, far: i32, factors: usize, behind: usize, power: f64): void {
   const missing = doubleAt(side, row) - dotDoubles(factors, toDouble(side, far), row - far);
   setDouble(side, row, 0);

@@ -2,26 +2,26 @@ import { pointerTo } from './floats';
 import { halfRateLowpass } from './lowpass';
 import { allocateFloats } from './memory';
 
-/** With so many samples on either side, peaks are found within 0.2 dB even where all frequencies are full. */
+/** With this many samples on each side, peaks are found within 0.2 dB at all frequencies. */
 export const fullReach = 32;
 
-/** Points looked at on the way from one sample to the next. */
+/** The oversampling factor. */
 const steps = 8;
 
 const weightsPerPair = steps - 1;
 
-/** How well the low-pass between the samples keeps mirrored frequencies out where nothing else is said, in dB. */
+/** The default attenuation of images by the interpolation filter, in dB. */
 const usualAttenuation: f64 = 45;
 
 /**
- * Finds how high a signal reaches between its samples.
+ * Finds the peaks between samples by interpolation.
  *
- * Two points that mirror each other in the gap between two samples are the sum and the difference of the same two
- * numbers: one made of the sums of mirrored samples, the other of their differences. The higher point is what the
- * sizes of both numbers add up to, at half the cost of working out the two.
+ * Two points at the same distance from the middle between two samples have mirrored filters. So they are a + b and a -
+ * b, where a filters the sums of mirrored samples and b their differences. The higher absolute value is |a| + |b|,
+ * which takes half the time of computing both.
  */
 export class TruePeak {
-  /** How far a point can lie above the samples around it, as a factor. */
+  /** The highest possible ratio of an interpolated point to the samples around it. */
   overshoot: f32 = 1;
   private reach: i32 = 0;
   /** For each pair of mirrored samples, the inner ones first: the weights of its sum, then of its difference. */
@@ -35,7 +35,9 @@ export class TruePeak {
     this.setReach(longestReach);
   }
 
-  /** Works the signal out from this many samples on either side. The more, the closer to half the sample rate. */
+  /**
+   * Sets the number of samples on each side to interpolate from. More extend the range towards half the sample rate.
+   */
   setReach(reach: i32): void {
     if (reach == this.reach) return;
     this.reach = reach;
@@ -63,8 +65,8 @@ export class TruePeak {
   }
 
   /**
-   * The highest points from each of four neighbouring samples up to the next one. Reads one sample less than the
-   * reach before the first of them, and the reach after the last.
+   * The peaks between each of four successive samples and the next one. Reads `reach` - 1 samples before the first of
+   * them, and `reach` after the last.
    */
   after(samples: usize): v128 {
     let sum1 = f32x4.splat(0);

@@ -1,17 +1,17 @@
 import { setFloat } from './floats';
 
-/** The shapes that analyzers offer, by the numbers that callers give. */
+/** The window functions of the analyzers. Callers pass these numbers. */
 export const hannWindow = 0;
 export const hammingWindow = 1;
 export const blackmanWindow = 2;
 export const blackmanHarrisWindow = 3;
 
 /**
- * Writes a periodic window of `size` floats, or the first `count` of them: its copies at size / 4 apart add up to a
+ * Writes a periodic window of `size` floats, or the first `count` of them. Copies at a hop of size / 4 add up to a
  * constant.
  */
 export function writeWindow(target: usize, size: i32, shape: i32, count: i32 = size): void {
-  // Effects write windows while sound plays: turning a pointer step by step is faster than a cosine a sample.
+  // Effects write windows in real time: a complex rotation per sample is faster than a cosine.
   const turnRe = Math.cos((2 * Math.PI) / size);
   const turnIm = Math.sin((2 * Math.PI) / size);
   let re: f64 = 1;

@@ -6,14 +6,14 @@ import { CompressionCurve } from './level-curve';
 import { Ramp } from './ramp';
 import { StereoFollower } from './stereo-follower';
 
-/** Turns two channels down where they are louder than its curve allows. */
+/** A compressor for two channels. */
 export class Compressor {
   readonly curve: CompressionCurve = new CompressionCurve();
-  /** How far it turns down, in dB. */
+  /** The gain reduction, in dB. */
   readonly reduction: Highest = new Highest(0);
-  /** How much of its work it does, from 0 to 1. */
+  /** The amount of compression, from 0 to 1. */
   readonly share: Ramp = new Ramp(1);
-  /** What it adds to the level, in dB. */
+  /** The make-up gain, in dB. */
   readonly makeup: Ramp = new Ramp(0);
   private gains: StereoFollower;
 

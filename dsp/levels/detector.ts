@@ -5,28 +5,31 @@ import { within } from '../kit/range';
 import { SlidingMinimum } from '../kit/sliding-minimum';
 import { Highest } from './highest';
 
-/** The longest piece that is measured at a time. */
+/** The longest block that is measured at a time. */
 export const levelPiece: i32 = 256;
 
-/** How long a peak counts: at least, so that a click stays short, and to hold the level of tones from 50 Hz on still. */
+/**
+ * The hold times of peaks: a short one that keeps clicks short, and one with which tones from 50 Hz on have a steady
+ * level.
+ */
 const peakSeconds: f32 = 0.001;
 const holdSeconds: f32 = 0.01;
-/** Powers are averaged over a whole round of 50 Hz, and with it over whole rounds of its overtones. */
+/** The window for mean powers: one period of 50 Hz, and so whole periods of its harmonics. */
 const meanSeconds: f32 = 0.02;
 
-/** What is more than 60 dB over full scale counts as no louder. */
+/** Powers are limited to 60 dB over full scale. */
 const mostPower = f32x4.splat(1e6);
 
-/** The mean powers of the piece at hand. */
+/** The mean powers of the current block. */
 const means: usize = memory.data(4 * levelPiece, 16);
-/** The levels of two channels. All detectors write to them: what one has measured is used before the next one measures. */
+/** The levels of two channels, shared by all detectors: they are used before the next detector writes its own. */
 const levelRows: usize = memory.data(4 * 4 * levelPiece, 16);
 
-/** Tells how loud a channel is at each sample, in dB: by its highest samples, or by their mean power. */
+/** Measures the level of a channel at each sample, in dB: its peak, its mean power or a mix of both. */
 export class Detector {
-  /** The levels of the last piece, which rise and fall with the sound. */
+  /** The levels of the last block, with the short hold time. */
   readonly now: usize;
-  /** The same, held for a moment, so that they stand still for a steady tone. */
+  /** The same with the longer one, steady for steady tones. */
   readonly held: usize;
   private peak: SlidingMinimum;
   private hold: SlidingMinimum;
@@ -37,7 +40,7 @@ export class Detector {
   private meanShare: f32 = 0;
   private lastPower: f32 = 0;
 
-  /** For channel 0 or 1. With a `longestHold`, peaks can be held for so many frames more. */
+  /** For channel 0 or 1. `longestHold` is the most that `restart` can add to the hold time, in frames. */
   constructor(channel: i32, rate: f32, longestHold: i32) {
     const now = pointerTo(levelRows, 2 * channel * levelPiece);
     this.now = now;
@@ -54,7 +57,7 @@ export class Detector {
     this.restart();
   }
 
-  /** Starts over from silence. Peaks are held for `hold` frames more from here on. */
+  /** Restarts from silence, and holds peaks for `hold` more frames from here on. */
   restart(hold: i32 = 0): void {
     this.peak.restart(this.peakFrames, 0);
     this.hold.restart(this.holdFrames + hold, 0);
@@ -62,21 +65,21 @@ export class Detector {
     this.lastPower = 0;
   }
 
-  /** Goes on from where another one is that hears peaks alone. */
+  /** Copies the state of another one that measures only peaks. */
   continueFrom(other: Detector): void {
     this.peak.continueFrom(other.peak);
     this.hold.continueFrom(other.hold);
     this.lastPower = other.lastPower;
   }
 
-  /** How much the mean power counts, from 0 to 1; the rest is the peak. */
+  /** Sets the share of the mean power, from 0 to 1. The rest is the peak. */
   countMean(share: f32): void {
-    // The average stands still while it isn't needed. It begins as if a tone had been there.
+    // The average is paused while it isn't needed. It resumes with the power of a tone.
     if (this.meanShare == 0 && share > 0) this.mean.restart(this.meanFrames, this.lastPower / 2);
     this.meanShare = within(share, 0, 1);
   }
 
-  /** Measures up to 256 samples of one channel, or of whichever of two is louder. */
+  /** Measures up to 256 samples of one channel, or of the louder one of two. */
   measure(samples: usize, others: usize, frames: i32): void {
     for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
       const four = v128.load(samples + at);
@@ -98,7 +101,7 @@ export class Detector {
   private toLevels(peaks: usize, frames: i32): void {
     const meanShare = f32x4.splat(this.meanShare);
     const peakShare = f32x4.splat(this.meanShare - 1);
-    // Peaks hold still most of the time, and logarithms take long.
+    // Logarithms are slow, and held peaks mostly stay the same.
     let lastPowers = f32x4.splat(0);
     let levels = powersToDecibels(lastPowers);
     for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
@@ -115,7 +118,7 @@ function framesFor(seconds: f32, rate: f32): i32 {
   return <i32>max<f32>(1, rate * seconds);
 }
 
-/** Measures two channels, each on its own or both as the louder one. */
+/** Measures two channels separately, or linked: then the louder one counts for both. */
 export class StereoDetector {
   /** The louder channel, in dB. */
   readonly input: Highest = new Highest(-200);
@@ -123,7 +126,7 @@ export class StereoDetector {
   private first: Detector;
   private second: Detector;
   private link: f32 = 1;
-  /** Whether the first detector hears both channels, which comes to the same for linked peaks. */
+  /** Whether the first detector measures both channels, which is equivalent for linked peaks. */
   private isShared: bool = true;
 
   constructor(rate: f32, longestHold: i32 = 0) {
@@ -137,7 +140,7 @@ export class StereoDetector {
     this.input.restart();
   }
 
-  /** How much the mean power counts against the peak, and the louder channel against the own, from 0 to 1. */
+  /** Sets the share of the mean power against the peak, and that of the louder channel against the own, from 0 to 1. */
   set(mean: f32, link: f32): void {
     this.link = within(link, 0, 1);
     const isShared = this.link == 1 && mean <= 0;

@@ -3,22 +3,22 @@ import { allocateFloats } from '../kit/memory';
 import { within } from '../kit/range';
 import { LevelCurve } from './level-curve';
 
-/** The curve is kept at every tenth of a dB, where its points lie. */
+/** The curve is sampled at every tenth of a dB, the resolution of its points. */
 const lowest: f32 = -100;
 const highest: f32 = 40;
 const stepsPerDecibel: f32 = 10;
 const steps: i32 = 1400;
 
-/** A curve from input levels to output levels, in dB, that can turn into another one. */
+/** A transfer curve from input to output levels, in dB, which can glide to another one. */
 export class DrawnCurve extends LevelCurve {
-  /** By how much it raises each level, now and in the end. */
+  /** The gain for each level: the current one and its target. */
   private gains: usize = allocateFloats(steps + 1);
   private targets: usize = allocateFloats(steps + 1);
   private arrived: bool = true;
 
   /**
-   * Reads pairs of an input and an output level, rising. Below the first of them the gain stays; above the last one
-   * the last line goes on.
+   * Reads pairs of an input and an output level, ascending. Below the first one, the gain is constant. Above the last
+   * one, the last line is extrapolated.
    */
   aim(points: usize, count: i32): void {
     let right = 1;
@@ -30,7 +30,7 @@ export class DrawnCurve extends LevelCurve {
     this.arrived = false;
   }
 
-  /** Goes on towards the last curve that it was given, so that it arrives within `frames` frames, of which `step` are next. */
+  /** Advances the glide to the latest curve by `step` frames. `frames` are left until its end. */
   glide(step: i32, frames: i32): void {
     if (this.arrived) return;
     this.arrived = frames <= step;

@@ -9,16 +9,16 @@ import { Follower } from './follower';
 import { applyFactors, toFactors } from './gain-row';
 import { LevelCurve } from './level-curve';
 
-/** The detector's band ends in cuts of 12 dB an octave. */
+/** The Q of the filters that limit the detector's band, with 12 dB per octave. */
 const q = Math.SQRT1_2;
 
 /**
- * Gives two channels the levels that a drawn curve says. With a look-ahead the sound comes later than its gain, which
- * moves there evenly and has arrived when a peak does.
+ * Dynamics processing of two channels by a transfer curve. With a lookahead, the sound is delayed against its gain,
+ * which is averaged over that time: it reaches its target together with the peak.
  */
 export class DrawnDynamics {
   readonly detector: StereoDetector;
-  /** Frames by which the sound is late; -1 before the first start. */
+  /** The lookahead in frames. -1: not started yet. */
   lookahead: i32 = -1;
   private ear: Sections = new Sections(2);
   private left: Side;
@@ -30,10 +30,10 @@ export class DrawnDynamics {
     this.right = new Side(rate, longestLookahead);
   }
 
-  /** Starts over from silence. */
+  /** Restarts from silence. */
   restart(lookahead: i32): void {
     this.lookahead = lookahead;
-    // A peak counts until it is heard.
+    // Peaks are held until the delayed sound reaches them.
     this.detector.restart(lookahead);
     this.ear.clear();
     this.left.restart(lookahead);
@@ -46,7 +46,7 @@ export class DrawnDynamics {
     this.right.follower.set(attack, release);
   }
 
-  /** Lets the detector hear only what lies between two frequencies, or all again, within `frames` frames. */
+  /** Limits the detector to a band of frequencies, or removes the limits. Glides within `frames` frames. */
   limitEar(design: FilterDesign, isLimited: bool, low: f32, high: f32, frames: i32): void {
     const lowCut = this.ear.at(0);
     const highCut = this.ear.at(1);
@@ -69,7 +69,7 @@ export class DrawnDynamics {
     this.right.shape(right, this.detector.right, curve, frames);
   }
 
-  /** What is done to the louder channel at the moment, in dB. */
+  /** The current gain of the louder channel, in dB. */
   get gain(): f32 {
     return this.detector.leftIsLouder ? this.left.gain : this.right.gain;
   }

@@ -6,12 +6,12 @@ import { ExpansionCurve } from './level-curve';
 import { Ramp } from './ramp';
 import { StereoFollower } from './stereo-follower';
 
-/** Turns two channels further down where they are soft. */
+/** A downward expander for two channels. */
 export class Expander {
   readonly curve: ExpansionCurve = new ExpansionCurve();
-  /** How far it turns the channel down that it leaves louder, in dB. */
+  /** The gain reduction of the channel with less of it, in dB. */
   readonly reduction: Highest = new Highest(0);
-  /** How much of its work it does, from 0 to 1. */
+  /** The amount of expansion, from 0 to 1. */
   readonly share: Ramp = new Ramp(1);
   private factors: StereoFollower;
 
@@ -24,7 +24,7 @@ export class Expander {
     this.reduction.restart();
   }
 
-  /** In ms: how fast it lets a sound through, and how fast it turns down after it. */
+  /** In ms. */
   setTimes(attack: f32, release: f32): void {
     this.factors.set(attack, release);
   }

@@ -2,26 +2,26 @@ import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { Detector, levelPiece } from './detector';
 import { LevelCurve } from './level-curve';
 
-/** Levels below this are silence. */
+/** Lower levels count as silence, in dB. */
 const silence: f32 = -100;
-/** The gains of two channels. Like levels, they are used before another follower writes to them. */
+/** The gains of two channels, shared by all followers like the levels. */
 const gainRows: usize = memory.data(2 * 4 * levelPiece, 16);
-/** The gains for the held levels of the piece at hand. */
+/** The gains for the held levels of the current block. */
 const heldGains: usize = memory.data(4 * levelPiece, 16);
-/** Less than this is nothing: the smallest numbers are slow to compute with. */
+/** Smaller gains become 0, or they would decay to denormals, which are slow to compute with. */
 const nothing: f64 = 1e-12;
 
 /**
- * Brings the gain of a channel to where a curve wants it: in the attack time as the sound gets louder, and in the
- * release time as it gets softer. In these times all but a third of the way is done.
+ * Smooths the gain that a curve gives for the level of a channel. Attack, for rising levels, and release, for falling
+ * ones, are time constants.
  */
 export class Follower {
-  /** The gains of the last piece, as the curve has them: in dB or as factors. */
+  /** The gains of the last block, in dB or as factors, like those of the curve. */
   readonly gains: usize;
   private gain: f64 = 0;
-  /** The level that the gain is for, which comes along on the same way. */
+  /** The level, smoothed in the same way. */
   private level: f64 = silence;
-  /** What the curve wanted for this level. */
+  /** The curve's gain for this level. */
   private lastWanted: f64 = NaN;
   private attack: f64 = 1;
   private release: f64 = 1;
@@ -39,7 +39,7 @@ export class Follower {
     this.lastWanted = NaN;
   }
 
-  /** Goes on from where another one is. */
+  /** Copies the state of another one. */
   continueFrom(other: Follower): void {
     this.gain = other.gain;
     this.level = other.level;
@@ -52,7 +52,7 @@ export class Follower {
     this.release = shareIn(release, this.rate);
   }
 
-  /** Writes the gains for what a detector has measured last, up to 256 frames. */
+  /** Writes the gains for the latest levels of a detector, up to 256 frames. */
   follow(levels: Detector, curve: LevelCurve, count: i32): void {
     const gains = this.gains;
     const slope = this.wayOf(curve) / count;
@@ -60,7 +60,7 @@ export class Follower {
     curve.write(levels.held, heldGains, count);
     const attack = this.attack;
     const release = this.release;
-    // Written so that each frame waits for no more than a product and a sum of the one before it.
+    // Arranged for a short dependency chain: one product and one sum from frame to frame.
     const attackRest = 1 - attack;
     const releaseRest = 1 - release;
     const attackSlope = slope * attackRest;
@@ -89,7 +89,7 @@ export class Follower {
     this.lastWanted = this.wantedBy(curve);
   }
 
-  /** How far a curve that has moved since takes the gain along: as far as it went, but not past where it is now. */
+  /** The change of the gain when the curve itself has changed: by as much, but not beyond its new gain. */
   private wayOf(curve: LevelCurve): f64 {
     const wanted = this.wantedBy(curve);
     const moved = wanted - this.lastWanted;
@@ -105,7 +105,7 @@ export class Follower {
   }
 }
 
-/** The part of a way that is done in each frame when all but a third takes so many ms. */
+/** The coefficient of exponential smoothing with this time constant. */
 export function shareIn(milliseconds: f32, rate: f32): f64 {
   return milliseconds > 0 ? 1 - Math.exp(-1000 / (<f64>milliseconds * rate)) : 1;
 }

@@ -2,9 +2,9 @@ import { decibelsToGains } from '../kit/decibels';
 import { pointerTo } from '../kit/floats';
 import { Ramp } from './ramp';
 
-/** Rows of gains, one for each sample. All but the last function work on whole fours. */
+/** Rows with a gain for each sample. All functions but the last handle four at a time. */
 
-/** Takes `share` of gains in dB, and adds `more` dB. */
+/** Scales gains in dB by `share`, and adds `more` dB. */
 export function scaleDecibels(gains: usize, count: i32, share: Ramp, more: Ramp): void {
   if (share.restsAt(1) && more.restsAt(0)) return;
   for (let i = 0; i < count; i += 4) {
@@ -13,7 +13,7 @@ export function scaleDecibels(gains: usize, count: i32, share: Ramp, more: Ramp)
   }
 }
 
-/** Whether gains in dB change nothing. */
+/** Whether all gains are 0 dB. */
 export function areAllZero(gains: usize, count: i32): bool {
   const zero = f32x4.splat(0);
   for (const end = pointerTo(gains, count); gains < end; gains += 16) {
@@ -23,7 +23,7 @@ export function areAllZero(gains: usize, count: i32): bool {
 }
 
 export function toFactors(gains: usize, count: i32): void {
-  // Gains hold still much of the time.
+  // Gains are often constant.
   let last = f32x4.splat(0);
   let factors = f32x4.splat(1);
   for (const end = pointerTo(gains, count); gains < end; gains += 16) {
@@ -33,7 +33,7 @@ export function toFactors(gains: usize, count: i32): void {
   }
 }
 
-/** Lets factors do `share` of what they would. */
+/** Scales the effect of factors by `share`: 0 makes them 1. */
 export function easeFactors(factors: usize, count: i32, share: Ramp): void {
   const one = f32x4.splat(1);
   for (let i = 0; i < count; i += 4) {

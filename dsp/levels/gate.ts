@@ -5,9 +5,9 @@ import { shareIn } from './follower';
 import { applyFactors, easeFactors } from './gain-row';
 import { Ramp } from './ramp';
 
-/** Silences two channels while they are softer than a threshold. It starts open, so that no selection fades in. */
+/** A noise gate for two channels. It starts open, so that no selection fades in. */
 export class Gate {
-  /** How much of its work it does, from 0 to 1. */
+  /** The amount of gating, from 0 to 1. */
   readonly share: Ramp = new Ramp(1);
   private left: Latch;
   private right: Latch;
@@ -23,7 +23,7 @@ export class Gate {
     this.right.restart();
   }
 
-  /** The threshold is in dB. Times are in ms: to open, to close, and to stay open after the last loud moment. */
+  /** The threshold is in dB, the times are in ms. */
   set(threshold: f32, attack: f32, release: f32, hold: f32): void {
     this.left.set(threshold, attack, release, hold);
     this.right.set(threshold, attack, release, hold);

@@ -1,4 +1,4 @@
-/** The highest value since it was last asked for, so that a display that looks now and then misses no peak. */
+/** Holds the highest value until it is read, so that displays with a low refresh rate miss no peak. */
 export class Highest {
   private highest: f32;
   latest: f32;

@@ -7,23 +7,23 @@ const half = f32x4.splat(0.5);
 /** Narrower knees are corners. */
 const corner: f32 = 1e-4;
 
-/** How far a limiter stays under its threshold, for what rounding adds. */
+/** The margin of a limiter below its threshold, in dB, for rounding errors. */
 const rounding: f32 = 0.0001;
 
-/** What is to be done to a sound of each level. */
+/** A gain for each level. */
 export abstract class LevelCurve {
   /** Writes the gains for a row of levels in dB. */
   abstract write(levels: usize, gains: usize, count: i32): void;
 }
 
-/** Gains in dB that let levels above a threshold rise by one dB where they would by `ratio`. */
+/** The static curve of a compressor, with gains in dB. */
 export class CompressionCurve extends LevelCurve {
   private threshold: f32 = 0;
   private ratio: f32 = 1;
   private knee: f32 = 0;
   private most: f32 = Infinity;
 
-  /** Sets in gradually over `knee` dB, and turns down by `most` dB at most. */
+  /** `knee` is the width of the soft knee, `most` the highest gain reduction, both in dB. */
   set(threshold: f32, ratio: f32, knee: f32, most: f32 = Infinity): void {
     this.threshold = threshold;
     this.ratio = ratio;
@@ -31,7 +31,7 @@ export class CompressionCurve extends LevelCurve {
     this.most = most;
   }
 
-  /** Lets nothing be louder than `threshold`. */
+  /** Makes it the curve of a limiter. */
   setLimit(threshold: f32): void {
     this.set(threshold - rounding, Infinity, 0);
   }
@@ -48,13 +48,13 @@ export class CompressionCurve extends LevelCurve {
   }
 }
 
-/** Factors that let levels below a threshold fall by `ratio` dB where they would by one. */
+/** The static curve of a downward expander, with gains as factors. */
 export class ExpansionCurve extends LevelCurve {
   private threshold: f32 = 0;
   private ratio: f32 = 1;
   private knee: f32 = 0;
 
-  /** Sets in gradually over `knee` dB. */
+  /** `knee` is the width of the soft knee, in dB. */
   set(threshold: f32, ratio: f32, knee: f32): void {
     this.threshold = threshold;
     this.ratio = ratio;
@@ -73,7 +73,7 @@ export class ExpansionCurve extends LevelCurve {
   }
 }
 
-/** How far levels are past a threshold, rounded off where they pass it over a width. */
+/** The distance of levels beyond the threshold, with a soft knee. */
 function excess(distance: v128, width: v128): v128 {
   const halfWidth = f32x4.mul(half, width);
   const inKnee = f32x4.pmin(width, f32x4.pmax(none, f32x4.add(distance, halfWidth)));

@@ -6,16 +6,16 @@ import { Follower } from './follower';
 import { applyFactors, scaleDecibels, toFactors } from './gain-row';
 import { Ramp } from './ramp';
 
-/** Quiet passages come up by 12 dB at most; loud ones stay, and so does what is hardly more than noise. */
+/** Points of the transfer curve, in dB. Quiet passages are raised by at most 12 dB, loud ones and noise are not. */
 const levels: StaticArray<f32> = [-100, -100, -80, -80, -62, -50, -44, -32, -20, -20, 0, 0];
 
-/** It lets go of a passage at once when that gets loud, and comes back slowly, in ms. */
+/** In ms. */
 const attack: f32 = 10;
 const release: f32 = 400;
 
-/** Lifts the quiet passages of two channels together. */
+/** Upward compression of two linked channels. */
 export class QuietLift {
-  /** How much of it is done, from 0 to 1. */
+  /** The amount of compression, from 0 to 1. */
   readonly share: Ramp = new Ramp(0);
   private none: Ramp = new Ramp(0);
   private detector: StereoDetector;

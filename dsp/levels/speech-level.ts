@@ -1,17 +1,17 @@
-/** The level is taken this often, in a second. */
+/** The rate at which levels are given. */
 export const levelsPerSecond: i32 = 100;
 
-/** Speech is averaged over some words. */
+/** The time constant of the average: some words. */
 const meanSeconds: f64 = 0.4;
 
-/** What lies so far below speech is a pause between its sounds, in dB. With every second that it lasts, 20 dB more count. */
+/** The distance of pauses below the level of speech, in dB. It grows with their length. */
 const pauseDepth: f64 = 16;
 const pauseDepthPerSecond: f64 = 20;
 
-/** Longer pauses are more than a breath. */
+/** The longest pause for breath. */
 const breathSeconds: f64 = 0.3;
 
-/** How loud somebody speaks, whatever pauses they make. */
+/** Measures the level of speech without its pauses. */
 export class SpeechLevel {
   private power: f64 = 0;
   private heard: i32 = 0;
@@ -33,14 +33,14 @@ export class SpeechLevel {
     return <f64>this.pause / levelsPerSecond;
   }
 
-  /** Takes in the level of the last moment. Below `floor` nothing is speech. */
+  /** Adds a level, in dB. Speech is never below `floor`. */
   take(level: f64, floor: f64): void {
     const depth = pauseDepth + pauseDepthPerSecond * this.pauseSeconds;
     if (level < floor || (this.heard > 0 && level < this.level - depth)) {
       this.pause++;
       return;
     }
-    // Somebody softer has taken over.
+    // A softer speaker has taken over.
     if (level < this.level - pauseDepth && this.pauseSeconds > breathSeconds) this.heard = 0;
     this.pause = 0;
     this.heard++;

@@ -2,9 +2,9 @@ import { StereoDetector } from './detector';
 import { Follower } from './follower';
 import { LevelCurve } from './level-curve';
 
-/** The gains of two channels. Linked ones share a row. */
+/** Followers for two channels. Linked channels share the gains of the first one. */
 export class StereoFollower {
-  /** The gains of the last piece. */
+  /** The gains of the last block. */
   left: usize = 0;
   right: usize = 0;
   private first: Follower;
@@ -26,7 +26,7 @@ export class StereoFollower {
     this.second.set(attack, release);
   }
 
-  /** Writes the gains for what the detector has measured last, up to 256 frames. */
+  /** Writes the gains for the latest levels of the detector, up to 256 frames. */
   follow(detector: StereoDetector, curve: LevelCurve, frames: i32): void {
     const wereLinked = this.left == this.right;
     if (wereLinked && !detector.isLinked) this.second.continueFrom(this.first);

@@ -5,23 +5,25 @@ import { Saturation } from '../kit/saturation';
 import { levelPiece } from './detector';
 import { Ramp } from './ramp';
 
-/** Uneven saturation moves the middle of the wave; what is slower than this comes back to 0. */
+/** The cutoff frequency in Hz for the DC offset that asymmetric saturation produces. */
 const lowestTone: f32 = 10;
 
-/** Above this the tube bends less and less, as its transformers do. It also keeps wrong tones low. */
+/**
+ * The cutoff frequency in Hz of a low-pass before the saturation, as transformers have it. It also reduces aliasing.
+ */
 const highestTone: f32 = 5000;
 
-/** How uneven it gets at most: there, even overtones are strongest. */
+/** The highest bias. Even harmonics are strongest there. */
 const mostBias: f32 = 0.5;
 
 /**
- * The saturation of one channel's tube. Soft samples pass unchanged and without delay: only what the tube adds to them
- * is worked out, with the care that keeps overtones beyond the sample rate from coming back as wrong tones.
+ * Tube saturation for one channel. Only the distortion is computed, with antialiasing, and added to the input. So soft
+ * samples pass unchanged and without delay.
  */
 export class Tube {
   private saturation: Saturation = new Saturation();
   private driven: usize = allocateFloats(levelPiece);
-  /** The part of the sound that the tube bends. */
+  /** The low-passed sound, which is saturated. */
   private bent: usize = allocateFloats(levelPiece);
   private last: f32 = 0;
   private bentShare: f32;
@@ -40,8 +42,8 @@ export class Tube {
   }
 
   /**
-   * Works in place on up to 256 samples, which the tube gets as many times louder as `drive` says, and gives back as
-   * many times softer, times `makeup`. `unevenness` goes from 0 to 1.
+   * Works in place on up to 256 samples. They are amplified by `drive` before the saturation, and attenuated by the
+   * same factor behind it, times `makeup`. `unevenness` is the asymmetry, from 0 to 1.
    */
   process(samples: usize, drive: Ramp, makeup: Ramp, unevenness: f32, count: i32): void {
     const bent = this.bent;
@@ -58,7 +60,7 @@ export class Tube {
     this.saturation.apply(driven, count, 1, mostBias * unevenness);
     for (let i = 0; i < count; i += 4) {
       const place = pointerTo(0, i);
-      // What comes out of the saturation stands for the middle between this sample and the last.
+      // The saturation delays by half a sample.
       const result = f32x4.div(v128.load(driven + place), drive.before(i));
       v128.store(driven + place, f32x4.mul(result, makeup.at(i)));
     }

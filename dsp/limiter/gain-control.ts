@@ -5,14 +5,14 @@ import { SlidingMinimum } from '../kit/sliding-minimum';
 const none = f32x4.splat(0);
 const one = f32x4.splat(1);
 
-/** Two peaks whose gains lie as close together as this may belong to a tone. */
+/** The highest ratio of the gains for two peaks of the same tone. */
 const alike: f64 = 1.05;
-/** A gain is still that of a peak when it lies so close to what the peak allows. */
+/** The tolerance within which a gain still belongs to a peak. */
 const equal: f64 = 1.001;
 
 /**
- * The gain that keeps a signal under its ceiling. It goes down over the whole look-ahead before a peak, holds until
- * the peak has passed, and recovers.
+ * The gain of a lookahead limiter. It falls over the whole lookahead before a peak, holds until the peak has passed,
+ * and recovers.
  */
 export class GainControl {
   private held: SlidingMinimum;
@@ -20,15 +20,17 @@ export class GainControl {
   private second: MovingAverage;
   private gain: f64 = 1;
   private isPeak: bool = false;
-  /** The gain that the last peak was left with. */
+  /** The gain at the end of the last peak. */
   private lastPeak: f64 = 1;
   /** Frames until the gain recovers. */
   private rest: i32 = 0;
-  /** How long a peak is remembered, and frames until the last one is forgotten. From then on all gains are 1. */
+  /** Frames for which a peak affects the gain, and those left for the last one. Behind that, all gains are 1. */
   private reach: i32 = 0;
   private busy: i32 = 0;
 
-  /** Looks ahead by `longest` frames at most, and waits `patience` frames for the next peak of a low tone. */
+  /**
+   * `longest` is the longest lookahead, `patience` the time to wait for the next peak of a low tone, both in frames.
+   */
   constructor(
     longest: i32,
     private patience: i32,
@@ -39,7 +41,7 @@ export class GainControl {
   }
 
   restart(lookahead: i32, hold: i32): void {
-    // One after the other, the two averages reach back as far as the look-ahead.
+    // The two averages in series are as long as the lookahead.
     const half = lookahead / 2 + 1;
     this.held.restart(hold, 1);
     this.first.restart(half, 1);
@@ -53,9 +55,9 @@ export class GainControl {
   }
 
   /**
-   * Turns a row with the sizes of samples into gains for the samples that lie the look-ahead back. `recovery` is the
-   * part of a reduction that goes in one frame. After two peaks of the same size it waits for a third, so that the gain
-   * holds still through a low tone and doesn't distort it. False: all gains are 1.
+   * Replaces the absolute values of samples by the gains for the delayed samples. `recovery` is the release per frame,
+   * as a share of the reduction. After two equal peaks, the gain waits for a third one: it is constant during a low
+   * tone, which it would distort otherwise. Returns false if all gains are 1.
    */
   apply(row: usize, ceilings: usize, count: i32, recovery: f64): bool {
     const end = pointerTo(0, count);

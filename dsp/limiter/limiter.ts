@@ -6,55 +6,54 @@ import { allocateFloats, closeInstance, freeInstance, openInstance } from '../ki
 import { fullReach, TruePeak } from '../kit/true-peak';
 import { GainControl } from './gain-control';
 
-/** Frames worked on at a time. */
+/** Frames that are processed at a time. */
 const limiterPiece = 256;
 
-/** How much longer the output is delayed to find the peaks between samples. */
+/** The additional latency for true peaks, in frames. */
 export const truePeakDelay = 8;
 
-/** How meters usually work out what lies between samples. */
+/** The interpolation filter of common true-peak meters. */
 const meterReach = 16;
 const meterAttenuation: f64 = 90;
 
-/** How long the gain waits for the next peak of a low tone before it recovers, in seconds. */
+/** The time for which the gain waits for the next peak of a low tone before it recovers. */
 const patienceSeconds: f32 = 0.012;
 
-/** A peak between samples can be this much higher than it is found. */
+/** The highest ratio of a true peak to its measured value. */
 const truePeakMargin: f32 = 1.015;
 
-/** Of the piece at hand: the sizes of its samples, then the gains that they lead to. */
+/** The absolute values of the current block, and then its gains. */
 const row: usize = memory.data(4 * (limiterPiece + 4), 16);
 
 /**
- * Keeps peaks at or under a ceiling: samples, or all points between them as well. A signal that stays below passes
- * unchanged.
+ * A lookahead limiter for sample peaks or true peaks. A signal that stays below the ceiling passes unchanged.
  */
 export class Limiter {
   private lookahead: i32 = 0;
   private linked: bool = true;
   private betweenSamples: bool = false;
   private truePeak: TruePeak = new TruePeak(fullReach);
-  /** Meters look less far, and can read more where all frequencies are full. */
+  /** Meters have shorter filters, and can read higher values for signals with strong highs. */
   private meterPeak: TruePeak = new TruePeak(meterReach, meterAttenuation);
-  /** How far peaks between samples are looked for ahead. The rest of the latency is there to turn down. */
+  /** The part of the latency that true peaks need. The rest is for the attack. */
   private reach: i32 = 0;
   private recovery: f64 = 1;
   private ceiling: Gain = new Gain();
-  /** What each channel is multiplied with on its way in. */
+  /** The input gain of each channel. */
   private gains: StaticArray<Gain>;
   private delays: StaticArray<History>;
-  /** Where each channel's latest samples lie. */
+  /** The address of each channel's latest samples. */
   private latest: StaticArray<usize>;
   /** One for each channel, of which linked channels use the first. */
   private controls: StaticArray<GainControl>;
-  /** The ceiling at each frame: what comes out keeps to the one that it was measured against. */
+  /** The ceiling at each frame, so that delayed samples keep the one that they were measured against. */
   private ceilings: History;
-  /** Where the ceiling stands, for how many frames it has, and the latest row of them. */
+  /** A constant ceiling: its value, for how many frames it has been constant, and its latest row. */
   private stillCeiling: f32 = 0;
   private stillFrames: i32 = 0;
   private stillRow: usize = 0;
 
-  /** It can look ahead for `longestAhead` ms at most. */
+  /** `longestAhead` is the longest lookahead, in ms. */
   constructor(
     private rate: f32,
     readonly channels: i32,
@@ -73,7 +72,7 @@ export class Limiter {
     }
   }
 
-  /** Starts over from silence. Linked channels share one gain; `betweenSamples` takes in the peaks there. */
+  /** Restarts from silence. `linked` channels share one gain, `betweenSamples` limits true peaks. */
   restart(lookahead: i32, linked: bool, betweenSamples: bool): void {
     this.lookahead = lookahead;
     this.linked = linked;
@@ -98,8 +97,8 @@ export class Limiter {
   }
 
   /**
-   * Moves the gain before the limiter and the ceiling to new values in `frames` frames, or at once when that is 0.
-   * All but a third of a reduction goes in `release` ms.
+   * Ramps the input gain and the ceiling to new values in `frames` frames, or sets them at once if that is 0.
+   * `release` is a time constant, in ms.
    */
   slide(gain: f32, ceiling: f32, release: f32, frames: i32): void {
     for (let channel = 0; channel < this.channels; channel++) this.gains[channel].slideTo(gain, frames);
@@ -143,7 +142,7 @@ export class Limiter {
     }
   }
 
-  /** The ceiling at each frame. One that has long stood still need not be written again. */
+  /** The ceiling at each frame. The row is reused while the ceiling is constant. */
   private nextCeilings(count: i32): usize {
     if (!this.ceiling.restsAt(this.stillCeiling)) this.stillFrames = -count;
     else if (this.stillFrames >= this.latency + limiterPiece) return this.stillRow;
@@ -156,7 +155,7 @@ export class Limiter {
     return ceilings;
   }
 
-  /** Raises each size in the row to that of the channel. */
+  /** Raises the absolute values in the row to those of the channel. */
   private measure(latest: usize, count: i32): void {
     const margin = f32x4.splat(truePeakMargin);
     const measured = latest - pointerTo(0, this.reach);
@@ -168,7 +167,7 @@ export class Limiter {
     }
   }
 
-  /** Writes samples times the gains of the row. Rounding could lift one above the ceiling by its last bit. */
+  /** Multiplies samples by the gains of the row, and clamps them: rounding could exceed the ceiling by the last bit. */
   private turnDown(samples: usize, to: usize, ceilings: usize, count: i32): void {
     const end = pointerTo(to, count);
     let gains = row;
@@ -184,7 +183,7 @@ export class Limiter {
   }
 }
 
-/** A limiter for whole recordings, whose true peaks stay under the ceiling too. */
+/** A true-peak limiter for whole recordings. */
 export function lim_new(
   rate: f32,
   channels: i32,

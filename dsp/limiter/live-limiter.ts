@@ -2,7 +2,7 @@ import { Handover, TwoSets } from '../kit/handover';
 import { longestTime } from '../kit/lookahead';
 import { Limiter, truePeakDelay } from './limiter';
 
-/** A limiter whose look-ahead can change while it plays. */
+/** A limiter whose lookahead can change during playback. */
 export class LiveLimiter implements TwoSets {
   private limiters: StaticArray<Limiter> = new StaticArray<Limiter>(2);
   private handover: Handover;
@@ -10,13 +10,13 @@ export class LiveLimiter implements TwoSets {
   private linked: bool = true;
   private betweenSamples: bool = false;
 
-  /** It can look ahead for `longestAhead` ms at most. */
+  /** `longestAhead` is the longest lookahead, in ms. */
   constructor(rate: f32, channels: i32, longestAhead: f32 = longestTime) {
     this.handover = new Handover(channels, rate);
     for (let set = 0; set < 2; set++) this.limiters[set] = new Limiter(rate, channels, longestAhead);
   }
 
-  /** Starts over from silence, with what is set by the time that samples arrive. */
+  /** Restarts from silence with the next samples, and the settings of that moment. */
   clear(): void {
     this.handover.restart();
   }
@@ -27,7 +27,7 @@ export class LiveLimiter implements TwoSets {
     this.betweenSamples = betweenSamples;
   }
 
-  /** Moves gain, ceiling and release to new values in `frames` frames, or at once when that is 0. */
+  /** Ramps gain, ceiling and release to new values in `frames` frames, or sets them at once if that is 0. */
   slide(gain: f32, ceiling: f32, release: f32, frames: i32): void {
     for (let set = 0; set < 2; set++) this.limiters[set].slide(gain, ceiling, release, frames);
   }

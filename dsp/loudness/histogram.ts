@@ -1,14 +1,14 @@
-/** What is quieter counts for nothing. */
+/** The absolute gate, in LUFS. */
 const lowest: f64 = -70;
 const stepsPerUnit: f64 = 100;
 const steps: i32 = 12000;
 
-/** The loudness in LUFS of samples with this mean square after weighting. */
+/** Converts the weighted mean square to LUFS. */
 export function loudnessOf(energy: f64): f64 {
   return 10 * Math.log10(energy) - 0.691;
 }
 
-/** Blocks of a recording of any length, sorted by loudness in steps of a hundredth of a unit. */
+/** A histogram of the loudness of blocks, in steps of 0.01 LU. */
 export class LoudnessHistogram {
   private counts: StaticArray<f64> = new StaticArray<f64>(steps);
   private energies: StaticArray<f64> = new StaticArray<f64>(steps);
@@ -25,12 +25,12 @@ export class LoudnessHistogram {
     this.energies[step] += energy;
   }
 
-  /** The mean energy of the blocks that lie at most `gate` units below the mean of all; 0 without blocks. */
+  /** The mean energy of all blocks above the relative gate, `gate` LU below the mean. 0: no blocks. */
   gatedMean(gate: f64): f64 {
     return this.meanFrom(this.gateStep(gate));
   }
 
-  /** How many units the blocks above that gate span, without the softest tenth and the loudest twentieth. */
+  /** The loudness range in LU: from the 10th to the 95th percentile of the blocks above the relative gate. */
   range(gate: f64): f64 {
     const first = this.gateStep(gate);
     let count: f64 = 0;
@@ -39,7 +39,7 @@ export class LoudnessHistogram {
     return (this.stepAt(first, 0.95 * (count - 1)) - this.stepAt(first, 0.1 * (count - 1))) / stepsPerUnit;
   }
 
-  /** The step in which the block lies that has `rank` blocks from `first` on below it. */
+  /** The step of the block with this rank, counted from step `first`. */
   private stepAt(first: i32, rank: f64): i32 {
     let step = first;
     for (let passed = this.counts[step]; passed <= Math.round(rank); passed += this.counts[step]) step++;
@@ -61,7 +61,7 @@ export class LoudnessHistogram {
   }
 }
 
-/** -1 for what is too quiet to count. */
+/** -1: below the absolute gate. */
 function stepOf(energy: f64): i32 {
   const step = (loudnessOf(energy) - lowest) * stepsPerUnit;
   return step >= 0 ? <i32>Math.min(step, steps - 1) : -1;

@@ -1,7 +1,7 @@
 const silence = f64x2.splat(0);
 const inaudible = f64x2.splat(1e-30);
 
-/** A filter with two zeros and two poles, and what it keeps of two channels side by side. */
+/** A biquad filter (transposed direct form II), with the state of two channels. */
 class Biquad {
   late1: v128 = silence;
   late2: v128 = silence;
@@ -21,8 +21,8 @@ class Biquad {
 }
 
 /**
- * The filter of loudness meters, for two channels side by side: a shelf for what the head adds to high
- * frequencies, then a high-pass. The standard gives both at 48 kHz; at other rates they keep their response.
+ * The K-weighting filter of loudness meters for two channels: a high shelf for the acoustic effect of the head, then a
+ * high-pass. The standard specifies coefficients for 48 kHz. At other rates, they are designed for the same response.
  */
 export class KWeighting {
   private shelf: Biquad;
@@ -38,7 +38,7 @@ export class KWeighting {
     this.highpass.clear();
   }
 
-  /** Filters a stretch of both channels, and answers the sums of the squares. */
+  /** Filters a block of both channels, and returns the sums of the squares. */
   energies(first: usize, second: usize, frames: i32): v128 {
     const shelf = this.shelf;
     const highpass = this.highpass;
@@ -79,7 +79,7 @@ export class KWeighting {
   }
 }
 
-/** At the lowest rates the shelf begins where the band ends: what lies below passes as it would anywhere. */
+/** At very low sample rates, the frequency of the shelf is limited to the end of the band. */
 function shelfAt(rate: f64): Biquad {
   const turn = Math.tan(Math.PI * Math.min(1681.974450955533 / rate, 0.45));
   const resonance = turn / 0.7071752369554196;
@@ -101,12 +101,12 @@ function highpassAt(rate: f64): Biquad {
   const resonance = turn / 0.5003270373238773;
   const square = turn * turn;
   const scale = 1 / (1 + resonance + square);
-  // The standard leaves its high-pass a little above 1 where it passes all.
+  // The passband gain of the standard's high-pass is slightly above 1.
   const gain = 1.004995 * scale;
   return new Biquad(gain, -2 * gain, gain, 2 * (square - 1) * scale, (1 - resonance + square) * scale);
 }
 
-/** Lets what has faded away end at 0, since the smallest numbers are slow to compute with. */
+/** Sets denormals to 0, which are slow to compute with. */
 function audible(value: v128): v128 {
   return v128.and(value, f64x2.ge(f64x2.abs(value), inaudible));
 }

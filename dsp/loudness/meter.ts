@@ -5,11 +5,11 @@ import { LoudnessHistogram, loudnessOf } from './histogram';
 import { KWeighting } from './k-weighting';
 import { PeakMeter } from './peak-meter';
 
-/** Loudness moves on in hops of 10 ms. */
+/** The loudness is updated every 10 ms. */
 const hopsPerSecond = 100;
 const momentaryHops = 40;
 const shortTermHops = 300;
-/** Every 100 ms a block enters the statistics of the whole recording. */
+/** Every 100 ms, a block is added to the histograms. */
 const hopsPerBlock = 10;
 
 const integratedGate: f64 = 10;
@@ -17,7 +17,7 @@ const rangeGate: f64 = 20;
 
 const surroundWeight: f64 = 1.41;
 
-/** What stands for no loudness at all. */
+/** The reading for silence. */
 export const silence: f32 = -1000;
 
 /** Loudness and peaks of a recording, to ITU-R BS.1770-4 and EBU Tech 3341 and 3342. */
@@ -25,11 +25,11 @@ export class LoudnessMeter {
   private peaks: StaticArray<PeakMeter>;
   /** One for every two channels. */
   private filters: StaticArray<KWeighting>;
-  /** Energies of the last 3 s, in a ring. */
+  /** The energies of the last 3 s, a ring buffer. */
   private recent: StaticArray<f64> = new StaticArray<f64>(shortTermHops);
   private hops: i32 = 0;
   private hopEnergy: f64 = 0;
-  /** Frames until the hop under way ends. */
+  /** Frames until the end of the current hop. */
   private rest: i32 = 0;
   private momentary: f64 = 0;
   private shortTerm: f64 = 0;
@@ -53,15 +53,15 @@ export class LoudnessMeter {
     this.rest = this.nextHop();
   }
 
-  /** Forgets all that it has measured. */
+  /** Clears all measurements and filters. */
   restart(): void {
     for (let i = 0; i < this.peaks.length; i++) this.peaks[i].restart();
     for (let i = 0; i < this.filters.length; i++) this.filters[i].restart();
-    this.beginStretch();
+    this.clearMeasurements();
   }
 
-  /** Measures anew from here on, in the middle of the sound that it hears. */
-  beginStretch(): void {
+  /** Clears the measurements but not the filters, to start in the middle of a sound. */
+  clearMeasurements(): void {
     for (let i = 0; i < this.peaks.length; i++) this.peaks[i].forgetPeaks();
     this.recent.fill(0);
     this.hops = 0;
@@ -80,8 +80,8 @@ export class LoudnessMeter {
   }
 
   /**
-   * Takes in `frames` frames. Channel c starts at `samples + c * stride`. Writes the energies of the hops that ended
-   * where `hops` is given, and answers how many there were.
+   * Measures `frames` frames. Channel c starts at `samples + c * stride`. Returns the number of completed hops, and
+   * writes their energies to `hops`, if given.
    */
   push(samples: usize, stride: usize, frames: i32, hops: usize = 0): i32 {
     const first = this.hops;
@@ -101,9 +101,9 @@ export class LoudnessMeter {
   }
 
   /**
-   * Writes the integrated loudness, the loudness range, the momentary and the short-term loudness now and at their
-   * highest, and the true peak and the sample peak of each channel. After the last sample comes silence, unless the
-   * sound goes on.
+   * Writes the integrated loudness, the loudness range, the momentary and the short-term loudness, the highest values
+   * of both, and the true peak and the sample peak of each channel. The last true peaks assume that silence follows,
+   * unless `goesOn`.
    */
   write(out: usize, goesOn: bool = false): void {
     setFloat(out, 0, reading(this.blocks.gatedMean(integratedGate)));
@@ -119,7 +119,7 @@ export class LoudnessMeter {
     }
   }
 
-  /** The weighted energy of a stretch that does not go beyond the hop. */
+  /** The weighted energy of a block within the current hop. */
   private measure(samples: usize, stride: usize, count: i32): f64 {
     let energy: f64 = 0;
     for (let channel = 0; channel < this.channels; channel += 2) {
@@ -137,7 +137,7 @@ export class LoudnessMeter {
     return energy;
   }
 
-  /** Counts a hop with this energy, which may have been measured elsewhere. */
+  /** Adds a hop with this energy, which another meter may have measured. */
   addHop(energy: f64): void {
     this.recent[this.hops % shortTermHops] = energy;
     this.hopEnergy = 0;
@@ -152,7 +152,7 @@ export class LoudnessMeter {
     if (this.hops >= shortTermHops) this.shortTermBlocks.add(this.shortTerm);
   }
 
-  /** The frames of the hop that begins: their count varies where hops are no whole number of frames. */
+  /** The length of the next hop. It varies if 10 ms are no whole number of frames. */
   private nextHop(): i32 {
     const frames = this.rate / hopsPerSecond;
     return max(1, <i32>(Math.floor((this.hops + 1) * frames) - Math.floor(this.hops * frames)));
@@ -167,7 +167,7 @@ export class LoudnessMeter {
   }
 }
 
-/** Surround channels count for more, and the one for low effects for nothing. Four channels have no centre. */
+/** The channel weights of the standard: higher for surround channels, 0 for the LFE. Four channels have no centre. */
 function weightOf(channel: i32, channels: i32): f64 {
   if (channel >= channels) return 0;
   if (channel < 2 || channels < 4) return 1;
@@ -185,17 +185,17 @@ export function lufs_new(rate: f64, channels: i32): usize {
   return closeInstance(new LoudnessMeter(rate, channels));
 }
 
-/** Hears what comes before the stretch that is to be measured. */
+/** Feeds the filters with the sound before the part to measure. */
 export function lufs_lead(meter: LoudnessMeter, samples: usize, frames: i32): void {
   meter.push(samples, pointerTo(0, frames), frames);
-  meter.beginStretch();
+  meter.clearMeasurements();
 }
 
 export function lufs_push(meter: LoudnessMeter, samples: usize, frames: i32, hops: usize): i32 {
   return meter.push(samples, pointerTo(0, frames), frames, hops);
 }
 
-/** Takes in hops that meters of other stretches have measured. */
+/** Adds hops that meters of other parts have measured. */
 export function lufs_join(meter: LoudnessMeter, hops: usize, count: i32): void {
   for (let i = 0; i < count; i++) meter.addHop(floatAt(hops, i));
 }

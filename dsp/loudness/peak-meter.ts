@@ -2,22 +2,22 @@ import { admitSamples, clearFloats, copyFloats, largestLane, largestSize, pointe
 import { allocateFloats } from '../kit/memory';
 import { fullReach, TruePeak } from '../kit/true-peak';
 
-/** What the points after a sample are worked out from: so many samples before it and after it. */
+/** Samples before and after a sample that the points behind it are interpolated from. */
 const before = fullReach - 1;
 const after = fullReach;
 
-/** True peaks are passed over where this many samples are too soft to reach a new one. */
-const stretch = 64;
+/** Blocks of this many samples are skipped if they are too soft for a new true peak. */
+const skippedBlock = 64;
 
-/** Keeps the highest sample and the highest point between samples of one channel. */
+/** Measures the sample peak and the true peak of one channel. */
 export class PeakMeter {
   samplePeak: f32 = 0;
-  /** The highest point between samples whose surroundings have all come. */
+  /** The true peak of all samples whose interpolation is complete. */
   truePeak: f32 = 0;
-  /** The samples that came last, with those before them that are still needed. */
+  /** The latest samples, and the previous ones that are still needed. */
   private samples: usize;
   private length: i32 = before + after;
-  /** How many of them have been looked at; always a multiple of four. */
+  /** The number of them that have been measured, a multiple of 4. */
   private done: i32 = 0;
 
   constructor(
@@ -39,7 +39,7 @@ export class PeakMeter {
     clearFloats(this.samples, this.length);
   }
 
-  /** Takes in at most `longest` samples, and answers where a sound copy of them lies until the next call. */
+  /** Measures at most `longest` samples. Returns the address of a copy without invalid samples, until the next call. */
   take(samples: usize, count: i32): usize {
     const kept = this.length - this.done;
     copyFloats(this.samples, pointerTo(this.samples, this.done), kept);
@@ -53,17 +53,17 @@ export class PeakMeter {
     return copy;
   }
 
-  /** The highest point so far, as if silence followed. */
+  /** The true peak so far, if silence follows. */
   currentTruePeak(): f32 {
     clearFloats(pointerTo(this.samples, this.length), before + after);
     return max(this.samplePeak, this.highest(this.done, this.length - before));
   }
 
-  /** The highest of the points after samples `from` to `to`, or the true peak so far. */
+  /** The highest interpolated point behind the samples from `from` to `to`, or the true peak so far. */
   private highest(from: i32, to: i32): f32 {
     let highest = this.truePeak;
-    for (; from < to; from += stretch) {
-      const count = min(stretch, to - from);
+    for (; from < to; from += skippedBlock) {
+      const count = min(skippedBlock, to - from);
       const first = pointerTo(this.samples, from);
       if (largestSize(first, before + count + after) * this.finder.overshoot <= highest) continue;
       let peaks = f32x4.splat(0);

@@ -2,50 +2,65 @@ import { clearFloats, copyFloats, fillFloats, floatAt, pointerTo, setFloat } fro
 import { allocateFloats } from '../kit/memory';
 import { RunningSums } from '../kit/running-sums';
 
-/** Levels are evened out over this time and so many frames. */
-const evenSeconds: f32 = 0.05;
-const evenFrames: f32 = 1.5;
+/**
+ * The time constant of the smoothed levels: seconds plus frames. Lower: less rumble is found. Higher: more of basses
+ * and drums counts as noise.
+ */
+const smoothingSeconds: f32 = 0.05;
+const smoothingFrames: f32 = 1.5;
 
-/** The swings of noise around its evened level have a variance of some 30 dB², over this time. */
-const swingSeconds: f32 = 0.3;
-const usualSwing: f32 = 30;
-const leastSwing = f32x4.splat(1);
-const mostSwing = f32x4.splat(120);
-/** How much wild and calm swings count: strokes and voices have the first, held tones the second. */
-const wildness = f32x4.splat(1 / 60);
-const calmness = f32x4.splat(5);
+/** The time constant of the variance of the levels. */
+const varianceSeconds: f32 = 0.3;
+/** The variance of the levels of noise, in dB², and the limits for that of other sound. */
+const usualVariance: f32 = 30;
+const leastVariance = f32x4.splat(1);
+const mostVariance = f32x4.splat(120);
+/**
+ * The weights of a high variance, as of strokes and voices, and of a low one, as of held tones. Heuristic. Lower: more
+ * music counts as noise. Higher: less noise is found, or none.
+ */
+const highVarianceWeight = f32x4.splat(1 / 60);
+const lowVarianceWeight = f32x4.splat(5);
 
-/** The evened level of noise differs from that around it by 2 dB², that of partials by far more. */
-const unevenness: f32 = 1 / 8;
+/**
+ * The weight of a bin's squared distance from the mean level around it: 2 dB² for noise, far more for partials.
+ * Heuristic. Lower: more music counts as noise. Higher: less rumble is found.
+ */
+const unevennessWeight: f32 = 1 / 8;
 const mostUneven = f32x4.splat(4);
 
+/**
+ * Bins on each side for the mean around a bin. Below `steepBins` there are fewer: rumble falls steeply.
+ */
 const neighbours = 16;
-/** In the lowest bins noise may be steep, as rumble is: only those close by tell what is usual. */
 const steepBins = 32;
-/** There a bass sounds like noise between two notes: what was heard last still counts, longer for coarse bins. */
+/**
+ * In these lowest bins, a bass sounds like noise between two notes. So their oddness decays slowly: the time constant
+ * is `bassMemory`, in s², divided by the duration of a frame.
+ */
 export const bassBins = 8;
 const bassMemory: f32 = 0.032;
 
 /**
- * Tells noise from other sound. Noise is even over frequency and swings from moment to moment; chords, notes and strokes
- * differ in one or the other.
+ * Tells noise from other sound, bin by bin. Noise has a smooth spectrum, and levels that vary by a known variance.
+ * Chords, notes and strokes differ in one or the other.
  */
 export class NoiseFinder {
-  /** The present levels in dB, evened out over time. */
-  readonly evened: usize;
-  /** How little the sound around each bin is like noise, which stays below 1.15. */
+  /** The levels in dB, smoothed over time. */
+  readonly smoothed: usize;
+  /** The difference between noise, which stays below 1.15, and the sound around each bin. */
   readonly oddness: usize;
-  /** The same for the lowest bins, with what was heard there last. */
+  /** The same for the lowest bins, with a slow decay. */
   readonly bassOddness: usize = allocateFloats(bassBins);
-  private swings: usize;
+  private variances: usize;
   private around: usize;
   private sums: RunningSums;
   private frames: i32 = 0;
 
   constructor(private largestBins: i32) {
-    this.evened = allocateFloats(largestBins + 3);
+    this.smoothed = allocateFloats(largestBins + 3);
     this.oddness = allocateFloats(largestBins + 3);
-    this.swings = allocateFloats(largestBins + 3);
+    this.variances = allocateFloats(largestBins + 3);
     this.around = allocateFloats(largestBins + 3);
     this.sums = new RunningSums(largestBins);
   }
@@ -53,46 +68,49 @@ export class NoiseFinder {
   restart(): void {
     this.frames = 0;
     clearFloats(this.bassOddness, bassBins);
-    fillFloats(this.swings, this.largestBins, usualSwing);
+    fillFloats(this.variances, this.largestBins, usualVariance);
   }
 
-  /** Takes in the levels of a frame that begins `seconds` after the last one, of `overlap` that lie over each sample. */
+  /** Analyses the levels of a frame. `seconds` is the hop, `overlap` the number of frames over each sample. */
   listen(levels: usize, bins: i32, seconds: f32, overlap: f32): void {
-    const evenTime = evenSeconds + evenFrames * overlap * seconds;
+    const smoothingTime = smoothingSeconds + smoothingFrames * overlap * seconds;
     this.frames++;
-    if (this.frames == 1) copyFloats(this.evened, levels, bins);
-    this.even(levels, bins, seconds, evenTime);
-    // The first frames are uneven by chance.
-    this.compare(bins, min<f32>(1, (<f32>this.frames * seconds) / (3 * evenTime)) * unevenness);
+    if (this.frames == 1) copyFloats(this.smoothed, levels, bins);
+    this.smooth(levels, bins, seconds, smoothingTime);
+    // The spectrum of the first frames is uneven by chance.
+    this.compare(bins, min<f32>(1, (<f32>this.frames * seconds) / (3 * smoothingTime)) * unevennessWeight);
     this.rememberBass(<f32>Math.exp((-seconds * seconds * overlap) / bassMemory));
   }
 
-  private even(levels: usize, bins: i32, seconds: f32, evenTime: f32): void {
-    const newness = f32x4.splat(max<f32>(1 / <f32>this.frames, 1 - <f32>Math.exp(-seconds / evenTime)));
-    const swingNewness = f32x4.splat(1 - <f32>Math.exp(-seconds / swingSeconds));
+  private smooth(levels: usize, bins: i32, seconds: f32, smoothingTime: f32): void {
+    const newness = f32x4.splat(max<f32>(1 / <f32>this.frames, 1 - <f32>Math.exp(-seconds / smoothingTime)));
+    const varianceNewness = f32x4.splat(1 - <f32>Math.exp(-seconds / varianceSeconds));
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
-      const evened = v128.load(this.evened + at);
-      const swing = v128.load(this.swings + at);
-      const away = f32x4.sub(v128.load(levels + at), evened);
-      v128.store(this.evened + at, f32x4.add(evened, f32x4.mul(newness, away)));
-      const change = f32x4.sub(f32x4.min(mostSwing, f32x4.mul(away, away)), swing);
-      v128.store(this.swings + at, f32x4.add(swing, f32x4.mul(swingNewness, change)));
+      const smoothed = v128.load(this.smoothed + at);
+      const variance = v128.load(this.variances + at);
+      const away = f32x4.sub(v128.load(levels + at), smoothed);
+      v128.store(this.smoothed + at, f32x4.add(smoothed, f32x4.mul(newness, away)));
+      const change = f32x4.sub(f32x4.min(mostVariance, f32x4.mul(away, away)), variance);
+      v128.store(this.variances + at, f32x4.add(variance, f32x4.mul(varianceNewness, change)));
     }
   }
 
   private compare(bins: i32, share: f32): void {
     const uneven = f32x4.splat(share);
-    this.sums.take(this.evened, bins);
+    this.sums.take(this.smoothed, bins);
     this.sums.writeMeans(this.around, neighbours);
     for (let bin = 0; bin < steepBins; bin++) setFloat(this.around, bin, this.sums.mean(bin, bin / 2));
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
-      const away = f32x4.sub(v128.load(this.evened + at), v128.load(this.around + at));
+      const away = f32x4.sub(v128.load(this.smoothed + at), v128.load(this.around + at));
       const unlike = f32x4.min(mostUneven, f32x4.mul(uneven, f32x4.mul(away, away)));
-      const swing = f32x4.max(leastSwing, v128.load(this.swings + at));
-      const moving = f32x4.add(f32x4.mul(wildness, swing), f32x4.div(calmness, swing));
+      const variance = f32x4.max(leastVariance, v128.load(this.variances + at));
+      const moving = f32x4.add(
+        f32x4.mul(highVarianceWeight, variance),
+        f32x4.div(lowVarianceWeight, variance),
+      );
       v128.store(this.around + at, f32x4.add(unlike, moving));
     }
-    // The first bin is one number and not two, and swings more than others.
+    // The first bin is real, not complex, and has a higher variance than others.
     setFloat(this.around, 0, floatAt(this.around, 1));
     this.sums.take(this.around, bins);
     this.sums.writeMeans(this.oddness, neighbours);

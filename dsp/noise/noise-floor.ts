@@ -4,62 +4,74 @@ import { allocateFloats } from '../kit/memory';
 import { RunningSums } from '../kit/running-sums';
 import { bassBins, NoiseFinder } from './noise-finder';
 
-/** What is less like noise than this is other sound. */
+/** The highest oddness of noise. Lower: noise is missed. Higher: music counts as noise. */
 const mostOdd = f32x4.splat(1.15);
 
-/** How fast the floor follows noise, in dB a second, and how much faster where none was heard before. */
+/**
+ * The speed at which the floor follows noise, and what is added before any was heard, in dB/s. Lower: growing noise
+ * stays for longer. Higher: more music counts as noise.
+ */
 const steadyPace: f32 = 30;
 const firstPace: f32 = 60;
-/** After so many seconds of noise around the floor of a bin, most of the doubt about it is gone. */
+/** The time constant with which the doubt about a floor decays while noise is heard near it. */
 const hearingSeconds: f32 = 0.15;
-/** With less doubt than this, noise was heard for long enough to tell of others. */
+/** A floor with less doubt than this is reliable, and others may be derived from it. */
 const surelyHeard: f32 = 0.25;
-/** What sounds like such noise again, and is no more than this above its floor, is taken for it at once, in dB. */
+/** So close above a reliable floor, in dB, the lowest bins count as noise without the wait after a bass note. */
 const knownReach: f32 = 6;
 /**
- * How fast the floor sinks under other sound, in dB a second, and how much faster where it was only guessed: a bass
- * leaves no valleys to guess from, but higher up a guess is mostly right. What was surely heard is no guess, or rumble
- * would come back under each sentence.
+ * The speed at which the floor sinks under other sound, in dB/s, and what is added while it is only a guess, which is
+ * worst in the lowest bins. Lower: more of basses and drums is lost. With a reliable floor nothing is added, or rumble
+ * would return under each sentence.
  */
 const sinkingPace: f32 = 0.3;
 const bassWithdrawalPace: f32 = 60;
 const withdrawalPace: f32 = 12;
 
-/** The evened level of noise never lies further than this from the floor, in dB. */
+/** The largest distance of the smoothed level of noise from the floor, in dB. */
 const mostAway = f32x4.splat(4);
-/** A floor this far under the sound changes nothing, in dB: there it is deep enough, and soon back. */
+/**
+ * The largest distance of the floor below the sound, in dB. Lower: music is damaged. Higher: it takes longer to
+ * return.
+ */
 const deepEnough = f32x4.splat(36);
 
-/** The evened level of noise has this deviation, in dB, and lies this far under the level of its mean power. */
+/** The standard deviation of the smoothed level of noise, and how far it lies below the mean power, in dB. */
 const deviation: f32 = 1.4;
 const powerOffset: f32 = 2.5;
 
-/** Frames this quiet hold no noise to learn from, in dB a bin. */
+/** Frames with a lower mean level count as silence, in dB. */
 const silence: f32 = -190;
 
-/** How far a bin's floor may stand out from those around it; what stands out further is a tone and no hiss. */
+/** The limits for the floor of a bin above and below the mean around it, in dB. What stands out further is a tone. */
 const highestPeak = f32x4.splat(6);
 const deepestGap = f32x4.splat(3);
 const mostNeighbours = 16;
 const steepBins = 32;
 
-/** The first guess is the mean of what the frames of this time say, and never louder than this, in dB a bin. */
+/**
+ * The first guess is averaged over this time, and limited to this level, in dB. Lower: the first noise stays. Higher:
+ * music at the start counts as noise.
+ */
 const guessSeconds: f32 = 0.03;
 const loudestGuess: f32 = -68;
-/** Rumble may be: by so many dB in the first bin, and less in each of the next. */
+/**
+ * For rumble, that limit is higher by this in the first bin, and by `rumbleSlope` less in each of the next, in dB.
+ * Lower: more rumble stays. Higher: basses are damaged.
+ */
 const rumbleHeight = 24;
 const rumbleSlope = 3;
 
 const two = f32x4.splat(2);
 
 /**
- * The level of steady noise in each bin, found while other sound plays over it: the level that noise stays under for a
- * certain share of the time. Only what sounds like noise lifts it. Where other sound was heard from the start, the first
- * guess is taken back: better some noise is left than music taken for it.
+ * Estimates the level of steady noise in each bin while other sound plays: a running quantile of the smoothed level,
+ * which only rises with what `NoiseFinder` takes for noise. The first guess is withdrawn where other sound plays from
+ * the start: it is better to leave some noise than to remove music.
  */
 export class NoiseFloor {
   private levels: usize;
-  /** 1 where no noise was heard yet, falling to 0 as it is. */
+  /** The uncertainty of each floor: 1 before any noise was heard, decaying to 0 with it. */
   private doubts: usize;
   private means: usize;
   private finder: NoiseFinder;
@@ -83,8 +95,8 @@ export class NoiseFloor {
   }
 
   /**
-   * Takes in the powers of a frame, and their levels in dB. It begins `seconds` after the last one, and is one of
-   * `overlap` that lie over each sample. Noise is to stay under the floor for `share` of the time.
+   * Updates the floor with the powers of a frame, and their levels in dB. `seconds` is the hop, `overlap` the number of
+   * frames over each sample, and `share` the quantile to track.
    */
   follow(powers: usize, levels: usize, bins: i32, seconds: f32, overlap: f32, share: f32): void {
     this.sums.take(levels, bins);
@@ -95,7 +107,9 @@ export class NoiseFloor {
     else this.move(bins, seconds, share);
   }
 
-  /** Writes the mean power of the noise in each bin, raised by `offset` dB, for the `share` that it was found with. */
+  /**
+   * Writes the mean power of the noise in each bin, raised by `offset` dB. `share` is the quantile that was tracked.
+   */
   write(out: usize, bins: i32, share: f32, offset: f32): void {
     this.sums.take(this.levels, bins);
     this.sums.writeMeans(out, 4);
@@ -107,8 +121,8 @@ export class NoiseFloor {
   }
 
   /**
-   * Guesses the noise from a single frame, by the level in the valleys between neighbouring bins: a voice or an
-   * instrument leaves them free. The harmonic mean finds them, and reads 2.4 dB low for pure noise.
+   * Estimates the noise from a single frame, by the harmonic mean of neighbouring bins: it is close to the valleys
+   * between the partials of a voice or an instrument. For pure noise, it is 2.4 dB too low.
    */
   private guess(powers: usize, bins: i32, share: f32): void {
     const newness: f32 = 1 / <f32>this.age;
@@ -127,7 +141,7 @@ export class NoiseFloor {
   }
 
   private move(bins: i32, seconds: f32, share: f32): void {
-    this.recallBass();
+    this.holdBass();
     const steady = f32x4.splat(steadyPace * seconds);
     const hasty = f32x4.splat(firstPace * seconds);
     const rise = f32x4.splat(share);
@@ -141,7 +155,7 @@ export class NoiseFloor {
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
       const level = v128.load(this.levels + at);
       const doubt = v128.load(this.doubts + at);
-      const heard = v128.load(this.finder.evened + at);
+      const heard = v128.load(this.finder.smoothed + at);
       const isSound = f32x4.gt(v128.load(this.finder.oddness + at), mostOdd);
       const isAbove = f32x4.gt(heard, level);
 
@@ -157,35 +171,35 @@ export class NoiseFloor {
       const left = v128.bitselect(doubt, f32x4.mul(doubt, remaining), v128.or(isSound, isElsewhere));
       v128.store(this.doubts + at, left);
     }
-    this.evenOut(bins);
-    this.evenOut(bins);
+    this.limitPeaks(bins);
+    this.limitPeaks(bins);
     this.carryDown(bins);
   }
 
-  /** A bass counts on after its note, unless what is heard then is noise that is known. */
-  private recallBass(): void {
+  /** Delays the detection of noise after a bass note, unless the level is close to a reliable floor. */
+  private holdBass(): void {
     for (let bin = 0; bin < bassBins; bin++) {
-      const height = floatAt(this.finder.evened, bin) - floatAt(this.levels, bin);
+      const height = floatAt(this.finder.smoothed, bin) - floatAt(this.levels, bin);
       if (floatAt(this.doubts, bin) < surelyHeard && height < knownReach) continue;
       setFloat(this.finder.oddness, bin, floatAt(this.finder.bassOddness, bin));
     }
   }
 
   /**
-   * Noise is seldom softer towards the lows. Where notes have covered it from the start, the floor is at least as high as
-   * further up, where it was heard between or above their partials.
+   * Raises each unreliable floor to the next reliable one above it: noise is seldom softer at lower frequencies, where
+   * notes may have covered it from the start.
    */
   private carryDown(bins: i32): void {
     let heard = silence;
     for (let bin = bins - 1; bin >= 0; bin--) {
       const level = floatAt(this.levels, bin);
       if (floatAt(this.doubts, bin) < surelyHeard) heard = level;
-      else if (level < heard) setFloat(this.levels, bin, min(heard, floatAt(this.finder.evened, bin)));
+      else if (level < heard) setFloat(this.levels, bin, min(heard, floatAt(this.finder.smoothed, bin)));
     }
   }
 
-  /** Brings back what stands out too far. */
-  private evenOut(bins: i32): void {
+  /** Limits how far the floor of a bin stands out from the mean around it. */
+  private limitPeaks(bins: i32): void {
     this.sums.take(this.levels, bins);
     this.sums.writeMeans(this.means, mostNeighbours);
     for (let bin = 0; bin < steepBins; bin++) setFloat(this.means, bin, this.sums.mean(bin, bin / 2));
@@ -197,8 +211,8 @@ export class NoiseFloor {
   }
 }
 
-/** How far the mean power of noise lies above the evened level that it stays under for a share of the time, in dB. */
+/** The distance from a quantile of the smoothed level of noise up to its mean power, in dB. */
 function heightOver(share: f32): f32 {
-  // Near enough the quantiles of a normal distribution.
+  // The logistic approximation of the quantiles of a normal distribution.
   return powerOffset + deviation * <f32>(Math.log((1 - <f64>share) / share) / 1.7);
 }

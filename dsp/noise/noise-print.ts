@@ -7,22 +7,22 @@ import { RunningSums } from '../kit/running-sums';
 const header = 4;
 const largestSize = 65536;
 
-/** By how much a bin of the print stands out from those around it when it holds a tone, in dB. */
+/** A bin is a tone if its level exceeds the mean around it by more than this, in dB. */
 const toneHeight: f32 = 7;
 const toneNeighbours = 12;
-/** What a tone has of its power from one bin to the next, away from it. */
+/** The leakage of a tone: its power in a bin, as a share of that in the previous one. */
 const toneSlope: f32 = 0.15;
-/** Over how many bins to either side the print of steady noise is evened out: a short capture is a rough one. */
-const evenness = 3;
+/** Bins on each side over which the noise is averaged: a short capture has random peaks. */
+const averagedBins = 3;
 
 /**
- * Reads noise prints: a size, a count of channels, a rate and a count of bins, and then the power in each bin of each
- * channel. Frames of another size or rate than the print's share the same noise among more or fewer bins, while the
- * level of a tone in it stays.
+ * Reads noise prints: FFT size, number of channels, sample rate, number of bins, then the power of each bin, channel
+ * by channel. Converts them to frames of any size and rate: wider bins contain more of the noise, but the same power
+ * of a tone.
  */
 export class NoisePrintReader {
-  /** The print's noise without its tones, and its tones without the noise. */
-  private steady: usize = allocateFloats(largestSize / 2 + 4);
+  /** The powers of the noise without tones, and of the tones alone. */
+  private noise: usize = allocateFloats(largestSize / 2 + 4);
   private tones: usize = allocateFloats(largestSize / 2 + 4);
   private sums: RunningSums = new RunningSums(largestSize / 2 + 1);
 
@@ -32,17 +32,17 @@ export class NoisePrintReader {
     const printRate = floatAt(print, 2);
     const bins = <i32>floatAt(print, 3);
     const row = header + min(channel, <i32>floatAt(print, 1) - 1) * bins;
-    this.divide(pointerTo(print, row), bins);
+    this.separate(pointerTo(print, row), bins);
 
     const scale = (rate * size) / (<f32>frames.span * printRate);
     const step = (rate * size) / (<f32>frames.size * printRate);
     const reach = <i32>(step / 2);
     let slope: f32 = 0;
     for (let bin = 0; bin < frames.bins; bin++) {
-      // Above what the print knows, its last bin goes on.
+      // Above the range of the print, its last bin is repeated.
       const place = min(bins - 1, <i32>nearest(<f32>bin * step));
       slope = max(slope * toneSlope, this.toneNear(place, reach, bins));
-      setFloat(out, bin, max(slope, this.sums.mean(place, max(evenness, reach)) * scale));
+      setFloat(out, bin, max(slope, this.sums.mean(place, max(averagedBins, reach)) * scale));
     }
     for (let bin = frames.bins - 1; bin >= 0; bin--) {
       const place = min(bins - 1, <i32>nearest(<f32>bin * step));
@@ -51,8 +51,8 @@ export class NoisePrintReader {
     }
   }
 
-  /** Tells tones from the noise around them. */
-  private divide(powers: usize, bins: i32): void {
+  /** Separates tones from noise. */
+  private separate(powers: usize, bins: i32): void {
     for (let bin = 0; bin < bins; bin += 4) {
       v128.store(pointerTo(this.tones, bin), powersToDecibels(v128.load(pointerTo(powers, bin))));
     }
@@ -61,10 +61,10 @@ export class NoisePrintReader {
       const usual = this.sums.mean(bin, toneNeighbours);
       const isTone = floatAt(this.tones, bin) > usual + toneHeight;
       const power = floatAt(powers, bin);
-      setFloat(this.steady, bin, isTone ? <f32>Math.pow(10, usual / 10) : power);
+      setFloat(this.noise, bin, isTone ? <f32>Math.pow(10, usual / 10) : power);
       setFloat(this.tones, bin, isTone ? power : 0);
     }
-    this.sums.take(this.steady, bins);
+    this.sums.take(this.noise, bins);
   }
 
   private toneNear(place: i32, reach: i32, bins: i32): f32 {
@@ -75,13 +75,13 @@ export class NoisePrintReader {
   }
 }
 
-/** Whether a table of `length` floats holds what it says. */
+/** Whether a table of `length` floats is a valid print. */
 export function isNoisePrint(print: usize, length: i32): bool {
   if (length < header) return false;
   const size = floatAt(print, 0);
   const channels = floatAt(print, 1);
   const bins = floatAt(print, 3);
-  const sound =
+  const isValid =
     size >= 32 && size <= <f32>largestSize && bins == size / 2 + 1 && channels >= 1 && floatAt(print, 2) > 0;
-  return sound && <f32>length >= <f32>header + channels * bins;
+  return isValid && <f32>length >= <f32>header + channels * bins;
 }

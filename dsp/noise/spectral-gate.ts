@@ -9,44 +9,46 @@ const one = f32x4.splat(1);
 const two = f32x4.splat(2);
 const three = f32x4.splat(3);
 
-/** How much the last of four overlapping frames counts, and by how much less where sound stands out around a bin. */
-const inertia: f32 = 0.98;
-const alertness: f32 = 0.5;
-const alarm: f32 = 4;
+/** The weight of the previous frame's estimate, for four overlapping frames. Lower: more musical noise. */
+const previousWeight: f32 = 0.98;
+/** The most weight that a high ratio around a bin adds to the present frame. Lower: attacks are dulled. */
+const mostOnsetWeight: f32 = 0.5;
+/** The mean signal-to-noise ratio from which on it does. */
+const onsetRatio: f32 = 4;
 
 /**
- * Turns each bin of a channel's spectra down while it holds nothing but noise.
+ * Attenuates the bins of a channel's spectra that contain only noise.
  *
- * What stands above the noise is estimated from the last frame's result together with the present frame, the
- * decision-directed way of Ephraim and Malah: single peaks of the noise stay closed, so that no tones twitter in what
- * is left of it. Where a whole neighbourhood rises above the noise, the present frame counts at once, and attacks keep
- * their edge.
+ * Their signal-to-noise ratio is estimated by the decision-directed approach of Ephraim and Malah, from the previous
+ * result and the present frame. So single peaks of the noise stay attenuated, and leave no musical noise. Where the
+ * ratio is high all around a bin, the present frame gets more weight, which keeps attacks sharp.
  */
 export class SpectralGate {
-  /** How far noise is turned down, in dB. */
+  /** The attenuation of noise, in dB. */
   depth: f32 = 0;
-  /** The level above that of the noise from which a bin opens, and the range over which it does, in dB. */
+  /** The level above the noise from which on a bin opens, and the range over which it does, in dB. */
   threshold: f32 = 1.5;
   transition: f32 = 6;
-  /** How many frames lie over each sample. */
+  /** Frames over each sample. */
   overlap: i32 = 4;
-  /** By how many dB a bin can close from one frame to the next. */
+  /** The most that the gain of a bin can fall from one frame to the next, in dB. */
   closing: f32 = 1000;
-  /** Over how many bins to either side the reduction is evened out. */
+  /** Bins on each side over which the attenuation is averaged. */
   smoothing: i32 = 0;
-  /** Over how many bins beside an open one the reduction grows to its full depth. */
+  /** Bins beside an open one over which the attenuation grows to its full depth. */
   skirt: f32 = 0;
 
-  /** The factor for each bin of the last frame. */
+  /** The gain of each bin in the last frame. */
   readonly gains: usize;
-  /** What the gains are in dB. */
+  /** The same in dB. */
   private reductions: usize;
-  /** The powers of the last frame without its noise. */
+  /** The estimated powers of the last frame without noise. */
   private signals: usize;
-  /** By how many times the noise a bin's power stands above it. */
-  private excesses: usize;
+  /** The signal-to-noise ratio of each bin in the present frame alone. */
+  private ratios: usize;
+  /** The mean ratio around each bin, and then its target gain in dB. */
   private wanted: usize;
-  /** How much of the depth each bin is given. */
+  /** The share of the depth for each bin. */
   private weights: usize;
   private focus: i32 = allFrequencies;
   private sums: RunningSums;
@@ -58,7 +60,7 @@ export class SpectralGate {
     this.wanted = allocateFloats(largestBins + 3);
     this.weights = allocateFloats(largestBins + 3);
     this.sums = new RunningSums(largestBins);
-    this.excesses = allocateFloats(largestBins + 3);
+    this.ratios = allocateFloats(largestBins + 3);
     writeFocus(this.weights, largestBins, 0, allFrequencies);
   }
 
@@ -67,14 +69,14 @@ export class SpectralGate {
     for (let bin = 0; bin < this.largestBins; bin++) setFloat(this.reductions, bin, -1000);
   }
 
-  /** Leaves alone what is outside a range of frequencies. */
+  /** Limits the attenuation to a range of frequencies. */
   keepTo(focus: i32, hertzPerBin: f32): void {
     if (focus == this.focus) return;
     this.focus = focus;
     writeFocus(this.weights, this.largestBins, hertzPerBin, focus);
   }
 
-  /** Finds the gains for a frame of the given powers over noise of the given powers. */
+  /** Computes the gains for a frame from its powers and those of the noise. */
   follow(powers: usize, noise: usize, bins: i32): void {
     this.compare(powers, noise, bins);
     this.decide(powers, noise, bins);
@@ -83,29 +85,29 @@ export class SpectralGate {
     this.close(bins);
   }
 
-  /** Finds out how far bins stand above the noise, and writes how far those around each of them do. */
+  /** Writes the signal-to-noise ratio of each bin, and the mean ratio around it. */
   private compare(powers: usize, noise: usize, bins: i32): void {
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
       const ratio = f32x4.div(v128.load(powers + at), v128.load(noise + at));
-      v128.store(this.excesses + at, f32x4.max(zero, f32x4.sub(ratio, one)));
+      v128.store(this.ratios + at, f32x4.max(zero, f32x4.sub(ratio, one)));
     }
-    // The finer the bins, the more of them tell whether there is sound.
+    // Longer frames have finer bins, so the mean takes in more of them.
     const reach = max(4, bins / 256);
-    this.sums.take(this.excesses, bins);
+    this.sums.take(this.ratios, bins);
     this.sums.writeMeans(this.wanted, reach);
   }
 
-  /** Writes the reduction that each bin asks for. */
+  /** Writes the target gain of each bin in dB. */
   private decide(powers: usize, noise: usize, bins: i32): void {
     const depth = f32x4.splat(-this.depth);
     const slope = f32x4.splat(1 / max<f32>(0.01, this.transition));
     const lowest = f32x4.splat(this.threshold);
-    const present = f32x4.splat(1 - <f32>Math.pow(inertia, 4 / <f64>this.overlap));
-    const mostAlert = f32x4.splat(alertness);
-    const calm = f32x4.splat(alarm);
+    const present = f32x4.splat(1 - <f32>Math.pow(previousWeight, 4 / <f64>this.overlap));
+    const mostAlert = f32x4.splat(mostOnsetWeight);
+    const calm = f32x4.splat(onsetRatio);
     const fifth = f32x4.splat(0.2);
     for (let at: usize = 0, end = pointerTo(0, bins); at < end; at += 16) {
-      const excess = v128.load(this.excesses + at);
+      const excess = v128.load(this.ratios + at);
       const alert = f32x4.mul(f32x4.sub(v128.load(this.wanted + at), calm), fifth);
       const now = f32x4.add(present, f32x4.min(mostAlert, f32x4.max(zero, alert)));
 
@@ -125,7 +127,7 @@ export class SpectralGate {
 
   private smooth(bins: i32): void {
     this.sums.take(this.wanted, bins);
-    // Partials stay as open as they are: only what is closed beside them opens with them.
+    // Averaging only raises gains, so that partials stay open.
     for (let bin = 0; bin < bins; bin++) {
       setFloat(this.wanted, bin, max(floatAt(this.wanted, bin), this.sums.mean(bin, this.smoothing)));
     }

@@ -1,17 +1,19 @@
 import { clearFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 
-/** A band sets in when its power has grown so many times within this time, in seconds. */
+/** A band has an onset if its power grows by this factor within this time, in seconds. */
 const leastGrowth: f32 = 4;
 const growingSeconds: f32 = 0.02;
 const mostFrames = 16;
 
-/** Bands count down to this share of the loudest one, which fades by 20 dB a second. */
+/** The least power of a band, as a share of the loudest one's, whose peak decays by 20 dB/s. */
 const quietest: f32 = 1e-4;
 const quietPower: f32 = 1e-10;
 const fading: f32 = 2;
 
-/** Of all bands, voices have fewer than the first share set in together, also in a room, and most strokes more. */
+/**
+ * The share of bands with a common onset: voices stay below the first, also in a room, most strokes exceed the second.
+ */
 const breadthOfVoices: f32 = 0.5;
 const breadthOfStrokes: f32 = 0.55;
 const usualBreadth: f32 = 0.3;

@@ -4,30 +4,30 @@ import { Hiss } from '../kit/hiss';
 import { allocateDoubles, allocateFloats } from '../kit/memory';
 import { Predictor } from './predictor';
 
-/** Samples on each side that tell how the sound goes on. */
+/** The samples on each side that the predictor learns from. */
 const context = 4096;
 const mostTaps = 512;
 const fewestTaps = 8;
 const fewestSamples = 24;
 /**
- * The share of noise that all sound counts as having. Above 5 kHz, strings in a quiet hall are 80 dB softer than below:
- * with more, a puff of hiss would stand in the place of a cough.
+ * The regularization of the predictor. Higher: audible hiss in the gap where a cough is taken out of quiet strings,
+ * which are 80 dB softer above 5 kHz than below.
  */
-const leastNoise: f64 = 1e-9;
-/** Samples that tell how loud the sound is, and how many times what fades from it is raised at most. */
+const regularization: f64 = 1e-9;
+/** The samples over which the level is measured, and the highest gain that maintains it in the gap. */
 const levelSpan = 1024;
-const mostRaise: f64 = 8;
+const highestGain: f64 = 8;
 
 /**
- * Leads the sound across a long gap: what rings goes on from both sides, and what is noise is made anew, as loud and of
- * the same colour. Costs the same for each sample of the gap.
+ * Fills a long gap by linear prediction: extrapolates the sound from both sides and crossfades. Tones ring on, and
+ * noise is synthesized with the same level and spectrum. Takes linear time.
  */
 export class Bridge {
   private predictor: Predictor = new Predictor(context, mostTaps);
   private context: usize = allocateFloats(context);
-  /** The factors for the samples before the one in question, the oldest first, as 64-bit floats. */
+  /** The coefficients of the predictor, that of the oldest sample first, as 64-bit floats. */
   private factors: usize = allocateDoubles(mostTaps + 1);
-  /** What goes on from one side, and the noise on top of it, as 64-bit floats. */
+  /** The extrapolated tones of one side, and the synthesized noise, as 64-bit floats. */
   private tones: usize;
   private noise: usize;
   private hiss: Hiss = new Hiss();
@@ -37,44 +37,44 @@ export class Bridge {
     this.noise = allocateDoubles(longest + mostTaps + 2);
   }
 
-  /** Writes `count` samples in place of those from `start` on. Answers false where there are none on either side. */
+  /** Replaces `count` samples from `start` on. Returns false if both sides are too short to learn from. */
   build(samples: usize, length: i32, start: i32, count: i32): bool {
     const end = start + count;
     const before = min(start, context);
     const behind = min(length - end, context);
-    const isOpenLeft = saysNothing(pointerTo(samples, start - before), before);
-    const isOpenRight = saysNothing(pointerTo(samples, end), behind);
+    const isLeftUnusable = isUnusable(pointerTo(samples, start - before), before);
+    const isRightUnusable = isUnusable(pointerTo(samples, end), behind);
     if (max(before, behind) < fewestSamples || count > this.longest) return false;
 
     memory.fill(pointerTo(samples, start), 0, (<usize>count) << 2);
-    if (!isOpenLeft) {
+    if (!isLeftUnusable) {
       memory.copy(this.context, pointerTo(samples, start - before), (<usize>before) << 2);
       this.extend(before, count);
-      this.add(pointerTo(samples, start), 4, count, isOpenRight);
+      this.add(pointerTo(samples, start), 4, count, isRightUnusable);
     }
-    if (!isOpenRight) {
+    if (!isRightUnusable) {
       for (let i = 0; i < behind; i++) setFloat(this.context, behind - 1 - i, floatAt(samples, end + i));
       this.extend(behind, count);
-      this.add(pointerTo(samples, end - 1), -4, count, isOpenLeft);
+      this.add(pointerTo(samples, end - 1), -4, count, isLeftUnusable);
     }
     return true;
   }
 
-  /** Goes on from the `known` samples of the context. */
+  /** Extrapolates `count` samples from the `known` ones of the context. */
   private extend(known: i32, count: i32): void {
-    // With many taps the way can lead far out before it comes back; with fewer it is plainer.
+    // A predictor of high order can overshoot. Then a lower one is tried.
     const limit = 1.5 * <f64>largestSize(this.context, known);
     let taps = mostTaps;
     while (this.extendWith(taps, known, count) > limit && taps > fewestTaps) taps >>= 2;
     this.holdLevel(known, count);
   }
 
-  /** Answers how far out it comes. */
+  /** The same for an order of at most `most`. Returns the peak. */
   private extendWith(most: i32, known: i32, count: i32): f64 {
     const predictor = this.predictor;
     predictor.restart();
     predictor.take(this.context, known);
-    predictor.learn(most, true, leastNoise);
+    predictor.learn(most, true, regularization);
     const taps = predictor.taps;
     for (let i = 0; i < taps; i++) {
       setDouble(this.factors, i, doubleAt(predictor.factors, taps - i));
@@ -90,7 +90,9 @@ export class Bridge {
     return largest;
   }
 
-  /** Writes what follows `taps` samples, tones and noise at once, which takes two thirds of the time. Answers their sum. */
+  /**
+   * Writes the next sample of tones and noise, in two thirds of the time that it takes separately. Returns their sum.
+   */
   private predict(first: i32, taps: i32, fresh: f64): f64 {
     const tones = toDouble(this.tones, first);
     const noise = toDouble(this.noise, first);
@@ -114,7 +116,7 @@ export class Bridge {
     return fresh - noiseSum - toneSum;
   }
 
-  /** Voices and struck notes change too fast to ring on by themselves: what fades is raised to where the sound was. */
+  /** Maintains the level of the sound before the gap: extrapolated voices and struck notes would fade too soon. */
   private holdLevel(known: i32, count: i32): void {
     const heard = min(known, levelSpan);
     let level: f64 = 0;
@@ -127,27 +129,27 @@ export class Bridge {
       const tone = doubleAt(this.tones, i);
       const noise = doubleAt(this.noise, i);
       power += ((tone + noise) * (tone + noise) - power) / (levelSpan / 2);
-      const gain = Math.min(mostRaise, Math.sqrt(Math.max(1, level / power)));
+      const gain = Math.min(highestGain, Math.sqrt(Math.max(1, level / power)));
       setDouble(this.tones, i, gain * tone);
       setDouble(this.noise, i, gain * noise);
     }
   }
 
-  /** Adds what goes on, fading out towards the other side unless that is open. */
-  private add(target: usize, step: isize, count: i32, isOpen: bool): void {
+  /** Adds the extrapolation of one side. It fades out towards the other side, unless that is unusable. */
+  private add(target: usize, step: isize, count: i32, isAlone: bool): void {
     const taps = this.predictor.taps;
     for (let i = 0; i < count; i++) {
       const tone = doubleAt(this.tones, taps + i);
       const noise = doubleAt(this.noise, taps + i);
-      const share = isOpen ? 1 : Math.cos((0.5 * Math.PI * (i + 1)) / (count + 1));
-      // Tones of both sides are the same and add up by level, noise adds up by power.
+      const share = isAlone ? 1 : Math.cos((0.5 * Math.PI * (i + 1)) / (count + 1));
+      // Tones are the same from both sides and get an equal-gain crossfade, noise gets an equal-power one.
       store<f32>(target, load<f32>(target) + <f32>(share * share * tone + share * noise));
       target += step;
     }
   }
 }
 
-/** Whether a side is too short to learn from, or silent as before the beginning of a file. */
-function saysNothing(samples: usize, count: i32): bool {
+/** Whether a side is too short to learn from, or silent. */
+function isUnusable(samples: usize, count: i32): bool {
   return count < fewestSamples || largestSize(samples, count) == 0;
 }

@@ -2,21 +2,22 @@ import { floatAt, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { Predictor } from './predictor';
 
-/** How many times the usual power an error has that a click must have left. */
+/** Errors with more than this multiple of the usual power are clicks. Higher: crackle in loud music stays. */
 const outlier: f64 = 25;
-/** Errors below this are no clicks in anyone's ears. */
+/** Smaller errors are inaudible. */
 export const softestClick: f32 = 1e-5;
 
 /**
- * The noise that sound counts as having beside a gap, as a share: so much for one sample, and more with the square of its
- * length. A few samples follow to many digits from highs that are empty, as in MP3 files or after a conversion from 44.1
- * to 48 kHz. Over a longer way that leads nowhere, and leaves a hole.
+ * The white noise that is assumed in the sound (see `Predictor.learn`): this share of its power for a gap of one
+ * sample, and more with the square of the length, within limits. Sound without highs, as from an MP3 file or resampled
+ * from 44.1 kHz, can be predicted almost exactly over a few samples. With as little noise, longer gaps would come out
+ * too soft.
  */
 const noisePerGap: f64 = 1e-13;
 const leastNoise: f64 = 1e-11;
 const mostNoise: f64 = 1e-8;
 
-/** A predictor of what a sound is like without its clicks: those that a first try shows are left out. */
+/** A linear predictor that learns twice: the second time without the clicks that the first one has found. */
 export class CleanPredictor {
   readonly predictor: Predictor;
   private errors: usize;
@@ -29,7 +30,7 @@ export class CleanPredictor {
     this.steps = allocateFloats(longest);
   }
 
-  /** Learns from `count` samples, without those of a gap from `start` to `end`. */
+  /** Learns from `count` samples, except for a gap from `start` to `end`. */
   learn(samples: usize, count: i32, taps: i32, start: i32, end: i32): void {
     const predictor = this.predictor;
     const gap = <f64>(end - start);
@@ -55,14 +56,14 @@ export class CleanPredictor {
         predictor.take(pointerTo(samples, from), length);
         clean += length;
       }
-      // What fades away after a jump belongs to the click.
+      // The decay after a jump belongs to the click.
       from = max(from, i + (isJump ? taps : 1));
     }
-    // Where much stands out, it is the sound that is louder there.
+    // Many large errors are no clicks but a louder passage.
     if (clicks > 1 && clicks < count / 8 && clean > count / 4) predictor.learn(taps, true, 0, noise);
   }
 
-  /** Whether one of the samples last learned from belongs to a click. */
+  /** Whether a sample belongs to a click. The index counts from the first one last learned from. */
   isClick(index: i32): bool {
     return floatAt(this.errors, index) > this.limit;
   }

@@ -2,71 +2,80 @@ import { doubleAt } from '../kit/doubles';
 import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { softestClick } from './clean-predictor';
-import { Expectation } from './expectation';
+import { Extrapolation } from './extrapolation';
 import { GapFiller } from './gap-filler';
 import { Predictor } from './predictor';
 import { clickTaps, levelCell, SampleErrors } from './sample-errors';
 
 const longestClick = 1024;
-/** What stands out for longer is louder sound, in which clicks are looked for anew. */
+/** The longest run of large errors, in samples. Behind it begins louder sound, with a threshold of its own. */
 const longestRun = 4096;
-/** Samples in which a click is at its loudest. */
+/** Samples within which a click peaks. Higher: drum strokes count as clicks. */
 const attack = 8;
-/** Jumps from one sample to the next are common in voices: they say less than samples that stand alone. */
+/** The weight of the error of a step against that of a sample. Steps are common in voices. */
 const jumpShare: f32 = 0.25;
 /**
- * A stroke differs from a click in what follows: it is this many times as unexpected as the sound before, judged by so
- * many samples on each side.
+ * An onset, unlike a click, is followed by sound that moves or misses its prediction this many times as much as before.
+ * Heuristic. Lower: clicks stay. Higher: onsets count as clicks.
  */
 const newSound: f32 = 3;
+/** Samples on each side that are compared for that. */
 const before = 1024;
 const behind = 128;
 const fewestBefore = 16;
 /**
- * A long run begins a stroke where the sound gets this many times as loud, judged by so many samples on each side. Less
- * will do where it goes on otherwise than before: by so many times the usual errors.
+ * A long run is an onset if the sound moves `louder` times as much behind it, over `around` samples on each side. It
+ * is also one from `hardlyLouder` times on, if the sound then differs from its extrapolation by `newDirection` times
+ * the usual error. Heuristic. Lower: clicks that ring on stay. Higher: drum strokes count as clicks.
  */
 const louder: f32 = 2;
 const around = 384;
 const hardlyLouder: f32 = 1.4;
-const newCourse: f64 = 3.5;
-/** A click stands alone. Beside the grains in the sound of drums and shakers are many errors of this share of theirs. */
+const newDirection: f64 = 3.5;
+/**
+ * A click is isolated: at most `mostAlike` errors within `nearby` samples reach the share `alike` of its own. The
+ * grains of drums and shakers are not. With a lower share, crackle in loud music stays.
+ */
 const alike: f32 = 1 / 8;
 const mostAlike = 12;
 const nearby = 128;
-/** What lies so close may belong to the click. */
+/** Errors that lie closer than this may belong to the click, and don't count. */
 const fringe = 6;
-/** How many times the usual errors may be left around a run that is all of a click. */
+/**
+ * The largest error that may remain once a whole click is interpolated, as a multiple of the usual one. Higher: the
+ * ends of pops stay.
+ */
 const mostLeft: f64 = 2;
-/** Samples between the pulses of sounds that have a pitch. Slower ones are heard one by one. */
+/** The range of pitch periods, in samples. */
 const shortestPeriod = 32;
 const longestPeriod = 400;
 
 /**
- * Looks for clicks: short runs of samples that neither those before nor those behind them lead to expect. How far one
- * stands out is its largest error, as a multiple of what is usual around it.
+ * Detects clicks: short runs with large errors of both forward and backward linear prediction. The strength of a click
+ * is its largest error, as a multiple of the usual one around it.
  */
 export class ClickDetector extends SampleErrors {
-  private beside: usize = allocateFloats(behind);
+  private medianErrors: usize = allocateFloats(behind);
+  /** Learns from the sound before a run. */
   private past: Predictor = new Predictor(before, clickTaps);
-  /** The predictor of the place at hand. */
+  /** Holds the coefficients of the current block. */
   private shared: Predictor = new Predictor(0, clickTaps);
-  private bridge: GapFiller = new GapFiller(longestClick + 2 * clickTaps, longestClick, clickTaps);
-  private expectation: Expectation = new Expectation(clickTaps, 2 * longestClick + 16);
+  private trialFiller: GapFiller = new GapFiller(longestClick + 2 * clickTaps, longestClick, clickTaps);
+  private extrapolation: Extrapolation = new Extrapolation(clickTaps, 2 * longestClick + 16);
 
-  /** The run that `next` has found: its first sample, its length, and how far it stands out. */
+  /** The click that `next` has found: its first sample, length and strength. */
   start: i32 = 0;
   count: i32 = 0;
   ratio: f32 = 0;
-  /** Where the search goes on. */
+  /** The next sample to examine. */
   protected place: i32 = 0;
-  /** By how much errors must be higher than usual to count, and until where. */
+  /** A factor on the threshold, and the end of the samples that it applies to. */
   private raise: f32 = 1;
   protected raisedEnd: i32 = 0;
 
   /**
-   * Goes on to the next click of at most `longest` samples that stands out by `detection` and by `discrimination`.
-   * Its edges count from half of the first. Answers false when there is none that begins before `last`.
+   * Finds the next click of at most `longest` samples. Its strength reaches both `detection` and `discrimination`, and
+   * its edges reach half of the first (hysteresis). Returns false if none begins before `last`.
    */
   next(detection: f32, discrimination: f32, longest: i32, last: i32 = this.length): bool {
     longest = min(longest, longestClick);
@@ -82,7 +91,7 @@ export class ClickDetector extends SampleErrors {
       if (floatAt(this.errors, start) >= edge) {
         end = this.endOf(start, edge);
         if (end - start > longest) {
-          // Clicks so close to each other that all between them stands out may still part at a higher level.
+          // Clicks that lie close together may be separated by a higher threshold.
           this.raise *= 2;
           this.raisedEnd = max(end, this.raisedEnd);
           continue;
@@ -93,7 +102,7 @@ export class ClickDetector extends SampleErrors {
       }
       let largest = this.largest(start, end);
       if (max(largest, step) >= least * before) {
-        // The samples of a click that begins with a jump and fades away lead on to each other.
+        // The decay of a click is predictable from its first samples, and has small errors.
         const tail = this.tailOf(start, before, longest);
         if (tail > start && !this.isEnd(tail)) {
           while (end < tail && !this.isWhole(start, end, before)) end++;
@@ -113,15 +122,17 @@ export class ClickDetector extends SampleErrors {
     return false;
   }
 
-  /** Whether a run that stands out, by its largest `error`, is no part of the sound. */
+  /** Whether a run with the largest error `error` is a click and no part of the sound. */
   private isClick(start: i32, end: i32, error: f32, usual: f32): bool {
     const own = max(this.largest(start, end), floatAt(this.steps, start));
     return (
-      !this.recurs(start, end, own) && this.isAlone(start, end, error) && !this.isAttack(start, end, usual)
+      !this.isPeriodic(start, end, own) &&
+      this.isIsolated(start, end, error) &&
+      !this.isOnset(start, end, usual)
     );
   }
 
-  /** The end of a run of errors above `limit`, with short interruptions. */
+  /** The end of a run of errors from `limit` on. Short interruptions belong to it. */
   private endOf(start: i32, limit: f32): i32 {
     let end = start + 1;
     const last = min(this.length, start + longestRun);
@@ -132,49 +143,49 @@ export class ClickDetector extends SampleErrors {
   }
 
   /**
-   * Where the sound is again as what came before `start` leads to expect, given how far that can be told. Answers
-   * `start` where this can't be told at all, or takes more than `longest` samples.
+   * The end of a click: from there on, the sound agrees with its extrapolation from before `start`, whose uncertainty
+   * grows. Returns `start` if that takes more than `longest` samples, or if the extrapolation fails.
    */
   private tailOf(start: i32, usual: f32, longest: i32): i32 {
     if (start < clickTaps || this.start + this.count > start - clickTaps) return start;
-    const expectation = this.expectation;
-    expectation.begin(pointerTo(this.samples, start), this.factorsAt(start));
+    const extrapolation = this.extrapolation;
+    extrapolation.begin(pointerTo(this.samples, start), this.factorsAt(start));
     let loudest: f64 = 0;
     let length = 0;
-    // As long a stretch without a miss, and a little more, ends the click.
+    // The click is over once the sound has agreed for as long as it lasted, and a little longer.
     for (let i = 0; i <= 2 * length + 8 && start + i < this.length; i++) {
-      const miss = expectation.miss(floatAt(this.samples, start + i));
-      if (i < attack) loudest = Math.max(loudest, miss);
-      // Clicks fade. What misses by more and more is the prediction.
-      else if (miss > 1.5 * loudest) return start;
-      if (miss > 4 * usual * Math.sqrt(expectation.spread)) length = i + 1;
+      const error = extrapolation.errorOf(floatAt(this.samples, start + i));
+      if (i < attack) loudest = Math.max(loudest, error);
+      // Clicks decay. If the error grows, the extrapolation has failed.
+      else if (error > 1.5 * loudest) return start;
+      if (error > 4 * usual * Math.sqrt(extrapolation.variance)) length = i + 1;
       if (length > longest) return start;
     }
     return start + length;
   }
 
-  /** Whether a run is all of a click: the sound before it goes on behind it. */
+  /** Whether a run contains the whole click, so that its interpolation leaves only small errors. */
   private isWhole(start: i32, end: i32, usual: f32): bool {
     const from = start - clickTaps;
     const count = end - start + 2 * clickTaps;
     if (from < 0 || from + count > this.length) return false;
-    const bridge = this.bridge;
-    bridge.restart();
-    for (let place = start; place < end; place++) bridge.lose(place - from);
+    const filler = this.trialFiller;
+    filler.restart();
+    for (let place = start; place < end; place++) filler.lose(place - from);
     memory.copy(this.shared.factors, this.factorsAt(start), (clickTaps + 1) * 8);
     this.shared.taps = clickTaps;
-    if (!bridge.solve(pointerTo(this.samples, from), count, this.shared)) return false;
+    if (!filler.solve(pointerTo(this.samples, from), count, this.shared)) return false;
     const most = mostLeft * <f64>usual;
-    return bridge.errorsLeft(count, this.shared) < clickTaps * most * most;
+    return filler.residualEnergy(count, this.shared) < clickTaps * most * most;
   }
 
-  /** Whether nothing follows: sound that is cut off jumps to silence. */
+  /** Whether silence follows, as where sound is cut off. */
   private isEnd(place: i32): bool {
     return largestSize(pointerTo(this.samples, place), min(levelCell, this.length - place)) == 0;
   }
 
-  /** Whether hardly anything near a run is about as unexpected as its largest `error`. */
-  private isAlone(start: i32, end: i32, error: f32): bool {
+  /** Whether hardly any errors near a run are close to its largest one. */
+  private isIsolated(start: i32, end: i32, error: f32): bool {
     const least = alike * error;
     let count = this.countErrors(max(0, start - nearby), start - fringe, least);
     count += this.countErrors(end + fringe, min(this.length, end + nearby), least);
@@ -187,48 +198,48 @@ export class ClickDetector extends SampleErrors {
     return count;
   }
 
-  /** Whether another sound begins here: what follows is much louder than the one before, or not what that leads to. */
-  private isAttack(start: i32, end: i32, usual: f32): bool {
+  /** Whether another sound begins here: one that moves much more, or that can't be predicted from the one before. */
+  private isOnset(start: i32, end: i32, usual: f32): bool {
     const count = min(before, start - 1);
     const first = end + 1 + clickTaps;
     const following = min(behind, this.length - first);
     if (following < clickTaps) return false;
-    // Right after the beginning there is too little to learn from, and recordings of single strokes begin there.
+    // This is too little to learn from. Recordings of single strokes begin like this.
     if (count < fewestBefore) return true;
     if (count < 4 * clickTaps) {
-      return this.motion(end + 1, following / 2) > newSound * this.motion(start - 1 - count, count);
+      return this.meanStep(end + 1, following / 2) > newSound * this.meanStep(start - 1 - count, count);
     }
     const heard = min(behind, count - clickTaps);
     const last = start - 1 - heard;
-    if (this.motionBehind(end, following / 2) > newSound * this.motion(last, heard)) return true;
+    if (this.meanStepBehind(end, following / 2) > newSound * this.meanStep(last, heard)) return true;
     if (end - start >= attack && this.isStroke(start, end, usual)) return true;
     this.past.restart();
     this.past.take(pointerTo(this.samples, start - 1 - count), count);
     this.past.learn(clickTaps);
-    return this.missed(first, following) > newSound * max(softestClick, this.missed(last, heard));
+    return this.medianError(first, following) > newSound * max(softestClick, this.medianError(last, heard));
   }
 
-  /** Whether tones that still rang are struck again behind a run: a predictor knows them from before. */
+  /** Whether a run is the attack of tones that were still ringing, so that the predictor knows them. */
   private isStroke(start: i32, end: i32, usual: f32): bool {
     const heard = min(around, start - 1);
     const following = min(around, this.length - end - 1);
-    const rise = this.motionBehind(end, following / 2) / this.motion(start - 1 - heard, heard);
+    const rise = this.meanStepBehind(end, following / 2) / this.meanStep(start - 1 - heard, heard);
     if (rise > louder) return true;
     if (rise < hardlyLouder) return false;
     const first = end - start + attack;
     const last = min(first + 2 * clickTaps, this.length - start);
-    const expectation = this.expectation;
-    expectation.begin(pointerTo(this.samples, start), this.factorsAt(start));
+    const extrapolation = this.extrapolation;
+    extrapolation.begin(pointerTo(this.samples, start), this.factorsAt(start));
     let power: f64 = 0;
     for (let i = 0; i < last; i++) {
-      const miss = expectation.miss(floatAt(this.samples, start + i));
-      if (i >= first) power += (miss * miss) / expectation.spread;
+      const error = extrapolation.errorOf(floatAt(this.samples, start + i));
+      if (i >= first) power += (error * error) / extrapolation.variance;
     }
-    return Math.sqrt(power / <f64>(last - first)) > newCourse * <f64>usual;
+    return Math.sqrt(power / <f64>(last - first)) > newDirection * <f64>usual;
   }
 
-  /** How far samples lie from the next, on average. */
-  private motion(start: i32, count: i32): f32 {
+  /** The mean absolute difference between successive samples. */
+  private meanStep(start: i32, count: i32): f32 {
     let sum: f32 = 0;
     for (let i = start; i < start + count - 1; i++) {
       sum += abs(floatAt(this.samples, i + 1) - floatAt(this.samples, i));
@@ -236,31 +247,31 @@ export class ClickDetector extends SampleErrors {
     return max(softestClick, sum / <f32>(count - 1));
   }
 
-  /** The same for so many samples behind a run, but for what a click leaves there: that fades soon. */
-  private motionBehind(end: i32, count: i32): f32 {
+  /** The same behind a run, without the quick decay of a click. */
+  private meanStepBehind(end: i32, count: i32): f32 {
     const half = count / 2;
-    const first = this.motion(end + 1, half);
-    const second = this.motion(end + 1 + half, half);
+    const first = this.meanStep(end + 1, half);
+    const second = this.meanStep(end + 1 + half, half);
     const near = (first + second) / 2;
     const later = min(around, this.length - end - 1) / 2;
-    return first > second ? min(near, this.motion(end + 1 + later, later)) : near;
+    return first > second ? min(near, this.meanStep(end + 1 + later, later)) : near;
   }
 
-  /** The median of what the past leads to miss. */
-  private missed(start: i32, count: i32): f32 {
+  /** The median error of the predictor that knows the sound before the run. */
+  private medianError(start: i32, count: i32): f32 {
     const factors = this.past.factors;
     for (let i = 0; i < count; i++) {
       let error: f64 = 0;
       for (let tap = 0; tap <= this.past.taps; tap++) {
         error += doubleAt(factors, tap) * floatAt(this.samples, start + i - tap);
       }
-      setFloat(this.beside, i, <f32>Math.abs(error));
+      setFloat(this.medianErrors, i, <f32>Math.abs(error));
     }
-    return this.median(this.beside, count);
+    return this.median(this.medianErrors, count);
   }
 
-  /** Whether errors like this one come again and again at the same distance: pulses of a voice or a trumpet. */
-  private recurs(start: i32, end: i32, error: f32): bool {
+  /** Whether errors like this one are periodic: pulses of a voice or a trumpet. */
+  private isPeriodic(start: i32, end: i32, error: f32): bool {
     const least = error / 3;
     for (let period = shortestPeriod; period < min(longestPeriod, start); period++) {
       if (max(floatAt(this.errors, start - period), floatAt(this.steps, start - period)) < least) continue;
@@ -268,8 +279,8 @@ export class ClickDetector extends SampleErrors {
       const next = start + period;
       const last = start - 2 * period;
       if (
-        this.mayStand(next - width, next + width, least) &&
-        this.mayStand(last - width, last + width, least)
+        this.mayHaveError(next - width, next + width, least) &&
+        this.mayHaveError(last - width, last + width, least)
       ) {
         return true;
       }
@@ -277,8 +288,8 @@ export class ClickDetector extends SampleErrors {
     return false;
   }
 
-  /** Whether there is an error of at least `least` from `start` to `end`, as far as is known. */
-  private mayStand(start: i32, end: i32, least: f32): bool {
+  /** Whether there is an error of at least `least` from `start` to `end`. True where that is unknown. */
+  private mayHaveError(start: i32, end: i32, least: f32): bool {
     if (start < 0 || end > this.length) return true;
     for (let i = start; i < end; i++) {
       if (max(floatAt(this.errors, i), floatAt(this.steps, i)) >= least) return true;

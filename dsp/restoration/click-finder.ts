@@ -1,13 +1,13 @@
 import { pointerTo } from '../kit/floats';
 import { CleanPredictor } from './clean-predictor';
 import { ClickDetector } from './click-detector';
-import { comesAgain } from './recurrence';
+import { isRepeated } from './recurrence';
 import { clickTaps } from './sample-errors';
 
-/** Samples that share a predictor, which is learned from twice as many. */
+/** Samples that share a predictor. It learns from twice as many. */
 const block = 1024;
 
-/** Finds the clicks of a channel that is all there. */
+/** Finds the clicks of a whole channel. */
 export class ClickFinder extends ClickDetector {
   private clean: CleanPredictor = new CleanPredictor(2 * block, clickTaps);
 
@@ -15,8 +15,8 @@ export class ClickFinder extends ClickDetector {
     super(longest, block);
   }
 
-  /** Begins at the first of `length` samples. */
-  listen(samples: usize, length: i32): void {
+  /** Measures `length` samples, and starts the search at the first one. */
+  load(samples: usize, length: i32): void {
     this.samples = samples;
     this.length = length;
     this.place = 0;
@@ -30,14 +30,14 @@ export class ClickFinder extends ClickDetector {
     }
   }
 
-  /** Goes on to the next click that the sound doesn't make by itself, again and again. */
+  /** Finds the next click that is not repeated by the sound. */
   next(detection: f32, discrimination: f32, longest: i32, last: i32 = this.length): bool {
     while (super.next(detection, discrimination, longest, last)) {
       const margin = 1 + this.count / 3;
       const start = this.start - margin;
       const end = this.start + this.count + margin;
       const factors = this.factorsAt(this.start);
-      if (!comesAgain(this.samples, this.length, start, end, factors, clickTaps)) return true;
+      if (!isRepeated(this.samples, this.length, start, end, factors, clickTaps)) return true;
     }
     return false;
   }

@@ -5,10 +5,10 @@ import { healGap } from './gap-healer';
 import { GapRepair, longestGap } from './gap-repair';
 
 /**
- * Goes through the clicks of a channel, each with what `oversample` adds on both sides, as a share of the click, and one
- * sample more.
+ * Iterates over the clicks of a channel. Each gets a margin on both sides: the share `oversample` of its length, and
+ * one sample.
  */
-class ClickRuns {
+class ClickIterator {
   readonly finder: ClickFinder;
   start: i32 = 0;
   end: i32 = 0;
@@ -23,18 +23,18 @@ class ClickRuns {
     this.finder = new ClickFinder(length);
   }
 
-  listen(samples: usize): void {
-    this.finder.listen(samples, this.length);
+  load(samples: usize): void {
+    this.finder.load(samples, this.length);
     this.end = 0;
   }
 
   next(): bool {
     const finder = this.finder;
     while (finder.next(this.detection, this.discrimination, this.longest)) {
-      // Callers work it out again from the run.
+      // Callers derive the length of the click from that with its margins by the same formula.
       const margins = <i32>nearest(this.oversample * <f32>finder.count * 2) + 2;
       const last = min(this.length, finder.start + finder.count + margins - margins / 2);
-      // What lies within the margins of the click before belongs to that one.
+      // A click within the margins of the previous one belongs to that.
       if (last <= this.end) continue;
       this.start = max(this.end, finder.start - margins / 2);
       this.end = last;
@@ -45,8 +45,8 @@ class ClickRuns {
 }
 
 /**
- * Writes the clicks of a channel as triples: the first sample, the length with its margins, and how far the click stands
- * out, from 2 up. Answers how many there are, of which at most `most` are written.
+ * Writes the clicks of a channel as triples: first sample and length, both with margins, and strength, from 2 up.
+ * Returns their number, of which at most `most` are written.
  */
 export function rs_click_detect(
   samples: usize,
@@ -60,8 +60,8 @@ export function rs_click_detect(
 ): i32 {
   if (length <= 0) return 0;
   openInstance();
-  const clicks = new ClickRuns(length, detection, discrimination, longest, oversample);
-  clicks.listen(samples);
+  const clicks = new ClickIterator(length, detection, discrimination, longest, oversample);
+  clicks.load(samples);
   let found = 0;
   for (; clicks.next(); found++) {
     if (found >= most) continue;
@@ -73,7 +73,7 @@ export function rs_click_detect(
   return found;
 }
 
-/** Finds clicks and rebuilds them, again and again until a pass finds none. Answers how many there were. */
+/** Finds and repairs clicks, in at most `passes` passes. Returns the number of repaired clicks. */
 export function rs_declick(
   samples: usize,
   length: i32,
@@ -85,13 +85,13 @@ export function rs_declick(
 ): i32 {
   if (length <= 0) return 0;
   openInstance();
-  const clicks = new ClickRuns(length, detection, discrimination, longest, oversample);
+  const clicks = new ClickIterator(length, detection, discrimination, longest, oversample);
   const repair = new GapRepair();
   const instance = closeInstance(clicks);
   let repaired = 0;
   for (let pass = 0; pass < passes; pass++) {
     const before = repaired;
-    clicks.listen(samples);
+    clicks.load(samples);
     while (clicks.next()) {
       const count = clicks.end - clicks.start;
       const margin = max(0, (count - clicks.finder.count) / 2);
@@ -107,7 +107,7 @@ export function rs_declick(
   return repaired;
 }
 
-/** Rebuilds `count` samples from `start` on out of those around them. Answers 0 where there is nothing to build from. */
+/** Interpolates `count` samples from `start` on. Returns 0 if that fails. */
 export function rs_fill_gap(samples: usize, length: i32, start: i32, count: i32): i32 {
   if (start < 0 || count <= 0 || start + count > length) return 0;
   if (count > longestGap) return healGap(samples, length, start, count) ? 1 : 0;
@@ -119,8 +119,8 @@ export function rs_fill_gap(samples: usize, length: i32, start: i32, count: i32)
 }
 
 /**
- * Rebuilds a click of `count` samples, of which the `margin` on each side is only in case that it reaches further than it
- * seems. It stands out by so many times what was asked for. Answers 0 where it may be part of the sound.
+ * Repairs a click of `count` samples, including a `margin` on each side. `level` is its strength as a multiple of the
+ * threshold. Returns 0 if it may be part of the sound, and stays.
  */
 export function rs_mend_click(
   samples: usize,

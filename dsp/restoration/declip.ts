@@ -7,16 +7,16 @@ import {
   openInstance,
   usualNeed,
 } from '../kit/memory';
-import { TopFinder } from './top-finder';
+import { BlockInterpolator } from './block-interpolator';
 
 const linearPrediction: i32 = 1;
 
-/** Rebuilt tops rise to at most this many times the level at which they were cut. */
+/** The highest restored peak, as a multiple of the clipping level. Lower: heavily clipped sound stays too low. */
 const highest: f32 = 3;
 
 /**
- * Rebuilds what was cut off at `level`, in place: runs of at least `shortest` samples. `method` is 0 for cubic
- * curves, led to where a quick prediction expects the sound, and 1 for a thorough prediction as it is.
+ * Restores runs of at least `shortest` samples that were clipped at `level`, in place. Returns their number. `method`
+ * is 0 for cubic curves that are fitted to a quick linear prediction, and 1 for a thorough linear prediction.
  */
 export function rs_declip(samples: usize, length: i32, level: f32, shortest: i32, method: i32): i32 {
   if (length <= 0 || !(level > 0)) return 0;
@@ -24,31 +24,31 @@ export function rs_declip(samples: usize, length: i32, level: f32, shortest: i32
   const declipper = new Declipper(samples, length, level);
   const found = declipper.find(max(1, shortest));
   if (found > 0) {
-    declipper.bend();
+    declipper.drawCurves();
     if (method == linearPrediction) {
       declipper.predict(thorough);
     } else {
       declipper.predict(quick);
-      declipper.smooth();
+      declipper.fitCurves();
     }
   }
   freeInstance(closeInstance(declipper));
   return found;
 }
 
-const cut: u8 = 1;
+const clipped: u8 = 1;
 
-/** Samples that are found together. */
+/** Samples that are interpolated together. */
 const block = 4096;
-/** Taps of the predictors, round by round. */
+/** The order of the predictor in each round. */
 const thorough: StaticArray<i32> = [192, 384];
 const quick: StaticArray<i32> = [128];
-/** How much further out than the curve a prediction may lie. */
+/** The highest ratio of a predicted peak to the cubic curve. Lower: peaks stay too low. */
 const mostPredicted: f32 = 1.5;
 
 class Declipper {
   private original: usize;
-  /** A byte a sample: whether it was cut off. */
+  /** A byte for each sample: whether it is clipped. */
   private states: usize;
 
   constructor(
@@ -61,14 +61,14 @@ class Declipper {
     this.states = allocate(length);
   }
 
-  /** Looks for runs on the same side, and answers how many there are. */
+  /** Marks the clipped runs, and returns their number. */
   find(shortest: i32): i32 {
     let found = 0;
     for (let start = 0; start < this.length; start++) {
       const end = this.endOfRun(start);
       if (end == start) continue;
       if (end - start >= shortest) {
-        memory.fill(this.states + start, cut, end - start);
+        memory.fill(this.states + start, clipped, end - start);
         found++;
       }
       start = end - 1;
@@ -87,18 +87,18 @@ class Declipper {
     return end;
   }
 
-  private isCut(place: i32): bool {
-    return load<u8>(this.states + place) == cut;
+  private isClipped(place: i32): bool {
+    return load<u8>(this.states + place) == clipped;
   }
 
   /**
-   * Leads a cubic curve across each run that leaves its ends as the sound arrives there. It may rise too high:
-   * predictors learn more from that than from tops that are missing.
+   * Replaces each run by a cubic curve that continues the slopes at its ends. It may overshoot: predictors learn more
+   * from that than from flat peaks.
    */
-  bend(): void {
+  drawCurves(): void {
     for (let start = 0; start < this.length; start++) {
-      if (!this.isCut(start)) continue;
-      const end = this.endOfTop(start);
+      if (!this.isClipped(start)) continue;
+      const end = this.endOfPeak(start);
       const side = this.sideOf(start);
       const rise = this.slopeTowards(start, -1, end - start, side);
       const fall = this.slopeTowards(end - 1, 1, end - start, side);
@@ -111,20 +111,23 @@ class Declipper {
     return floatAt(this.original, place) > 0 ? 1 : -1;
   }
 
-  /** Where the samples end that were cut off together, on one side. */
-  private endOfTop(start: i32): i32 {
+  /** The end of a clipped run of one sign. */
+  private endOfPeak(start: i32): i32 {
     const side = this.sideOf(start);
     let end = start + 1;
-    while (end < this.length && this.isCut(end) && floatAt(this.original, end) * side > 0) end++;
+    while (end < this.length && this.isClipped(end) && floatAt(this.original, end) * side > 0) end++;
     return end;
   }
 
-  /** How far out the sound is at a place beside a run. */
+  /** The height of a sample beside a run. Positive: on the side of the peak. */
   private heightAt(place: i32, side: f32): f32 {
     return place >= 0 && place < this.length ? floatAt(this.original, place) * side : this.level;
   }
 
-  /** Draws the cubic curve with these slopes at its ends, which both look into the run. */
+  /**
+   * Writes the cubic Hermite curve with the given slopes, both of which are positive where the peak rises into the
+   * run.
+   */
   private draw(start: i32, end: i32, rise: f32, fall: f32): void {
     const side = this.sideOf(start);
     const left = this.heightAt(start - 1, side);
@@ -140,15 +143,21 @@ class Declipper {
   }
 
   /**
-   * How steeply the sound moves outwards into a run from the side of `step`, a sample. Long runs are the tops of slow
-   * waves, whose slope shows better over a longer way.
+   * The slope into a run at the edge on the side of `step`, per sample. Long runs are the peaks of slow waves: there,
+   * it is measured over a longer distance.
    */
   private slopeTowards(edge: i32, step: i32, length: i32, side: f32): f32 {
     for (let distance = max(1, length / 4); distance > 0; distance >>= 1) {
       const near = edge + step;
       const middle = near + step * distance;
       const far = middle + step * distance;
-      if (far < 0 || far >= this.length || this.isCut(near) || this.isCut(middle) || this.isCut(far))
+      if (
+        far < 0 ||
+        far >= this.length ||
+        this.isClipped(near) ||
+        this.isClipped(middle) ||
+        this.isClipped(far)
+      )
         continue;
       const nearest: f32 = 3 * floatAt(this.original, near);
       const others: f32 = floatAt(this.original, far) - 4 * floatAt(this.original, middle);
@@ -157,7 +166,7 @@ class Declipper {
     return 0;
   }
 
-  /** Sets a sample that was cut off, which can only have been further out, but not beyond `limit`. */
+  /** Sets a clipped sample. It can only have been higher than it is, but at most `limit`. */
   private raise(place: i32, value: f32, limit: f32): void {
     const sample = floatAt(this.original, place);
     const size = sample > 0 ? value : -value;
@@ -165,16 +174,16 @@ class Declipper {
     setFloat(this.samples, place, sample > 0 ? limited : -limited);
   }
 
-  /** Puts cubic curves in the place of what was predicted: those that come nearest to it. */
-  smooth(): void {
+  /** Replaces the prediction of each run by the cubic curve that fits it best. */
+  fitCurves(): void {
     for (let start = 0; start < this.length; start++) {
-      if (!this.isCut(start)) continue;
-      const end = this.endOfTop(start);
+      if (!this.isClipped(start)) continue;
+      const end = this.endOfPeak(start);
       const side = this.sideOf(start);
       const left = this.heightAt(start - 1, side);
       const right = this.heightAt(end, side);
       const span = <f32>(end - start + 1);
-      // Least squares for both slopes. A single sample gives them equal shares.
+      // Least squares for both slopes. The offsets keep a single sample solvable.
       let riseSquares: f32 = 1e-6;
       let fallSquares: f32 = 1e-6;
       let products: f32 = 0;
@@ -201,28 +210,28 @@ class Declipper {
     }
   }
 
-  /** Has predictors that are learned from the sound so far find the cut samples anew, each round with more taps. */
+  /** Interpolates the clipped samples by linear prediction. Each round learns from the result of the last one. */
   predict(taps: StaticArray<i32>): void {
-    const finder = new TopFinder(this.samples, this.length, block);
+    const interpolator = new BlockInterpolator(this.samples, this.length, block);
     const curve = allocateFloats(this.length);
     copyFloats(curve, this.samples, this.length);
     for (let start = 0; start < this.length; start += block) {
       const end = min(this.length, start + block);
-      finder.enter(start, end);
-      for (let place = finder.from; place < finder.to; place++) {
-        if (this.isCut(place)) finder.lose(place);
+      interpolator.enter(start, end);
+      for (let place = interpolator.from; place < interpolator.to; place++) {
+        if (this.isClipped(place)) interpolator.lose(place);
       }
-      if (finder.lost == 0) continue;
-      // A curve smooths over what clicks spoil.
-      const skipsClicks = taps.length > 1 && finder.shouldSkipClicks();
+      if (interpolator.lost == 0) continue;
+      // In the quick method, the curves smooth over errors that outliers cause.
+      const skipsClicks = taps.length > 1 && interpolator.shouldSkipClicks();
       for (let round = 0; round < taps.length; round++) {
-        if (!finder.solve(taps[round], skipsClicks)) break;
-        for (let i = 0; i < finder.lost; i++) {
-          const place = finder.place(i);
+        if (!interpolator.solve(taps[round], skipsClicks)) break;
+        for (let i = 0; i < interpolator.lost; i++) {
+          const place = interpolator.place(i);
           if (place < start || place >= end) continue;
-          // Where little of a wave is left, a prediction may lead anywhere.
+          // With little of a wave left, a prediction can overshoot.
           const limit = min(highest * this.level, mostPredicted * abs(floatAt(curve, place)));
-          this.raise(place, finder.value(i), limit);
+          this.raise(place, interpolator.value(i), limit);
         }
       }
     }

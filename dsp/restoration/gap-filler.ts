@@ -4,20 +4,20 @@ import { allocate, allocateDoubles, reserve } from '../kit/memory';
 import { Predictor } from './predictor';
 
 /**
- * Finds samples that are lost: those that leave a predictor the smallest errors, before and behind them. They may lie
- * anywhere among the samples that are known (Janssen, Veldhuis and Vries, 1986).
+ * Interpolates lost samples anywhere in a sound: finds those that leave a linear predictor the smallest errors, by
+ * least squares (Janssen, Veldhuis and Vries, 1986).
  */
 export class GapFiller {
-  /** Where the lost samples lie, rising, as 32-bit integers. */
+  /** The positions of the lost samples, ascending, as 32-bit integers. */
   private places: usize;
   lost: i32 = 0;
 
-  /** Sums of the predictor's factors times those at a distance, to both sides. */
+  /** The autocorrelation of the predictor's coefficients, for lags to both sides. */
   private weights: usize;
-  /** The samples as 64-bit floats, the lost ones 0, with zeros around them. */
+  /** The samples as 64-bit floats, padded with zeros. Lost ones are 0. */
   private known: usize;
   private solution: usize;
-  /** The equations' lower triangle: a row ends at the diagonal, and reaches back as far as a prediction does. */
+  /** The Cholesky factor of the equations' band matrix: each row ends at the diagonal. */
   private rows: usize;
 
   constructor(
@@ -36,7 +36,7 @@ export class GapFiller {
     this.lost = 0;
   }
 
-  /** Counts a sample as lost. */
+  /** Marks a sample as lost. Positions must ascend. */
   lose(place: i32): void {
     store<i32>(this.places + ((<usize>this.lost) << 2), place);
     this.lost++;
@@ -50,7 +50,7 @@ export class GapFiller {
     return doubleAt(this.solution, index);
   }
 
-  /** Finds the lost ones of `count` samples. Answers false where the predictor leaves no single answer. */
+  /** Interpolates the lost ones of `count` samples. Returns false if there is no unique solution. */
   solve(samples: usize, count: i32, predictor: Predictor): bool {
     const taps = predictor.taps;
     for (let distance = 0; distance <= taps; distance++) {
@@ -63,8 +63,8 @@ export class GapFiller {
     return this.decompose(taps) && this.substitute(taps);
   }
 
-  /** The power of the errors that the predictor makes in the `count` samples with the solution among them. */
-  errorsLeft(count: i32, predictor: Predictor): f64 {
+  /** The sum of the squared prediction errors in `count` samples, with the solution in place. */
+  residualEnergy(count: i32, predictor: Predictor): f64 {
     for (let i = 0; i < this.lost; i++) setDouble(this.known, this.place(i), this.value(i));
     let power: f64 = 0;
     for (let i = 0; i + predictor.taps < count; i++) {
@@ -74,9 +74,9 @@ export class GapFiller {
     return power;
   }
 
-  /** The same as a multiple of what is usual for so many. */
-  excess(count: i32, predictor: Predictor): f64 {
-    return this.errorsLeft(count, predictor) / (<f64>(count - predictor.taps) * predictor.errorPower);
+  /** The same as a multiple of the predictor's usual error power. */
+  residualRatio(count: i32, predictor: Predictor): f64 {
+    return this.residualEnergy(count, predictor) / (<f64>(count - predictor.taps) * predictor.errorPower);
   }
 
   /** Writes the solution in place of the lost samples. */
@@ -91,11 +91,12 @@ export class GapFiller {
     for (let i = 0; i < this.lost; i++) setDouble(this.known, this.place(i), 0);
   }
 
-  /** Where row `index` would have its column 0. */
+  /** The address that column 0 of a row would have. */
   private row(index: i32): usize {
     return toDouble(this.rows, index * this.mostTaps + this.mostTaps);
   }
 
+  /** Cholesky decomposition. Returns false if the matrix is not positive definite. */
   private decompose(taps: i32): bool {
     let first = 0;
     for (let i = 0; i < this.lost; i++) {
@@ -112,7 +113,7 @@ export class GapFiller {
     return true;
   }
 
-  /** Finds what row `index` has in a column, from its `first` one on. */
+  /** Computes one element of row `index`, whose `first` column is the first that isn't 0. */
   private solveColumn(index: i32, first: i32, column: i32): void {
     const row = this.row(index);
     const other = this.row(column);
@@ -120,7 +121,7 @@ export class GapFiller {
     setDouble(row, column, (this.weight(index, column) - known) / doubleAt(other, column));
   }
 
-  /** The same for four columns at once, which takes a third of the time. `column` lies a multiple of 4 from `first`. */
+  /** Does the same for four columns at once, in a third of the time. `column` is a multiple of 4 from `first`. */
   private solveFour(index: i32, first: i32, column: i32): void {
     const row = this.row(index);
     const a = this.row(column);
@@ -151,7 +152,7 @@ export class GapFiller {
     setDouble(row, column + 3, lastD / doubleAt(d, column + 3));
   }
 
-  /** What the equations have for two lost samples. */
+  /** The element of the matrix for two lost samples. */
   private weight(index: i32, other: i32): f64 {
     return doubleAt(this.weights, this.place(index) - this.place(other));
   }
@@ -164,6 +165,7 @@ export class GapFiller {
     return first;
   }
 
+  /** Forward and back substitution. */
   private substitute(taps: i32): bool {
     for (let i = 0; i < this.lost; i++) {
       const row = this.row(i);

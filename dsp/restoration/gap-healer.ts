@@ -15,27 +15,31 @@ import { ToeplitzSolver } from '../kit/toeplitz';
 import { Bridge } from './bridge';
 import { CleanPredictor } from './clean-predictor';
 
-/** Samples on each side that tell how the sound goes on. */
+/** The samples on each side that the predictor learns from. */
 const context = 2048;
 const mostTaps = 1024;
 const fewestTaps = 16;
-/** In longer gaps, what is known on one side says little about the other, and the time that it takes grows fast. */
+/** The longest gap for `GapHealer`, whose time grows with the square of the length. Longer ones get a `Bridge`. */
 const longestSolved = 8192;
 
-/** Shorter gaps need no noise, and samples that tell how loud the sound beside one is. */
+/** The shortest gap that gets noise. */
 const shortestNoisy = 256;
+/** The level beside a gap is measured over as many samples as the gap has, within these limits. */
 const leastLevelSpan = 512;
 const mostLevelSpan = 2048;
-/** Tones may come out at a third of the power around them: they swell and fade against each other. */
+/**
+ * Noise is added if the tones in a gap have less than this share of the power beside it: beating tones may have less
+ * than all. Lower: gaps come out too soft. Higher: tones get noise.
+ */
 const quietest: f64 = 1 / 3;
-/** No sample gets more than this many times as high as the highest one beside the gap. */
+/** The highest ratio of a sample in the gap to the peak beside it. */
 const highest: f32 = 2;
-/** How many times stronger than a predictor's usual errors noise gets: those of a voice come in pulses. */
+/** The highest gain of the noise over the predictor's usual error. Voices need it: their errors come in pulses. */
 const mostNoise: f64 = 4;
 
 /**
- * Rebuilds `count` samples from `start` on as well as the sound around them allows, which takes some milliseconds.
- * Answers 0 where there is nothing to build from.
+ * Rebuilds `count` samples from `start` on by the best method, which takes some milliseconds. Returns 0 if there is too
+ * little sound around them.
  */
 export function rs_heal_gap(samples: usize, length: i32, start: i32, count: i32): i32 {
   if (start < 0 || count <= 0 || start + count > length) return 0;
@@ -59,18 +63,19 @@ export function healGap(samples: usize, length: i32, start: i32, count: i32): bo
 }
 
 /**
- * Finds what leaves a predictor the smallest errors in and beside a gap, so that all that rings goes on through it. What
- * no predictor can tell is made up as noise of its colour: without it, gaps in voices and drums come out too soft.
+ * Interpolates a gap like `GapFiller`, so that tones ring on through it, but faster: without known samples in between,
+ * the equations have a Toeplitz matrix. Adds noise with the spectrum of the sound, without which gaps in voices and
+ * drums would be too soft.
  */
 class GapHealer {
   private clean: CleanPredictor;
   private solver: ToeplitzSolver;
   private hiss: Hiss = new Hiss();
-  /** All rows hold 64-bit floats. The factors of the equations, by distance, and again on the other side of 0. */
+  /** The autocorrelation of the predictor's coefficients, for lags to both sides. All rows hold 64-bit floats. */
   private factors: usize;
-  /** The sound around the gap, and nothing within; then noise that is as long. */
+  /** The sound around the gap, with zeros in it. Then white noise of the same length. */
   private around: usize;
-  private expected: usize;
+  private tones: usize;
   private noise: usize;
 
   constructor(
@@ -81,7 +86,7 @@ class GapHealer {
     this.solver = new ToeplitzSolver(count);
     this.factors = allocateDoubles(2 * taps + 1);
     this.around = allocateDoubles(count + 2 * taps);
-    this.expected = allocateDoubles(count);
+    this.tones = allocateDoubles(count);
     this.noise = allocateDoubles(count);
   }
 
@@ -98,15 +103,15 @@ class GapHealer {
       largestSize(pointerTo(samples, end), last - end),
     );
     const limit = highest * loudest;
-    // With many taps the way can lead far out before it comes back, as in a clipped voice; with fewer it is plainer.
+    // A predictor of high order can overshoot, as in a clipped voice. Then a lower one is tried.
     for (let taps = this.taps; taps >= fewestTaps; taps >>= 2) {
       if (!this.solve(taps, samples, length, start)) continue;
-      const power = dotDoubles(this.expected, this.expected, count) / count;
-      const swells = power > 2 * max(before, behind) || largestDouble(this.expected, count) > limit;
-      if (swells && taps >> 2 >= fewestTaps) continue;
+      const power = dotDoubles(this.tones, this.tones, count) / count;
+      const overshoots = power > 2 * max(before, behind) || largestDouble(this.tones, count) > limit;
+      if (overshoots && taps >> 2 >= fewestTaps) continue;
       if (count >= shortestNoisy) this.addNoise(before, behind);
       for (let i = 0; i < count; i++) {
-        setFloat(samples, start + i, within(<f32>doubleAt(this.expected, i), -limit, limit));
+        setFloat(samples, start + i, within(<f32>doubleAt(this.tones, i), -limit, limit));
       }
       return true;
     }
@@ -138,19 +143,19 @@ class GapHealer {
     }
     clearDoubles(toDouble(around, taps), count);
     for (let i = 0; i < count; i++) {
-      setDouble(this.expected, i, -dotDoubles(this.factors, toDouble(around, i), 2 * taps + 1));
+      setDouble(this.tones, i, -dotDoubles(this.factors, toDouble(around, i), 2 * taps + 1));
     }
     for (let i = 0; i < count + taps; i++) setDouble(around, i, this.hiss.next());
     const strength = Math.sqrt(predictor.errorPower);
     for (let i = 0; i < count; i++) {
       setDouble(this.noise, i, strength * dotDoubles(predictor.factors, toDouble(around, i), taps + 1));
     }
-    // A pure tone leaves nothing to divide by.
+    // Regularization: the matrix of a pure tone is nearly singular.
     setDouble(this.factors, taps, doubleAt(this.factors, taps) * (1 + 1e-11));
-    return this.solver.solve(this.factors, taps, count, this.expected, this.noise);
+    return this.solver.solve(this.factors, taps, count, this.tones, this.noise);
   }
 
-  /** Makes up for what is missing to the powers on both sides, and follows them. */
+  /** Adds noise for the power that is missing. Its level goes from that before the gap to that behind it. */
   private addNoise(before: f64, behind: f64): void {
     if (!(before > 0 && behind > 0)) return;
     const step = Math.pow(behind / before, 1 / <f64>(this.count + 1));
@@ -161,10 +166,10 @@ class GapHealer {
       wanted += power;
       setDouble(this.noise, i, doubleAt(this.noise, i) * Math.sqrt(power / Math.sqrt(before * behind)));
     }
-    const missing = wanted - dotDoubles(this.expected, this.expected, this.count) / quietest;
+    const missing = wanted - dotDoubles(this.tones, this.tones, this.count) / quietest;
     const made = dotDoubles(this.noise, this.noise, this.count);
     if (missing <= 0 || !(made > 0)) return;
-    addDoubles(this.expected, this.noise, Math.min(mostNoise, Math.sqrt(missing / made)), this.count);
+    addDoubles(this.tones, this.noise, Math.min(mostNoise, Math.sqrt(missing / made)), this.count);
   }
 }
 

@@ -2,52 +2,57 @@ import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
 import { CleanPredictor } from './clean-predictor';
 import { GapFiller } from './gap-filler';
 
-/** Samples on each side of a gap that tell what belongs in it: fewer for short ones. */
+/** Samples on each side of a gap that the predictor learns from. It grows with the gap. */
 const leastContext = 512;
 const context = 2048;
 const fewestTaps = 32;
 const mostTaps = 512;
 const fewestKnown = 16;
-/** How much louder than its neighbours a rebuilt sample may be. */
+/** The highest ratio of a rebuilt sample to the peak beside the gap. Lower: clicks stay. */
 const mostRise: f32 = 1.5;
-/** The crest of a wave may lie within a gap, by so much above what is seen of it. */
+/** The same for samples that come out higher than what they replace: the crest of a wave may lie within the gap. */
 const crest: f32 = 1.05;
-/** The longest gap. */
+/** The longest gap, in samples. */
 export const longestGap = 512;
 
-/** Clicks up to this long are rebuilt alone where nothing of them is left beside. */
+/** Clicks up to this length, in samples, are first rebuilt without their margins. */
 export const shortClick = 8;
-/** The power that errors may then have around them, as a multiple of the usual one. */
+/** The highest power of the errors that may remain then, as a multiple of the usual one. Higher: some crackle stays. */
 export const mostLeft: f64 = 2;
-/** By how much samples beside a click may change: a share of the power by which those within it do. */
+/**
+ * The highest power by which the margins of a click may change, as a share of that within it. Heuristic. Lower: clicks
+ * in music stay. Higher: more of the sound is changed.
+ */
 const mostBeside: f64 = 0.011;
 
 /**
- * What is surely a click may ring on beyond its margins. The longer it is, the further it stands out: by one `level`, which
- * is what is asked of clicks, for so many samples. And it is so many times as high as anything that is left within reach,
- * which is the next pulse of a low voice. Right beside it, that may be more of the click.
+ * An unmistakable click is repaired though it rings beyond its margins. It has at most `samplesPerLevel` samples for
+ * each multiple of the threshold that it reaches. And it is `higher` times as high as everything that remains within
+ * `reach` samples, which includes the next pulse of a low voice. Up to `beside` samples away, that may be more of the
+ * click. With a lower `higher`, voices are damaged, and with a higher one, more pops stay.
  */
 const samplesPerLevel: f32 = 8;
 const higher: f32 = 1.3;
 const beside: i32 = 16;
 const reach: i32 = 512;
 
-/** Rebuilds short gaps from what is around them. */
+/** Rebuilds short gaps and clicks by linear prediction. */
 export class GapRepair {
   private clean: CleanPredictor = new CleanPredictor(2 * context + longestGap, mostTaps);
   private filler: GapFiller = new GapFiller(longestGap + 2 * mostTaps, longestGap + 2 * mostTaps, mostTaps);
   /** The power of the errors that the last solution leaves, as a multiple of the usual one. */
-  private errorsLeft: f64 = 0;
+  private residualRatio: f64 = 0;
 
-  /** Rebuilds `count` of `length` samples from `start` on. Answers false where there is nothing to build from. */
+  /** Rebuilds `count` of `length` samples from `start` on. Returns false if that fails. */
   fill(samples: usize, length: i32, start: i32, count: i32): bool {
     return this.write(this.find(0, samples, length, start, count), samples, start, count);
   }
 
   /**
-   * Rebuilds a click, which has a margin on each side in case that it reaches further than it seems. The shorter a gap,
-   * the closer it is met: a short click is first tried alone. What would change the margins much, which are mostly sound,
-   * is as far from it within the click. That one stays, unless it is surely a click, and the answer is false.
+   * Rebuilds a click with a `margin` on each side, in case it is longer than it seems. A short one is first tried
+   * without margins, since shorter gaps are rebuilt more exactly. The margins are mostly sound: a solution that
+   * changes them much is as wrong within the click. Then the click stays, unless it is unmistakable, and this returns
+   * false.
    */
   mend(samples: usize, length: i32, start: i32, count: i32, margin: i32, level: f32): bool {
     const alone = count - 2 * margin;
@@ -55,28 +60,28 @@ export class GapRepair {
       const first = start + margin - 1;
       const taps = fewestTaps + 2 * (alone + 2);
       const found = this.solve(taps, samples, length, first, alone + 2);
-      if (found >= 0 && this.errorsLeft < mostLeft) return this.write(found, samples, first, alone + 2);
+      if (found >= 0 && this.residualRatio < mostLeft) return this.write(found, samples, first, alone + 2);
     }
     let found = this.find(margin, samples, length, start, count);
-    if (found < 0 && alone <= longestSure(level)) {
+    if (found < 0 && alone <= longestUnmistakable(level)) {
       found = this.find(0, samples, length, start, count);
-      if (found >= 0 && !towers(this.filler, found, samples, length, start, count)) return false;
+      if (found >= 0 && !isProminent(this.filler, found, samples, length, start, count)) return false;
     }
     return this.write(found, samples, start, count);
   }
 
-  /** What belongs in a gap, and in the `margin` on each side nearly what is there. */
+  /** Solves for a gap whose `margin` on each side must hardly change. Returns what `solve` does. */
   private find(margin: i32, samples: usize, length: i32, start: i32, count: i32): i32 {
-    // Where much is unclear, a predictor with many taps may lead anywhere. One with few takes a plain way across.
+    // A predictor of high order can overshoot. Then a lower one is tried.
     for (let taps = min(mostTaps, fewestTaps + 2 * count); taps > 1; taps >>= 2) {
       const found = this.solve(taps, samples, length, start, count);
       const gap = pointerTo(samples, start);
-      if (found >= 0 && sparesMargins(this.filler, found, gap, count, margin)) return found;
+      if (found >= 0 && keepsMargins(this.filler, found, gap, count, margin)) return found;
     }
     return -1;
   }
 
-  /** Finds what belongs in a gap. Answers where the filler has it, or -1 if nothing fits in. */
+  /** Returns the index of the gap among the filler's lost samples, or -1 if there is no plausible solution. */
   private solve(taps: i32, samples: usize, length: i32, start: i32, count: i32): i32 {
     const end = start + count;
     const reach = min(context, leastContext + 16 * count);
@@ -92,15 +97,15 @@ export class GapRepair {
     let before = 0;
     for (let place = from; place < to; place++) {
       if (place == start) before = filler.lost;
-      // Clicks beside the gap tell nothing of it.
+      // Clicks beside the gap count as lost, too.
       if ((place >= start && place < end) || this.clean.isClick(place - first)) filler.lose(place - from);
     }
     const predictor = this.clean.predictor;
     if (!filler.solve(pointerTo(samples, from), to - from, predictor)) return -1;
-    this.errorsLeft = filler.excess(to - from, predictor);
+    this.residualRatio = filler.residualRatio(to - from, predictor);
 
     const loudest = this.loudestBeside(samples, first, last, start, end);
-    return fitsIn(filler, before, pointerTo(samples, start), count, loudest) ? before : -1;
+    return isPlausible(filler, before, pointerTo(samples, start), count, loudest) ? before : -1;
   }
 
   private write(found: i32, samples: usize, start: i32, count: i32): bool {
@@ -109,7 +114,7 @@ export class GapRepair {
     return true;
   }
 
-  /** How loud the sound is on both sides, without other clicks. */
+  /** The peak on both sides of a gap, without other clicks. */
   private loudestBeside(samples: usize, first: i32, last: i32, start: i32, end: i32): f32 {
     const reach = reachBeside(end - start);
     let loudest: f32 = 0;
@@ -122,10 +127,10 @@ export class GapRepair {
 }
 
 /**
- * Whether what was found for the gap, the filler's lost ones from `first` on, is hardly louder than the `loudest` beside
- * it, and no louder than what it replaces. Where little is clear, a solution may lead anywhere.
+ * Whether the solution for a gap, the filler's lost samples from `first` on, is hardly higher than the `loudest` sample
+ * beside it, and no higher than what it replaces. Solutions can overshoot where little is known.
  */
-export function fitsIn(filler: GapFiller, first: i32, gap: usize, count: i32, loudest: f32): bool {
+export function isPlausible(filler: GapFiller, first: i32, gap: usize, count: i32, loudest: f32): bool {
   const limit = min(mostRise * loudest, max(crest * loudest, largestSize(gap, count)));
   for (let i = first; i < first + count; i++) {
     if (!(Math.abs(filler.value(i)) <= limit)) return false;
@@ -133,8 +138,8 @@ export function fitsIn(filler: GapFiller, first: i32, gap: usize, count: i32, lo
   return true;
 }
 
-/** Whether what was found for the gap changes the `margin` on each side of a click little beside the click itself. */
-export function sparesMargins(filler: GapFiller, first: i32, gap: usize, count: i32, margin: i32): bool {
+/** Whether a solution changes the `margin` on each side of a click far less than the click itself. */
+export function keepsMargins(filler: GapFiller, first: i32, gap: usize, count: i32, margin: i32): bool {
   if (margin == 0) return true;
   const within = count - 2 * margin;
   const changed = changeOf(filler, first, gap, count);
@@ -142,13 +147,13 @@ export function sparesMargins(filler: GapFiller, first: i32, gap: usize, count: 
   return (changed - inside) / <f64>(2 * margin) < (mostBeside * inside) / <f64>within;
 }
 
-/** How long a click may surely be that stands out so far. */
-export function longestSure(level: f32): i32 {
+/** The longest unmistakable click, for a strength as a multiple of the threshold. */
+export function longestUnmistakable(level: f32): i32 {
   return <i32>(samplesPerLevel * level);
 }
 
-/** Whether a click, by itself and by what its repair changes, is much higher than all that this leaves around it. */
-export function towers(
+/** Whether a click, and the change by its repair, are much higher than everything that remains around it. */
+export function isProminent(
   filler: GapFiller,
   first: i32,
   samples: usize,
@@ -176,7 +181,7 @@ function largestWithin(samples: usize, start: i32, end: i32): f32 {
   return end > start ? largestSize(pointerTo(samples, start), end - start) : 0;
 }
 
-/** The power by which samples change that the filler has found anew. */
+/** The energy of the change that the filler's solution makes. */
 function changeOf(filler: GapFiller, first: i32, samples: usize, count: i32): f64 {
   let power: f64 = 0;
   for (let i = 0; i < count; i++) {
@@ -186,7 +191,7 @@ function changeOf(filler: GapFiller, first: i32, samples: usize, count: i32): f6
   return power;
 }
 
-/** How far from a gap of so many samples its neighbours tell how loud it may be. */
+/** Samples on each side that limit how high a gap of `count` samples can get. */
 export function reachBeside(count: i32): i32 {
   return 2 * (count + 16);
 }

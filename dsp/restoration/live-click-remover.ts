@@ -3,31 +3,40 @@ import { allocateFloats } from '../kit/memory';
 import { CleanPredictor } from './clean-predictor';
 import { ClickDetector } from './click-detector';
 import { GapFiller } from './gap-filler';
-import { fitsIn, longestSure, mostLeft, reachBeside, shortClick, sparesMargins, towers } from './gap-repair';
+import {
+  isPlausible,
+  isProminent,
+  keepsMargins,
+  longestUnmistakable,
+  mostLeft,
+  reachBeside,
+  shortClick,
+} from './gap-repair';
 import { clickTaps, levelCell } from './sample-errors';
 
-/** How far the sound that comes out lies behind. */
+/** The latency, in samples. */
 export const clickWindow: i32 = 336;
 
 /** Samples that are searched together. */
 const step: i32 = levelCell;
-/** Samples that stay at hand: as many as show whether low notes have had such pulses before. */
+/** The length of the buffer: long enough to contain the previous pulses of low notes. */
 const reach: i32 = 1216;
-/** The latest of them, which a predictor is learned from. */
+/** The number of its latest samples that the predictor learns from. */
 const learned: i32 = 1024;
-/** Each sample is judged once so many behind it are known. */
+/** The lookahead: a sample is examined once so many behind it are known. */
 const ahead: i32 = 192;
-/** The power that errors may have where a click was rebuilt with its margins, as a multiple of the usual one. */
+/** The same as `mostLeft`, for clicks that are rebuilt with their margins. */
 const mostLeftAround: f64 = 8;
-/** A predictor serves for so many steps. */
+/** Steps that share a predictor. */
 const stepsPerPredictor: i32 = 8;
 
+/** The order of the predictor for clicks that the usual one can't rebuild. */
 const plainTaps: i32 = 8;
 
-/** The longest click that fits. */
+/** The longest click that is removed, in samples. */
 export const longestLiveClick: i32 = 100;
 
-/** Removes the clicks of one channel while it plays, 336 samples later. */
+/** Removes the clicks of one channel in real time. */
 export class LiveClickRemover extends ClickDetector {
   private clean: CleanPredictor = new CleanPredictor(reach, clickTaps);
   private filler: GapFiller = new GapFiller(clickWindow + 2 * clickTaps, 2 * longestLiveClick, clickTaps);
@@ -37,7 +46,7 @@ export class LiveClickRemover extends ClickDetector {
   constructor() {
     super(reach, reach);
     this.samples = allocateFloats(reach + step);
-    // Clicks show from both sides once as many samples behind them are known as a predictor looks at.
+    // Backward prediction needs the samples that follow.
     this.length = reach - step;
   }
 
@@ -56,7 +65,7 @@ export class LiveClickRemover extends ClickDetector {
     this.stepsDone = 0;
   }
 
-  /** Processes samples in place. `threshold` is how far a click stands out, and `longest` how long it may be. */
+  /** Processes samples in place. `threshold` is the lowest strength of a click, `longest` its greatest length. */
   process(samples: usize, count: i32, threshold: f32, longest: i32): void {
     while (count > 0) {
       const piece = min(count, step - this.arrived);
@@ -94,19 +103,19 @@ export class LiveClickRemover extends ClickDetector {
     const end = this.start + this.count + margin;
     if (this.count <= shortClick && this.fill(this.start - 1, this.start + this.count + 1, 0)) return;
     if (this.fill(start, end, margin)) return;
-    const isSure = this.count <= longestSure(this.ratio / threshold);
+    const isUnmistakable = this.count <= longestUnmistakable(this.ratio / threshold);
     if (this.clean.predictor.taps > plainTaps) {
-      // A predictor with few taps takes a plain way across. The next step learns another.
+      // A predictor of low order doesn't overshoot. The next step learns a new one.
       this.clean.learn(this.samples, reach, plainTaps, start, end);
       this.stepsDone = 0;
-    } else if (!isSure) {
+    } else if (!isUnmistakable) {
       return;
     }
-    this.fill(start, end, margin, isSure);
+    this.fill(start, end, margin, isUnmistakable);
   }
 
-  /** Nothing of the click may be left beside the gap, or little beyond its margin, unless it is surely a click. */
-  private fill(start: i32, end: i32, margin: i32, isSure: bool = false): bool {
+  /** Replaces a gap if the solution is plausible, and leaves hardly any of the click beside it. */
+  private fill(start: i32, end: i32, margin: i32, isUnmistakable: bool = false): bool {
     const from = start - clickTaps;
     const filler = this.filler;
     const predictor = this.clean.predictor;
@@ -122,11 +131,12 @@ export class LiveClickRemover extends ClickDetector {
       largestSize(pointerTo(this.samples, end), min(reach, end + near) - end),
     );
     const gap = pointerTo(this.samples, start);
-    if (!fitsIn(filler, 0, gap, end - start, loudest)) return false;
+    if (!isPlausible(filler, 0, gap, end - start, loudest)) return false;
     const isAll =
-      filler.excess(count, predictor) <= (margin == 0 ? mostLeft : mostLeftAround) &&
-      sparesMargins(filler, 0, gap, end - start, margin);
-    if (!isAll && !(isSure && towers(filler, 0, this.samples, reach, start, end - start))) return false;
+      filler.residualRatio(count, predictor) <= (margin == 0 ? mostLeft : mostLeftAround) &&
+      keepsMargins(filler, 0, gap, end - start, margin);
+    if (!isAll && !(isUnmistakable && isProminent(filler, 0, this.samples, reach, start, end - start)))
+      return false;
     filler.write(part);
     return true;
   }

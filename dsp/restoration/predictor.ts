@@ -2,49 +2,49 @@ import { dotDoubles, doubleAt, setDouble, toDouble } from '../kit/doubles';
 import { floatAt, pointerTo } from '../kit/floats';
 import { allocateDoubles } from '../kit/memory';
 
-/** Stretches that one predictor is learned from at most, such as those before and behind a gap. */
-const mostStretches = 16;
+/** The most segments to learn from, such as the two sides of a gap. */
+const mostSegments = 16;
 
-/** Errors this many times as strong as the others don't count. */
+/** Pairs of errors above this multiple of their mean power are outliers, as clicks cause them. */
 const outlier: f64 = 8;
-/** As long as this share of all still does. */
-const mostPairs: f64 = 0.7;
+/** The limit for outliers is lowered only while more than this share of all pairs is below it. */
+const leastInliers: f64 = 0.7;
 
 /**
- * Errors of less than this share of the sound's power teach hardly anything, unless more is known. A predictor that trusts
- * every digit of a pure tone would make much of what little a click leaves beside it.
+ * The default regularization, as a share of the signal's power. Without any, a predictor that has learned a pure tone
+ * amplifies the remains of a click.
  */
-const leastError: f64 = 1e-6;
+const defaultRegularization: f64 = 1e-6;
 
+/** Stands for errors that are unknown, and limits those that overflow. */
 const largestError: f64 = 1e30;
 
 const one = f64x2.splat(1);
 
 /**
- * Predicts each sample from those before it, and, read the other way round, from those behind it. It is learned by
- * Burg's method, which never makes a prediction grow without end. Clicks in the sound that it learns from don't
- * count, unless they are asked for: they stand out as errors.
+ * A linear predictor, forward and backward. Its coefficients are estimated by Burg's method, which keeps its
+ * extrapolation stable. Clicks in the signal can be left out as outliers.
  */
 export class Predictor {
-  /** The number of samples that a prediction looks at. */
+  /** The order: the number of samples that a prediction depends on. */
   taps: i32 = 0;
-  /** 64-bit floats: 1, and then the factors that cancel a sample, that of the one next to it first. */
+  /** The coefficients of the prediction error filter, 64-bit floats: 1, then that of the nearest sample, and so on. */
   factors: usize;
-  /** The power of what it can't predict. */
+  /** The mean power of the prediction error. */
   errorPower: f64 = 0;
 
   private previous: usize;
-  /** The errors of predicting forward and backward, stretch by stretch. */
+  /** The forward and backward prediction errors, segment by segment. */
   private forward: usize;
   private backward: usize;
-  private starts: StaticArray<i32> = new StaticArray<i32>(mostStretches);
-  private lengths: StaticArray<i32> = new StaticArray<i32>(mostStretches);
-  private stretches: i32 = 0;
+  private starts: StaticArray<i32> = new StaticArray<i32>(mostSegments);
+  private lengths: StaticArray<i32> = new StaticArray<i32>(mostSegments);
+  private segments: i32 = 0;
   private count: i32 = 0;
   private skipsClicks: bool = true;
-  /** The power from which on errors don't count. */
+  /** Pairs of errors with more power than this are outliers. */
   private limit: f64 = 0;
-  /** Sums over the pairs of errors that count: how many there are, their products, and their powers. */
+  /** Sums over all pairs of a forward and a backward error but for the outliers: their number, products and powers. */
   private pairs: f64 = 0;
   private products: f64 = 0;
   private powers: f64 = 0;
@@ -56,21 +56,21 @@ export class Predictor {
     this.backward = allocateDoubles(longest + 2);
   }
 
-  /** Forgets the samples that it has taken. */
+  /** Removes all segments. */
   restart(): void {
-    this.stretches = 0;
+    this.segments = 0;
     this.count = 0;
   }
 
   get canTake(): bool {
-    return this.stretches < mostStretches;
+    return this.segments < mostSegments;
   }
 
-  /** Takes in a stretch to learn from. */
+  /** Adds a segment to learn from. */
   take(samples: usize, count: i32): void {
     if (count <= 0) return;
-    this.starts[this.stretches] = this.count;
-    this.lengths[this.stretches++] = count;
+    this.starts[this.segments] = this.count;
+    this.lengths[this.segments++] = count;
     for (let i = 0; i < count; i++) {
       const sample = <f64>floatAt(samples, i);
       setDouble(this.forward, this.count + i, sample);
@@ -80,33 +80,39 @@ export class Predictor {
   }
 
   /**
-   * Learns from what it has taken, with as many taps as that can teach. Errors teach the less the further they are below
-   * the share `least` of its power. White noise of the share `noise` counts as being in it.
+   * Estimates the coefficients from the segments. The order is limited to a third of their samples. Two shares of the
+   * signal's power make the estimate robust: `regularization` is added to the power of the errors, and `noise` is the
+   * power of white noise that is assumed in the signal.
    */
-  learn(taps: i32, skipsClicks: bool = true, least: f64 = leastError, noise: f64 = 0): void {
+  learn(
+    taps: i32,
+    skipsClicks: bool = true,
+    regularization: f64 = defaultRegularization,
+    noise: f64 = 0,
+  ): void {
     this.skipsClicks = skipsClicks;
     store<f64>(this.factors, 1);
     this.taps = 0;
     this.limit = Infinity;
     if (skipsClicks) {
-      for (let i = 0; i < 5; i++) this.measure();
+      for (let i = 0; i < 5; i++) this.sumInliers();
     } else {
       this.products = 0;
       this.powers = 2 * dotDoubles(this.forward, this.forward, this.count);
       this.reflectAll(0);
     }
-    const floor = this.meanPower * least;
+    const floor = this.meanPower * regularization;
     const hiss = this.meanPower * noise;
     taps = min(taps, this.count / 3);
     while (this.taps < taps && this.meanPower > 1e-24) {
-      // The factors so far raise noise, too, and colour it.
+      // The assumed noise passes through the error filter, too.
       const power = floor + hiss * dotDoubles(this.factors, this.factors, this.taps + 1);
-      const product = hiss * this.mirroredProduct();
+      const product = hiss * this.noiseCorrelation();
       const reflection = -(2 * this.products + this.pairs * product) / (this.powers + this.pairs * power);
       this.addTap(reflection);
       if (skipsClicks) {
         this.reflect(reflection);
-        this.measure();
+        this.sumInliers();
       } else {
         this.reflectAll(reflection);
       }
@@ -119,9 +125,9 @@ export class Predictor {
   }
 
   /**
-   * Writes for the samples from `start` to `end`, out of `length`, how far each is from what those before it lead to
-   * expect, or from what those behind it do: the smaller of the two. A click spoils the predictions on one side only.
-   * `steps` gets the same for the step from the sample before to this one.
+   * Writes the absolute prediction errors of the samples from `start` to `end`, out of `length`: the smaller of the
+   * forward and the backward one, since a click spoils only one of them for the samples beside it. `steps` gets the
+   * same for the step from the previous sample: the smaller of its backward error and this one's forward error.
    */
   writeErrors(samples: usize, length: i32, start: i32, end: i32, out: usize, steps: usize): void {
     const none = f64x2.splat(largestError);
@@ -147,7 +153,7 @@ export class Predictor {
     }
   }
 
-  /** The errors of a sample and the next, with `step` bytes to the samples that predict them. */
+  /** The absolute errors of a sample and the next one: forward with a `step` of -4 bytes, backward with 4. */
   private errorsOf(at: usize, step: isize): v128 {
     let errors = f64x2.splat(0);
     for (let factor = this.factors, end = toDouble(factor, this.taps); factor <= end; factor += 8) {
@@ -158,13 +164,13 @@ export class Predictor {
     return f64x2.pmin(f64x2.abs(errors), f64x2.splat(largestError));
   }
 
-  /** Sums up the pairs of errors that are not much stronger than most. */
-  private measure(): void {
+  /** Sums over the pairs of errors without the outliers, and lowers the limit for these. */
+  private sumInliers(): void {
     const limits = f64x2.splat(this.limit);
     let pairs = f64x2.splat(0);
     let products = f64x2.splat(0);
     let powers = f64x2.splat(0);
-    for (let i = 0; i < this.stretches; i++) {
+    for (let i = 0; i < this.segments; i++) {
       let ahead = toDouble(this.forward, this.starts[i] + this.taps + 1);
       let behind = toDouble(this.backward, this.starts[i]);
       const end = toDouble(this.forward, this.starts[i] + this.lengths[i]);
@@ -181,12 +187,12 @@ export class Predictor {
     this.pairs = f64x2.extract_lane(pairs, 0) + f64x2.extract_lane(pairs, 1);
     this.products = f64x2.extract_lane(products, 0) + f64x2.extract_lane(products, 1);
     this.powers = f64x2.extract_lane(powers, 0) + f64x2.extract_lane(powers, 1);
-    // Where many are stronger they are no clicks: the sound is louder there.
-    if (this.skipsClicks && this.pairs > mostPairs * this.count) this.limit = outlier * this.meanPower;
+    // Many outliers are no clicks but a louder passage.
+    if (this.skipsClicks && this.pairs > leastInliers * this.count) this.limit = outlier * this.meanPower;
   }
 
-  /** How alike forward and backward errors are for the next tap where white noise of power 1 is all that there is. */
-  private mirroredProduct(): f64 {
+  /** The correlation of the forward and backward errors that white noise of power 1 leaves. */
+  private noiseCorrelation(): f64 {
     let sum: f64 = 0;
     for (let i = 1; i <= this.taps; i++) {
       sum += doubleAt(this.factors, i) * doubleAt(this.factors, this.taps + 1 - i);
@@ -194,6 +200,7 @@ export class Predictor {
     return sum;
   }
 
+  /** Raises the order by one (Levinson's recursion). */
   private addTap(reflection: f64): void {
     const taps = ++this.taps;
     memory.copy(this.previous, this.factors, toDouble(0, taps));
@@ -204,10 +211,10 @@ export class Predictor {
     }
   }
 
-  /** Brings the errors up to date with the latest tap. */
+  /** Updates the errors for the latest tap. */
   private reflect(reflection: f64): void {
     const factor = f64x2.splat(reflection);
-    for (let i = 0; i < this.stretches; i++) {
+    for (let i = 0; i < this.segments; i++) {
       let ahead = toDouble(this.forward, this.starts[i] + this.taps);
       let behind = toDouble(this.backward, this.starts[i]);
       const end = toDouble(this.forward, this.starts[i] + this.lengths[i]);
@@ -227,8 +234,8 @@ export class Predictor {
   }
 
   /**
-   * The same, with the sums over the next pairs, in half the time: where all of them count, their powers follow from
-   * those before but for the first and the last error of each stretch.
+   * Does the same and sums over all pairs, in half the time. Without outliers, the powers follow from the previous
+   * sums, except for the first and the last error of each segment.
    */
   private reflectAll(reflection: f64): void {
     const factor = f64x2.splat(reflection);
@@ -236,7 +243,7 @@ export class Predictor {
     let products: f64 = 0;
     let powers = this.powers * (1 + reflection * reflection) + 4 * reflection * this.products;
     this.pairs = 0;
-    for (let i = 0; i < this.stretches; i++) {
+    for (let i = 0; i < this.segments; i++) {
       const count = this.lengths[i] - this.taps;
       if (count <= 0) continue;
       const first = toDouble(this.forward, this.starts[i] + this.taps);

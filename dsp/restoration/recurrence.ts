@@ -1,24 +1,23 @@
 import { doubleAt } from '../kit/doubles';
 import { floatAt, pointerTo, sumOfLanes } from '../kit/floats';
 
-/** How far away a sound may go the same way, and how near. */
+/** The range of distances at which repetitions are searched, in samples. */
 const farthest = 3000;
 const nearest = 32;
-/** Samples on each side that tell which way it goes. */
+/** Samples on each side of a run that are matched. */
 const beside = 64;
-/** What comes again may be so many samples off. */
+/** A repetition may be this many samples early or late. */
 const drift = 5;
-/** How much of its power may be different then, and how much beside it. */
+/** The largest difference to a repetition, as a share of the power: in the run itself, and beside it. */
 const mostChanged: f32 = 0.75;
 const mostChangedBeside: f32 = 0.35;
 
 /**
- * Whether a sound does the same as from `start` to `end` where it goes most alike before and behind. The edges of a
- * distorted string come again like this, and so do the slow pulses of a bass, upside down too. Clicks don't, though there
- * may be many that are the same. What a predictor can tell doesn't count: its factors are 1 and those for each of its
- * `taps`.
+ * Whether a run is repeated, perhaps inverted, where the sound on both sides of it matches best. The edges of a
+ * distorted string and the slow pulses of a bass are, clicks are not, even if all are alike. This compares prediction
+ * errors: `factors` are the coefficients of the error filter, `taps` is its order.
  */
-export function comesAgain(
+export function isRepeated(
   samples: usize,
   length: i32,
   start: i32,
@@ -27,7 +26,7 @@ export function comesAgain(
   taps: i32,
 ): bool {
   for (let sign: f32 = 1; sign >= -1; sign -= 2) {
-    const distance = findAlike(samples, length, start, end, sign);
+    const distance = findBestMatch(samples, length, start, end, sign);
     if (distance == 0 || min(start, start + distance) < taps + drift) continue;
     for (let off = -drift; off <= drift; off++) {
       let power: f32 = 0;
@@ -44,8 +43,8 @@ export function comesAgain(
   return false;
 }
 
-/** How far it is from a run to where the sound beside it, times `sign`, is most alike; 0 if it is nowhere. */
-function findAlike(samples: usize, length: i32, start: i32, end: i32, sign: f32): i32 {
+/** The distance from a run to the best match for the sound beside it, times `sign`. 0: none. */
+function findBestMatch(samples: usize, length: i32, start: i32, end: i32, sign: f32): i32 {
   const first = max(beside, start - farthest);
   const last = min(length - beside - drift - (end - start), start + farthest);
   if (start < first || start > last) return 0;
@@ -54,7 +53,7 @@ function findAlike(samples: usize, length: i32, start: i32, end: i32, sign: f32)
   let distance = 0;
   for (let place = first; place < last; place++) {
     if (abs(place - start) < closest) continue;
-    const change = changeBeside(samples, start, end, place - start, sign);
+    const change = differenceBeside(samples, start, end, place - start, sign);
     if (change >= least) continue;
     least = change;
     distance = place - start;
@@ -72,8 +71,8 @@ function powerBeside(samples: usize, start: i32, end: i32): f32 {
   return sum;
 }
 
-/** The power by which what is beside a run differs from the same at a distance. */
-function changeBeside(samples: usize, start: i32, end: i32, distance: i32, sign: f32): f32 {
+/** The energy of the difference between the sound beside a run and that at a distance. */
+function differenceBeside(samples: usize, start: i32, end: i32, distance: i32, sign: f32): f32 {
   const before = pointerTo(samples, start - beside);
   const behind = pointerTo(samples, end);
   const offset = pointerTo(0, distance);
@@ -87,7 +86,7 @@ function changeBeside(samples: usize, start: i32, end: i32, distance: i32, sign:
   return sumOfLanes(sums);
 }
 
-/** How far a sample is from what those before it lead to expect. */
+/** The forward prediction error of a sample. */
 function errorAt(samples: usize, place: i32, factors: usize, taps: i32): f32 {
   let error: f64 = 0;
   for (let tap = 0; tap <= taps; tap++) {

@@ -4,29 +4,29 @@ import { allocateDoubles, allocateFloats } from '../kit/memory';
 import { softestClick } from './clean-predictor';
 import { Predictor } from './predictor';
 
-/** How far predictors look for clicks. */
+/** The order of the predictors that detect clicks. */
 export const clickTaps = 32;
-/** Samples whose errors make one level. */
+/** Samples over which a level is measured. */
 export const levelCell = 64;
-/** The median of errors that are the smaller ones of two, for noise that a single prediction misses by 1. */
+/** The median of the smaller of two absolute errors, each normally distributed with a deviation of 1. */
 const medianOfNoise: f32 = 0.376;
-/** The most samples that a median is taken of. */
-const mostSorted = 128;
-const closest = 24;
+const longestMedian = 128;
+/** Samples on each side that `levelBeside` measures. */
+const besideSpan = 24;
 
-/** Knows of each sample of a sound how far it lies from what those before and behind it lead to expect. */
+/** The prediction errors of a sound, and their level around each sample. */
 export class SampleErrors {
-  /** The sound, and up to where its errors are known. */
+  /** The sound, and the number of samples whose errors are known. */
   protected samples: usize = 0;
   protected length: i32 = 0;
-  /** How unexpected each sample is, and each step from one to the next. */
+  /** The errors of samples and of steps between them, as `Predictor.writeErrors` writes them. */
   protected errors: usize;
   protected steps: usize;
-  /** The usual error in each cell. */
+  /** The typical error in each cell of `levelCell` samples, derived from the median, which clicks hardly change. */
   protected levels: usize;
-  /** The factors of all predictors, 64-bit floats. */
+  /** The coefficients of the predictor of each block, 64-bit floats. */
   private factors: usize;
-  private sorted: usize = allocateFloats(mostSorted);
+  private sorted: usize = allocateFloats(longestMedian);
 
   /** `block` samples share a predictor. */
   constructor(
@@ -39,7 +39,7 @@ export class SampleErrors {
     this.factors = allocateDoubles((longest / block + 1) * (clickTaps + 1));
   }
 
-  /** Listens to the samples from `start` to `end`, which begin a cell. */
+  /** Measures the samples from `start`, which begins a cell, to `end`. `known` samples can be used for that. */
   protected measure(predictor: Predictor, known: i32, start: i32, end: i32): void {
     const factors = this.factorsAt(start);
     clearDoubles(factors, clickTaps + 1);
@@ -62,7 +62,7 @@ export class SampleErrors {
     return largest;
   }
 
-  /** What is usual in the two cells before or behind that of a sample. */
+  /** The mean level of the two cells before that of a sample (`side` -1) or behind it (1). */
   protected levelAround(place: i32, side: i32): f32 {
     const cells = (this.length + levelCell - 1) / levelCell;
     const own = place / levelCell;
@@ -73,16 +73,16 @@ export class SampleErrors {
     return (floatAt(this.levels, near) + floatAt(this.levels, far)) / 2;
   }
 
-  /** What is usual right beside a run: parts of a pop that is too long to repair lie next to more of it. */
+  /** The level right beside a run, on its noisier side. Beside a part of a long pop, that is high. */
   protected levelBeside(start: i32, end: i32): f32 {
-    const first = max(0, start - closest);
-    const last = min(this.length, end + closest);
+    const first = max(0, start - besideSpan);
+    const last = min(this.length, end + besideSpan);
     const before = start > first ? this.median(pointerTo(this.errors, first), start - first) : 0;
     const behind = last > end ? this.median(pointerTo(this.errors, end), last - end) : 0;
     return max(before, behind) / medianOfNoise;
   }
 
-  /** Of at most 128 errors. */
+  /** The median of at most `longestMedian` errors. */
   protected median(errors: usize, count: i32): f32 {
     for (let i = 0; i < count; i++) {
       const error = floatAt(errors, i);

@@ -2,18 +2,18 @@ import { pointerTo } from '../kit/floats';
 import { GapFiller } from './gap-filler';
 import { Predictor } from './predictor';
 
-/** Samples on each side of a block that a predictor is learned from, too. */
+/** The samples on each side of a block that its predictor learns from, too. */
 const context = 1024;
 const mostTaps = 384;
 
-/** Enough taps to tell how a predictor is best learned. */
+/** The order of the predictors that `shouldSkipClicks` compares. */
 const trialTaps = 96;
-/** How much of the errors is left at most where it is better not to learn from the strongest ones. */
+/** Outliers are left out if no more than this share of the error energy remains then. */
 const muchBetter: f64 = 0.5;
 
-/** Finds what was cut off in a block of sound from all that is left in it and beside it. */
-export class TopFinder {
-  /** The samples from `from` to `to` are looked at: those beside the block get their values with others. */
+/** Interpolates the clipped samples of a block from the rest of it and its surroundings. */
+export class BlockInterpolator {
+  /** The range that is solved: the block, and enough on each side for predictions across its edges. */
   from: i32 = 0;
   to: i32 = 0;
 
@@ -31,7 +31,7 @@ export class TopFinder {
     this.filler = new GapFiller(longest + 2 * mostTaps, longest + 2 * mostTaps, mostTaps);
   }
 
-  /** Goes on to the block from `start` to `end`. */
+  /** Selects the block from `start` to `end`. */
   enter(start: i32, end: i32): void {
     this.start = start;
     this.end = end;
@@ -57,20 +57,20 @@ export class TopFinder {
   }
 
   /**
-   * Tells what stands out most in the block. In a steady tone it is tops that are rebuilt badly so far: the less is
-   * learned from them, the better. But the start of a note does, too, and that is where most was cut off.
+   * Whether the predictor should leave out outliers. In a steady tone, these are peaks that are badly restored so far.
+   * But they can also be the start of a note, where most was clipped.
    */
   shouldSkipClicks(): bool {
-    const all = this.errorsLeft(false);
-    return this.errorsLeft(true) < muchBetter * all;
+    const all = this.residualEnergy(false);
+    return this.residualEnergy(true) < muchBetter * all;
   }
 
-  private errorsLeft(skipsClicks: bool): f64 {
+  private residualEnergy(skipsClicks: bool): f64 {
     if (!this.solve(trialTaps, skipsClicks)) return Infinity;
-    return this.filler.errorsLeft(this.to - this.from, this.predictor);
+    return this.filler.residualEnergy(this.to - this.from, this.predictor);
   }
 
-  /** Answers false where there is no single answer. */
+  /** Returns false if there is no unique solution. */
   solve(taps: i32, skipsClicks: bool): bool {
     const first = max(0, this.start - context);
     this.predictor.restart();
