@@ -73,13 +73,17 @@ export async function deleteFavoriteDialog(app: App): Promise<void> {
   });
   const favorite = favorites.find(({ id }) => id === list.value);
   if (!chosen || !favorite) return;
-  const confirmed = await confirmDialog({
+  if (await confirmDeletion(favorite)) deleteFavorite(app.prefs, favorite.id);
+}
+
+/** Nothing brings a favorite back. */
+export function confirmDeletion({ name }: Favorite): Promise<boolean> {
+  return confirmDialog({
     title: 'Delete Favorite',
-    message: `Delete the favorite "${favorite.name}"?`,
+    message: `Delete the favorite "${name}"?`,
     confirm: 'Delete',
     danger: true,
   });
-  if (confirmed) deleteFavorite(app.prefs, favorite.id);
 }
 
 /** Changes a favorite. False when the user cancelled. */

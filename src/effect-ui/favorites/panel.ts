@@ -61,9 +61,9 @@ export function createFavoritesPanel(app: App): PanelInstance {
     if (favorite) await (await dialogs()).editFavoriteDialog(app, favorite);
   }
 
-  function deleteSelected(): void {
+  async function deleteSelected(): Promise<void> {
     const favorite = current();
-    if (!favorite) return;
+    if (!favorite || !(await (await dialogs()).confirmDeletion(favorite))) return;
     const index = favorites.indexOf(favorite);
     deleteFavorite(prefs, favorite.id);
     const left = listFavorites(prefs);
@@ -90,13 +90,13 @@ export function createFavoritesPanel(app: App): PanelInstance {
     const index = favorites.findIndex(({ id }) => id === selected);
     if (event.key === 'Enter') void run();
     else if (event.key === 'F2') void change();
-    else if (event.key === 'Delete' || event.key === 'Backspace') deleteSelected();
+    else if (event.key === 'Delete' || event.key === 'Backspace') void deleteSelected();
     else if (step && event.altKey) moveFavorite(prefs, selected!, step);
     else if (step) select((favorites[index + step] ?? favorites[index]).id);
     else return;
     event.preventDefault();
     event.stopPropagation();
-    if (event.key !== 'F2') focusSelected();
+    if (!['F2', 'Delete', 'Backspace'].includes(event.key)) focusSelected();
   });
 
   function buildRow(favorite: Favorite): HTMLElement {
