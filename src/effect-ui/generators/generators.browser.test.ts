@@ -55,6 +55,18 @@ test('silence goes to the cursor with exactly the length that was typed, and tak
   expect(all[24000]).toBe(0);
 });
 
+test('a file that opens while a dialog asks for a tone does not get the tone', async () => {
+  const addFile = (name: string) =>
+    app.addDocument(new AudioDocument({ name, sampleRate: 48000, channels: [SampleChannel.silence(48000)] }));
+  const asked = addFile('Asked');
+  const done = app.commands.run('gen.tones');
+  await expect.element(page.getByRole('button', { name: 'OK' })).toBeVisible();
+  const late = addFile('Late');
+  await press('OK');
+  await done;
+  expect([asked.length > 48000, late.length]).toEqual([true, 48000]);
+});
+
 test('a tone over a word is exactly as long as the word, whatever preset it comes from', async () => {
   const samples = new Float32Array(96000).fill(0.5);
   const channels = [SampleChannel.fromSamples(samples)];
