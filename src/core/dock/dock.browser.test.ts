@@ -174,3 +174,13 @@ test('a button that goes off by its own press leaves the keyboard to its panel',
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => document.activeElement?.id).toBe('tab-files');
 });
+
+test('a click on the tab of an open panel presses nothing in it with the next key, and Enter goes into it', async () => {
+  dock.setLayout(row([group(['editor']), group(['files'])]));
+  const focus = vi.fn();
+  dock.instances.get('files')!.focus = focus;
+  await userEvent.click(element('#tab-files'));
+  expect([document.activeElement, focus.mock.calls.length]).toEqual([element('#tab-files'), 0]);
+  await userEvent.keyboard('{Enter}');
+  expect(focus).toHaveBeenCalledOnce();
+});

@@ -73,3 +73,12 @@ test('the search narrows the list', async () => {
   await userEvent.type(el.querySelector('input')!, 'x');
   expect(el.textContent).toContain('No matching tracks');
 });
+
+test('Space is left to playback where a track is selected, and shows a hidden one', async () => {
+  await userEvent.click(row('Bass'));
+  await userEvent.keyboard(' ');
+  expect(run).not.toHaveBeenCalled();
+  await userEvent.click(row('Guitar'));
+  await userEvent.keyboard(' ');
+  expect(run).toHaveBeenLastCalledWith('mt.toggleTrackVisibility', 't1');
+});

@@ -112,7 +112,8 @@ export function createTracksPanel(app: App): PanelInstance {
   function handleKey(event: KeyboardEvent, id: string, toggle: () => void): void {
     const next = rowByArrow(event.key, [...list.children], event.currentTarget);
     if (event.key === 'F2') app.commands.run('mt.renameTrack', { id });
-    else if (event.key === ' ' || event.key === 'Enter') toggle();
+    // On the selected track, Space plays.
+    else if (event.key === 'Enter' || (event.key === ' ' && id !== selected)) toggle();
     else if (next) (next as HTMLElement).click();
     else return;
     event.preventDefault();
