@@ -4,6 +4,7 @@ import { buildElement } from './element';
 import './dialog.css';
 import { createIcon } from './icons';
 import { isUnreadable } from './number-field';
+import { doubleClickMs, takeSecondClick } from './second-click';
 import { composesText } from './text-keys';
 import { showToast } from './toast';
 
@@ -37,8 +38,6 @@ export interface DialogOptions {
 const okButton: DialogButton = { label: 'OK', value: true, primary: true };
 const fieldSelector = 'input, select, textarea';
 const focusableSelector = `button, a[href], ${fieldSelector}, [tabindex]:not([tabindex="-1"])`;
-/** In which time a second click may belong to the first one. */
-const doubleClickMs = 500;
 let dialogCount = 0;
 
 /**
@@ -54,6 +53,7 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   });
   let open = true;
   let submitting = false;
+  let latestClick: MouseEvent | undefined;
 
   const close = async (value: unknown = null) => {
     if (!open || (value !== null && (submitting || refusesNumbers(box)))) return;
@@ -65,6 +65,7 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
     }
     open = false;
     backdrop.remove();
+    if (latestClick) takeSecondClick(latestClick);
     document.removeEventListener('keydown', onKeyDown, true);
     if (opener instanceof HTMLElement && opener.isConnected) opener.focus({ preventScroll: true });
     resolve(value);
@@ -77,6 +78,7 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
     detail > 1 && performance.now() - opened < doubleClickMs;
   // Who opens a dialog by a double click has not pressed anything in it yet.
   backdrop.addEventListener('click', (event) => endsDoubleClick(event) && event.stopPropagation(), true);
+  backdrop.addEventListener('click', (event) => (latestClick = event), true);
   let pressedBackdrop = false;
   backdrop.addEventListener('pointerdown', (event) => {
     pressedBackdrop = event.target === backdrop && !options.staysOpen;

@@ -10,6 +10,7 @@ import {
   pruneMenu,
   type SubmenuItem,
 } from './menu-items';
+import { takeSecondClick } from './second-click';
 
 export type MenuCloseReason =
   'close' | 'sub' | 'activate' | 'escape' | 'tab' | 'back' | 'outside' | 'switch' | 'toggle' | 'search';
@@ -93,7 +94,10 @@ export class PopupMenu {
         'aria-label': options.label ?? 'Menu',
         onkeydown: (event: KeyboardEvent) => this.#onKeyDown(event),
         onpointermove: (event: PointerEvent) => this.#onPointerMove(event),
-        onclick: (event: MouseEvent) => this.#choose(this.#rowAt(event.target)),
+        onclick: (event: MouseEvent) => {
+          this.#choose(this.#rowAt(event.target));
+          if (!this.el.isConnected) takeSecondClick(event);
+        },
         oncontextmenu: (event: Event) => event.preventDefault(),
       },
       this.#backRow,
