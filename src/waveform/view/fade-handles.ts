@@ -18,6 +18,7 @@ interface FadeDraft {
 
 const curvePoints = 64;
 const keyPixels = 10;
+const clickSlop = 4;
 
 /** The handles at the file's two ends that draw out a fade. Up and down bend its curve. */
 export class FadeHandles {
@@ -113,6 +114,8 @@ export class FadeHandles {
     return {
       move: ({ clientX, clientY }) => {
         const across = direction === 'in' ? clientX - press.clientX : press.clientX - clientX;
+        // A click is no fade, however the hand trembled: in a long file, a few pixels are many seconds.
+        if (!this.#draft?.frames && across < clickSlop) return;
         const frames = Math.min(doc.length, Math.max(0, Math.round(across * this.#view.fpp)));
         this.#show({ direction, frames, curve: bendCurve(usualCurve, press.clientY - clientY) });
       },

@@ -11,6 +11,7 @@ import type { WaveformView } from './waveform-view';
 const quietest = -60;
 const loudest = 30;
 const pixelsPerDb = 4;
+const clickSlop = 4;
 /** The Amplify effect in the DSP module. */
 const amplifyKind = 1;
 
@@ -154,10 +155,13 @@ export class LevelHud {
     this.#show(this.#gain);
   }
 
-  #turn(press: PointerEvent): Drag {
+  #turn(press: PointerEvent): Drag | undefined {
+    if (press.button !== 0) return;
     return {
       move: ({ clientX, clientY }) => {
-        this.#setGain((clientX - press.clientX + press.clientY - clientY) / pixelsPerDb);
+        const pixels = clientX - press.clientX + press.clientY - clientY;
+        // A click changes nothing, however the hand trembled.
+        if (this.#gain !== 0 || Math.abs(pixels) >= clickSlop) this.#setGain(pixels / pixelsPerDb);
       },
       end: () => void this.#apply(),
       cancel: () => this.#setGain(0),
