@@ -162,7 +162,11 @@ export class Recorder {
       engine.wakeOutput();
       this.#watchInput(true);
     };
-    this.#stallTimer = setTimeout(check, isStalled ? stallMs : stallMs * 2 ** this.#stalls);
+    // After a page has hung, browsers may run timers before pending messages.
+    const checkSoon = () => {
+      this.#stallTimer = setTimeout(check);
+    };
+    this.#stallTimer = setTimeout(checkSoon, isStalled ? stallMs : stallMs * 2 ** this.#stalls);
   }
 
   #receive(input: readonly Float32Array[]): void {
@@ -275,7 +279,8 @@ export class Recorder {
 function endCapture(engine: AudioEngine): Promise<void> {
   return new Promise((resolve) => {
     engine.once('record-end', resolve);
-    setTimeout(resolve, lastBlockMs);
+    // Pending messages first, as above.
+    setTimeout(() => setTimeout(resolve), lastBlockMs);
     engine.setRecording(false);
   });
 }
