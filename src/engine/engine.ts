@@ -5,7 +5,7 @@ import { playAloud } from './audio-session';
 import { readChannelMap } from './channel-map';
 import type { AudioInput } from './input';
 import { steadyInputRate } from './input-latency';
-import { InputPort } from './input-port';
+import { InputPort, type InputWish } from './input-port';
 import type { MixGraph } from './mix/graph';
 import { effectsOf, packGraph } from './mix/packed-graph';
 import { frameOnPath, type PlayPath } from './mix/play-path';
@@ -28,9 +28,7 @@ export interface PlayRange {
   skip?: FrameRange | null;
 }
 
-export interface InputWish {
-  /** Default: the system's. */
-  deviceId?: string;
+export interface EngineInputWish extends InputWish {
   /** Nothing is to be played beside it. */
   alone?: boolean;
 }
@@ -104,7 +102,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     },
     outlived: () => {
       if (this.playing) void this.#tellSilence();
-      if (!this.#input.recording) return;
+      if (!this.#input.recording || this.#input.reader) return;
       this.emit('notice', 'The sound output has gone. The recording goes on, but a moment of it is missing.');
     },
   });
@@ -138,6 +136,11 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   get input(): AudioInput | null {
     return this.#input.input;
+  }
+
+  /** The sample rate of `record-data`. */
+  get inputRate(): number {
+    return this.#input.reader?.rate ?? this.rate;
   }
 
   /** The range that playback goes round in. */
@@ -262,8 +265,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
    * Opens a device, or the default one, in place of the input before it. `closeInput` cancels a pending call. An input
    * that is `alone` may come in at another rate than that of what could be played.
    */
-  openInput({ deviceId, alone }: InputWish = {}): Promise<AudioInput> {
-    return this.#input.open(deviceId, () => {
+  openInput({ alone, ...wish }: EngineInputWish = {}): Promise<AudioInput> {
+    return this.#input.open(wish, () => {
       if (!this.playing) this.#output.leaveSpent();
       const rate = this.#wantedRate;
       return this.#output.ensure(alone && !this.playing ? steadyInputRate(rate) : rate);

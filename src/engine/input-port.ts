@@ -3,6 +3,7 @@ import type { ChannelMap } from './channel-map';
 import { type AudioInput, closeStream, connectInput, requestInput } from './input';
 import { keepsUntakenInput } from './input-latency';
 import type { CaptureCommand, CaptureReport } from './threads/capture-messages';
+import { createTrackReader, type TrackReader } from './track-reader';
 
 /** Several times what a device delivers at once, and less than browsers keep. */
 const reserveMs = 30;
@@ -10,6 +11,13 @@ const reserveMs = 30;
 const longestSilenceMs = 1000;
 /** Wireless headsets switch to their microphone first. */
 const longestStartMs = 3000;
+
+export interface InputWish {
+  /** Default: the system's. */
+  deviceId?: string;
+  /** Records every sample of the device, but not in sync with playback. */
+  exact?: boolean;
+}
 
 export interface InputListener {
   receive(report: CaptureReport): void;
@@ -20,6 +28,8 @@ export interface InputListener {
 /** Holds the one input that can be open. */
 export class InputPort {
   input: AudioInput | null = null;
+  /** Records an `exact` input. Null: the capture records. */
+  reader: TrackReader | null = null;
   recording = false;
   /** Device channels of the next input that is opened. */
   map: ChannelMap = [0, 1];
@@ -32,7 +42,7 @@ export class InputPort {
   }
 
   /** Opens a device in place of the one before. The stream that takes it is asked for when it is there. */
-  async open(deviceId: string | undefined, openOutput: () => Promise<AudioContext>): Promise<AudioInput> {
+  async open({ deviceId, exact }: InputWish, openOutput: () => Promise<AudioContext>): Promise<AudioInput> {
     if (this.recording) throw new UserError('A recording is running. Stop it first.');
     this.close();
     const request = this.#requests;
@@ -40,7 +50,10 @@ export class InputPort {
     try {
       const context = await openOutput();
       if (request !== this.#requests) throw cancellation();
-      this.input = connectInput(context, stream, this.map, (report) => this.#listener.receive(report));
+      const { map } = this;
+      const receive = (report: CaptureReport) => this.#listener.receive(report);
+      this.input = connectInput(context, stream, map, receive);
+      this.reader = exact ? createTrackReader(stream, map, receive) : null;
     } catch (error) {
       closeStream(stream);
       throw error;
@@ -58,7 +71,8 @@ export class InputPort {
   record(on: boolean): void {
     if (!this.input) return;
     this.recording = on;
-    this.#post({ type: 'record', on });
+    if (this.reader) this.reader.record(on);
+    else this.#post({ type: 'record', on });
   }
 
   close(): void {
@@ -69,6 +83,7 @@ export class InputPort {
     this.input.src.disconnect();
     closeStream(this.input.stream);
     this.input = null;
+    this.reader = null;
   }
 
   /**

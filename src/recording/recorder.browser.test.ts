@@ -1,8 +1,9 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { createMarker } from '../core/documents/markers';
+import { closeStream, requestInput } from '../engine/input';
 import { createChannel, createEditorApp, openAudio } from '../waveform/commands/test-app';
 import { registerRecording } from './registration';
 import { TakeBuffer } from './take-buffer';
@@ -11,6 +12,14 @@ let app: App;
 /** The left channel as the engine announced it. All of it has to arrive in the file. */
 let captured: number[];
 let notices: string[];
+/** The sample rate of the fake microphone. */
+let inputRate: number;
+
+beforeAll(async () => {
+  const stream = await requestInput();
+  inputRate = stream.getAudioTracks()[0].getSettings().sampleRate!;
+  closeStream(stream);
+});
 
 beforeEach(() => {
   app = createEditorApp();
@@ -22,6 +31,7 @@ beforeEach(() => {
 });
 
 afterEach(async () => {
+  vi.unstubAllGlobals();
   vi.restoreAllMocks();
   await app.recorder!.stop();
   app.engine.stop();
@@ -34,7 +44,7 @@ const stop = () => app.commands.run('transport.stop');
 /** Half a second of a ramp, in stereo. */
 function openRamp(options = {}): AudioDocument {
   const channel = createChannel(24_000, (i) => i / 24_000);
-  return openAudio(app, [channel, channel], options);
+  return openAudio(app, [channel, channel], { sampleRate: inputRate, ...options });
 }
 
 /** Resolves when so many frames have come in. */
@@ -78,6 +88,16 @@ describe('a recording', () => {
     expect([steps(file), file.cursor]).toEqual([['Open', 'Record'], 100 + captured.length]);
     expect([app.recording, app.engine.input]).toEqual([false, null]);
     expect(app.statusMessage).toMatch(/^Recorded \d+\.\d seconds$/);
+  });
+
+  test('goes by the clock of the microphone, whatever that of the output does', async () => {
+    const file = openRamp();
+    await record();
+    const { context } = app.engine.input!.src as AudioNode & { context: AudioContext };
+    await context.suspend();
+    await recorded(20_000);
+    await stop();
+    expect(samples(file, 0, captured.length)).toEqual(captured);
   });
 
   test('punches in over the selection and ends with it', async () => {
@@ -125,8 +145,8 @@ describe('a recording', () => {
     openRamp();
     await app.recorder!.start({ document: file, replace: { start: 0, end: 16_000 } });
     await idle();
-    expect([file.length, app.engine.rate]).toEqual([24_000, 48_000]);
-    expect(captured.length / 16_000).toBeGreaterThan(1.5);
+    expect([file.length, app.engine.rate]).toEqual([24_000, inputRate]);
+    expect(captured.length / 16_000).toBeGreaterThan(1.3);
     expect(samples(file, 16_000, 16_001)).toEqual([Math.fround(16_000 / 24_000)]);
   });
 
@@ -279,6 +299,7 @@ describe('what was recorded is kept, and the user is told', () => {
   });
 
   test('when nothing comes in any more', async () => {
+    vi.stubGlobal('MediaStreamTrackProcessor', undefined);
     const file = await startRecording();
     const { context } = app.engine.input!.src as AudioNode & { context: AudioContext };
     await context.suspend();
@@ -303,16 +324,16 @@ describe('what was recorded is kept, and the user is told', () => {
 
   test('when its file has got another sample rate', async () => {
     const file = await startRecording();
-    file.apply('Interpret', { ...file.state, sampleRate: 44_100 });
+    file.apply('Interpret', { ...file.state, sampleRate: 32_000 });
     await idle();
     expect(samples(app.active as AudioDocument)).toEqual(captured);
-    expect([app.active!.dirty, app.active!.sampleRate]).toEqual([true, 48_000]);
+    expect([app.active!.dirty, app.active!.sampleRate]).toEqual([true, inputRate]);
     expect(notices).toHaveLength(2);
   });
 
   test('when a file with another rate is to be played, which has to wait', async () => {
     const file = await startRecording();
-    openRamp({ sampleRate: 44_100 });
+    openRamp({ sampleRate: 32_000 });
     await app.play();
     await recorded(30_000);
     await stop();

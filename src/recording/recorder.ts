@@ -118,7 +118,7 @@ export class Recorder {
     this.#enter('opening');
     const silencesPlayback = document !== undefined && !keepPlaying;
     if (silencesPlayback && app.engine.playing) app.stop();
-    const wish = { deviceId, alone: silencesPlayback && !preroll };
+    const wish = { deviceId, alone: silencesPlayback && !preroll, exact: document !== undefined };
     const [dsp] = await Promise.all([loadDsp().catch(() => null), openInput(app, wish, signal)]);
     if (options.compensate) await app.engine.whenOutputAwake();
     signal.throwIfAborted();

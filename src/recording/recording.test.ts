@@ -4,7 +4,7 @@ import type { AudioEngine } from '../engine/engine';
 import { Recording } from './recording';
 
 test('input that comes late, when the conversion of its rate has ended, does no harm', () => {
-  const engine = { rate: 48_000, input: null, outputLatencyFrames: 0 } as AudioEngine;
+  const engine = { inputRate: 48_000, input: null, outputLatencyFrames: 0 } as AudioEngine;
   const recording = new Recording(engine, makeDsp(), { sampleRate: 44_100, channels: 1 });
   const block = [new Float32Array(2048)];
   recording.receive(block);

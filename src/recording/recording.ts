@@ -60,7 +60,7 @@ export class Recording {
   /** The engine's input is open. Without the DSP module the take keeps the input's rate. */
   constructor(engine: AudioEngine, dsp: DspModule | null, options: RecordingOptions) {
     const { document, at = document?.cursor ?? 0, compensate, onData } = options;
-    const { rate, input } = engine;
+    const { inputRate: rate, input } = engine;
     const wantedRate = options.sampleRate ?? document?.sampleRate ?? rate;
     const sampleRate = dsp ? wantedRate : rate;
     const replace = filledRange(options.replace);

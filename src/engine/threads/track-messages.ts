@@ -1,0 +1,5 @@
+import type { ChannelMap } from '../channel-map';
+
+/** Commands to the worker that reads a track. It answers with capture reports. */
+export type TrackCommand =
+  { type: 'read'; readable: ReadableStream<AudioData>; map: ChannelMap } | { type: 'end' };
