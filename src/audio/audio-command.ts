@@ -5,17 +5,16 @@ import { type AudioDocument, activeAudioDocument } from './audio-document';
 const onAudio = commandsOn(activeAudioDocument);
 
 /**
- * A command on the active audio document, off while there is none. It runs after the edits that were made before it,
- * unless it says that it has nothing to do with them.
+ * A command on the active audio document, disabled while there is none. By default it waits for edits that are under
+ * way.
  */
 export const audioCommand: typeof onAudio = (command) => onAudio({ afterEdits: true, ...command });
 
-/** For commands that take a while: during a recording into the file, it never stays as they have found it. */
+/** Whether no recording into the document is running, which would change it while a long command works. */
 export function holdsStill(document: AudioDocument, { recorder }: App): boolean {
   return recorder?.document !== document;
 }
 
-/** For commands that need a selection. */
 export function hasSelection({ hasSelection }: AudioDocument): boolean {
   return hasSelection;
 }

@@ -8,7 +8,7 @@ import { fitFlags } from './edits';
 import { SampleChannel } from './samples';
 import { type AudioState, type MetadataRecord, stateLength } from './state';
 
-/** Facts about the file. `bitDepth` follows conversions and their undoing. */
+/** Facts about the file. `bitDepth` follows conversions, and undo. */
 export interface AudioInfo {
   bitDepth: number;
   format: string;
@@ -40,14 +40,14 @@ export interface AudioSelection extends DocumentSelection {
 
 let documentCount = 0;
 
-/** One open audio file: a document over time whose states hold samples. */
+/** An open audio file: a timeline document whose states hold samples. */
 export class AudioDocument extends TimelineDocument<AudioState> {
   readonly id = `f${++documentCount}`;
   readonly kind = 'audio';
   readonly info: AudioInfo;
   readonly origin: AudioOrigin | null;
   declare selection: AudioSelection;
-  /** What the restoration effects have learned about this file. */
+  /** The noise print and sound model that restoration effects have learned from this file. */
   noisePrint: NoisePrint | null = null;
   soundModel: SoundModel | null = null;
   /** Its loudness being matched, while that goes on. Edits may overtake that, but no file is written without it. */
@@ -100,7 +100,7 @@ export class AudioDocument extends TimelineDocument<AudioState> {
     return stateLength(this.state);
   }
 
-  /** Null while every channel is on, which edits take as all. */
+  /** The channels that are on. Null: all. */
   get channelMask(): boolean[] | null {
     return this.selection.channels.every(Boolean) ? null : this.selection.channels;
   }
@@ -110,7 +110,7 @@ export class AudioDocument extends TimelineDocument<AudioState> {
     return super.record(label, state, placement);
   }
 
-  /** Without flags, the channels that are on stay on, as far as there are any left. */
+  /** Without `channels`, the same channels stay on, as far as they still exist. */
   override setSelection(
     a: number,
     b: number,
@@ -121,7 +121,7 @@ export class AudioDocument extends TimelineDocument<AudioState> {
     super.setSelection(a, b, { silent });
   }
 
-  /** Switches a channel on or off for selecting and editing. The last one stays on. */
+  /** Switches a channel on or off for selecting and editing. The last one can't be switched off. */
   setChannelEnabled(channel: number, on: boolean): void {
     const channels = this.selection.channels.with(channel, on);
     if (!channels.includes(true)) return;
@@ -133,7 +133,7 @@ export class AudioDocument extends TimelineDocument<AudioState> {
     const { state, view } = this;
     this.info.bitDepth = state.bitDepth ?? this.baseBitDepth ?? this.info.bitDepth;
     if (stateLength(before) !== this.length && before.sampleRate !== state.sampleRate) {
-      // Converted audio has other frames at the same moments.
+      // After resampling, the same times have other frames.
       const ratio = state.sampleRate / before.sampleRate;
       this.setView(Math.floor(view.start * ratio), Math.ceil(view.end * ratio), { silent: true });
     }
@@ -153,7 +153,7 @@ export class AudioDocument extends TimelineDocument<AudioState> {
   }
 }
 
-/** The active document where it is an audio file, which most editing commands need. */
+/** The active document, if it is an audio file. */
 export function activeAudioDocument({ active }: App): AudioDocument | null {
   return active instanceof AudioDocument ? active : null;
 }

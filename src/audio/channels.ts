@@ -3,7 +3,7 @@ import { foldFile } from '../engine/mix/patch';
 import { makeChannels } from './make-channels';
 import { SampleChannel } from './samples';
 
-/** As many channels as wanted: the last one repeats, surplus ones go. Copies no samples. */
+/** Repeats the last channel or drops surplus ones to get a number of channels. Copies no samples. */
 export function fitChannels(
   { channels }: { readonly channels: readonly SampleChannel[] },
   count: number,
@@ -11,12 +11,18 @@ export function fitChannels(
   return Array.from({ length: count }, (_, i) => channels[i] ?? channels.at(-1) ?? SampleChannel.empty());
 }
 
-/** Whether sound would be lost if the surplus channels just went, such as the speech of 5.1, which is in the centre. */
+/**
+ * Whether a conversion has to downmix: dropping the surplus channels would lose sound, such as the speech in the centre
+ * of 5.1.
+ */
 export function mixesDown(from: number, to: number): boolean {
   return from > to && (to === 1 || (to === 2 && from >= 6));
 }
 
-/** Mono as the mean of all channels, 5.1 in stereo as it is heard; any other count as `fitChannels` does it. */
+/**
+ * Converts the number of channels. Mono is the average of all channels, and 5.1 is downmixed to stereo; otherwise as
+ * `fitChannels`.
+ */
 export async function convertChannelCount<Audio extends { readonly channels: readonly SampleChannel[] }>(
   audio: Audio,
   count: number,
@@ -32,13 +38,13 @@ export async function convertChannelCount<Audio extends { readonly channels: rea
   return { ...audio, channels: await makeChannels(count, audio.channels[0].length, mix, checkpoint) };
 }
 
-/** Gain factors of the two sides, on the way into mono or out of it. */
+/** The gains of both sides when converting to or from mono. */
 export interface StereoMix {
   readonly left: number;
   readonly right: number;
 }
 
-/** Mono from the sides in their shares, both sides from mono at their levels, or from 5.1 as they are heard of it. */
+/** Converts samples to `count` channels. `left` and `right` apply from stereo to mono, and from mono to stereo. */
 export function mixChannels(
   channels: readonly Float32Array[],
   count: number,
@@ -55,7 +61,7 @@ export function mixChannels(
   return Array.from({ length: count }, (_, i) => channels[i] ?? channels[channels.length - 1]);
 }
 
-/** 5.1 and more as it is heard in stereo. */
+/** Downmixes 5.1 and more to stereo. */
 function foldSurround(channels: readonly Float32Array[]): Float32Array[] {
   return [0, 1].map((side) => {
     const wires = foldFile(channels.length).filter(({ to }) => to === side);
@@ -66,7 +72,7 @@ function foldSurround(channels: readonly Float32Array[]): Float32Array[] {
   });
 }
 
-/** One channel out of several, each times its gain. Without gains it is their mean. */
+/** Mixes several channels to one. Without gains: their average. */
 export function mixToMono(
   channels: readonly Float32Array[],
   gains: readonly number[] = channels.map(() => 1 / channels.length),

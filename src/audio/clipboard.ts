@@ -4,10 +4,10 @@ import { AudioDocument } from './audio-document';
 import { type AudioClip, extractRange } from './edits';
 import type { AudioState } from './state';
 
-/** Copied audio. Clipboards may also hold what other editors have copied. */
+/** Copied audio. The clipboard may also hold what other editors have copied. */
 export interface AudioClipboard extends AudioClip {
   readonly type: 'audio';
-  /** Counted from the clip's start. */
+  /** Relative to the start of the clip. */
   readonly markers?: readonly Marker[];
 }
 
@@ -22,7 +22,7 @@ export function copyToClipboard(app: App, { state, selection, channelMask }: Aud
   return { type: 'audio', ...extractRange(state, start, end, channelMask), ...(markers && { markers }) };
 }
 
-/** Adds the clipboard's markers where its audio was pasted, unless they stay behind. */
+/** Adds the clipboard's markers to pasted audio, if the setting for that is on. */
 export function pasteClipboardMarkers(
   app: App,
   state: AudioState,
@@ -33,7 +33,7 @@ export function pasteClipboardMarkers(
   return bringMarkers(state, { markers, sampleRate }, position);
 }
 
-/** Adds the markers of audio that came in at the position, at the same times in it. */
+/** Adds the markers of audio that was inserted at a position, converted to the sample rate of the state. */
 export function bringMarkers(
   state: AudioState,
   from: Pick<AudioState, 'markers' | 'sampleRate'>,

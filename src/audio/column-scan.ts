@@ -1,18 +1,21 @@
-/** Samples that stand for the frames of a channel from `frame` on. */
+/** Samples of a channel, beginning at `frame`. */
 interface SampleWindow {
   samples: Float32Array;
   frame: number;
 }
 
-/** Column c spans the frames from `start` + c × `framesPerColumn` up to the next one, and at least one. */
+/**
+ * The columns of a waveform. Column c spans the frames from `start` + c × `framesPerColumn` up to the next column, and
+ * at least one.
+ */
 export interface ColumnGrid {
   start: number;
   framesPerColumn: number;
 }
 
 /**
- * Writes the lowest and the highest sample of each column from `first` up to `end` as a pair at the column's
- * place in `pairs`. Passes over what is not a number; a column of nothing else gets infinities.
+ * Finds the lowest and highest sample of each column from `first` up to `end`, and writes them as pairs to the column's
+ * index in `pairs`. Ignores NaN. Columns without a number get infinities.
  */
 export type ColumnScan = (
   window: SampleWindow,
@@ -30,7 +33,7 @@ export function columnEnd(grid: ColumnGrid, column: number): number {
   return Math.max(columnStart(grid, column) + 1, columnStart(grid, column + 1));
 }
 
-/** The scan as every browser has it. The DSP module does the same ten times as fast. */
+/** The scan in JavaScript. The DSP module's is ten times as fast. */
 export const scanColumns: ColumnScan = ({ samples, frame }, grid, first, end, pairs) => {
   for (let column = first; column < end; column++) {
     pairs[column * 2] = Number.POSITIVE_INFINITY;
@@ -41,7 +44,7 @@ export const scanColumns: ColumnScan = ({ samples, frame }, grid, first, end, pa
   }
 };
 
-/** Makes the pair at `index` span the samples from `from` up to `to` as well. */
+/** Widens the range in the pair at `index` by the samples from `from` up to `to`. */
 export function widenBySamples(
   pairs: Float32Array,
   index: number,

@@ -3,15 +3,15 @@ import { convertChannelCount, mixesDown } from './channels';
 import type { AudioClip } from './edits';
 import { resampleChannels } from './resample';
 
-/** What of a document says how a clip must be to go into it. */
+/** The sample rate and channels that a clip is converted for. */
 interface Receiver {
   readonly sampleRate: number;
   readonly channelCount: number;
 }
 
 /**
- * A clip at the rate of the document that is to take it, and with all of its sound in as few channels as that has, also
- * when a conversion changes the document meanwhile. Resolves to null when the user cancels.
+ * Converts a clip for a document: resamples it, and downmixes it if the document has fewer channels. Starts over if the
+ * document is converted meanwhile. Resolves to null when the user cancels.
  */
 export async function conformClip(clip: AudioClip, document: Receiver): Promise<AudioClip | null> {
   let conformed: AudioClip | null = clip;

@@ -5,7 +5,7 @@ import { blockFrames } from './samples';
 
 let asked: Promise<void> | undefined;
 
-/** Has the DSP module find the peaks as soon as it is there. Until then, and without it, the page does. */
+/** Switches to the DSP module's peak scan once it is loaded. */
 export function quickenPeaks(): Promise<void> {
   asked ??= loadDsp().then(
     (dsp) => setColumnScan(createDspScan(dsp)),
@@ -14,7 +14,7 @@ export function quickenPeaks(): Promise<void> {
   return asked;
 }
 
-/** The scan for up to a block of samples at a time. */
+/** The scan in the DSP module, for at most `blockFrames` samples at a time. */
 export function createDspScan(dsp: DspModule): ColumnScan {
   const input = dsp.floats(blockFrames);
   const output = dsp.floats(blockFrames * 2);

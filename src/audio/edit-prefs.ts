@@ -1,17 +1,17 @@
 import type { App } from '../core/app';
 import { cosineCurve } from '../engine/mix/fade';
 
-/** How many frames Cut and Delete crossfade where the two sides meet. */
+/** The length of the crossfade where Cut and Delete join the audio, in frames. */
 export function deleteSmoothFrames(app: App, rate: number): number {
   return app.prefs.get('smoothDelete') ? crossfadeFrames(app.prefs.get('smoothDeleteMs'), rate) : 0;
 }
 
-/** How many frames processed audio fades in and out at the edges of its range. */
+/** The length of the crossfades at the edges of processed audio, in frames. */
 export function editSmoothFrames(app: App, rate: number): number {
   return app.prefs.get('smoothEdits') ? crossfadeFrames(app.prefs.get('smoothEditsMs'), rate) : 0;
 }
 
-/** The curve value with which new fades start. */
+/** The default curve of new fades. */
 export function defaultFadeCurveValue(app: App): number {
   const curve = app.prefs.get('defaultFadeCurve');
   return curve === 'cosine' ? cosineCurve : curve === 'log' ? 0.5 : 0;

@@ -4,10 +4,10 @@ import { SampleChannel } from './samples';
 import { type AudioState, stateLength } from './state';
 import { moveTimeReference } from './time-reference';
 
-/** Which channels an edit may touch, one flag a channel. Null stands for all of them. */
+/** The channels that an edit applies to, one flag per channel. Null: all. */
 export type ChannelMask = readonly boolean[] | null;
 
-/** Audio on its way from one state to another. */
+/** A piece of audio that is copied between states. */
 export interface AudioClip {
   readonly sampleRate: number;
   readonly channels: readonly SampleChannel[];
@@ -15,7 +15,7 @@ export interface AudioClip {
 
 type ClipAudio = Pick<AudioClip, 'channels'>;
 
-/** The flags of channels for a file that may have more of them, which are on, or fewer. One at least is on. */
+/** Adapts channel flags to another number of channels. Additional channels are on, and at least one is. */
 export function fitFlags(flags: readonly boolean[], count: number): boolean[] {
   const fitted = Array.from({ length: count }, (_, channel) => flags[channel] ?? true);
   return fitted.includes(true) ? fitted : fitted.fill(true);
@@ -30,8 +30,8 @@ export function enabledChannels({ channels }: ClipAudio, mask: ChannelMask): Sam
 }
 
 /**
- * A clip of just as many channels as are on, each in the place of one of them: what was cut from the centre and the LFE of
- * 5.1 goes back there in its order. Any other clip stays as it is.
+ * Assigns the channels of a clip to the enabled channels, if their number is the same: audio that was cut from the
+ * centre and the LFE of 5.1 is pasted there again. Other clips are returned as they are.
  */
 export function alignClip<Clip extends ClipAudio>(clip: Clip, mask: ChannelMask): Clip {
   const { channels } = clip;
@@ -40,7 +40,7 @@ export function alignClip<Clip extends ClipAudio>(clip: Clip, mask: ChannelMask)
   return { ...clip, channels: mask.map((on) => channels[on ? next++ : 0]) };
 }
 
-/** The range in whole frames of the state. An edit of an empty one returns the state that it was given. */
+/** Clamps a range to whole frames of the state. Edits of an empty range return the state unchanged. */
 export function clampRange(state: AudioState, a: number, b: number): [start: number, end: number] {
   const length = stateLength(state);
   const start = Math.min(length, Math.max(0, Math.round(a)));
@@ -48,8 +48,8 @@ export function clampRange(state: AudioState, a: number, b: number): [start: num
 }
 
 /**
- * Takes the range out, with `smooth` frames of crossfade where the two sides meet. Time can only go from
- * all channels at once: with some of them off, the others fall silent instead.
+ * Deletes a range, with a crossfade of `smooth` frames at the joint. If some channels are off, the others are silenced
+ * instead, since all channels have the same length.
  */
 export function deleteRange(
   state: AudioState,
@@ -74,17 +74,17 @@ export function deleteRange(
   };
 }
 
-/** For audio that now begins with another frame: what stays of a recording keeps its time of the day. */
+/** Adapts the time reference of audio whose start has moved by some frames. */
 function beginLater(state: AudioState, frames: number): AudioState {
   return { ...state, meta: moveTimeReference(state.meta, state.sampleRate, state.sampleRate, frames) };
 }
 
-/** Both sides run on into the deleted audio, so the joint costs no time. */
+/** Both sides of the crossfade use deleted audio, so that it does not shorten the rest. */
 function crossfadeJoint(channel: SampleChannel, start: number, end: number, half: number): Float32Array {
   return crossfade(channel.toArray(start - half, start + half), channel.toArray(end - half, end + half));
 }
 
-/** Inserts the clip or, with some channels off, overwrites the others as far as the file goes. */
+/** Inserts a clip. If some channels are off, overwrites the others instead, up to the end of the file. */
 export function insertAt(
   state: AudioState,
   position: number,
@@ -126,7 +126,7 @@ export function insertSilence(state: AudioState, position: number, frames: numbe
   return insertAt(state, position, { channels: [SampleChannel.silence(frames)] });
 }
 
-/** The state with silence at its end, where it is shorter. */
+/** Pads a state with silence to a length. */
 export function lengthenTo(state: AudioState, length: number): AudioState {
   const missing = length - stateLength(state);
   if (missing <= 0) return state;
@@ -142,14 +142,14 @@ export function silenceRange(state: AudioState, a: number, b: number, mask: Chan
   );
 }
 
-/** Leaves nothing but the range. */
+/** Deletes everything outside of a range. */
 export function cropToRange(state: AudioState, a: number, b: number): AudioState {
   const [start, end] = clampRange(state, a, b);
   if (start === end) return state;
   return deleteRange(deleteRange(state, end, stateLength(state)), 0, start);
 }
 
-/** The enabled channels' part of the range, as a clip. Copies no samples. */
+/** Returns a range of the enabled channels as a clip. Copies no samples. */
 export function extractRange(state: AudioState, a: number, b: number, mask: ChannelMask = null): AudioClip {
   const [start, end] = clampRange(state, a, b);
   const channels = enabledChannels(state, mask).map((channel) => channel.slice(start, end));
@@ -166,7 +166,7 @@ export function editChannels(
   return { ...state, channels };
 }
 
-/** One run of samples turning into another of the same length. */
+/** A linear crossfade between two arrays of the same length. */
 export function crossfade(from: Float32Array, to: Float32Array): Float32Array {
   return to.map((sample, i) => {
     const share = (i + 0.5) / to.length;

@@ -1,7 +1,7 @@
 import type { AudioDocument } from './audio-document';
 import type { SampleBlock, SampleChannel } from './samples';
 
-/** What the samples take that can only be reached by undoing or redoing. */
+/** The size of all samples that only undo or redo can restore. */
 export function historyBytes(documents: readonly AudioDocument[]): number {
   const countNew = startCounting();
   for (const { state } of documents) countNew(state.channels);
@@ -12,12 +12,13 @@ export function historyBytes(documents: readonly AudioDocument[]): number {
   return bytes;
 }
 
-/** How much of the room is left to small steps where what was saved last takes all of it. */
+/** The share of the limit that is left to small steps if the last saved state exceeds it. */
 const shareOfSmallSteps = 0.25;
 
 /**
- * Forgets the oldest steps until the rest fits. What is current stays, and so does what was saved last. However long that
- * is, a few cuts stay too, or undoing the last one would take back all of them. Answers whether any step had to go.
+ * Drops the oldest undo steps until the others fit into `mostBytes`. Keeps the current and the last saved state.
+ * However large that one is, a few small steps stay, so that undo does not revert all of them at once. Returns whether
+ * any step was dropped.
  */
 export function trimHistory(documents: readonly AudioDocument[], mostBytes: number): boolean {
   let bytes = historyBytes(documents);
@@ -35,7 +36,7 @@ export function trimHistory(documents: readonly AudioDocument[], mostBytes: numb
   return trimmed;
 }
 
-/** The steps that may go, the oldest first, with the bytes that each frees once those before it are gone. */
+/** The steps that can be dropped, the oldest first, with the bytes that each frees after those before it. */
 function removableSteps(documents: readonly AudioDocument[]) {
   const countNew = startCounting();
   for (const { state, savedState } of documents) {
@@ -54,7 +55,7 @@ function removableSteps(documents: readonly AudioDocument[]) {
     .reverse();
 }
 
-/** Gives the bytes of samples that it has not been given before. */
+/** Returns a function that sums up the bytes of samples it has not seen before. */
 function startCounting(): (channels: readonly SampleChannel[]) => number {
   const counted = new Set<SampleChannel | SampleBlock>();
   return (channels) => {

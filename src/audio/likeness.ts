@@ -1,4 +1,4 @@
-/** The correlation of the first samples of both, taking every `step`-th. */
+/** The normalized correlation of two signals over the length of `a`, from every `step`-th sample. */
 export function likenessOf(a: Float32Array, b: Float32Array, step = 1): number {
   let common = 0;
   let powerA = 0;

@@ -8,8 +8,8 @@ import { crossfadeEditBoundaries, type Process, processRange } from './processin
 import { type AudioState, stateLength } from './state';
 
 /**
- * An edit that may take a while, as one step. What reached the document meanwhile, such as a recording, is never
- * overwritten: the edit fails instead. False when the user cancelled it.
+ * Applies an asynchronous edit as one undo step. If the document has changed meanwhile, for example by a recording, it
+ * throws instead of overwriting that. Resolves to false when the user cancels.
  */
 export async function applyLongEdit(
   document: AudioDocument,
@@ -22,25 +22,25 @@ export async function applyLongEdit(
   return edited ? document.applyTo(state, label, edited, placement) : false;
 }
 
-/** A range that was worked on outside of its document, such as by an effect in a thread. */
+/** A range that was processed outside of its document, such as by an effect in a thread. */
 interface RenderedRange {
-  /** The audio that it was read from, and what has come of it. */
+  /** The state that it was read from, and the processed one. */
   readonly before: AudioState;
   readonly after: AudioState;
   readonly start: number;
   readonly end: number;
   readonly mask: ChannelMask;
-  /** Frames over which its edges fade, unless its length has changed. */
+  /** The length of the crossfades at its edges in frames. Ignored if its length has changed. */
   readonly smooth: number;
-  /** Whether it was selected. It stays so, at its new length. */
+  /** Whether it was selected. The selection adapts to its new length. */
   readonly selected?: boolean;
-  /** What the user knows the work by. Default: the step's label. */
+  /** The name of the operation in messages. Default: the label of the step. */
   readonly name?: string;
 }
 
 /**
- * Puts a rendered range in its place, as one step where it has changed. A document that has moved on since then keeps
- * what reached it: this fails instead.
+ * Applies a rendered range as one undo step, if it has changed anything. Throws if the document has changed since it
+ * was read.
  */
 export async function applyRendered(
   document: AudioDocument,
@@ -52,12 +52,12 @@ export async function applyRendered(
   }
   if (after === before) return true;
   const faded = crossfadeEditBoundaries(before, after, start, end, smooth, mask);
-  // Where some channels are off, audio of another length was cut to the range.
+  // If some channels are off, audio of another length was cut to the range.
   const moved = stateLength(after) - stateLength(before);
   return document.apply(label, faded, selected ? { selection: { start, end: end + moved } } : {});
 }
 
-/** Processes a range of the enabled channels as one step, with `smooth` frames of crossfade at its edges. */
+/** Processes a range of the enabled channels as one undo step, with crossfades of `smooth` frames at its edges. */
 export async function applyProcess(
   document: AudioDocument,
   label: string,

@@ -2,8 +2,8 @@ import type { Checkpoint } from '../core/pacing';
 import { blockFrames, SampleChannel } from './samples';
 
 /**
- * Makes `count` channels of new samples, a block at a time, so that neither memory nor the page suffers.
- * `make` gives the samples of each channel from one frame up to another.
+ * Creates channels block by block, to limit memory use and keep the page responsive. `make` returns the samples of each
+ * channel from one frame up to another.
  */
 export async function makeChannels(
   count: number,

@@ -16,22 +16,22 @@ export const mixPasteTypes: readonly { readonly id: MixPasteType; readonly label
   { id: 'modulate', label: 'Modulate' },
 ];
 
-/** Levels are factors. */
+/** Levels are linear. */
 export interface MixPasteOptions {
   type: MixPasteType;
   copied?: number;
   existing?: number;
   invert?: boolean;
-  /** Length of the fade at each end of the whole paste, however often it loops. */
+  /** The length of the fades at both ends of the whole paste, including all loops. */
   fadeFrames?: number;
   loops?: number;
   mask?: ChannelMask;
 }
 
-/** More new audio than this is refused: a browser gives a page a few gigabytes at best. */
+/** The limit for new audio. Browsers allow a page a few gigabytes at most. */
 const largestMixBytes = 2 ** 31;
 
-/** One sample of the mix. `share` is where the fades stand, `level` what is left of the existing audio. */
+/** Mixes one sample. `share` is the gain of the fades, `level` that of the existing audio. */
 type Combine = (existing: number, pasted: number, share: number, level: number) => number;
 
 const combiners: Record<Exclude<MixPasteType, 'insert'>, Combine> = {
@@ -41,8 +41,8 @@ const combiners: Record<Exclude<MixPasteType, 'insert'>, Combine> = {
 };
 
 /**
- * Combines a clip with the audio from `position` on, and lengthens the file where it runs past the end.
- * Inserted loops copy nothing; the other types make as much new audio as they cover.
+ * Mixes a clip into the audio from `position` on, and extends the file if needed. Inserted loops share their samples;
+ * the other types create new audio for all that they cover.
  */
 export async function mixPaste(
   state: AudioState,

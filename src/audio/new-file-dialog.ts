@@ -7,7 +7,7 @@ import { bitDepthChoices, channelChoices } from './sample-type-choices';
 export const sampleRates = [8000, 11025, 16000, 22050, 32000, 44100, 48000, 88200, 96000, 176400, 192000];
 
 interface NewFileOptions {
-  /** Offered as the name, and taken when the user leaves none. */
+  /** The default name. */
   name?: string;
   note?: string;
   confirm?: string;
@@ -15,7 +15,7 @@ interface NewFileOptions {
   bitDepths?: typeof bitDepthChoices;
 }
 
-/** Asks what a new file is to be. Its rate and channels are what the next one starts with. */
+/** Asks for the properties of a new file. The sample rate and channels become the defaults for the next one. */
 export async function askNewAudioFile(
   app: App,
   {

@@ -17,23 +17,23 @@ export interface BlockPeaks {
 const fineFrames = 256;
 const finePerCoarse = 16;
 
-/** From this width on, reading a column's peaks is quicker than reading its samples. */
+/** The width in frames from which on it is faster to read cached peaks than samples. */
 const wideColumn = 2 * fineFrames;
 
 let scan: ColumnScan = scanColumns;
 let scratch: Float32Array | undefined;
 
-/** Has peaks found by a quicker scan from now on. */
+/** Replaces the scan by a faster one. */
 export function setColumnScan(quicker: ColumnScan): void {
   scan = quicker;
 }
 
 /**
- * The time that one frame may spend on making peaks, so that an hour of audio appears over a few frames
- * instead of holding the page. What is left over is drawn by a later frame.
+ * The time that one display frame may spend on finding peaks, so that an hour of audio is drawn progressively instead
+ * of blocking the page.
  */
 export class PeakBudget {
-  /** Whether anything was left over. */
+  /** Whether the time has run out. */
   exceeded = false;
   readonly #end: number;
 
@@ -47,16 +47,15 @@ export class PeakBudget {
   }
 }
 
-/** The block's peaks, made when they are first asked for and kept with the block. */
+/** The peaks of a block, computed lazily and cached in the block. */
 export function getBlockPeaks(block: SampleBlock): BlockPeaks {
   block.peaks ??= findBlockPeaks(block.data);
   return block.peaks;
 }
 
 /**
- * The lowest and the highest sample in each of `columns` columns, as pairs: what a waveform shows. Column 0
- * starts at frame `start`. Columns without a sample, or beyond the budget, hold NaN. Allocates nothing when
- * given an array to fill.
+ * The lowest and highest sample of each column of a waveform, as pairs. Column 0 starts at frame `start`. Columns
+ * without samples, or beyond the budget, are NaN. Allocates nothing if `pairs` is given.
  */
 export function columnPeaks(
   channel: SampleChannel,
@@ -81,13 +80,13 @@ export function columnPeaks(
   return pairs;
 }
 
-/** The highest sample to either side from one frame up to another, in any of the channels. */
+/** The absolute peak of a range over all channels. */
 export function highestPeak(channels: readonly SampleChannel[], start: number, end: number): number {
   const peaks = channels.flatMap((channel) => [...columnPeaks(channel, start, end - start, 1)]);
   return Math.max(...peaks.map(Math.abs));
 }
 
-/** The peaks of samples that are to become a block, for threads that have them at hand. */
+/** Computes the peaks of a block. Threads use it to send them along with the samples. */
 export function findBlockPeaks(data: Float32Array): BlockPeaks {
   const groups = Math.ceil(data.length / fineFrames);
   const fine = new Float32Array(groups * 2);
@@ -147,7 +146,7 @@ function readWideColumns(
   }
 }
 
-/** Makes a column span a range of the block's samples, from as few of its peaks as cover it. */
+/** Widens the range of a column by some samples of a block, using as few cached peaks as possible. */
 function widenByBlock(
   pairs: Float32Array,
   column: number,
@@ -171,7 +170,7 @@ function widenByBlock(
   } else {
     widenByPairs(pairs, column, fine, first, end);
   }
-  // The samples left over at either end matter only where their whole group would widen the column.
+  // The remaining samples at both ends only have to be read if the peaks of their group exceed the column's range.
   if (from < first * fineFrames && wouldWiden(pairs, column, fine, first - 1)) {
     widenBySamples(pairs, column, block.data, from, first * fineFrames);
   }

@@ -6,8 +6,8 @@ import type { SampleChannel } from './samples';
 import { type AudioState, stateLength } from './state';
 
 /**
- * The new samples of a range, from one frame of it up to another. `range` is its old audio in one channel, which
- * `channel` counts from 0.
+ * Returns the processed samples of a range, from one frame of it up to another. `range` is the original audio of
+ * channel number `channel`.
  */
 export type Process = (range: SampleChannel, from: number, to: number, channel: number) => Float32Array;
 
@@ -25,7 +25,7 @@ export function reverse(range: SampleChannel, from: number, to: number): Float32
   return range.toArray(range.length - to, range.length - from).reverse();
 }
 
-/** The last frame of a fade in, and the first one of a fade out, keeps the full level. */
+/** The last frame of a fade in and the first one of a fade out have the full level. */
 export function fade(direction: 'in' | 'out', curve = 0): Process {
   return (range, from, to) => {
     const samples = range.toArray(from, to);
@@ -38,7 +38,7 @@ export function fade(direction: 'in' | 'out', curve = 0): Process {
   };
 }
 
-/** Processes a range of the enabled channels. An empty one returns the state that it was given. */
+/** Processes a range of the enabled channels. An empty range returns the state unchanged. */
 export async function processRange(
   state: AudioState,
   a: number,
@@ -60,9 +60,8 @@ export async function processRange(
 }
 
 /**
- * After a range was processed: fades from the old audio into the new at its start, and back at its end, so that neither
- * edge clicks. What an effect adds behind the range fades in there, since it begins at full level. Channels that are
- * still the same object need none of it.
+ * Crossfades between the original and the processed audio at both edges of a range, against clicks. A tail that an
+ * effect adds after the range fades in there, since it begins at full level. Unchanged channels are skipped.
  */
 export function crossfadeEditBoundaries(
   before: AudioState,

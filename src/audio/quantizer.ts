@@ -1,6 +1,6 @@
 import { designShaping, shapingOrder } from './noise-shaping';
 
-/** What happens to the rounding error when samples become whole numbers. */
+/** The treatment of rounding errors when samples are converted to integers. */
 export type Dither = 'none' | 'triangular' | 'shaped';
 
 export const ditherChoices: readonly { readonly id: Dither; readonly label: string }[] = [
@@ -9,24 +9,24 @@ export const ditherChoices: readonly { readonly id: Dither; readonly label: stri
   { id: 'shaped', label: 'Triangular, Noise Shaped' },
 ];
 
-/** Samples nearer than this to a whole step need no rounding. */
+/** Samples that are closer than this to an integer count as exact. */
 const exactWithin = 1e-7;
 
-/** Shaped error beyond this many steps is clipping, not rounding, and is forgotten. */
+/** Larger errors, in steps, come from clipping and not from rounding, and are discarded. */
 const largestError = 4;
 
 /**
- * Turns floats into whole numbers of a bit depth. Hand it a file's blocks in order: the noise and, per
- * channel, the shaped error run on from one call to the next, so block borders leave no trace.
+ * Converts floats to integers of a bit depth. Has to get the blocks of a file in order: the state of dither and noise
+ * shaping continues from one call to the next.
  */
 export class Quantizer {
   readonly bits: number;
-  /** Steps from silence to full scale. */
+  /** The number of steps from silence to full scale. */
   readonly scale: number;
   readonly max: number;
   readonly min: number;
   readonly dither: Dither;
-  /** How much of each of the last errors is taken back, the latest first. */
+  /** The coefficients of error feedback, the latest error first. */
   readonly #shares: readonly number[];
   /** The last errors of each channel. */
   readonly #errors: Float64Array;
@@ -42,7 +42,7 @@ export class Quantizer {
     this.scale = 2 ** (bits - 1);
     this.max = this.scale - 1;
     this.min = -this.scale;
-    // From 24 bits up the noise is far below what any converter resolves; shaping it gains nothing.
+    // From 24 bits on, dither is far below the noise of any converter, and shaping it gains nothing.
     this.dither = dither === 'shaped' && bits >= 24 ? 'triangular' : dither;
     this.#shares = this.dither === 'shaped' ? designShaping(rate) : new Array(shapingOrder).fill(0);
     this.#errors = new Float64Array(shapingOrder * channels);
@@ -67,10 +67,10 @@ export class Quantizer {
     let seed = this.#seed;
     for (let i = 0, at = offset; i < count; i++, at += stride) {
       const value = input[i] * scale || 0;
-      // As `Math.round` does, in a quarter of its time.
+      // The same as `Math.round`, but four times as fast.
       let step = Math.floor(value + 0.5);
-      // Samples that were made at this depth stay what they are. Among finer ones, every few hundredth is whole by
-      // chance: to forget the errors there would undo their shaping.
+      // Samples that already have this bit depth stay unchanged, and reset the errors. Of finer samples, one in a few
+      // hundred is an integer by chance: resetting the errors there would defeat the noise shaping.
       if (isWhole(value) && (first === 0 || i + 1 === count || isWhole(input[i + 1] * scale || 0))) {
         first = second = third = fourth = fifth = 0;
       } else if (dithered) {
@@ -91,7 +91,7 @@ export class Quantizer {
           fourth = third;
           third = second;
           second = first;
-          // Negated, so that the NaN which an infinite sample leaves is forgotten too.
+          // Negated, so that the NaN of an infinite sample is discarded, too.
           first = !(Math.abs(step - wanted) <= largestError) ? 0 : step - wanted;
         }
       }

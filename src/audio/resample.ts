@@ -5,7 +5,7 @@ import { getResamplerSettings } from '../engine/resampler-settings';
 import { StreamResampler } from '../engine/stream-resampler';
 import { blockFrames, SampleChannel } from './samples';
 
-/** All channels at another rate, piece by piece, so that the page goes on answering. */
+/** Resamples all channels piece by piece, to keep the page responsive. */
 export async function resampleChannels(
   channels: readonly SampleChannel[],
   fromRate: number,
@@ -29,7 +29,7 @@ async function resampleChannel(
   settings: Partial<ResamplerSettings>,
 ): Promise<SampleChannel> {
   const frames = Math.round((channel.length * toRate) / fromRate);
-  // Blocks of their own: a second that is kept of an hour would otherwise keep the hour in memory.
+  // Each block gets its own buffer. Otherwise, one second that is kept of an hour would keep the whole hour in memory.
   const blocks: Float32Array[] = [];
   let length = 0;
   const take = (converted: Float32Array) => {

@@ -14,7 +14,7 @@ export const bitDepthChoices: Choices = [
   [32, '32 (float)'],
 ];
 
-/** The lowest depth on offer that keeps all of the document's samples. */
+/** The lowest bit depth among the choices that preserves all samples of the document. */
 export function sourceBitDepth({ info }: AudioDocument): number {
   return bitDepthChoices.find(([bits]) => bits >= info.bitDepth)?.[0] ?? 32;
 }

@@ -8,7 +8,7 @@ import { blockFrames, type SampleChannel } from './samples';
 import type { AudioState } from './state';
 import { moveTimeReference } from './time-reference';
 
-/** What audio is to become. */
+/** The target format of a conversion. */
 export interface ConversionTarget {
   rate: number;
   channels: number;
@@ -28,8 +28,8 @@ export function sampleTypeText({ rate, channels, bits }: ConversionTarget): stri
 }
 
 /**
- * The audio at another rate, channel count or bit depth, with its markers at the same times. Samples are
- * rounded only where that is needed: more bits alone leave every one as it is.
+ * Converts the sample rate, the number of channels and the bit depth. Markers keep their times. Samples are only
+ * requantized if needed, and not for a higher bit depth alone.
  */
 export async function convertSampleType(
   state: AudioState,
@@ -43,7 +43,7 @@ export async function convertSampleType(
   let channels = ratio === 1 ? state.channels : await resample(state.channels);
   let gain = 1;
   if (rounds && count === 2 && mixesDown(channels.length, count)) {
-    // All speakers together can be louder than whole numbers get.
+    // A downmix can exceed full scale, which integers can't represent.
     ({ channels } = await convertChannelCount({ channels }, count, checkpoint));
     gain = 1 / Math.max(1, highestPeak(channels, 0, channels[0].length));
   }
@@ -69,7 +69,7 @@ export async function convertSampleType(
   return { ...state, sampleRate: rate, channels, markers, meta, bitDepth: bits };
 }
 
-/** Makes samples what they would be when they came back from a file of that bit depth. */
+/** Quantizes samples to a bit depth, and converts them back to floats. */
 function createRounder(bits: number, channels: number, rate: number, dither?: Dither) {
   const quantizer = new Quantizer(bits, channels, dither, { rate });
   const steps = new Int32Array(blockFrames);

@@ -1,16 +1,16 @@
 import type { BlockPeaks } from './peaks';
 
-/** Most samples a block holds, so that what is derived from a block stays small too. */
+/** The largest number of samples in a block. Small, so that data derived from a block is small, too. */
 export const blockFrames = 65536;
 
 let blockCount = 0;
 
-/** Up to 65536 samples that never change. Any number of channels, states and clipboards share it. */
+/** An immutable block of up to 65536 samples, shared by any number of channels, states and clipboards. */
 export class SampleBlock {
-  /** Unique while the page lives, so that derived data can be kept by it. */
+  /** Unique for the lifetime of the page. A key for caches of derived data. */
   readonly id = ++blockCount;
   readonly data: Float32Array;
-  /** Filled in when the block is first drawn, unless they came with the samples. */
+  /** Computed when the block is first drawn, unless they came with the samples. */
   peaks: BlockPeaks | null;
 
   constructor(data: Float32Array, peaks: BlockPeaks | null = null) {
@@ -19,7 +19,7 @@ export class SampleBlock {
   }
 }
 
-/** A window onto a shared block of samples. Pieces are never written after they are made. */
+/** An immutable slice of a block. */
 export interface SamplePiece {
   readonly block: SampleBlock;
   readonly offset: number;
@@ -27,14 +27,14 @@ export interface SamplePiece {
 }
 
 /**
- * One channel of audio: pieces in play order, never changed. Every edit makes a new channel out of the
- * pieces of the old one, so it copies only the samples it changes and undo copies none.
+ * One channel of audio: an immutable piece table. Edits create a new channel from the pieces of the old one, so they
+ * only copy the samples that they change, and undo copies none.
  */
 export class SampleChannel {
   static readonly #empty = new SampleChannel([]);
 
   readonly pieces: readonly SamplePiece[];
-  /** The channel position of each piece's first sample, then the length. */
+  /** The position of each piece in the channel, followed by the length. */
   readonly starts: Float64Array;
   readonly length: number;
 
@@ -52,7 +52,7 @@ export class SampleChannel {
     return SampleChannel.#empty;
   }
 
-  /** Takes the samples over without a copy: the caller must not write to them again. */
+  /** Uses the array without copying it: the caller must not write to it again. */
   static fromSamples(samples: Float32Array): SampleChannel {
     const pieces: SamplePiece[] = [];
     for (let start = 0; start < samples.length; start += blockFrames) {
@@ -62,7 +62,7 @@ export class SampleChannel {
     return new SampleChannel(pieces);
   }
 
-  /** Zeros of any length, all windows onto one block. */
+  /** Silence of any length, made of slices of one block. */
   static silence(length: number): SampleChannel {
     const pieces: SamplePiece[] = [];
     for (let left = length; left > 0; left -= blockFrames) {
@@ -71,7 +71,10 @@ export class SampleChannel {
     return new SampleChannel(pieces);
   }
 
-  /** Which piece holds the frame: the first one for frames before the start, the last one past the end. */
+  /**
+   * Finds the piece with a frame by binary search. Returns the first one for frames before the start, the last one for
+   * frames past the end.
+   */
   pieceIndex(frame: number): number {
     let low = 0;
     let high = Math.max(0, this.pieces.length - 1);
@@ -83,7 +86,7 @@ export class SampleChannel {
     return low;
   }
 
-  /** The frames from `start` up to `end`. The whole range gives this very channel. */
+  /** The frames from `start` up to `end`. For the whole range, this same object. */
   slice(start: number, end = this.length): SampleChannel {
     const from = clampFrame(start, 0, this.length);
     const to = clampFrame(end, from, this.length);
@@ -95,14 +98,14 @@ export class SampleChannel {
     return new SampleChannel([this, ...others].flatMap((channel) => channel.pieces));
   }
 
-  /** This channel with `insert` in place of the frames from `start` up to `end`. */
+  /** Replaces the frames from `start` up to `end` by `insert`. */
   splice(start: number, end: number, insert = SampleChannel.empty()): SampleChannel {
     const before = this.#piecesBetween(0, clampFrame(start, 0, this.length));
     const after = this.#piecesBetween(clampFrame(end, 0, this.length), this.length);
     return new SampleChannel([...before, ...insert.pieces, ...after]);
   }
 
-  /** Copies `count` samples from `frame` on into `target`; zeros where the channel has none. */
+  /** Copies `count` samples from `frame` on into `target`, padded with zeros outside of the channel. */
   read(frame: number, target: Float32Array, offset = 0, count = target.length - offset): Float32Array {
     const end = offset + count;
     let at = offset;
@@ -130,12 +133,12 @@ export class SampleChannel {
     return samples;
   }
 
-  /** This channel with `samples`, taken over without a copy, from `frame` on. It may grow. */
+  /** Overwrites the channel from `frame` on with `samples`, which are not copied. It may grow. */
   write(frame: number, samples: Float32Array): SampleChannel {
     return this.splice(frame, frame + samples.length, SampleChannel.fromSamples(samples));
   }
 
-  /** Visits the samples from `start` up to `end` in place, a stretch within one piece at a time. */
+  /** Calls `visit` for the samples from `start` up to `end`, piece by piece and without copying them. */
   forEachRun(start: number, end: number, visit: (samples: Float32Array, frame: number) => void): void {
     const to = Math.min(end, this.length);
     let from = Math.max(0, start);

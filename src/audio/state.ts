@@ -1,15 +1,15 @@
 import type { TimelineState } from '../core/documents/timeline-document';
 import type { SampleChannel } from './samples';
 
-/** Text fields about the audio, by field id. Edits hand them on untouched, but for one that counts samples. */
+/** Metadata fields by id. Edits only change the time reference, which counts samples. */
 export type MetadataRecord = Readonly<Record<string, string>>;
 
-/** The contents of an audio document at one moment. */
+/** An immutable state of an audio document. */
 export interface AudioState extends TimelineState {
   /** All of the same length. */
   readonly channels: readonly SampleChannel[];
   readonly meta: MetadataRecord;
-  /** Set by a conversion, and then the document's bit depth. */
+  /** The bit depth of the document, once it was converted. */
   readonly bitDepth?: number;
 }
 
@@ -17,10 +17,7 @@ export function stateLength(state: AudioState): number {
   return state.channels[0]?.length ?? 0;
 }
 
-/**
- * Whether an edit gives the audio other samples and nothing else: no other length, and no conversion, which leaves
- * every frequency in another format.
- */
+/** Whether an edit changes samples, but neither the length nor the format of the audio. */
 export function changesSamplesInPlace(before: AudioState, after: AudioState): boolean {
   return (
     stateLength(before) === stateLength(after) &&

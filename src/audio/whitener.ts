@@ -1,6 +1,6 @@
 /**
- * The filter that whitens what has this autocorrelation, by Levinson's recursion: the shares of the last samples that
- * leave of each one, added to it, only what they cannot tell.
+ * The coefficients of the whitening filter (linear prediction error filter) for an autocorrelation, by the
+ * Levinson-Durbin recursion.
  */
 export function whitenerOf(correlation: readonly number[]): number[] {
   let shares: number[] = [];

@@ -7,8 +7,8 @@ export type Direction = 1 | -1;
 const windowFrames = 4096;
 
 /**
- * The nearest frame behind or before `position` at which an enabled channel goes through zero. It is the
- * first frame on the new side, so a cut there clicks least. Without any, `position` itself.
+ * The nearest zero crossing of any enabled channel after or before `position`. Returns the first frame behind the
+ * crossing, where a cut clicks least, or `position` if there is none.
  */
 export function findZeroCrossing(
   state: AudioState,

@@ -1,20 +1,20 @@
-/** What the page tells the system that its sound is for. So far only Safari listens. */
+/** The Audio Session API, which only Safari has so far. */
 interface AudioSession {
   type: string;
 }
 
-/** Inputs that are open or being opened. */
+/** The number of inputs that are open or being opened. */
 let inputs = 0;
 
 /**
- * Has an iPhone play although its silent switch is on, as is right for sound that somebody asked to hear. The system
- * would end or mute a microphone for that: while one is wanted, nothing changes.
+ * Lets an iPhone play although its silent switch is on. Has no effect while an input is open, since the system would
+ * end or mute it.
  */
 export function playAloud(): void {
   if (inputs === 0) setPurpose('playback');
 }
 
-/** Call it before an input is asked for, and `forgetInput` once for each when it is closed or was refused. */
+/** Call it before an input is requested, and `forgetInput` once it is closed or was refused. */
 export function expectInput(): void {
   inputs++;
   setPurpose('auto');

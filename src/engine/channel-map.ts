@@ -1,10 +1,10 @@
 /** Device channels, counted from 0, for left and right. -1 is off. */
 export type ChannelMap = readonly [left: number, right: number];
 
-/** More than any device has that a browser opens whole. */
+/** More than the channels of any device that browsers fully support. */
 export const mostChannels = 32;
 
-/** Reads a channel map from the settings; what is no channel becomes the usual one. */
+/** Parses a channel map from the settings. Invalid channels get their default. */
 export function readChannelMap(value: unknown): ChannelMap {
   const read = (side: 0 | 1): number => {
     const channel = Math.round(Number(Array.isArray(value) ? (value[side] ?? Number.NaN) : Number.NaN));

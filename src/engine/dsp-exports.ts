@@ -1,7 +1,7 @@
 /**
- * What the DSP module exports. Pointers are byte offsets into `memory` and come back negative above 2 GiB;
- * `>>> 0` makes them whole. Any call may grow the memory, which empties the views made before it. Blocks of
- * several channels hold one channel after the other.
+ * The exports of the DSP module. Pointers are byte offsets into `memory`, and are returned as signed numbers: `>>> 0`
+ * makes them unsigned. Any call may grow the memory, which detaches earlier views. Blocks of several channels are
+ * planar.
  */
 export interface DspExports {
   readonly memory: WebAssembly.Memory;
@@ -16,13 +16,19 @@ export interface DspExports {
   fx_reset(effect: number): void;
   fx_latency(effect: number): number;
   fx_process(effect: number, samples: number, frames: number): void;
-  /** Sets which effect follows in `fx_pass`, 0 for none, which takes a 64-bit signal of whole fours through all of them. */
+  /**
+   * Sets the effect that follows in `fx_pass`, or 0. That runs a 64-bit signal through all linked effects. Its length
+   * is a multiple of 4.
+   */
   fx_link(effect: number, next: number): void;
   fx_pass(first: number, signal: number, samples: number, frames: number): void;
   fx_readout(effect: number, out: number, most: number): number;
   fx_free(effect: number): void;
 
-  /** 64-bit channels of whole fours: to and from 32 bits, and their sum and highest sample where gains ramp. */
+  /**
+   * For 64-bit channels whose length is a multiple of 4: conversion to and from 32 bits, and sum and peak with a ramped
+   * gain.
+   */
   sig_round(signal: number, samples: number, frames: number): void;
   sig_widen(signal: number, samples: number, frames: number): void;
   sig_add(to: number, from: number, frames: number, gain: number, step: number): void;
@@ -83,13 +89,13 @@ export interface DspExports {
   stats_bits(samples: number, length: number): number;
   stats_rms(samples: number, length: number, window: number, out: number): void;
   lufs_new(rate: number, channels: number): number;
-  /** For a stretch in the middle of some audio: takes in what comes before it. */
+  /** Primes the filters with the audio before the part that is measured. */
   lufs_lead(meter: number, samples: number, frames: number): void;
-  /** Writes the energies of the 10 ms hops that ended where `hops` is given, and answers how many there were. */
+  /** Writes the energies of the completed 10 ms hops to `hops`, if given. Returns their number. */
   lufs_push(meter: number, samples: number, frames: number, hops?: number): number;
-  /** Takes in hops of stretches that other meters have measured. */
+  /** Adds hops that other meters have measured. */
   lufs_join(meter: number, hops: number, count: number): void;
-  /** `goesOn` where the audio does, so that its end is not taken for a peak. */
+  /** `goesOn`: the audio continues, so its end is not a peak. */
   lufs_result(meter: number, out: number, goesOn?: boolean): void;
   lufs_free(meter: number): void;
   lim_new(
@@ -100,7 +106,7 @@ export interface DspExports {
     release: number,
     gain: number,
   ): number;
-  /** At most `round(rate * lookahead / 1000) + 9` frames: callers wait no longer for the end. */
+  /** At most `round(rate * lookahead / 1000) + 9` frames, which callers rely on. */
   lim_latency(limiter: number): number;
   lim_process(limiter: number, samples: number, frames: number): void;
   lim_free(limiter: number): void;
@@ -177,7 +183,7 @@ export interface DspExports {
     oversample: number,
     passes: number,
   ): number;
-  /** May answer more than `most`, of which `most` are written. */
+  /** May return more than `most`. Only `most` are written. */
   rs_click_detect(
     samples: number,
     length: number,
@@ -189,7 +195,7 @@ export interface DspExports {
     most: number,
   ): number;
   rs_fill_gap(samples: number, length: number, start: number, count: number): number;
-  /** The same for a click that was found, with a margin on each side. One that it can't better stays. */
+  /** The same for a detected click, with a margin on each side. Leaves a click that it can't improve. */
   rs_mend_click(
     samples: number,
     length: number,
@@ -201,7 +207,7 @@ export interface DspExports {
   rs_heal_gap(samples: number, length: number, start: number, count: number): number;
   rs_declip(samples: number, length: number, level: number, shortest: number, method: number): number;
 
-  /** 0 for settings that FLAC has no room for. */
+  /** 0 for settings that FLAC does not support. */
   flac_new(rate: number, channels: number, bits: number, level: number): number;
   flac_block_size(encoder: number): number;
   flac_input(encoder: number): number;
@@ -222,7 +228,7 @@ export interface DspExports {
   unflac_free(decoder: number): void;
 }
 
-/** Works on the cells of a time-frequency mask; `first` is the sample in the middle of its first column. */
+/** Edits the cells of a time-frequency mask. `first` is the sample in the middle of its first column. */
 type MaskedEdit = (
   samples: number,
   length: number,

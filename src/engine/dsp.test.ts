@@ -3,7 +3,7 @@ import { builtModule, makeDsp } from '../../tests/built-dsp';
 
 const dsp = makeDsp();
 
-/** What threads and later features call by name. */
+/** The exports that threads use by name. */
 const contract = `
   memory mem_alloc mem_free
   fx_new fx_data fx_set fx_reset fx_latency fx_process fx_readout fx_free

@@ -5,17 +5,17 @@ import type { DspExports } from './dsp-exports';
 import { getResamplerSettings, type ResamplerSettings } from './resampler-settings';
 import { StreamResampler } from './stream-resampler';
 
-/** A block in the module's memory. Whoever asked for it frees it. */
+/** A block in the module's memory. The caller frees it. */
 export interface DspBuffer<View> {
   readonly ptr: number;
-  /** Elements, as asked for. */
+  /** The number of elements. */
   readonly n: number;
-  /** The block as an array, good until the next call into the module. */
+  /** A view of the block, valid until the next call into the module. */
   view(): View;
   free(): void;
 }
 
-/** Measures the levels of a signal's frequencies, with buffers that stay for the next measurement. */
+/** An FFT analyzer that reuses its buffers. */
 export interface SpectrumAnalyzer {
   readonly size: number;
   /** size / 2 + 1; bin k lies at k * rate / size Hz. */
@@ -37,25 +37,25 @@ export interface EffectTable {
 
 export interface RunEffectOptions {
   data?: readonly EffectTable[];
-  /** Frames of ringing to keep after the input has ended. */
+  /** The length of the tail to keep after the input, in frames. */
   tail?: number;
   onProgress?: (fraction: number) => void;
   /** Frames processed at a time. */
   block?: number;
 }
 
-/** An effect at work. */
+/** A running effect. */
 export interface StartedEffect {
-  /** Frames by which its output lags behind its input. */
+  /** In frames. */
   readonly latency: number;
-  /** Changes the next samples of its channels in place. */
+  /** Processes the next samples of its channels in place. */
   process(channels: readonly Float32Array[], options?: Pick<RunEffectOptions, 'block' | 'onProgress'>): void;
   free(): void;
 }
 
 /** One instance of the DSP module, for use on one thread. */
 export class DspModule {
-  /** The module's functions as they are. */
+  /** The raw exports of the module. */
   readonly x: DspExports;
 
   constructor(instance: WebAssembly.Instance) {
@@ -116,7 +116,7 @@ export class DspModule {
     };
   }
 
-  /** One channel at another sample rate. */
+  /** Resamples one channel. */
   resample(
     samples: Float32Array,
     fromRate: number,
@@ -141,8 +141,7 @@ export class DspModule {
   }
 
   /**
-   * Runs an effect over whole channels. The result is in time with the input, whatever the effect's latency,
-   * and `tail` frames longer.
+   * Runs an effect over whole channels. Its latency is compensated. The result is `tail` frames longer than the input.
    */
   runEffect(
     kind: number,
@@ -165,7 +164,7 @@ export class DspModule {
     }
   }
 
-  /** Starts an effect for audio that comes in pieces. */
+  /** Starts an effect for streamed audio. */
   startEffect(
     kind: number,
     rate: number,
@@ -194,7 +193,10 @@ export class DspModule {
     };
   }
 
-  /** Minimum, maximum, sum, sum of squares, possibly clipped and unsound samples of one channel. */
+  /**
+   * The minimum, maximum, sum and sum of squares of one channel, and the numbers of samples that may be clipped or are
+   * not finite.
+   */
   stats(samples: Float32Array): number[] {
     return this.borrow((keep) => {
       const source = keep(this.copyIn(samples));
@@ -204,7 +206,7 @@ export class DspModule {
     });
   }
 
-  /** The largest absolute sample of each block of so many. The last block may be shorter. */
+  /** The peak of each block of `block` samples. The last one may be shorter. */
   peaks(samples: Float32Array, block: number): Float32Array<ArrayBuffer> {
     return this.borrow((keep) => {
       const source = keep(this.copyIn(samples));
@@ -235,13 +237,13 @@ export class DspModule {
   }
 
   private allocate<View>(n: number, bytes: number, view: (ptr: number) => View): DspBuffer<View> {
-    // The module counts in 32 bits, where 4 GiB would pass for nothing.
+    // Sizes have 32 bits in the module, so 4 GiB would become 0.
     const ptr = bytes < 2 ** 32 ? this.x.mem_alloc(bytes) >>> 0 : 0;
     if (ptr === 0) throw new Error('Out of DSP memory');
     return { ptr, n, view: () => view(ptr), free: () => this.x.mem_free(ptr, bytes) };
   }
 
-  /** Frees what `work` keeps when it ends, also by a failure. */
+  /** Frees all buffers passed to `keep` when `work` ends or throws. */
   borrow<Result>(
     work: (keep: <Buffer extends DspBuffer<unknown>>(buffer: Buffer) => Buffer) => Result,
   ): Result {
@@ -269,7 +271,7 @@ export function compileDspModule(): Promise<WebAssembly.Module> {
   return compiled;
 }
 
-/** This thread's instance. */
+/** The shared instance of this thread. */
 export function loadDsp(): Promise<DspModule> {
   loaded ??= instantiate().catch((error) => {
     loaded = undefined;
@@ -289,7 +291,7 @@ async function fetchModule(): Promise<WebAssembly.Module> {
     try {
       return await WebAssembly.compileStreaming(response.clone());
     } catch {
-      // Too old a browser, or a stream that broke off: the whole file may still do.
+      // The browser is too old, or the stream broke off. The whole file may still compile.
     }
   }
   return WebAssembly.compile(await response.arrayBuffer());

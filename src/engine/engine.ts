@@ -21,15 +21,15 @@ export type EngineState = 'stopped' | 'playing';
 
 export interface PlayRange {
   from?: number;
-  /** Where playback ends. None, or a loop: it goes on. */
+  /** The frame at which playback ends. Absent, null or with a loop: it doesn't. */
   to?: number | null;
   loop?: FrameRange | null;
-  /** Left out: playback that reaches it goes on at its end. */
+  /** A range that playback jumps over. */
   skip?: FrameRange | null;
 }
 
 export interface EngineInputWish extends InputWish {
-  /** Nothing is to be played beside it. */
+  /** Whether nothing is played along with the input. */
   alone?: boolean;
 }
 
@@ -51,22 +51,22 @@ export interface EngineEvents {
   state: [state: EngineState];
   meters: [levels: MeterLevels];
   ended: [frame: number];
-  /** The mixer goes on at another frame: after a seek, at the end of a loop, past what is skipped. */
+  /** Playback jumps: after a seek, at the end of a loop or at a skipped range. */
   jump: [from: number, to: number];
   tap: [tap: OutputTap];
   'fx-readout': [values: Map<string, Float32Array>, frame: number];
-  /** Audio did not reach the mixer in time. `frame` is in the source, `at` on the timeline. */
+  /** Source audio did not reach the mixer in time. `frame` is in the source, `at` on the timeline. */
   underrun: [dropout: { key: string; frame: number; at: number }];
-  /** The mixer did not reach the device in time. */
+  /** The output device had an underrun. */
   late: [dropout: { seconds: number; at: number }];
   'engine-error': [message: string];
-  /** Something that the user should know, in words for the user. */
+  /** A message for the user. */
   notice: [message: string];
-  /** The recording begins with what the device heard at this second of the audio clock. */
+  /** A recording begins. Its first frame was captured at this second of the audio clock. */
   'record-begin': [time: number];
   /** One array a recorded channel. */
   'record-data': [channels: Float32Array[]];
-  /** The capture was switched off, and all that it had gathered has been announced. */
+  /** The recording has ended, and all of its data was emitted. */
   'record-end': [];
   'input-meter': [peaks: [number, number]];
   /** The input was closed from outside: its device went away, or the stream had to be replaced. */
@@ -74,8 +74,8 @@ export interface EngineEvents {
 }
 
 /**
- * The one playback and record engine. It opens the output and the input, tells the mixer on the audio thread when and
- * where to play, and the rest of the program what is heard.
+ * The engine for playback and recording. Opens the output and the input, controls the mixer on the audio thread, and
+ * emits what it reports.
  */
 export class AudioEngine extends Emitter<EngineEvents> {
   state: EngineState = 'stopped';
@@ -114,10 +114,10 @@ export class AudioEngine extends Emitter<EngineEvents> {
     },
   });
   readonly #supply = new MixSupply(this.#output);
-  /** Counts plays and stops, so that a play knows whether it was overtaken while the output opened. */
+  /** Counts plays and stops. A play that had to wait for the output ends if the count has changed. */
   #starts = 0;
   #tapUsers = 0;
-  /** There is nothing to play through, and the user knows. */
+  /** Whether the user was told that there is no output. */
   #isSilent = false;
 
   constructor() {
@@ -125,7 +125,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     keepEngineAtHand();
   }
 
-  /** Frames a second that the output runs at. */
+  /** The sample rate of the output. */
   get rate(): number {
     return this.#output.rate;
   }
@@ -143,49 +143,51 @@ export class AudioEngine extends Emitter<EngineEvents> {
     return this.#input.reader?.rate ?? this.rate;
   }
 
-  /** The range that playback goes round in. */
   get loop(): FrameRange | null {
     return this.#playhead.path.loop;
   }
 
-  /** Where the mixer was last known to be, and when by the audio clock. */
+  /** The last known position of the mixer. */
   get lastPos(): Sighting {
     return this.#playhead.last;
   }
 
-  /** The frame that is heard now; between two reports it is a fraction. */
+  /** The frame that is audible now. Extrapolated between reports, and so seldom an integer. */
   get position(): number {
     if (!this.#output.isOpen || !this.playing) return this.lastPos.frame;
     return Math.max(0, this.#playhead.at(this.#output.now - this.outputLatencyFrames / this.rate, this.rate));
   }
 
-  /** Frames between a sample entering the mix and being heard. */
+  /** The latency from the mix to the ear, in frames. */
   get outputLatencyFrames(): number {
     return this.#output.latencyFrames;
   }
 
-  /** Has sound go on after the system has interrupted it, if that is over. */
+  /** Resumes the output after an interruption by the system, such as a call. */
   wakeOutput(): void {
     this.#output.wake();
   }
 
-  /** Resolves when the output is as late as it will stay. */
+  /** Resolves when the latency of the output is stable. */
   whenOutputAwake(): Promise<void> {
     return this.#output.whenAwake();
   }
 
-  /** How many channels the output device has; undefined until it is open. */
+  /** The number of channels of the output device. Undefined until it is open. */
   get outputChannels(): number | undefined {
     return this.#output.channels;
   }
 
-  /** Replaces what plays. While playing, the new graph goes on at the same frame. */
+  /** Replaces the graph. Playback continues at the same frame. */
   setGraph(graph: MixGraph, sources: SourceMap): void {
     this.#supply.take(graph, sources, this.playing ? this.position : null);
     if (!this.playing && !this.input && graph.tracks.length > 0) this.#output.prepare(this.#wantedRate);
   }
 
-  /** Starts, or starts anew from another place. A `stop` or `play` before the output is open overtakes it. */
+  /**
+   * Starts playback, or restarts it from another position. A `stop` or `play` that follows before the output is open
+   * replaces it.
+   */
   async play({ from = 0, to = null, loop = null, skip = null }: PlayRange = {}): Promise<void> {
     const path = { to: to && Math.round(to), loop: wholeRange(loop), skip: wholeRange(skip) };
     const first = frameOnPath(path, Math.max(0, Math.round(from)));
@@ -214,7 +216,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     void this.#tellSilence();
   }
 
-  /** Once for each time that the output is missing. */
+  /** Tells the user once when there is no output. */
   async #tellSilence(): Promise<void> {
     const isSilent = await this.#output.isSilent();
     if (isSilent && !this.#isSilent)
@@ -249,21 +251,21 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.#output.post({ type: 'skip', skip: wholeRange(skip) });
   }
 
-  /** Moves the end of what plays. Playback that is past it ends at once. */
+  /** Moves the end of playback. If playback is past it, it ends at once. */
   setEnd(to: number | null): void {
     this.#turn({ ...this.#playhead.path, to });
     this.#output.post({ type: 'end', to });
   }
 
-  /** Counts users of the output tap; it runs while there is one. */
+  /** Counts the users of the output tap, which runs while there are any. */
   tap(on: boolean): void {
     this.#tapUsers = Math.max(0, this.#tapUsers + (on ? 1 : -1));
     this.#output.post({ type: 'tap', on: this.#tapUsers > 0 });
   }
 
   /**
-   * Opens a device, or the default one, in place of the input before it. `closeInput` cancels a pending call. An input
-   * that is `alone` may come in at another rate than that of what could be played.
+   * Opens a device, or the default one, and closes the previous one. `closeInput` cancels a pending call. An input that
+   * is `alone` may have another sample rate than the graph.
    */
   openInput({ alone, ...wish }: EngineInputWish = {}): Promise<AudioInput> {
     return this.#input.open(wish, () => {
@@ -273,7 +275,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     });
   }
 
-  /** Switches the capture on or off. Switched off, it still delivers what it had gathered, then `record-end`. */
+  /** Starts or ends a recording. At its end, the remaining data is emitted, and then `record-end`. */
   setRecording(on: boolean): void {
     this.#input.record(on);
   }
@@ -297,23 +299,23 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.#output.setMap(map);
   }
 
-  /** Holds for the next input that is opened. */
+  /** Applies to the next input that is opened. */
   setInputMap(map: unknown): void {
     this.#input.map = readChannelMap(map);
   }
 
-  /** That of what plays. */
+  /** The sample rate of the graph. */
   get #wantedRate(): number {
     return this.#supply.graph.rate ?? this.rate;
   }
 
-  /** A new stream would close the input: what is being recorded comes first. */
+  /** Throws during a recording: a new output stream would close the input. */
   #protectRecording(): void {
     if (!this.#input.recording) return;
     throw new UserError('Recording goes on. Audio with another sample rate can be played when it has ended.');
   }
 
-  /** Tells the mixer of a new stream all that the one before it knew. */
+  /** Sends the current state to the mixer of a new output stream. */
   #equipMixer(requestedRate: number): void {
     this.#supply.startOver();
     this.#output.post({ type: 'tap', on: this.#tapUsers > 0 });
@@ -324,7 +326,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     }
   }
 
-  /** Tries again what failed when the output was opened. */
+  /** Retries to load the effects, which failed when the output was opened. */
   async #loadEffects(): Promise<void> {
     await this.#output.loadEffects();
     const isHeard = effectsOf(packGraph(this.#supply.graph)).some(({ enabled }) => enabled);
@@ -349,7 +351,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     this.#stream();
   }
 
-  /** Sends a command that makes the mixer play from a frame, with what it needs at once; the rest follows. */
+  /** Sends a command that starts playback at a frame, after the audio that it needs first. */
   #start(frame: number, command: MixerCommand): void {
     this.#supply.sendAtOnce(frame);
     this.#output.post(command);
@@ -381,7 +383,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
           [left, right],
         ]);
         this.meters = { master: report.master, tracks: new Map(tracks) };
-        // These reports also keep time for the supply: in a hidden tab, timers may come once a minute.
+        // These reports also trigger the streaming of source audio, since timers of hidden tabs may fire only once a
+        // minute.
         this.#stream();
         const seconds = this.#output.missedSeconds();
         if (seconds > 0) this.emit('late', { seconds, at: this.position });

@@ -1,15 +1,15 @@
 import { onceFor } from '../core/once-for';
 import type { AudioInput } from './input';
 
-/** How a browser takes in sound, as measured with a device that hears itself: browsers tell little of it. */
+/** The characteristics of a browser's input, as measured in a loopback, since browsers report few of them. */
 interface InputPath {
-  /** An input that is unplugged for a moment goes on where it was, and is late from then on. */
+  /** Whether a disconnected input is buffered, and stays delayed by as much afterwards. */
   readonly keepsUntaken: boolean;
-  /** Seconds from the device to the page, where the track does not tell them. */
+  /** The input latency in seconds, for tracks that don't report it. */
   readonly seconds: number;
-  /** More seconds, out and in together, where the stream runs at another rate than the device. */
+  /** The additional round-trip latency in seconds if the sample rates of stream and device differ. */
   readonly conversion: number;
-  /** What comes in through a stream of another rate than the device's wavers in speed, by up to 2 % on a busy machine. */
+  /** Whether the speed of the input fluctuates if the sample rates differ: by up to 2 % on a busy machine. */
   readonly wavers: boolean;
 }
 
@@ -23,24 +23,24 @@ function findInputPath(): InputPath {
   return /Chrome/.test(userAgent) ? chromium : others;
 }
 
-/** Whether an input can be given something in hand by unplugging it. */
+/** Whether disconnecting an input for a moment creates a jitter buffer. */
 export function keepsUntakenInput(): boolean {
   return findInputPath().keepsUntaken;
 }
 
-/** The rate at which a stream takes in sound best, if nothing else needs it at the wanted one. */
+/** The best sample rate for a stream that only records. `wanted` is that of the graph. */
 export function steadyInputRate(wanted: number): number {
   return findInputPath().wavers ? findDeviceRate() : wanted;
 }
 
-/** Seconds from what the device hears until it comes in. */
+/** The latency of an input, in seconds. */
 export const inputLatency = onceFor(({ stream, src: { context } }: AudioInput) => {
   const { seconds, conversion } = findInputPath();
   const { latency = seconds } = (stream.getAudioTracks()[0]?.getSettings() ?? {}) as { latency?: number };
   return latency + (conversion > 0 && context.sampleRate !== findDeviceRate(context) ? conversion : 0);
 });
 
-/** Only another stream to the same device tells: browsers run it at the device's own rate when they are asked for none. */
+/** Finds the sample rate of the device by opening another stream to it, which runs at that rate by default. */
 function findDeviceRate(context?: BaseAudioContext & { sinkId?: string }): number {
   const own = new AudioContext({ sinkId: context?.sinkId } as AudioContextOptions);
   own.close().catch(() => undefined);

@@ -5,11 +5,11 @@ import { keepsUntakenInput } from './input-latency';
 import type { CaptureCommand, CaptureReport } from './threads/capture-messages';
 import { createTrackReader, type TrackReader } from './track-reader';
 
-/** Several times what a device delivers at once, and less than browsers keep. */
+/** The length of the jitter buffer: several blocks of a device, and less than browsers buffer. */
 const reserveMs = 30;
-/** A device may take its time to start, or never deliver anything. */
+/** A timeout for devices that start slowly or never deliver anything. */
 const longestSilenceMs = 1000;
-/** Wireless headsets switch to their microphone first. */
+/** A timeout for the first input. Wireless headsets have to switch to their microphone. */
 const longestStartMs = 3000;
 
 export interface InputWish {
@@ -21,11 +21,11 @@ export interface InputWish {
 
 export interface InputListener {
   receive(report: CaptureReport): void;
-  /** The device went away. The port has closed it. */
+  /** The device has gone, and was closed. */
   lost(): void;
 }
 
-/** Holds the one input that can be open. */
+/** Manages the input. */
 export class InputPort {
   input: AudioInput | null = null;
   /** Records an `exact` input. Null: the capture records. */
@@ -33,7 +33,7 @@ export class InputPort {
   recording = false;
   /** Device channels of the next input that is opened. */
   map: ChannelMap = [0, 1];
-  /** Counts what has been asked of the port, so that a device that opens late knows it is not wanted. */
+  /** Counts requests. A device that opens late is closed again if the count has changed. */
   #requests = 0;
   readonly #listener: InputListener;
 
@@ -41,7 +41,7 @@ export class InputPort {
     this.#listener = listener;
   }
 
-  /** Opens a device in place of the one before. The stream that takes it is asked for when it is there. */
+  /** Opens a device, and closes the previous one. `openOutput` is called once the device is open. */
   async open({ deviceId, exact }: InputWish, openOutput: () => Promise<AudioContext>): Promise<AudioInput> {
     if (this.recording) throw new UserError('A recording is running. Stop it first.');
     this.close();
@@ -87,11 +87,11 @@ export class InputPort {
   }
 
   /**
-   * Gives a new input something in hand. Browsers pass it on as it comes, and the first time that the device is
-   * late leaves a hole in the recording. Unplugged for a moment it gathers, and stays that much ahead. The capture
-   * counts that time, which is right only once sound has come through, and the holes that a device leaves as it begins are
-   * to be over by then. Firefox gathers by itself, but halts its audio
-   * clock until the device delivers: what is said until then is lost.
+   * Creates a jitter buffer for a new input. Browsers pass input on immediately, so that the first late block of the
+   * device leaves a gap in the recording. While it is disconnected for a moment, they buffer it, and keep that delay
+   * afterwards. The capture measures the delay. For that, input must have arrived before, and the gaps that a starting
+   * device leaves must be over. Firefox has a buffer of its own, but halts its audio clock until the device delivers:
+   * input from before that is lost.
    */
   async #gatherReserve(input: AudioInput): Promise<void> {
     const track = input.stream.getAudioTracks()[0] as MediaStreamTrack & {
@@ -112,7 +112,7 @@ export class InputPort {
   }
 }
 
-/** Resolves when a count has gone on, if there is one. */
+/** Resolves when a counter has changed, if there is one, or after a timeout. */
 async function nextChange(read: () => number | undefined): Promise<void> {
   const before = read();
   const end = performance.now() + longestSilenceMs;

@@ -7,19 +7,19 @@ export interface AudioInput {
   readonly stream: MediaStream;
   /** The device, with all its channels. */
   readonly src: AudioNode;
-  /** What is recorded of it. Connect it to the output to hear the input itself. */
+  /** The recorded channels. Connect it to the output for input monitoring. */
   readonly recorded: AudioNode;
-  /** What it is plugged into, on its way to the capture. */
+  /** The node that `src` feeds, on the way to the capture. */
   readonly socket: AudioNode;
   readonly node: AudioWorkletNode;
   readonly channels: number;
-  /** Resolves when the first of its sound has come in. */
+  /** Resolves when the first input has arrived. */
   readonly arrival: Promise<void>;
 }
 
 /**
- * Asks for an input device, for the sound as it is: no echo, noise or gain processing. What it gives is handed to
- * `closeStream` in the end.
+ * Opens an input device without echo cancellation, noise suppression and automatic gain. Close the stream with
+ * `closeStream`.
  */
 export async function requestInput(deviceId?: string): Promise<MediaStream> {
   expectInput();
@@ -30,13 +30,14 @@ export async function requestInput(deviceId?: string): Promise<MediaStream> {
         echoCancellation: false,
         noiseSuppression: false,
         autoGainControl: false,
-        // Where a page takes fewer than the device has, browsers mix them: the third microphone would be in the first.
+        // If a page requests fewer channels than the device has, browsers downmix them: the third microphone would be
+        // in the first channel.
         channelCount: { ideal: mostChannels },
       },
     });
   } catch (error) {
     forgetInput();
-    // WebKit complains of its wishes where there is no input at all.
+    // WebKit reports unmet constraints if there is no input at all.
     const isNone = !deviceId && (error as DOMException).name === 'OverconstrainedError';
     throw isNone ? new DOMException('There is no audio input.', 'NotFoundError') : error;
   }
@@ -44,14 +45,14 @@ export async function requestInput(deviceId?: string): Promise<MediaStream> {
 
 export function closeStream(stream: MediaStream): void {
   for (const track of stream.getTracks()) {
-    // A listener would keep the track and all that it was connected to for as long as the page lives.
+    // A listener would keep the track and its nodes from being garbage-collected for as long as the page lives.
     track.onended = null;
     track.stop();
   }
   forgetInput();
 }
 
-/** Connects an input to a capture of its own, which reports to `receive`. */
+/** Connects an input to a new capture, which reports to `receive`. */
 export function connectInput(
   context: AudioContext,
   stream: MediaStream,

@@ -2,8 +2,8 @@ import { UserError } from '../core/command';
 import { notLoaded } from '../core/failure-text';
 
 /**
- * A script for the audio thread, loaded before it is needed: a page that stays open all day must still play a file of
- * another sample rate when its server is gone or has a new version.
+ * A preloaded script for the audio thread. A page that stays open all day must still be able to open another output
+ * stream when its server is gone or has a new version.
  */
 export class KeptScript {
   readonly #url: string;
@@ -13,7 +13,7 @@ export class KeptScript {
     this.#url = url;
   }
 
-  /** Where the audio thread can load it. After a failure the next call tries again. */
+  /** Returns a URL for the audio thread. After a failure, the next call tries again. */
   load(): Promise<string> {
     this.#kept ??= this.#keep().catch((error) => {
       this.#kept = undefined;
@@ -23,14 +23,14 @@ export class KeptScript {
   }
 
   async #keep(): Promise<string> {
-    // The development server's modules import others of its own.
+    // Modules of the development server import others, so they can't be inlined.
     if (import.meta.env.DEV) return this.#url;
     const response = await fetch(this.#url).catch(() => {
       throw new UserError(notLoaded);
     });
     if (!response.ok) throw new Error(`Local audio module unavailable (${response.status})`);
-    // Not as a Blob: WebKit's audio thread asks the page where one comes from, and on Linux the page may just then wait
-    // for that thread.
+    // Not a Blob URL: WebKit's audio thread asks the page to resolve it, and on Linux the page may be waiting for that
+    // thread.
     return `data:text/javascript;charset=utf-8,${encodeURIComponent(await response.text())}`;
   }
 }

@@ -1,13 +1,13 @@
 import type { SinkContext } from './output';
 
 /**
- * Whether the browser finds nothing to play through. Chromium then plays into nothing, in time and without a word, but
- * tells who asks it for the default device. False where browsers do not tell.
+ * Whether there is no output device. Chromium then runs the stream silently and without an error, but rejects when the
+ * default device is selected. False in browsers that don't report it.
  */
 export async function lacksOutput(): Promise<boolean> {
   if (!('setSinkId' in AudioContext.prototype)) return false;
   const devices = await navigator.mediaDevices?.enumerateDevices().catch(() => null);
-  // Extensions that guard privacy empty the list, too.
+  // Privacy extensions also return an empty list.
   if (!devices || devices.some(({ kind }) => kind === 'audiooutput')) return false;
   const options = { sinkId: { type: 'none' } };
   const context: SinkContext = new AudioContext(options as AudioContextOptions);

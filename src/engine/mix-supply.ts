@@ -7,17 +7,17 @@ import type { SourceChunk, SourceMap } from './mix/sources';
 import type { OutputPort } from './output-port';
 import { SourceFeed } from './source-feed';
 
-/** Source audio that the mixer holds around the playhead, in seconds: less of each where there are many tracks. */
+/** The source audio that the mixer buffers around the playhead, in seconds. The more tracks, the less of each. */
 const secondsBehind = 1;
 const mostSecondsAhead = 4;
 const leastSecondsAhead = 2;
 const trackSecondsAhead = 64;
-/** What it gets before it is told to play. */
+/** The audio that is sent before the command to play, in seconds. */
 const secondsAtOnce = 0.5;
-/** For so long after another graph, the mixer keeps the audio of the one before: it fades over. */
+/** The time for which the mixer keeps the audio of the previous graph, to crossfade. */
 const fadeMs = 100;
 
-/** Supplies the mixer on the audio thread with what plays: the graph, and the audio around the playhead. */
+/** Streams the graph and the source audio around the playhead to the mixer on the audio thread. */
 export class MixSupply {
   graph: MixGraph;
   readonly #output: OutputPort;
@@ -32,7 +32,7 @@ export class MixSupply {
     this.#feed = this.#makeFeed();
   }
 
-  /** Takes another graph. `position` is where it goes on playing, null while nothing plays. */
+  /** Replaces the graph. `position` is the current frame, or null while nothing plays. */
   take(graph: MixGraph, sources: SourceMap, position: number | null): void {
     this.graph = graph;
     this.#sources = sources;
@@ -41,21 +41,21 @@ export class MixSupply {
     this.#sendGraph();
   }
 
-  /** For the mixer of a new stream, which knows nothing of what the one before it had. */
+  /** Sends everything again, for the mixer of a new output stream. */
   startOver(): void {
     this.#feed = this.#makeFeed();
     this.#sender = new GraphSender();
     this.#sendGraph();
   }
 
-  /** Sends the audio that is heard first when playback goes on from a frame. */
+  /** Sends the audio that is needed first for playback from a frame. */
   sendAtOnce(frame: number): void {
     if (!this.#output.isOpen) return;
     const end = frame + secondsAtOnce * this.#output.rate;
     this.#feed.send(packGraph(this.graph).tracks, this.#sources, { start: frame, end });
   }
 
-  /** Sends some of the audio that playback comes to, and takes back some that it has left. Call it now and then. */
+  /** Sends some audio ahead of the playhead, and drops some behind it. Call it regularly. */
   stream(frame: number, { loop, skip }: PlayPath): void {
     if (!this.#output.isOpen) return;
     const { tracks } = packGraph(this.graph);
@@ -74,7 +74,7 @@ export class MixSupply {
     this.#feed.supply(tracks, this.#sources, windows);
   }
 
-  /** Takes the arrays of audio that the mixer has done with, to fill them again. */
+  /** Takes back the arrays of dropped audio, for reuse. */
   reuse(channels: SourceChunk['channels']): void {
     this.#feed.reuse(channels);
   }

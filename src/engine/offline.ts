@@ -18,25 +18,25 @@ export interface RenderOptions {
   onProgress?(fraction: number): void;
   signal?: AbortSignal;
   /**
-   * Takes the mix block by block, `at` frames after the start, in place of a result that holds all of it. Long mixes are
-   * rendered in several places at once, so their blocks come in no order. Rendering waits for one that takes longer.
-   * Arrays that it returns are filled again: fresh memory costs more than mixing.
+   * Receives the mix in blocks, `at` frames after the start. The result is empty then. Long mixes are rendered in
+   * parallel, so the blocks come in no order. Rendering waits for slow handlers. Returned arrays are reused, since
+   * allocating costs more than mixing.
    */
   onData?(at: number, channels: Mix): Mix | undefined | Promise<Mix | undefined>;
 }
 
 let renderers: ThreadPool<RenderProtocol> | undefined;
 
-/** Stretches of a mix that are rendered side by side begin where blocks do. */
+/** Parts that are rendered in parallel begin at multiples of this. */
 const blockFrames = 65_536;
-/** A shorter stretch is not worth a thread. */
+/** The shortest part that is worth a thread. */
 const leastBlocks = 16;
-/** Until slow effects have settled. */
+/** The time until slow effects have settled. */
 const settlingSeconds = 2;
 
 /**
- * Renders a graph faster than it plays, with the same mixing code and effects. Gives 2 channels, or 6 of a surround
- * graph, empty when `onData` takes them. However late effects are, the mix is in time. Fails where one cannot run.
+ * Renders a graph offline, with the same mixing code and effects as playback. Returns 2 channels, or 6 for surround,
+ * which are empty if `onData` is given. The latency of effects is compensated. Rejects if one cannot run.
  */
 export async function renderGraph(
   graph: MixGraph,
@@ -49,13 +49,13 @@ export async function renderGraph(
   const hasEffects = effectsOf(packed).some((entry) => entry.enabled);
   const module = hasEffects ? await compileDspModule() : null;
   const runIn = hasEffects ? runInFrames(packed, start) : 0;
-  // Kept at hand with the page, but not in its first script.
+  // Inlined, so that it works without the server, but lazily loaded.
   const { default: RenderWorker } = await import('./threads/render-worker?worker&inline');
   if (signal?.aborted) throw cancellation();
   const processors = navigator.hardwareConcurrency || 1;
   // A thread for each processor: with one less, two of eight jobs would share a thread and take twice as long.
   const threads = (renderers ??= new ThreadPool(() => new RenderWorker(), processors));
-  // Effects remember what they heard. Without them, a mix can begin anywhere.
+  // Effects have state. Without them, rendering can begin anywhere.
   const starts = stretchStarts(start, end, onData && !hasEffects ? processors : 1);
   const done = starts.map(() => 0);
   const failing = new AbortController();
@@ -84,7 +84,7 @@ export async function renderGraph(
   }
 }
 
-/** How far before a mix its effects begin to listen: as long as they ring, and until the slow ones have settled. */
+/** The pre-roll of a mix in frames: the tail of its effects, and the time until slow ones have settled. */
 function runInFrames(graph: PackedGraph, start: number): number {
   const groups = graph.tracks.flatMap(({ clips }) => clips);
   const first = groups.reduce((earliest, group) => Math.min(earliest, group.start), start);
@@ -93,7 +93,7 @@ function runInFrames(graph: PackedGraph, start: number): number {
   return Math.min(start - first, ringingFrames(graph) + settling);
 }
 
-/** Where the stretches begin that are rendered side by side. */
+/** The first frame of each part that is rendered in parallel. */
 function stretchStarts(start: number, end: number, most: number): number[] {
   const frames = Math.max(leastBlocks, Math.ceil((end - start) / most / blockFrames)) * blockFrames;
   const count = Math.max(1, Math.ceil((end - start) / frames));

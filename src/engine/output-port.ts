@@ -4,55 +4,58 @@ import { lacksOutput } from './missing-output';
 import { latencyHints, Output } from './output';
 import type { MixerCommand, MixerReport } from './threads/mixer-messages';
 
-/** The device is let go when nothing has played or been recorded for so long; it is back within milliseconds. */
+/** The idle time after which the device is released. Resuming takes milliseconds. */
 const restAfterMs = 5000;
-/** Seconds by which a device is late at most once it is awake, and how long to wait for that. */
+/** The highest latency of a device that is fully awake, in seconds, and how long to wait for that. */
 const longestLatency = 0.5;
 const longestWakingMs = 3000;
-/** How often the device is asked whether sound was missing. */
+/** The interval between checks for underruns. */
 const checkMs = 1000;
-/** What the slowest device takes to begin. */
+/** The longest time that a device takes to start. */
 const mostStartMs = 5000;
 
 export interface OutputListener {
-  /** Another stream is open, whose mixer knows nothing yet. */
+  /** A new stream is open. Its mixer needs the current state. */
   opened(requestedRate: number): void;
-  /** The stream is going to close, and what is recorded through it. An error keeps it open. */
+  /** The stream is about to close, and with it the input. An error keeps it open. */
   closing(): void;
   receive(report: MixerReport): void;
   /** Whether something plays or is recorded. */
   isBusy(): boolean;
-  /** The chosen device could not be taken. */
+  /** The chosen device is not available. */
   refused(): void;
-  /** Though something plays or is recorded, no time passes: there is no device, it has gone, or the browser blocks it. */
+  /**
+   * The audio clock has stopped during playback or recording: there is no device, it has gone, or the browser blocks
+   * it.
+   */
   stands(): void;
-  /** The device has gone, and the stream goes on through another one, or into nothing. */
+  /** The device has gone, and the stream continues with another one, or without any. */
   outlived(): void;
 }
 
-/** Holds the one output that can be open: its device and channels, the audio clock, and how late sound is heard. */
+/** Manages the output stream: its device and channels, the audio clock, and latency. */
 export class OutputPort {
-  /** Frames a second that it runs at. */
+  /** The sample rate. */
   rate = 48000;
-  /** By how many frames effects delay the mix. */
+  /** The latency that effects add to the mix, in frames. */
   mixLatency = 0;
-  /** The DSP module could not be loaded, and the mixer plays without effects. */
+  /** Whether the DSP module could not be loaded, so that the mixer plays without effects. */
   lacksEffects = false;
   #output: Output | null = null;
   #opening: Promise<void> | null = null;
   #restTimer: ReturnType<typeof setTimeout> | undefined;
   #clockTimer: ReturnType<typeof setTimeout> | undefined;
   /**
-   * Its device has gone, or there was none. Browsers play through no other then, so the next Play opens a new stream. WebKit
-   * on Linux even hangs when the old one is touched before there is another device.
+   * Whether the stream has lost its device, or never had one. Browsers do not switch to another one then, so the next
+   * Play opens a new stream. WebKit on Linux even hangs if the old stream is used before there is another device.
    */
   #isSpent = false;
-  /** The stream has a device, as far as the browser tells. To ask again could disturb what plays. */
+  /** Whether the stream is known to have a device. Another check could disturb playback. */
   #hasDevice = false;
   #latencyHint = 'interactive';
   #deviceId = '';
   #map: ChannelMap = [0, 1];
-  /** Seconds of sound that the device had missed when it was last asked, and when that was. */
+  /** The total length of underruns at the last check, in seconds, and the time of that check. */
   #lost: number | null = null;
   #checked = 0;
   readonly #listener: OutputListener;
@@ -70,7 +73,7 @@ export class OutputPort {
     return this.#output?.context.currentTime ?? 0;
   }
 
-  /** Frames between a sample entering the mix and being heard. */
+  /** The latency from the mix to the ear, in frames. */
   get latencyFrames(): number {
     return Math.round((this.#output?.latency ?? 0) * this.rate) + this.mixLatency;
   }
@@ -79,7 +82,7 @@ export class OutputPort {
     this.#output?.wake();
   }
 
-  /** Resolves when a device that has just been woken has played what it had gathered until then, if it ever does. */
+  /** Resolves when a resumed device has played its backlog and its latency is normal, or after a timeout. */
   async whenAwake(): Promise<void> {
     const end = performance.now() + longestWakingMs;
     while ((this.#output?.latency ?? 0) > longestLatency && performance.now() < end) {
@@ -87,7 +90,7 @@ export class OutputPort {
     }
   }
 
-  /** How many channels the device has; undefined until it is open. */
+  /** The number of channels of the device. Undefined until it is open. */
   get channels(): number | undefined {
     return this.#output?.context.destination.maxChannelCount;
   }
@@ -96,12 +99,15 @@ export class OutputPort {
     return this.#output?.runsAt(rate) ?? false;
   }
 
-  /** Has the next one who needs a stream get a new one. Nothing may run through a spent one that is to go on. */
+  /**
+   * Closes a stream that has lost its device, so that the next use opens a new one. This ends whatever still runs
+   * through it.
+   */
   leaveSpent(): void {
     if (this.#isSpent) this.#close();
   }
 
-  /** The stream at this rate, awake. It is opened when there is none. */
+  /** Returns a running stream at this sample rate. Opens one if needed. */
   async ensure(rate: number): Promise<AudioContext> {
     while (this.#opening) await this.#opening.catch(() => undefined);
     if (!this.runsAt(rate)) {
@@ -117,14 +123,14 @@ export class OutputPort {
   }
 
   /**
-   * Opens the stream before it is needed, so that the first Play need not wait for it. Until the user has touched the
-   * page, as after a file was dropped on it, browsers keep it silent: it is woken by the first Play.
+   * Opens the stream in advance, so that the first Play starts faster. Before the first user gesture, for example after
+   * a file was dropped on the page, browsers keep it suspended. The first Play resumes it.
    */
   prepare(rate: number): void {
     if (this.#opening || this.#isSpent || this.runsAt(rate)) return;
     this.ensure(rate).then(
       () => this.restSoon(),
-      () => undefined, // Play tries again, and says what is wrong.
+      () => undefined, // The next Play tries again and reports errors.
     );
   }
 
@@ -139,7 +145,7 @@ export class OutputPort {
     this.#output?.mixer.port.postMessage(command, transfer);
   }
 
-  /** Whether the browser plays into nothing, and tells. */
+  /** Whether the browser reports that there is no output device. */
   async isSilent(): Promise<boolean> {
     if (this.#hasDevice) return false;
     const output = this.#output;
@@ -161,12 +167,12 @@ export class OutputPort {
     }
   }
 
-  /** Holds for the next stream that is opened. */
+  /** Applies to the next stream that is opened. */
   setLatencyHint(hint: string): void {
     this.#latencyHint = latencyHints.includes(hint) ? hint : 'interactive';
   }
 
-  /** Closes a stream that was opened for another latency than is wanted now. */
+  /** Closes the stream if it was opened with another latency hint. */
   takeUpLatencyHint(): void {
     if (this.#output?.latencyHint !== this.#latencyHint) this.#close();
   }
@@ -176,7 +182,7 @@ export class OutputPort {
     this.#output?.route(this.#map);
   }
 
-  /** Tries again what failed when the stream was opened. */
+  /** Retries to load the effects, which failed when the stream was opened. */
   async loadEffects(): Promise<void> {
     const module = await compileDspModule().catch(() => null);
     if (!module) return;
@@ -184,13 +190,13 @@ export class OutputPort {
     this.lacksEffects = false;
   }
 
-  /** From now on, only sound that goes missing later counts. */
+  /** Ignores all underruns until now. */
   forgetMissed(): void {
     this.#lost = null;
     this.#checked = 0;
   }
 
-  /** Seconds of sound that the device had to do without since it was last asked, as far as the browser knows. */
+  /** The length of underruns since the last check, in seconds, as far as the browser reports them. */
   missedSeconds(): number {
     const now = performance.now();
     if (now - this.#checked < checkMs) return 0;
@@ -201,18 +207,21 @@ export class OutputPort {
     return missed;
   }
 
-  /** Chromium halts a stream whose device has gone, and what is being recorded through it. Without one it goes on. */
+  /**
+   * Chromium halts a stream whose device has gone, and the recording through it. Without a device, the stream
+   * continues.
+   */
   async #outliveDevice(output: Output): Promise<void> {
     this.#isSpent = true;
     this.#hasDevice = false;
     await output.leaveDevice().catch(() => undefined);
-    // There may be another one.
+    // Switches to another device, if there is one.
     await output.setDevice('').catch(() => undefined);
     output.wake();
     if (output === this.#output) this.#listener.outlived();
   }
 
-  /** Hardly a browser says that a device has gone. */
+  /** Detects a lost device by the audio clock, since most browsers don't report it. */
   #watchClock(output: Output): void {
     clearTimeout(this.#clockTimer);
     const before = output.context.currentTime;

@@ -7,23 +7,23 @@ import mixerUrl from './threads/mixer-processor?worker&url';
 
 const processors = [mixerUrl, captureUrl].map((url) => new KeptScript(url));
 
-/** Loads all that the output and the DSP module need, for the time when the server is gone. */
+/** Preloads the scripts of the output and the DSP module, in case the server is gone later. */
 export function keepEngineAtHand(): void {
   const loading = [...processors.map((script) => script.load()), compileDspModule()];
-  // Whoever needs one of them tries again, and says what is wrong.
+  // Errors are reported when a file is needed and loading it fails again.
   for (const file of loading) file.catch(() => undefined);
 }
 
 /**
- * Firefox on Linux waits for the sound server when it is asked for its latency, and the server may wait for the audio
- * thread: now and then the page then stands still for good. This is what it answers where it does, in seconds.
+ * The output latency to assume for Firefox on Linux, in seconds: the usual value. Reading it can deadlock the page,
+ * since it waits for the sound server, and that may wait for the audio thread.
  */
 const latencyInFirefoxOnLinux = 0.045;
 
 /** From the smallest buffer to the largest. */
 export const latencyHints: readonly string[] = ['interactive', 'balanced', 'playback'];
 
-/** `setSinkId` is Chromium's alone. */
+/** `setSinkId` exists only in Chromium. */
 export interface SinkContext extends AudioContext {
   setSinkId?(id: string | { type: 'none' }): Promise<void>;
 }
@@ -32,7 +32,7 @@ export interface SinkContext extends AudioContext {
 export class Output {
   readonly context: AudioContext;
   readonly mixer: AudioWorkletNode;
-  /** What was asked for; the device may have refused it and runs at `context.sampleRate`. */
+  /** The device may have refused it, and runs at `context.sampleRate`. */
   readonly requestedRate: number;
   readonly latencyHint: string;
   readonly #isFirefoxOnLinux = /Linux.*Firefox/.test(navigator.userAgent);
@@ -48,7 +48,7 @@ export class Output {
 
   static async open(rate: number, latencyHint: string): Promise<Output> {
     const context = openContext(rate, latencyHint as AudioContextLatencyCategory);
-    // On iPhones, only what is started within a tap may sound, and that is over when the scripts are there.
+    // iPhones only allow sound that is started during a tap, which is over once the scripts are loaded.
     context.resume().catch(() => undefined);
     try {
       await Promise.all(
@@ -65,25 +65,25 @@ export class Output {
     return rate === this.requestedRate || rate === this.context.sampleRate;
   }
 
-  /** Seconds until the device plays what is mixed now: through the browser's own buffer, and then the system's. */
+  /** The output latency in seconds: the buffer of the browser and that of the system. */
   get latency(): number {
     if (this.#isFirefoxOnLinux) return latencyInFirefoxOnLinux;
     const { baseLatency = 0, outputLatency = 0 } = this.context;
     return baseLatency + outputLatency;
   }
 
-  /** By a call, for example, after which it goes on. */
+  /** Whether the system has interrupted it, for example for a call. It resumes by itself. */
   get isInterrupted(): boolean {
     return (this.context.state as string) === 'interrupted';
   }
 
-  /** Seconds of sound that the device had to do without; 0 in browsers that do not tell. */
+  /** The total length of underruns in seconds. 0 in browsers that don't report it. */
   get lostSeconds(): number {
     const { playbackStats } = this.context as AudioContext & { playbackStats?: { underrunDuration: number } };
     return playbackStats?.underrunDuration ?? 0;
   }
 
-  /** Sends each side of the mix to its device channel. */
+  /** Connects each side of the mix to its device channel. */
   route(map: ChannelMap): void {
     const { context, mixer } = this;
     const { destination } = context;
@@ -111,20 +111,20 @@ export class Output {
     await (this.context as SinkContext).setSinkId?.(deviceId);
   }
 
-  /** Runs on into nothing. */
+  /** Keeps running without a device. */
   async leaveDevice(): Promise<void> {
     await (this.context as SinkContext).setSinkId?.({ type: 'none' });
   }
 
   /**
-   * Runs the stream, also after a call or a sleep has interrupted it. Until the user has touched the page, the
-   * browser puts that off. Firefox says for a moment after `rest` that it still runs, so it is not asked.
+   * Resumes the stream, also after an interruption. Browsers defer this until the first user gesture. The state is not
+   * checked first, since Firefox reports "running" for a moment after `rest`.
    */
   wake(): void {
     this.context.resume().catch(() => undefined);
   }
 
-  /** Lets go of the device until `wake`. */
+  /** Suspends the stream, which releases the device until `wake`. */
   rest(): void {
     this.context.suspend().catch(() => undefined);
   }
@@ -134,7 +134,7 @@ export class Output {
   }
 }
 
-/** A stream at the rate, or at the device's own when it is refused. */
+/** Opens a stream at a sample rate, or at the device's own if that is refused. */
 function openContext(sampleRate: number, latencyHint: AudioContextLatencyCategory): AudioContext {
   try {
     return new AudioContext({ sampleRate, latencyHint });
@@ -143,7 +143,7 @@ function openContext(sampleRate: number, latencyHint: AudioContextLatencyCategor
   }
 }
 
-/** A device with a single channel refuses two, and then mixes them down by itself. */
+/** Devices with one channel refuse two, and downmix by themselves. */
 function openChannels(destination: AudioDestinationNode, channels: number): void {
   try {
     destination.channelCount = channels;

@@ -2,24 +2,24 @@ import { filledRange } from '../core/frame-range';
 import { modulo } from '../core/numbers';
 import { frameOnPath, type PlayPath } from './mix/play-path';
 
-/** A frame of the timeline, and the second of the audio clock at which the mixer stood there. */
+/** A position of the mixer on the timeline, and the audio clock at that moment, in seconds. */
 export interface Sighting {
   frame: number;
   time: number;
 }
 
-/** Knows where playback is between the reports of the mixer. */
+/** Extrapolates the position of playback between the reports of the mixer. */
 export class Playhead {
   path: PlayPath = { to: null, loop: null };
   last: Sighting = { frame: 0, time: 0 };
-  /** Counts the commands that move it. Reports that follow an earlier command are late. */
+  /** Counts the commands that move it. Reports with an earlier count are outdated. */
   run = 0;
-  /** Where playback began: nothing before it is heard. */
+  /** The frame at which playback began. Nothing before it is heard. */
   #origin = 0;
   /** Whether playback has looped or skipped since then. */
   #jumped = false;
 
-  /** Begins anew at a frame. Returns the run that follows. */
+  /** Starts from another position. Returns the new `run`. */
   put(sighting: Sighting): number {
     this.last = sighting;
     this.#origin = sighting.frame;
@@ -32,7 +32,7 @@ export class Playhead {
     this.#jumped ||= jumped;
   }
 
-  /** Takes another path from the frame that is mixed at `time`. */
+  /** Changes the path from the frame on that is mixed at `time`. */
   turn(path: PlayPath, time: number, rate: number): void {
     this.last = { frame: frameOnPath(path, this.at(time, rate)), time };
     this.path = path;
@@ -41,8 +41,8 @@ export class Playhead {
   }
 
   /**
-   * The frame that was mixed at a time. What is heard was mixed a little earlier: that time can lie before the
-   * last sighting, and before a jump.
+   * The frame that was mixed at a time. For the audible frame, that time lies a little earlier, possibly before the
+   * last report or before a jump.
    */
   at(time: number, rate: number): number {
     const { frame } = this.last;

@@ -2,7 +2,7 @@ import type { DspModule } from './dsp';
 import type { ResamplerSettings } from './resampler-settings';
 import { StreamResampler } from './stream-resampler';
 
-/** Converts audio to another sample rate, all channels at once, without a seam between its blocks. */
+/** A streaming resampler for all channels of some audio. */
 export class RateConverter {
   readonly #resamplers: StreamResampler[];
   readonly #converted: Float32Array[];
@@ -22,12 +22,12 @@ export class RateConverter {
     this.#converted = this.#resamplers.map(() => new Float32Array());
   }
 
-  /** Takes a block of at most 65536 frames. What it returns is good until the next call. */
+  /** Resamples a block of at most 65536 frames. The result is valid until the next call. */
   process(channels: readonly Float32Array[]): Float32Array[] {
     return this.#collect((resampler, channel, take) => resampler.process(channels[channel], take));
   }
 
-  /** What the filters still hold once the audio has ended. */
+  /** Returns the rest of the output after the end of the input. */
   flush(): Float32Array[] {
     return this.#collect((resampler, _, take) => resampler.flush(take));
   }

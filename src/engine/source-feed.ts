@@ -11,33 +11,33 @@ import {
 import type { MixerCommand } from './threads/mixer-messages';
 
 /**
- * What goes to and fro at a time. Many tracks are done with a chunk in the same moment and need the next one, but each
- * message costs the audio thread time that sound needs.
+ * The number of chunks that are sent or dropped at a time. Many tracks need their next chunk at the same moment, but
+ * each message costs the audio thread time.
  */
 const chunksAtOnce = 8;
-/** Arrays of so many chunks are kept to be filled again. */
+/** The number of chunks whose arrays are kept for reuse. */
 const mostSpare = 128;
 
-/** Keeps the mixer supplied with the source audio it is about to play, and no more than that. */
+/** Streams source audio to the mixer: sends the chunks that it is about to play, and drops the others. */
 export class SourceFeed {
   readonly #post: (command: MixerCommand, transfer?: Transferable[]) => void;
   /** The chunks that the mixer holds, by source. */
   readonly #held = new Map<string, Set<number>>();
-  /** What came back from the mixer. Fresh memory costs more than the copy, and holds up page and sound. */
+  /** The arrays of dropped chunks. Allocating costs more than copying, and blocks the page and the audio thread. */
   readonly #spare: SourceChunk['channels'][] = [];
 
   constructor(post: (command: MixerCommand, transfer?: Transferable[]) => void) {
     this.#post = post;
   }
 
-  /** Sends all that tracks play within a window and that is not there yet. */
+  /** Sends all missing chunks that tracks play within a window. */
   send(tracks: readonly PackedTrack[], sources: SourceMap, { start, end }: FrameRange): void {
     visitChunks(tracks, start, end, (key, index) => {
       if (!this.#held.get(key)?.has(index)) this.#sendChunk(key, index, sources);
     });
   }
 
-  /** Sends some of what tracks play within the windows and that is not there yet, the earliest first. */
+  /** Sends some missing chunks that tracks play within the windows, the most urgent first. */
   supply(tracks: readonly PackedTrack[], sources: SourceMap, windows: readonly FrameRange[]): void {
     const missing = new Map<string, { key: string; index: number; wait: number }>();
     for (const { start, end } of windows) {
@@ -52,7 +52,7 @@ export class SourceFeed {
     for (const { key, index } of inOrder.slice(0, chunksAtOnce)) this.#sendChunk(key, index, sources);
   }
 
-  /** Takes back some of what tracks do not play within the windows. */
+  /** Drops some chunks that no track plays within the windows. */
   takeBack(tracks: readonly PackedTrack[], windows: readonly FrameRange[]): void {
     const wanted = new Map([...this.#held.keys()].map((key) => [key, new Set<number>()]));
     for (const { start, end } of windows) {
@@ -71,7 +71,7 @@ export class SourceFeed {
     }
   }
 
-  /** Takes the arrays of chunks that have served. */
+  /** Takes back the arrays of a dropped chunk. */
   reuse(channels: SourceChunk['channels']): void {
     const whole = channels.length > 0 && channels.every(({ length }) => length === sourceChunkFrames);
     if (whole && this.#spare.length < mostSpare) this.#spare.push(channels);

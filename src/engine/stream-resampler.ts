@@ -1,17 +1,14 @@
 import type { DspBuffer, DspModule } from './dsp';
 import type { ResamplerSettings } from './resampler-settings';
 
-/** What the module takes at a time, and what it may write beyond that piece's share. */
+/** The input per call, and the output beyond its expected length, in frames. */
 const pieceFrames = 65536;
 const spareFrames = 1024;
 
-/**
- * Converts one channel to another sample rate as it streams by, however long it is. `take` receives the
- * converted samples in an array that is good until it returns.
- */
+/** A streaming resampler for one channel. `take` receives the output in an array that is valid until it returns. */
 export class StreamResampler {
   private readonly room: number;
-  /** A piece of the input, and behind it what the module writes. */
+  /** The input of a call, followed by its output. */
   private readonly buffer: DspBuffer<Float32Array>;
   private readonly out: number;
   private readonly handle: number;
@@ -37,7 +34,7 @@ export class StreamResampler {
     }
   }
 
-  /** Ends the input. All that was taken is then round(length * to / from) samples long. */
+  /** Ends the input. The total output is then round(length * to / from) samples long. */
   flush(take: (converted: Float32Array) => void): void {
     take(this.written(this.dsp.x.rs_flush(this.handle, this.out, this.room)));
   }

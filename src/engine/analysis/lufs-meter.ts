@@ -18,23 +18,22 @@ export interface LoudnessResult extends LoudnessReadings {
 
 export interface LufsMeter {
   /**
-   * One array a channel. The last one feeds every channel that has none. Answers with the energies of the hops of 10 ms
-   * that ended.
+   * One array per channel. The last one also feeds missing channels. Returns the energies of the completed 10 ms hops.
    */
   push(arrays: readonly Float32Array[]): Float32Array<ArrayBuffer>;
-  /** For a part of some audio: takes in what comes before it. */
+  /** Primes the filters with the audio before the part that is measured. */
   lead(arrays: readonly Float32Array[]): void;
-  /** Takes in hops that meters of other parts have measured. */
+  /** Adds hops that other meters have measured. */
   join(hops: Float32Array): void;
-  /** `goesOn` where the audio does, so that its end is not taken for a peak. */
+  /** `goesOn`: the audio continues, so its end is not a peak. */
   result(goesOn?: boolean): LoudnessResult;
   free(): void;
 }
 
-/** What the module reports in place of minus infinity. */
+/** The module's value for minus infinity. */
 const silence = -999;
 
-/** Measures loudness and peaks of audio that comes in pieces. */
+/** A loudness and peak meter for streamed audio, to ITU-R BS.1770. */
 export function createLufsMeter(dsp: DspModule, rate: number, channels: number): LufsMeter {
   const { x } = dsp;
   const meter = x.lufs_new(rate, channels);

@@ -9,7 +9,7 @@ export interface LoudnessMeasurement extends LoudnessResult {
   rmsDb: number;
 }
 
-/** Measures all of some audio in threads. */
+/** Measures the loudness of whole audio, in parallel. */
 export async function measureLoudness(
   audio: MeasuredAudio,
   onProgress?: (fraction: number) => void,

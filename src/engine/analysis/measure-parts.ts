@@ -4,7 +4,7 @@ import { joinSamples, rmsWindow } from './measurements';
 import type { MeasurementOptions, MeasurementResults } from './messages';
 import { type AnalysisPool, getAnalysisPool } from './pool';
 
-/** What of an audio state is measured. */
+/** The audio to measure, such as an audio state. */
 export interface MeasuredAudio {
   readonly sampleRate: number;
   readonly channels: readonly {
@@ -17,21 +17,21 @@ export interface MeasuringOptions {
   /** Default: all of it. */
   start?: number;
   end?: number;
-  /** Over how long the RMS levels of "stats" are taken. Default: 50 ms. */
+  /** The length of an RMS window of "stats". Default: 50 ms. */
   windowMs?: number;
   signal?: AbortSignal;
   onProgress?(fraction: number): void;
 }
 
-/** About how many frames go to a worker at a time. */
+/** The approximate number of frames per message to a worker. */
 const pieceFrames = 2 ** 18;
 
-/** In seconds. Shorter parts would not be done sooner. */
+/** In seconds. Shorter parts would save no time. */
 const shortestPart = 30;
 
 /**
- * Measures some audio in as many threads as the pool has: each takes a part. What the parts have in common is for the
- * caller to sum up; the loudness is that of the whole.
+ * Measures audio in parallel, in one part per thread of the pool. The caller combines the `parts`. `loudness` is that
+ * of the whole.
  */
 export async function measureParts<Kind extends 'stats' | 'loudness'>(
   kind: Kind,
@@ -64,7 +64,7 @@ export async function measureParts<Kind extends 'stats' | 'loudness'>(
           onProgress?.(done / length);
         });
         pushed.catch(() => undefined);
-        // The worker has the next piece when it is done with one.
+        // One piece is always queued, so that the worker never waits.
         await previous;
         previous = pushed;
       }
@@ -85,8 +85,8 @@ export async function measureParts<Kind extends 'stats' | 'loudness'>(
 }
 
 /**
- * Where parts begin, and the end. All begin on whole seconds, where hops of loudness do, and on whole windows. Where
- * the two seldom meet, there are fewer parts.
+ * The starts of the parts, and the end. Parts begin on whole seconds, as loudness hops do, and on whole RMS windows. If
+ * these seldom coincide, there are fewer parts.
  */
 export function partBounds(start: number, end: number, rate: number, window: number, most: number): number[] {
   const grid = (rate * window) / greatestDivisor(rate, window);

@@ -5,12 +5,12 @@ import type { ChannelStats, MeasurementKind, MeasurementOptions, MeasurementResu
 
 type Samples = Float32Array<ArrayBuffer>;
 
-/** An analysis that takes audio piece by piece. */
+/** A streaming measurement. */
 export interface OpenMeasurement {
   push(channels: Samples[]): Samples[] | null;
-  /** Takes in what comes before the part of some audio that is to be measured. */
+  /** Primes the filters with the audio before the part that is measured. */
   lead?(channels: Samples[]): void;
-  /** Frees what it holds. */
+  /** Returns the result and frees all buffers. */
   close(): MeasurementResults[MeasurementKind];
 }
 
@@ -27,7 +27,7 @@ export function openMeasurement(dsp: DspModule, options: MeasurementOptions): Op
   }
 }
 
-/** The loudness of what a measurement is about. */
+/** The loudness meter of a measurement. */
 class Loudness {
   readonly #meter: LufsMeter;
   readonly #goesOn: boolean | undefined;
@@ -132,7 +132,7 @@ class StatsMeasurement implements OpenMeasurement {
   }
 }
 
-/** How many frames an RMS level is taken over. */
+/** The length of an RMS window in frames. */
 export function rmsWindow(rate: number, windowMs?: number): number {
   return Math.max(1, Math.round((rate * (windowMs || 50)) / 1000));
 }
@@ -167,7 +167,7 @@ class LimitMeasurement implements OpenMeasurement {
   readonly #dsp: DspModule;
   readonly #loudness: Loudness;
   readonly #gain: number;
-  /** 0 without one. */
+  /** 0: no limiter. */
   readonly #limiter: number;
   readonly #latency: number;
 
@@ -209,7 +209,7 @@ class LimitMeasurement implements OpenMeasurement {
   }
 }
 
-/** All of the samples in one array. */
+/** Concatenates arrays. */
 export function joinSamples(pieces: readonly Samples[]): Samples {
   const joined = new Float32Array(pieces.reduce((length, piece) => length + piece.length, 0));
   let start = 0;

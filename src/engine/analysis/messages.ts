@@ -1,9 +1,9 @@
 import type { LoudnessReadings, LoudnessResult } from './lufs-meter';
 
-/** Samples of a message move to the worker, and what it answers moves back. */
+/** Samples are transferred, both to the worker and back. */
 type Samples = Float32Array<ArrayBuffer>;
 
-/** What the pool's workers do, by the name of the operation. */
+/** The operations of the pool's workers. */
 export interface AnalysisOperations {
   /**
    * A spectrogram: a column of `fft / 2 + 1` bytes for each of `frames` windows, one every `hop` samples. Byte 0 is
@@ -33,13 +33,13 @@ export interface AnalysisOperations {
     result: Samples;
   };
   open: { request: { id: number } & MeasurementOptions; result: null };
-  /** Answers with the audio that the measurement has processed, if it does. */
+  /** Returns the processed audio, or null if the measurement doesn't change it. */
   push: { request: { id: number; channels: Samples[] }; result: Samples[] | null };
-  /** For a measurement on a later part of some audio: what comes before that part. */
+  /** Primes a measurement with the audio before the part that is measured. */
   lead: { request: { id: number; channels: Samples[] }; result: null };
   /** Null where no such measurement is open. */
   close: { request: { id: number }; result: MeasurementResults[MeasurementKind] | null };
-  /** The loudness of all the hops that measurements on the parts of some audio have measured. */
+  /** The loudness of the whole, from the hops of its parts. */
   join: { request: { rate: number; hops: Samples }; result: LoudnessReadings };
 }
 
@@ -51,25 +51,25 @@ export type AnalysisWork = {
 
 export interface AnalysisProtocol {
   request: { module: WebAssembly.Module; work: AnalysisWork };
-  /** Samples that have served, to be filled again. */
+  /** Samples of a finished request, for reuse. */
   part: Samples;
   result: AnalysisOperations[AnalysisOperation]['result'];
 }
 
 interface Stream {
   rate: number;
-  /** How many there are. */
+  /** The number of channels. */
   channels: number;
-  /** What comes is a part of some audio that goes on after it. */
+  /** Whether the audio continues after the part that is measured. */
   goesOn?: boolean;
 }
 
-/** How an analysis of audio that comes in pieces begins. */
+/** The options of a streaming measurement. */
 export type MeasurementOptions =
   /** Levels and counts of each channel, and the loudness. Windows never span two pieces. */
   | ({ kind: 'stats'; windowMs?: number } & Stream)
   | ({ kind: 'loudness' } & Stream)
-  /** Makes audio louder, held below a ceiling if wanted, and measures what comes out. Levels are linear. */
+  /** Applies a gain and optionally a limiter, and measures the result. Levels are linear. */
   | ({
       kind: 'limit';
       gain: number;
@@ -85,11 +85,11 @@ export interface MeasurementResults {
   stats: { channels: ChannelStats[]; loudness: LoudnessResult; hops: Samples };
   /** `squares` is the sum of all squared samples. */
   loudness: { loudness: LoudnessResult; latency: number; squares: number; hops: Samples };
-  /** The audio came back `latency` frames late. */
+  /** `latency` is the delay of the returned audio, in frames. */
   limit: { loudness: LoudnessResult; latency: number };
 }
 
-/** What a `stats` measurement knows of a channel. Levels are linear. */
+/** The statistics of a channel. Levels are linear. */
 export interface ChannelStats {
   min: number;
   max: number;
@@ -98,16 +98,16 @@ export interface ChannelStats {
   sq: number;
   /** Possibly clipped samples. */
   clipped: number;
-  /** Samples that are no sound numbers. */
+  /** Samples that are not finite. */
   bad: number;
   /** The bit depth that holds every sample: 0 for silence, 32 for what needs floating point. */
   bits: number;
-  /** Of the RMS levels of all windows. */
+  /** The range, sum and number of the RMS levels of all windows. */
   rmsMin: number;
   rmsMax: number;
   rmsSum: number;
   rmsCount: number;
   frames: number;
-  /** How many windows have which RMS level, in steps of 1 dB from -120 to 0. */
+  /** The histogram of the RMS levels, in steps of 1 dB from -120 to 0. */
   hist: Uint32Array;
 }

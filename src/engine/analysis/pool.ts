@@ -16,19 +16,21 @@ type Work<Op extends AnalysisOperation> = Extract<AnalysisWork, { op: Op }>;
 
 type AnalysisThread = Thread<AnalysisProtocol>;
 
-/** An analysis of audio that is pushed piece by piece. All of it happens in one worker, in the order of the pushes. */
+/** A streaming measurement. It runs in one worker, in the order of the pushes. */
 export interface Measurement<Result> {
-  /** The samples move away: the caller cannot use them any more. Resolves to what the measurement made of them. */
+  /**
+   * Transfers the samples to the worker. Resolves to the processed audio, or null if the measurement doesn't change it.
+   */
   push(channels: Float32Array<ArrayBuffer>[]): Promise<Float32Array<ArrayBuffer>[] | null>;
-  /** For a part of some audio: takes in what comes before it. */
+  /** Primes the measurement with the audio before the part that is measured. */
   lead(channels: Float32Array<ArrayBuffer>[]): Promise<unknown>;
   close(): Promise<Result>;
 }
 
-/** Workers that measure audio: spectra, pitch, levels and loudness. They stay for the next request. */
+/** A pool of workers that measure spectra, pitch, levels and loudness. */
 export class AnalysisPool {
   readonly size: number;
-  /** For the samples of requests. Those of `columns` come back. */
+  /** Arrays for the samples of requests. `columns` returns them for reuse. */
   readonly arrays = new UsedArrays(8);
   #threads: AnalysisThread[] = [];
   #ready: Promise<WebAssembly.Module> | undefined;
@@ -38,12 +40,12 @@ export class AnalysisPool {
     this.size = size;
   }
 
-  /** Requests that are on their way. */
+  /** The number of pending requests. */
   get pending(): number {
     return this.#threads.reduce((sum, { jobs }) => sum + jobs, 0);
   }
 
-  /** Has the least busy worker do something. `moving` are arrays of the message that move there without a copy. */
+  /** Runs an operation in the least busy worker. Arrays in `moving` are transferred. */
   async call<Op extends AnalysisOperation>(
     work: Work<Op>,
     moving: readonly Float32Array<ArrayBuffer>[] = [],
@@ -52,7 +54,7 @@ export class AnalysisPool {
     return this.#send(this.#leastBusy(), module, work, moving);
   }
 
-  /** Opens an analysis for audio that comes in pieces. Whoever opens it closes it, also after a failure. */
+  /** Opens a streaming measurement. The caller closes it, also after a failure. */
   async measure<Options extends MeasurementOptions>(
     options: Options,
   ): Promise<Measurement<MeasurementResults[Options['kind']]>> {
@@ -68,7 +70,7 @@ export class AnalysisPool {
     };
   }
 
-  /** A failure is forgotten, so that the next request tries again. */
+  /** Starts the workers once. After a failure, the next request tries again. */
   #start(): Promise<WebAssembly.Module> {
     this.#ready ??= this.#startThreads().catch((error) => {
       this.#ready = undefined;
@@ -79,7 +81,7 @@ export class AnalysisPool {
 
   async #startThreads(): Promise<WebAssembly.Module> {
     const module = await compileDspModule();
-    // Kept at hand with the page, but not in its first script.
+    // Inlined, so that it works without the server, but lazily loaded.
     const { default: AnalysisWorker } = await import('./worker?worker&inline');
     this.#threads = Array.from({ length: this.size }, () => new Thread(() => new AnalysisWorker()));
     return module;
@@ -105,7 +107,7 @@ export class AnalysisPool {
 
 let pool: AnalysisPool | undefined;
 
-/** The one pool of the page. It leaves a processor to the page and the sound. */
+/** The shared pool of the page. One processor is left to the page and the audio thread. */
 export function getAnalysisPool(): AnalysisPool {
   pool ??= new AnalysisPool(Math.max(1, Math.min(3, (navigator.hardwareConcurrency || 4) - 1)));
   return pool;

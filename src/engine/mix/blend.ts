@@ -2,23 +2,23 @@ import { DryPath } from './dry-path';
 import { Glide } from './glide';
 
 interface BlendSettings {
-  /** Gains of what comes out of the effects, and of what went in. */
+  /** The gains of the effects' output and input. */
   wet: number;
   dry: number;
-  /** Frames by which these effects are late, and by which all of the chain is. */
+  /** The latency of these effects, and of the whole chain, in frames. */
   late: number;
   latency: number;
 }
 
-/** Mixes what comes out of effects with what went in, as late as they are. */
+/** The dry/wet mix of several effects. The dry signal is delayed by their latency. */
 export class Blend {
   readonly #channels: number;
   readonly #path: DryPath;
   readonly #wet = new Glide(1);
   readonly #dry = new Glide(0);
-  /** Whether the dry path has been kept since it last began. */
+  /** Whether the dry signal is being recorded in the delay line. */
   #keepsDry = true;
-  /** Whether the piece at hand is still to be mixed. */
+  /** Whether the current block is still to be mixed. */
   #open = false;
 
   constructor(channels: number, blockFrames: number) {
@@ -26,12 +26,12 @@ export class Blend {
     this.#path = new DryPath(channels, blockFrames);
   }
 
-  /** Whether only the effects are heard. */
+  /** Whether only the wet signal is heard. */
   get rests(): boolean {
     return !this.#keepsDry;
   }
 
-  /** Moves to other gains in so many frames, or at once for none. */
+  /** Ramps to other gains over `glide` frames. 0: at once. */
   set({ wet, dry, late, latency }: BlendSettings, glide: number): void {
     const blends = wet < 1;
     const wait = this.#keepsDry ? 0 : latency;
@@ -42,7 +42,7 @@ export class Blend {
     this.#keepsDry ||= blends;
   }
 
-  /** Starts over from silence, with the gains where they were set. */
+  /** Clears the delay line and ends all ramps. */
   restart(): void {
     this.#wet.arrive();
     this.#dry.arrive();
@@ -50,7 +50,7 @@ export class Blend {
     this.#keepsDry = true;
   }
 
-  /** Takes in what goes into the effects, channel after channel. */
+  /** Stores the input of the effects, channel after channel. */
   begin(samples: Float32Array, frames: number): void {
     this.#wet.move(frames);
     this.#dry.move(frames);
@@ -59,7 +59,7 @@ export class Blend {
     if (this.#open) this.#path.take(samples, frames);
   }
 
-  /** Mixes it with what has come out, unless that is done. */
+  /** Mixes the stored input with the effects' output, once per block. */
   end(samples: Float32Array, frames: number): void {
     if (!this.#open) return;
     this.#open = false;

@@ -11,11 +11,14 @@ interface Wire {
   gain: Glide;
 }
 
-/** Carries a track's signal to a bus or the master as a patch says. Another patch, or none, is faded over to. */
+/**
+ * The connection from a track to a bus or the master: gains that ramp when the patch changes, and the delay lines of
+ * latency compensation.
+ */
 export class Cable {
   readonly to: Sum;
   #wires: Wire[] = [];
-  /** For a signal that must wait for others, one for each channel that it feeds. */
+  /** Delay lines for latency compensation, one per channel of the destination. Empty until they are needed. */
   #delays: DelayLine[] = [];
   #delayed: readonly Float64Array[] = [];
 
@@ -23,12 +26,12 @@ export class Cable {
     this.to = to;
   }
 
-  /** Whether nothing passes any more. */
+  /** Whether it has no gains left, so that it can be removed. */
   get idle(): boolean {
     return this.#wires.length === 0;
   }
 
-  /** Moves to the patch's gains in so many frames, or at once for none, and begins after `wait` frames. */
+  /** Ramps to the gains of a patch over `glide` frames, after `wait` frames. 0: at once. */
   set(patch: Patch, glide = 0, wait = 0): void {
     for (const { from, to, gain } of this.#wires) {
       if (!patch.some((wanted) => wanted.from === from && wanted.to === to)) gain.set(0, glide, wait);
@@ -48,13 +51,13 @@ export class Cable {
     for (const line of this.#delays) line.set(frames, glide);
   }
 
-  /** Starts over: what was on its way is forgotten, and gains are where they were set. */
+  /** Clears the delay lines and ends all ramps. */
   restart(): void {
     for (const line of this.#delays) line.clear();
     for (const { gain } of this.#wires) gain.arrive();
   }
 
-  /** Takes out the wires that have faded. Answers whether others are on their way there. */
+  /** Removes wires that have faded out. Returns whether others are still fading. */
   settle(): boolean {
     const isFading = ({ gain }: Wire) => gain.target === 0;
     if (!this.#wires.some(isFading)) return false;
@@ -62,7 +65,7 @@ export class Cable {
     return this.#wires.some(isFading);
   }
 
-  /** A signal that is silent matters only to what is still on its way. */
+  /** Adds a block to the destination. If it is silent, only the delay lines have to be processed. */
   add(signal: readonly Float64Array[], frames: number, gains: Gains, sounding: boolean): void {
     const waits = this.#delays.length > 0;
     if (!waits && (!sounding || this.#wires.length === 0)) {
@@ -76,7 +79,7 @@ export class Cable {
       gain.move(frames);
       const level = from === 1 ? gains.right : gains.left;
       const step = from === 1 ? gains.rightStep : gains.leftStep;
-      // Two lines multiply to a curve. The line between its ends is as good over so few samples.
+      // The product of two linear ramps is a parabola. A line between its ends is close enough for one block.
       const slope = gain.level * step + gain.step * (level + step * frames);
       const start = gain.level * level;
       if (start === 0 && slope === 0) continue;

@@ -1,4 +1,4 @@
-/** Values that an effect needs beside its parameters: a noise print, an impulse response, a curve. */
+/** A table of values for an effect: a noise print, an impulse response, a curve. */
 export interface ChainData {
   /** The effect's data slot. */
   slot: number;
@@ -8,15 +8,15 @@ export interface ChainData {
 }
 
 /**
- * Which two channels an effect takes and writes: -1 in is silence, -1 out leaves the channel dry. In a mix of six, where
- * they go straight through, `out` names all of them.
+ * The channel routing of an effect: `in` has the channel for each of its two inputs (-1: silence), and `out` has its
+ * output for each channel of the signal (-1: stays dry). A 5.1 mix is not rerouted, and `out` lists all six channels.
  */
 export interface ChannelRoute {
   in: [first: number, second: number];
   out: [first: number, second: number, ...others: number[]];
 }
 
-/** Whether there are two routes, and the same ones. */
+/** Whether both routes exist and are equal. */
 export function sameRoute(a: ChannelRoute | null | undefined, b: ChannelRoute | null | undefined): boolean {
   if (!a || !b) return false;
   return isSameList(a.in, b.in) && isSameList(a.out, b.out);
@@ -30,7 +30,7 @@ function isSameList(a: readonly number[], b: readonly number[]): boolean {
 
 /** One effect in a chain. */
 export interface ChainEntry {
-  /** Names the effect's slot, and so its running instance, across successive graphs. */
+  /** Identifies the running instance across successive graphs. */
   key: string;
   /** The DSP module's effect kind. */
   kind: number;
@@ -38,13 +38,13 @@ export interface ChainEntry {
   params: number[];
   data?: ChainData[];
   enabled: boolean;
-  /** Frames for which it sounds on after its input. Absent: none. */
+  /** The tail after its input has ended, in frames. Absent: none. */
   tail?: number;
-  /** Frames of sound that it has to hear before it is heard itself. Absent: as few as most effects need. */
+  /** The pre-roll that it needs to settle, in frames. Absent: the usual one. */
   runIn?: number;
-  /** Keeps running while bypassed, unheard, so that it is in step when switched on. */
+  /** Keeps processing while bypassed, so that its state is current when it is switched on. */
   shadow?: boolean;
-  /** Share of the effect in its output, 0 to 1. Absent: all of it. */
+  /** The dry/wet mix, 0 to 1. Absent: 1, only wet. */
   mix?: number;
   /** 6 for an instance that works on all channels of a 5.1 mix. */
   channels?: number;

@@ -9,10 +9,10 @@ import type { SourceStore } from './source-store';
 import { sourceChunkFrames } from './sources';
 import type { Trail } from './trail';
 
-/** Where clips find their audio, and how they are placed between the sides. */
+/** The dependencies that all clips of a mix share. */
 export interface ClipSetting {
   readonly store: SourceStore;
-  /** Told when a clip's audio is not in the store: the source, the frame in it, the frame on the timeline. */
+  /** Called when a clip's audio is not in the store, with the source, the frame in it and the frame on the timeline. */
   readonly missing?: (source: string, sourceFrame: number, frame: number) => void;
   /** From `panExponent`. */
   readonly panLaw: number;
@@ -22,12 +22,12 @@ export interface ClipSetting {
 const fades = new Float64Array(automationFrames);
 const gains: Gains = { left: 0, right: 0, leftStep: 0, rightStep: 0 };
 
-/** Adds the sound of a table's clips to a signal of 2 or 6 channels. */
+/** Mixes the clips of a table into a signal of 2 or 6 channels. */
 export class ClipMixer {
   readonly #clip: ClipReader;
   readonly #channels: number;
   readonly #setting: ClipSetting;
-  /** By the channels of the clips that they are for. */
+  /** A cache, by the channels of the clip and whether it is mono. */
   readonly #patches: Patch[] = [];
 
   constructor(table: ClipTable, channels: number, setting: ClipSetting) {
@@ -84,7 +84,7 @@ export class ClipMixer {
     }
   }
 
-  /** Works out the gains at a frame and how they go on to the next multiple of `automationFrames`. */
+  /** Computes the gains at a frame, and their slopes until the next multiple of `automationFrames`. */
   #readGains(frame: number): void {
     const { gain, start, base, volumeFrom, volumeTo, panFrom, panTo } = this.#clip;
     gains.left = gain;
@@ -103,18 +103,18 @@ export class ClipMixer {
     gains.right = right + gains.rightStep * passed;
   }
 
-  /** One side's gain at a position in the whole clip: 1 is the left one, -1 the right one. */
+  /** The gain of one side at a position in the whole clip. `side` is 1 for left, -1 for right. */
   #gainAt(position: number, side: number): number {
     const { gain, envelopes, volumeFrom, volumeTo, panFrom, panTo } = this.#clip;
     const level = gain * envelopeAt(envelopes, position, 1, volumeFrom, volumeTo);
     if (this.#channels !== 2 || panTo === panFrom) return level;
     const { panLaw } = this.#setting;
     const pan = envelopeAt(envelopes, position, 0, panFrom, panTo);
-    // A clip panned to the centre plays at its own level, whatever the law gives the centre.
+    // Normalized: a clip that is panned to the centre keeps its level, whatever the pan law.
     return (level * panGain(side * pan, panLaw)) / panGain(0, panLaw);
   }
 
-  /** Works out the fades over a stretch of the clip. False when it lies outside of all. */
+  /** Computes the fade gains of some frames into `fades`. Returns false if no fade applies there. */
   #shapeFades(first: number, frames: number): boolean {
     const { start, base, fadeIn, fadeOut, full } = this.#clip;
     const position = first - start + base;

@@ -8,17 +8,17 @@ import { Succession } from './succession';
 import { makeBuffers } from './sum';
 import type { MixEffects } from './surround-effects';
 
-/** Clips, and by how many frames they play after others so that all are heard in time. */
+/** Clips with their delay for latency compensation, in frames. */
 interface Playing {
   readonly group: ClipGroup;
   readonly mixer: ClipMixer;
   readonly late: number;
 }
 
-/** Frames that effects fade out in behind their tail. Filters still swing there, and would end with a click. */
+/** The fade out after the tail of effects, in frames. Filters still ring there, and would end with a click. */
 const releaseFrames = 1024;
 
-/** Room for what is heard and for what follows it, by the number of channels. */
+/** Scratch buffers for both sides of a crossfade, by number of channels. */
 const rooms = new Map([2, 6].map((channels) => [channels, [makeBuffers(channels), makeBuffers(channels)]]));
 
 const nobody: ClipGroup = {
@@ -31,7 +31,7 @@ const nobody: ClipGroup = {
   tail: 0,
 };
 
-/** Plays a group of clips through its effects. Other clips, and another delay, are faded over to. */
+/** Plays a group of clips through its effects. Crossfades to other clips or another delay. */
 export class ClipPlayer {
   /** The group that it plays, or played last. */
   group = nobody;
@@ -40,12 +40,12 @@ export class ClipPlayer {
   readonly #setting: ClipSetting;
   readonly #room: (readonly Float64Array[])[];
   readonly #playing: Succession<Playing>;
-  /** For how many frames the effects ring behind the clips, and for how many they still do. */
+  /** The tail of the effects, and the rest of it that is still to be played, in frames. */
   #tail = 0;
   #ringing = 0;
-  /** Whether the effects hold nothing that is heard. Only then may they hear a run-in, which silences them. */
+  /** Whether the effects have no audible state. Only then may they get a pre-roll, which mutes their output. */
   #atRest = false;
-  /** How many frames at the start of the piece at hand only the effects hear, and when what they make begins to be heard. */
+  /** The length of the pre-roll in the current block, and the frames until the effects' output is audible. */
   #runIn = 0;
   #unheard = Number.NEGATIVE_INFINITY;
 
@@ -57,12 +57,12 @@ export class ClipPlayer {
     this.#playing = new Succession(this.#makePlaying(nobody, 0));
   }
 
-  /** By how many frames its sound would lag behind the timeline without a delay. */
+  /** The latency of its effects, in frames. */
   get latency(): number {
     return this.effects?.latency ?? 0;
   }
 
-  /** Whether its clips are gone and its effects have rung out. */
+  /** Whether its clips were removed and the tail of its effects has ended. */
   get silent(): boolean {
     const { heard, next, wanted } = this.#playing;
     return next === null && heard === wanted && wanted.group === nobody && this.#ringing === 0;
@@ -77,20 +77,20 @@ export class ClipPlayer {
     this.effects?.set(group, glide);
   }
 
-  /** Fades its clips out. The effects ring on. */
+  /** Removes its clips with a fade out. The tail of the effects is still played. */
   leave(glide = 0): void {
     const { wanted } = this.#playing;
     if (wanted.group !== nobody) this.#playing.set(this.#makePlaying(nobody, wanted.late), glide);
   }
 
-  /** Has the sound come so many frames late, effects included. */
+  /** Sets the total delay in frames, including the latency of its effects. */
   delay(frames: number, glide = 0): void {
     const late = Math.max(0, frames - this.latency);
     const { wanted } = this.#playing;
     if (late !== wanted.late) this.#playing.set({ ...wanted, late }, glide);
   }
 
-  /** Goes on with changes that take their time. Answers whether there are more to come. */
+  /** Continues pending changes. Returns whether more remain. */
   settle(): boolean {
     const changing = this.effects?.settle() ?? false;
     return changing || this.#playing.wanted.group === nobody;
@@ -103,7 +103,7 @@ export class ClipPlayer {
     this.#unheard = Number.NEGATIVE_INFINITY;
   }
 
-  /** Adds the latest frames of the trail. Answers whether there is any sound. */
+  /** Adds the latest block to a signal. Returns whether there is any sound. */
   add(signal: readonly Float64Array[], frames: number): boolean {
     const playing = this.#playing;
     playing.move(frames);
@@ -127,14 +127,15 @@ export class ClipPlayer {
     return sounding > 0;
   }
 
-  /** Runs the effects, and on behind the clips' end. Answers for how many frames there is sound. */
+  /** Runs the effects, also for their tail after the clips. Returns the number of frames with sound. */
   #ring(effects: MixEffects, signal: readonly Float64Array[], end: number, frames: number): number {
     if (end > 0) this.#ringing = this.#tail + effects.latency + releaseFrames;
     const over = end + this.#ringing;
     const sounding = Math.min(frames, over);
     this.#ringing = over - sounding;
     if (sounding > 0) this.#process(effects, signal, sounding);
-    // A clip that is still to come would otherwise begin without an effect that it has got meanwhile.
+    // Ramps only advance while effects run: an effect that was added now would be missing at the start of the next
+    // clip.
     else if (effects.changing) effects.process(signal, frames);
     if (this.#runIn > 0) this.#unheard = this.#runIn + effects.latency;
     this.#letIn(signal, frames);
@@ -142,7 +143,7 @@ export class ClipPlayer {
     return sounding;
   }
 
-  /** Has the sound fade out towards the frame at which it is over. */
+  /** Fades out towards the end of the tail. */
   #letOut(signal: readonly Float64Array[], frames: number, over: number): void {
     for (let i = Math.max(0, over - releaseFrames); i < frames; i++) {
       const gain = fadeCurve((over - i) / releaseFrames, cosineCurve);
@@ -150,7 +151,10 @@ export class ClipPlayer {
     }
   }
 
-  /** Effects that ring begin where a run-in ends, or what was cut out would echo. */
+  /**
+   * Runs the effects. A pre-roll is processed separately: effects with a long tail skip it, or removed sound would
+   * echo.
+   */
   #process(effects: MixEffects, signal: readonly Float64Array[], frames: number): void {
     const runIn = Math.min(this.#runIn, frames);
     if (runIn === 0 || runIn === frames) {
@@ -162,7 +166,7 @@ export class ClipPlayer {
     effects.process(part(runIn, frames), frames - runIn);
   }
 
-  /** Leaves out what effects make of a run-in. They are late, so what comes behind it has to rise here, too. */
+  /** Mutes the effects' output for a pre-roll, and fades in what follows. */
   #letIn(signal: readonly Float64Array[], frames: number): void {
     const { rise } = this.group;
     const begins = clamp(this.#unheard, 0, frames);
@@ -174,7 +178,7 @@ export class ClipPlayer {
     this.#unheard -= frames;
   }
 
-  /** Answers where the clips end within the frames; 0 when there is none. */
+  /** Mixes clips into a signal. Returns the frame where they end, 0 for none. */
   #read({ group, mixer, late }: Playing, signal: readonly Float64Array[], frames: number): number {
     const { trail } = this.#setting;
     const last = Math.min(group.end, trail.end);

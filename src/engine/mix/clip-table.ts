@@ -2,16 +2,16 @@ import { cosineCurve } from './fade';
 import type { Handover, MixClip, MixEnvelopePoint, Ramp } from './graph';
 
 /**
- * Clips as rows of numbers. Tens of thousands of them cross to another thread in no time, and no thread has to look at
- * all of them to find those that sound.
+ * Clips as rows of numbers, so that tens of thousands are quickly sent to another thread, and those at a frame are
+ * found by binary search.
  */
 export interface ClipTable {
-  /** In order of start. */
+  /** Sorted by start. */
   readonly rows: Float64Array;
   readonly sources: readonly string[];
-  /** The envelopes of all clips, one after the other. */
+  /** The envelopes of all clips, concatenated. */
   readonly envelopes: Float64Array;
-  /** Likewise their ramps, each as its start, its end, where it is silent and at full level, and its curve. */
+  /** The ramps of all clips, each as `start`, `end`, `silent`, `full` and `curve`. */
   readonly ramps: Float64Array;
 }
 
@@ -25,7 +25,7 @@ export const emptyTable: ClipTable = {
 const fields = 20;
 export const rampFields = 5;
 
-/** Leaves out clips that are muted. */
+/** Packs all clips that are not muted. */
 export function packClips(clips: readonly MixClip[]): ClipTable {
   const heard = clips.filter(({ mute }) => !mute).toSorted((a, b) => a.start - b.start);
   const rows = new Float64Array(heard.length * fields);
@@ -47,7 +47,7 @@ export function packClips(clips: readonly MixClip[]): ClipTable {
   heard.forEach((clip, row) => {
     const { source, base = 0, fadeInCurve = 0, fadeOutCurve = 0 } = clip;
     if (!sources.has(source)) sources.set(source, sources.size);
-    // Between two samples there is nothing to read.
+    // Clips are aligned to whole samples.
     const [start, length, offset] = [clip.start, clip.length, clip.offset].map(Math.round);
     reach = Math.max(reach, start + length);
     const place = [start, start + length, reach, sources.get(source)!, offset, base, clip.full ?? length];
@@ -68,10 +68,10 @@ function rampOf([silent, full]: Handover, start: number, end: number): Ramp {
   return { start, end, silent, full, curve: cosineCurve };
 }
 
-/** Looks at one clip of a table after the other, without an object for each. */
+/** A cursor over the rows of a clip table, which spares an object for each clip. */
 export class ClipReader {
   readonly count: number;
-  /** Those of all clips. */
+  /** The envelopes and ramps of all clips. */
   readonly envelopes: Float64Array;
   readonly ramps: Float64Array;
   readonly #rows: Float64Array;
@@ -83,7 +83,7 @@ export class ClipReader {
     this.envelopes = envelopes;
     this.ramps = ramps;
     this.#rows = rows;
-    // A list from another thread is of another kind to the compiler.
+    // Copied, since the JIT compiler treats arrays from another thread as another type.
     this.#sources = [...sources];
   }
 
@@ -91,7 +91,10 @@ export class ClipReader {
     this.#at = row * fields;
   }
 
-  /** The first row that starts at a frame or behind it. Clips that sound before the frame lie in front of it. */
+  /**
+   * The first row that starts at a frame or later, by binary search. Clips that sound before the frame are in earlier
+   * rows.
+   */
   rowFrom(frame: number): number {
     let low = 0;
     let high = this.count;
@@ -111,7 +114,7 @@ export class ClipReader {
     return this.#rows[this.#at + 1];
   }
 
-  /** Where the last of the clips ends that start no later than this one. */
+  /** The latest end of this and all earlier rows. */
   get reach(): number {
     return this.#rows[this.#at + 2];
   }
@@ -125,7 +128,7 @@ export class ClipReader {
     return this.#rows[this.#at + 4];
   }
 
-  /** This piece's position in the whole clip, by which fades and envelopes run. */
+  /** The position of this piece in the whole clip, to which fades and envelopes refer. */
   get base(): number {
     return this.#rows[this.#at + 5];
   }
@@ -163,7 +166,7 @@ export class ClipReader {
     return this.#rows[this.#at + 13];
   }
 
-  /** The volume envelope's place among the table's, where it begins and ends. */
+  /** The range of the volume envelope in `envelopes`. */
   get volumeFrom(): number {
     return this.#rows[this.#at + 14];
   }
@@ -180,7 +183,7 @@ export class ClipReader {
     return this.#rows[this.#at + 17];
   }
 
-  /** The place of its ramps among the table's. */
+  /** The range of the clip's ramps in `ramps`. */
   get rampsFrom(): number {
     return this.#rows[this.#at + 18];
   }

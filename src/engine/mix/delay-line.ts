@@ -5,12 +5,12 @@ import { Succession } from './succession';
 const smallestRing = 1024;
 
 /**
- * Delays one channel. It remembers how much it has taken in, so that starting over costs nothing however long it is. A
- * new delay fades in as soon as the line reaches back that far.
+ * A delay line for one channel, on a ring buffer. Clearing is free, whatever its length: it resets the count of written
+ * frames. A new delay crossfades in as soon as the buffer reaches back that far.
  */
 export class DelayLine {
   #ring = new Float32Array(0);
-  /** Frames taken in since it started over. */
+  /** Frames written since it was cleared. */
   #taken = 0;
   readonly #delay = new Succession(0);
   readonly #blockFrames: number;
@@ -20,7 +20,7 @@ export class DelayLine {
     this.#blockFrames = blockFrames;
   }
 
-  /** With `glide`, the sound fades over to the new delay in so many frames. */
+  /** Crossfades to the new delay over `glide` frames. 0: at once. */
   set(delay: number, glide = 0): void {
     if (delay === this.#delay.wanted) return;
     const room = delay + this.#blockFrames;
@@ -28,7 +28,7 @@ export class DelayLine {
     this.#delay.set(delay, glide, Math.max(0, delay - this.#taken));
   }
 
-  /** Starts over from silence. */
+  /** Clears the buffer and ends a crossfade. */
   clear(): void {
     this.#taken = 0;
     this.#delay.arrive();

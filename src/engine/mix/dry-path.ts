@@ -1,13 +1,13 @@
 import { DelayLine } from './delay-line';
 
-/** Keeps a signal as it was before an effect, and hands it on as late as the effect is. */
+/** The dry signal of an effect, delayed by the effect's latency. */
 export class DryPath {
-  /** The signal of the piece at hand, channel after channel: as it came in, and late. */
+  /** The current block, channel after channel: before and after the delay. */
   readonly early: Float32Array;
   readonly late: Float32Array;
   readonly #lines: DelayLine[];
 
-  /** Takes in at most `blockFrames` frames at a time. */
+  /** `take` gets at most `blockFrames` frames at a time. */
   constructor(channels: number, blockFrames: number) {
     this.early = new Float32Array(channels * blockFrames);
     this.late = new Float32Array(channels * blockFrames);
@@ -22,7 +22,7 @@ export class DryPath {
     for (const line of this.#lines) line.clear();
   }
 
-  /** Takes in channels that follow each other in `samples`. */
+  /** Reads and delays a block from `samples`, channel after channel. */
   take(samples: Float32Array, frames: number): void {
     for (let i = 0; i < this.#lines.length * frames; i++) this.early[i] = this.late[i] = samples[i];
     for (let c = 0; c < this.#lines.length; c++) this.#lines[c].process(this.late, c * frames, frames);

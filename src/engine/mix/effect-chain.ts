@@ -6,23 +6,23 @@ import type { ChainHost } from './graph';
 import type { RunningEffect } from './running-effect';
 
 /**
- * Effects in a row, on 2 or 6 channels. Where the host asks for it, the first of them are blended with their own input,
- * and the others follow the blend. What changes fades in and out while the rest plays on.
+ * An effect chain for 2 or 6 channels. Its first effects can have a common dry/wet mix, which the others process.
+ * Effects are inserted, moved and removed with fades while the rest keeps playing.
  */
 export class EffectChain {
   readonly #host: EffectHost;
   readonly #channels: number;
   #entries: readonly ChainEntry[] = [];
   #slots: EffectSlot[] = [];
-  /** How many entries are blended with their input. */
+  /** The number of effects in the wet path. */
   #inBlend = 0;
   readonly #blend: Blend;
   #glide = 0;
-  /** Whether effects are still to start or to change places. */
+  /** Whether effects are still to be started, moved or removed. */
   #unsettled = false;
-  /** The effects while nothing is blended, which is most of the time: then only they are looked at. */
+  /** The fast path: the plain list of effects while nothing is mixed or ramped. Null: not available. */
   #still: readonly RunningEffect[] | null = null;
-  /** Entries that the module has no effect for. */
+  /** Entries whose effect the module lacks. */
   readonly #refused = new WeakSet<ChainEntry>();
 
   constructor(host: EffectHost, channels: number) {
@@ -31,24 +31,23 @@ export class EffectChain {
     this.#blend = new Blend(channels, host.blockFrames);
   }
 
-  /** Whether there is nothing in it. */
   get empty(): boolean {
     return this.#slots.length === 0 && !this.#unsettled;
   }
 
-  /** Frames by which the output lags behind the input, whatever is bypassed. */
+  /** The latency in frames, which bypass does not change. */
   get latency(): number {
     return this.#latencyOf(() => true);
   }
 
-  /** Whether effects are still coming, going or changing, which takes them frames to process. */
+  /** Whether any slot is ramping. Ramps only advance in `process`. */
   get changing(): boolean {
     if (this.#still) return false;
     for (const slot of this.#slots) if (slot.changing) return true;
     return false;
   }
 
-  /** Changes over to other effects or settings in so many frames, or at once for none. */
+  /** Changes effects and settings, with ramps of `glide` frames. 0: at once. */
   set({ fx = [], fxMix = 1, fxWet = 0, fxDry = 1 }: ChainHost, glide = 0): void {
     this.#still = null;
     const fits = ({ channels }: ChainEntry) => (channels === 6 ? 6 : 2) === this.#channels;
@@ -63,7 +62,7 @@ export class EffectChain {
     this.#blend.set({ wet, dry: (1 - wet) * fxDry, late, latency: this.latency }, glide);
   }
 
-  /** Starts over from silence, with everything where it was set. */
+  /** Clears all state and ends all ramps. */
   restart(): void {
     this.#still = null;
     this.#glide = 0;
@@ -72,7 +71,7 @@ export class EffectChain {
     this.#blend.restart();
   }
 
-  /** Goes on with changes that take their time. Answers whether there are more to come. */
+  /** Continues pending changes. Returns whether more remain. */
   settle(): boolean {
     if (!this.#unsettled) return false;
     this.#still = null;
@@ -89,8 +88,8 @@ export class EffectChain {
   }
 
   /**
-   * Changes a signal in place, at most the host's `blockFrames` at a time. During a run-in, which is not heard, it passes
-   * by effects that ring: what was cut out would echo in what follows.
+   * Processes a signal in place, at most the host's `blockFrames` at a time. Effects with a long tail skip a pre-roll
+   * (`runIn`), whose output is muted: removed sound would echo in what follows.
    */
   process(signal: readonly Float64Array[], frames: number, runIn = false): void {
     if (this.#slots.length === 0) return;
@@ -104,7 +103,7 @@ export class EffectChain {
     this.#host.room.fromEffects(signal, frames);
   }
 
-  /** The same as a run-in for what already lies in the host's `samples`. */
+  /** Processes a pre-roll that is already in the host's `samples`. */
   runInSamples(frames: number): void {
     let late = 0;
     for (const slot of this.#slots) {
@@ -114,7 +113,7 @@ export class EffectChain {
     if (!this.#isStill()) this.#still = null;
   }
 
-  /** Changes what already lies in the host's `samples`, channel after channel. */
+  /** Processes the host's `samples` in place, channel after channel. */
   processSamples(frames: number): void {
     if (this.#still) {
       for (const effect of this.#still) effect.process(frames);
@@ -141,7 +140,7 @@ export class EffectChain {
     return true;
   }
 
-  /** Has one slot for each entry, in their order, at once. */
+  /** Replaces the slots at once: one for each entry. */
   #arrange(): void {
     const before = new Map(this.#slots.map((slot) => [slot.effect.key, slot]));
     this.#slots = this.#entries.flatMap((entry, index) => {
@@ -158,8 +157,8 @@ export class EffectChain {
   }
 
   /**
-   * Has effects fade out that are not wanted, and new ones in. One that changes places leaves first. They start one at
-   * a time, since that can take a good part of a block.
+   * Fades removed effects out and new ones in. To move an effect, it is removed first. Only one is started per call,
+   * since that can take a good part of a block.
    */
   #rearrange(): void {
     let place = 0;

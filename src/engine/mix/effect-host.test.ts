@@ -41,7 +41,7 @@ function makeChain(fx: ChainEntry[], channels = 2): EffectChain {
   return chain;
 }
 
-/** What becomes of a signal of 1 on the left and 10 on the right. */
+/** Processes a signal of 1 on the left and 10 on the right. */
 function process(entries: ChainEntry[]): number[] {
   const signal = [1, 10].map((level) => new Float64Array(128).fill(level));
   makeChain(entries).process(signal, 100);
@@ -99,7 +99,7 @@ describe('EffectHost', () => {
     const pieces = [compressor, compressor].map((effect) => makeChain([effect]));
     host.readouts();
     for (const piece of pieces) {
-      // The first time, effects are still on their way in, which they go one by one.
+      // Effects fade in one after another, so the first blocks take another code path.
       for (let time = 0; time < 3; time++) {
         piece.process(host.room.track(2), 128);
         expect(host.readouts()).toHaveLength(1);

@@ -8,15 +8,15 @@ const mostChannels = 6;
 const mostReadouts = 64;
 const floatBytes = Float32Array.BYTES_PER_ELEMENT;
 
-/** Memory that is made ready for effects to come, and how much of it in a block of sound. */
+/** The memory that is pre-faulted for later effects, in all and per block. */
 const warmBytes = 32 * 2 ** 20;
 const warmAtOnce = 2 ** 16;
 const pageBytes = 4096;
 
 interface EffectHostOptions {
-  /** Fails where an enabled effect cannot run. Otherwise the chain is heard without it. */
+  /** Throws if an enabled effect cannot run. Otherwise it is left out of the chain. */
   strict?: boolean;
-  /** The most frames that are processed at a time. */
+  /** The largest block, in frames. */
   blockFrames?: number;
 }
 
@@ -25,13 +25,13 @@ export class EffectHost implements EffectMemory {
   readonly dsp: DspExports;
   readonly block: number;
   readonly room: SignalRoom;
-  /** The most frames that are processed at a time. */
+  /** The largest block, in frames. */
   readonly blockFrames: number;
   readonly #rate: number;
   readonly #strict: boolean;
   readonly #running = new Set<RunningEffect>();
   #samples = new Float32Array(0);
-  /** Memory that is being made ready, and how far that has come. */
+  /** The allocation that is being pre-faulted, and how much of it is done. */
   #reserve = 0;
   #warmed = 0;
 
@@ -50,13 +50,13 @@ export class EffectHost implements EffectMemory {
     this.room = new SignalRoom(this, room);
   }
 
-  /** The same in an instance of its own. */
+  /** Creates a host with an instance of the module. */
   static start(module: WebAssembly.Module, rate: number, options?: EffectHostOptions): EffectHost {
     const { exports } = new WebAssembly.Instance(module, {});
     return new EffectHost(exports as unknown as DspExports, rate, options);
   }
 
-  /** The block in the module's memory. When that grows, views made before it are empty. */
+  /** A view of the block. It is detached whenever the module's memory grows. */
   get samples(): Float32Array {
     if (this.#samples.length === 0) {
       this.#samples = new Float32Array(this.dsp.memory.buffer, this.block, mostChannels * this.blockFrames);
@@ -65,8 +65,8 @@ export class EffectHost implements EffectMemory {
   }
 
   /**
-   * Whoever first writes to fresh memory waits for the system, which can take longer than a block of sound. Called for
-   * each block while nothing plays, this gets memory ready that effects and their tables will have.
+   * Pre-faults memory for later effects and their tables: the first write to a fresh page can take longer than a block
+   * of sound. Called for each block while nothing plays.
    */
   warmUp(): void {
     if (this.#warmed >= warmBytes) return;
@@ -81,7 +81,7 @@ export class EffectHost implements EffectMemory {
     if (this.#warmed === warmBytes) this.#releaseReserve();
   }
 
-  /** For whatever takes memory now: it gets what is ready, and more is made ready after it. */
+  /** Frees the pre-faulted memory for the allocation that follows. More is pre-faulted after that. */
   #useReserve(): void {
     this.#releaseReserve();
     this.#warmed = 0;
@@ -92,7 +92,7 @@ export class EffectHost implements EffectMemory {
     this.#reserve = 0;
   }
 
-  /** Starts an effect from silence. Null when the module has none of its kind. */
+  /** Creates an effect. Null: the module has none of this kind. */
   start(entry: ChainEntry, channels: number): RunningEffect | null {
     this.#useReserve();
     const handle = this.dsp.fx_new(entry.kind, this.#rate, channels);
@@ -113,8 +113,8 @@ export class EffectHost implements EffectMemory {
   }
 
   /**
-   * The live values of the effects that report any, by the key of their entry. Those that have not run since the last time
-   * are left out: the pieces of a clip that something was cut out of have effects of one key, and one piece plays.
+   * The live values of all effects that report any, by the key of their entry. Effects that have not run since the last
+   * call are left out: the pieces of a cut clip have effects with the same key, and only one piece plays.
    */
   readouts(): [key: string, values: Float32Array<ArrayBuffer>][] {
     const read: [string, Float32Array<ArrayBuffer>][] = [];

@@ -4,31 +4,31 @@ import type { EffectHost } from './effect-host';
 import { Glide } from './glide';
 import type { RunningEffect } from './running-effect';
 
-/** Room for what an effect makes, until it is blended. All slots share it. */
+/** A scratch buffer for the wet signal, shared by all slots. */
 let wet = new Float32Array(0);
 
 /**
- * An effect's place in a chain. All that changes about it glides: its mix, being on or off, its route, and its coming
- * and going. What it leaves of its input is as late as what it makes.
+ * A slot of an effect chain, with bypass, dry/wet mix and routing. All changes are ramped, also when an effect is
+ * inserted or removed. The dry signal is delayed by the effect's latency.
  */
 export class EffectSlot {
   readonly effect: RunningEffect;
-  /** Frames by which the output lags behind the input, whether the effect is on or off. */
+  /** The latency in frames, which bypass does not change. */
   latency = 0;
-  /** Whether the chain blends it with its own input. */
+  /** Whether it is in the wet path of the chain's dry/wet mix. */
   inBlend = false;
   #entry: ChainEntry;
   #route: ChannelRoute | undefined;
   readonly #channels: number;
   readonly #dry: DryPath;
-  /** Whether the dry path has been kept, and the effect run, since they last began. */
+  /** Whether the dry path and the effect are processed at present. Each is skipped while it can't be heard. */
   #keepsDry = true;
   #runs = true;
-  /** What an effect that starts hears fades in: a delay would repeat the beginning as a click. */
+  /** Fades in the input of an effect that starts. A delay would repeat an abrupt beginning as a click. */
   readonly #input = new Glide(1);
-  /** How much of the output is the effect's. */
+  /** The dry/wet mix, 1 for wet. */
   readonly #share = new Glide(0);
-  /** How much of the slot is there: the rest is its input as it comes. */
+  /** Fades the slot in and out. At 0 its input passes unchanged, without latency. */
   readonly #presence = new Glide(0);
   #glide = 0;
 
@@ -45,28 +45,28 @@ export class EffectSlot {
     return this.#presence.target === 0;
   }
 
-  /** Whether it has left. */
+  /** Whether it has faded out and can be removed. */
   get gone(): boolean {
     return this.#presence.target === 0 && this.#presence.restsAt(0);
   }
 
-  /** Whether the effect is all that is heard, and stays so until something else is set. */
+  /** Whether only the effect is heard, without any ramp or routing. */
   get still(): boolean {
     return this.#share.restsAt(1) && this.#presence.restsAt(1) && this.#input.restsAt(1) && !this.#route;
   }
 
-  /** Whether it is still on its way to what was set, which it goes only while it runs. */
+  /** Whether it is ramping. Ramps only advance in `process`. */
   get changing(): boolean {
     return this.#presence.moving || this.#share.moving;
   }
 
-  /** Whether it takes the route that was set last. */
+  /** Whether the latest routing is in effect. */
   get #isRouted(): boolean {
     const { route } = this.#entry;
     return route === this.#route || sameRoute(route, this.#route);
   }
 
-  /** Comes in over so many frames, once its output is complete, or at once for none. */
+  /** Fades the slot in over `glide` frames, once its output is valid. 0: at once. */
   enter(glide: number): void {
     this.#fadeInput(glide);
     this.#presence.set(1, glide, this.effect.latency + glide);
@@ -89,7 +89,7 @@ export class EffectSlot {
     this.#aim();
   }
 
-  /** Starts over from silence, with everything where it was set. */
+  /** Clears its state and ends all ramps. */
   restart(): void {
     this.effect.reset();
     this.#dry.clear();
@@ -103,7 +103,7 @@ export class EffectSlot {
     this.#presence.arrive();
   }
 
-  /** Changes the sound in the effects' block: channels that follow each other. */
+  /** Processes the effects' block in place, channel after channel. */
   process(host: EffectHost, frames: number): void {
     const share = this.#share;
     const presence = this.#presence;
@@ -116,7 +116,7 @@ export class EffectSlot {
     }
     if (share.restsAt(0) && !this.#isRouted) {
       this.#route = this.#entry.route;
-      // The effect still has sound that came in by the old one.
+      // The effect still holds sound from the old routing.
       this.#aim(this.latency);
     }
     if (!this.#runs && this.latency === 0 && share.restsAt(0)) return;
@@ -132,8 +132,8 @@ export class EffectSlot {
   }
 
   /**
-   * Lets the effect hear what comes before its sound, unless it rings. Where the effects before it are `late`, that goes
-   * on to come for as long, and must not begin with a click.
+   * Processes a pre-roll, unless the effect has a long tail. Such an effect starts with the clip, where the effects
+   * before it still output pre-roll for `late` frames: its input fades in over these.
    */
   runIn(host: EffectHost, frames: number, late: number): void {
     if (!this.effect.rings) this.process(host, frames);
@@ -168,7 +168,7 @@ export class EffectSlot {
     }
   }
 
-  /** Sets out for the mix that the entry asks for. An effect changes its route only while it is not heard. */
+  /** Ramps to the mix of the entry. To change its routing, the effect is faded out first. */
   #aim(wait = 0): void {
     const { enabled, mix = 1 } = this.#entry;
     const target = enabled && this.#isRouted ? Math.min(1, Math.max(0, mix)) : 0;
@@ -177,7 +177,7 @@ export class EffectSlot {
     }
   }
 
-  /** Sees to it that both the effect and its dry path run. Returns in how many frames their output is complete. */
+  /** Resumes the effect and the dry path. Returns the number of frames until their output is valid. */
   #complete(): number {
     let wait = 0;
     if (!this.#keepsDry) {
@@ -195,7 +195,7 @@ export class EffectSlot {
   }
 }
 
-/** The effect's two inputs from the channels named by `route`; silence where it names none. */
+/** Copies the channels in `route` to the effect's two inputs. -1 gives silence. */
 function copyRouted(route: readonly number[], from: Float32Array, to: Float32Array, frames: number): void {
   for (let c = 0; c < 2; c++) {
     const heard = route[c] === 0 || route[c] === 1;

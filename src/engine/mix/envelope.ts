@@ -1,6 +1,6 @@
 import type { MixEnvelopePoint } from './graph';
 
-/** Envelope points as threads get them, each a frame and a value, sorted by frame. */
+/** Envelope points as pairs of frame and value, sorted by frame. */
 export type Envelope = Float64Array;
 
 export function packEnvelope(points: readonly MixEnvelopePoint[]): Envelope {
@@ -8,8 +8,9 @@ export function packEnvelope(points: readonly MixEnvelopePoint[]): Envelope {
 }
 
 /**
- * The value at a frame: straight lines between the points, the end values beyond them, and `initial` where there are
- * none. At a step the later point counts. `start` and `end` choose the points of one envelope among those of several.
+ * The value at a frame, found by binary search and interpolated linearly. Beyond the ends, the end values hold; without
+ * points, `initial`. Of two points at one frame, the later one counts. `start` and `end` select one of several
+ * envelopes in an array.
  */
 export function envelopeAt(
   points: Envelope | undefined,

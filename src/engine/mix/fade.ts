@@ -2,8 +2,8 @@
 export const cosineCurve = 2;
 
 /**
- * The gain of a fade, 0 to 1, at the fraction `x` of its length. `curve` 0 is a straight line; above it the
- * fade starts fast, below it slowly. The mixer and whoever draws fades share this.
+ * The gain of a fade, 0 to 1, at the fraction `x` of its length. `curve` 0 is linear; above it the fade starts fast,
+ * below it slowly. Used for mixing and for drawing.
  */
 export function fadeCurve(x: number, curve = 0): number {
   if (x <= 0) return 0;

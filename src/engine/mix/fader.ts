@@ -4,12 +4,15 @@ import { panGain } from './pan';
 import type { Trail } from './trail';
 
 /**
- * Automation is read at every 128th frame of the timeline and ramps in between, so that it sounds the same
- * in blocks of any length and never clicks.
+ * The automation interval. Envelopes are read at its multiples on the timeline and interpolated linearly in between,
+ * which avoids zipper noise and makes the result independent of the block size.
  */
 export const automationFrames = 128;
 
-/** How far a frame lies behind the last one at which automation is read. Effects hear what comes before frame 0, too. */
+/**
+ * The offset of a frame in its automation interval. Frames can be negative: effects process sound from before frame 0,
+ * too.
+ */
 export function framesIntoCell(frame: number): number {
   const frames = frame % automationFrames;
   return frames < 0 ? frames + automationFrames : frames;
@@ -20,11 +23,11 @@ export interface FaderSettings {
   pan: number;
   volumeEnv: Envelope | undefined;
   panEnv: Envelope | undefined;
-  /** From `panExponent`. Undefined: pan plays no part. */
+  /** From `panExponent`. Undefined: no panning. */
   panLaw: number | undefined;
 }
 
-/** The gain of each side at a frame, and by how much it changes with each frame that follows. */
+/** The gain of each side at the first frame of a block, and its change per frame. */
 export interface Gains {
   left: number;
   right: number;
@@ -32,13 +35,13 @@ export interface Gains {
   rightStep: number;
 }
 
-/** Volume and pan with their automation. Gains hold for the piece that `moveTo` is told. */
+/** Volume and pan with their automation. The gains are those of the block that `moveTo` last got. */
 export class Fader implements Gains {
   left = 0;
   right = 0;
   leftStep = 0;
   rightStep = 0;
-  /** By how many frames the signal is late that it fades. Its automation belongs to what is heard. */
+  /** The latency of the signal that it fades, in frames. Automation is delayed by as much. */
   late = 0;
 
   readonly #trail: Trail;
@@ -49,25 +52,25 @@ export class Fader implements Gains {
     panEnv: undefined,
     panLaw: undefined,
   };
-  /** The ramp at hand: its frames and its gains at both ends. */
+  /** The current automation interval: its frames, and the gains at both ends. */
   #from = 0;
   #until = -1;
   #leftStart = 0;
   #rightStart = 0;
   #leftEnd = 0;
   #rightEnd = 0;
-  /** Where the fader stood when somebody moved it, and how far it has come from there. */
+  /** The gains before the last change of settings, and the progress of the ramp from there. */
   #leftBefore = 0;
   #rightBefore = 0;
   readonly #arrival = new Glide(1);
-  /** Length of the piece at hand. */
+  /** The length of the current block. */
   #frames = 0;
 
   constructor(trail: Trail) {
     this.#trail = trail;
   }
 
-  /** Moves to other settings in so many frames, or at once for none. */
+  /** Changes the settings. The gains ramp over `glide` frames, or jump for 0. */
   set(settings: FaderSettings, glide = 0): void {
     this.#settings = settings;
     this.#until = -1;
@@ -82,7 +85,7 @@ export class Fader implements Gains {
     this.#arrival.arrive();
   }
 
-  /** The piece must not reach beyond a multiple of `automationFrames`. */
+  /** Computes the gains for a block, which must not cross a multiple of `automationFrames`. */
   moveTo(frame: number, frames: number): void {
     this.#frames = frames;
     if (frame < this.#from || frame >= this.#until) this.#ramp(frame);

@@ -1,6 +1,6 @@
 /**
- * A level that moves in a straight line to where it is set, since a jump would click. Call `move` once for every piece
- * that is mixed; the sample at `i` then has `level + step × i`.
+ * A level that ramps linearly to its target, since a jump would click. Call `move` once per block. The sample at `i`
+ * then has `level + step × i`.
  */
 export class Glide {
   level: number;
@@ -16,7 +16,6 @@ export class Glide {
     this.#next = level;
   }
 
-  /** Where it is going. */
   get target(): number {
     return this.#target;
   }
@@ -25,7 +24,7 @@ export class Glide {
     return this.#rest > 0 || this.#next !== this.level;
   }
 
-  /** Goes there in so many frames, or at once for none, and sets out after `wait` frames. */
+  /** Ramps to the target over `frames` frames, after `wait` frames. 0 frames: jumps there. */
   set(target: number, frames = 0, wait = 0): void {
     if (frames === 0) {
       this.#rest = 0;
@@ -39,7 +38,7 @@ export class Glide {
     this.#target = target;
   }
 
-  /** Ends the way at once. */
+  /** Jumps to the target. */
   arrive(): void {
     this.set(this.#target);
   }
@@ -58,7 +57,7 @@ export class Glide {
     this.step = (this.#next - this.level) / frames;
   }
 
-  /** Whether it rests at a level during the piece at hand. */
+  /** Whether it has a constant level during the current block. */
   restsAt(level: number): boolean {
     return this.level === level && !this.moving;
   }

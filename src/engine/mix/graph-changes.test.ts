@@ -4,7 +4,7 @@ import { GraphReceiver, GraphSender } from './graph-changes';
 import { packGraph } from './packed-graph';
 import { makeClip, makeTrack } from './test-graph';
 
-/** Sends graphs one after the other. Answers with what crossed of each. */
+/** Sends successive graphs. Returns what was transferred of each. */
 function send(graphs: readonly MixGraph[]) {
   const sender = new GraphSender();
   const receiver = new GraphReceiver();

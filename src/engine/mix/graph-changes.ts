@@ -2,25 +2,25 @@ import type { ChainData, ChainEntry } from './chain';
 import type { MixGraph } from './graph';
 import { type ClipGroup, effectsOf, type PackedGraph, type PackedTrack, packGraph } from './packed-graph';
 
-/** A track that has changed. Without clips, it keeps those that it had. */
+/** A changed track. Absent clips are unchanged. */
 interface TrackChange extends Omit<PackedTrack, 'clips'> {
   readonly clips?: readonly ClipGroup[];
 }
 
-/** How a graph differs from the one before it. A track that has not changed is only its id. */
+/** The difference from the previous graph. Unchanged tracks are only listed by id. */
 export interface GraphChange extends Omit<PackedGraph, 'tracks'> {
   readonly tracks: readonly (TrackChange | string)[];
 }
 
 /**
- * Tells another thread of one graph after the other. Every message there costs time that sound needs, so a moved fader
- * is one track without its clips, and the tables of effects cross once.
+ * Sends successive graphs to another thread as differences, since large messages can interrupt the sound: a moved fader
+ * sends one track without its clips, and tables of effects are sent once.
  */
 export class GraphSender {
   #tracks: ReadonlyMap<string, PackedTrack> = new Map();
   #tables: ReadonlySet<string> = new Set();
 
-  /** What to tell, and the tables that move with it. */
+  /** Returns the difference from the previous graph, and the buffers to transfer with it. */
   follow(graph: MixGraph): { change: GraphChange; moving: ArrayBuffer[] } {
     const packed = packGraph(graph);
     const sentTracks = this.#tracks;
@@ -29,7 +29,7 @@ export class GraphSender {
     this.#tracks = new Map(packed.tracks.map((track) => [track.id, track]));
     this.#tables = new Set(tablesOf(packed).map(([name]) => name));
 
-    // Copied here, since the audio thread would hold up the sound while it takes in a long array.
+    // Copied and transferred, since cloning a long array would block the audio thread.
     const move = <Values extends Float32Array | Float64Array>(values: Values): Values => {
       const copy = values.slice() as Values;
       moving.push(copy.buffer as ArrayBuffer);
@@ -66,7 +66,7 @@ export class GraphSender {
   }
 }
 
-/** Puts graphs together again. What has not changed is the same object as before. */
+/** Restores graphs from their differences. Unchanged parts are the same objects as before. */
 export class GraphReceiver {
   #tracks: ReadonlyMap<string, PackedTrack> = new Map();
   #tables: ReadonlyMap<string, Float32Array> = new Map();
@@ -88,7 +88,7 @@ export class GraphReceiver {
 
 const nothing = new Float32Array(0);
 
-/** From so many numbers on it pays to move a table of clips. */
+/** The length from which on transferring a clip table is faster than cloning it. */
 const longRows = 10_000;
 
 function tablesOf(graph: PackedGraph): [name: string, table: ChainData][] {

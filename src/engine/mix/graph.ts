@@ -1,12 +1,12 @@
 import type { ChainEntry } from './chain';
 
 /**
- * What to play: the one description that playback and offline rendering share. Positions are frames at `rate`, gains
- * are linear, pans run from -1 (left) to 1.
+ * A mix, for playback and offline rendering alike. Positions are frames at `rate`, gains are linear, pans run from -1
+ * (left) to 1.
  *
- * A graph that was handed over never changes; a change is a new graph. What is the same in both must be the same object:
- * a track that nothing happened to is then not sent again, and the clips of one whose fader moves are not either. What
- * changes while it plays glides, and what effects delay is made up for: positions are those at which things are heard.
+ * Graphs are immutable. Parts that are the same in successive graphs have to be the same objects: only changed tracks
+ * are sent to the audio thread, and their clips only if these have changed. Changes during playback are ramped. The
+ * latency of effects is compensated.
  */
 export interface MixGraph {
   rate?: number;
@@ -14,18 +14,18 @@ export interface MixGraph {
   master?: MixMaster;
   /** True: six channels in the order L, R, C, LFE, Ls, Rs. */
   surround?: boolean;
-  /** True: playback that has come to the end of all clips goes on until their effects are silent. */
+  /** True: playback continues after the last clip until all effects are silent. */
   ringsOut?: boolean;
   /** Absent: the balance law. */
   panLaw?: PanLaw;
 }
 
-/** A chain of effects with its wet and dry paths. */
+/** An effect chain with its dry/wet mix. */
 export interface ChainHost {
   fx?: ChainEntry[];
-  /** Share of the wet path, 0 to 1. Absent: nothing but the chain's output. */
+  /** The wet gain, 0 to 1. Absent: only the output of the chain is heard. */
   fxMix?: number;
-  /** How many leading entries make the wet path; the others run behind the blend. */
+  /** The number of effects in the wet path, from the first one on. The others process the dry/wet mix. */
   fxWet?: number;
   /** Gain of the dry path. Absent: 1. */
   fxDry?: number;
@@ -39,7 +39,7 @@ export interface MixTrack extends ChainHost {
   solo?: boolean;
   /** Stays audible while other tracks are soloed, as the metronome does. */
   soloSafe?: boolean;
-  /** Its input is what other tracks route or send to it, plus its own clips. */
+  /** Also mixes what other tracks route or send to it. */
   bus?: boolean;
   mono?: boolean;
   invert?: boolean;
@@ -50,11 +50,11 @@ export interface MixTrack extends ChainHost {
   volumeEnv?: MixEnvelopePoint[];
   /** Added to `pan`. */
   panEnv?: MixEnvelopePoint[];
-  /** In a surround graph: the clips feed six channels directly. */
+  /** In a surround graph: the track has six channels. */
   six?: boolean;
-  /** In a surround graph, for the other tracks: how their signal is placed. */
+  /** In a surround graph, for stereo tracks: the surround panner. */
   surround?: SurroundSettings;
-  /** With `surround`: the material is mono, placed as one source at the panner's angle. */
+  /** With `surround`: the track is mono, and panned as one source. */
   monoIn?: boolean;
 }
 
@@ -62,7 +62,7 @@ export interface MixTrack extends ChainHost {
 export interface MixClip {
   id: string;
   source: string;
-  /** Channels of the source. One feeds both sides, six are folded to them; of others, the first two are heard. */
+  /** The channels of the source. One feeds both sides, six are downmixed; of others, only the first two are used. */
   channels: number;
   start: number;
   /** The source frame heard at `start`. */
@@ -73,7 +73,7 @@ export interface MixClip {
   fadeOut: number;
   fadeInCurve?: number;
   fadeOutCurve?: number;
-  /** This piece's position in the whole clip, by which fades and clip envelopes run. */
+  /** The position of this piece in the whole clip, to which fades and clip envelopes refer. */
   base?: number;
   /** Length of the whole clip. Absent: `length`. */
   full?: number;
@@ -82,24 +82,29 @@ export interface MixClip {
   gainEnv?: MixEnvelopePoint[];
   panEnv?: MixEnvelopePoint[];
   fx?: ChainEntry[];
-  /** Names the clip's chain. Clips that follow each other through one chain share its name. Absent: the clip's id. */
+  /** The id of the effect chain. Successive clips with one id share a running chain. Absent: the clip's id. */
   chain?: string;
   /**
-   * Where the clip takes over from another one, or makes way for it: the frames of the timeline at which it is silent and
-   * at its own level. From one to the other it follows a raised cosine, so that the two of them add up.
+   * A crossfade with an adjacent clip: the timeline frames at which this clip is silent and at full level. Both follow
+   * a raised cosine, so that their gains add up to 1.
    */
   handover?: Handover;
-  /** Where clips above this one come and go. */
+  /** The fades that overlapping clips above this one cause. */
   ramps?: readonly Ramp[];
-  /** Frames for which the clip's chain runs on after its last clip. */
+  /** The tail of the chain after its last clip, in frames. */
   fxTail?: number;
-  /** Frames of the source before `offset` that only the chain hears, so that it is in full swing when the clip begins. */
+  /**
+   * Pre-roll: source frames before `offset` that only the chain gets, so that its effects have settled when the clip
+   * begins.
+   */
   runIn?: number;
 }
 
 export type Handover = readonly [silent: number, full: number];
 
-/** Frames of the timeline in which a clip comes or goes: it is silent at one frame, and at its own level at another. */
+/**
+ * A fade between `start` and `end` on the timeline, from the frame where the clip is silent to that of its full level.
+ */
 export interface Ramp {
   readonly start: number;
   readonly end: number;
@@ -112,7 +117,7 @@ export interface MixSend {
   target: string;
   gain: number;
   pan: number;
-  /** Taken before the fader, envelope and pan. */
+  /** Pre-fader: taken before volume, automation and pan. */
   pre?: boolean;
 }
 

@@ -6,7 +6,7 @@ import { Sum } from './sum';
 import { type MixEffects, makeMixEffects } from './surround-effects';
 import type { MixSetting } from './track-mixer';
 
-/** What the whole mix goes through: the master's effects, its fader and, where asked for, the fold to mono. */
+/** The master channel: its effects, its fader and the switch for mono. */
 export class MasterMixer {
   readonly input: Sum;
   readonly #effects: MixEffects | null;
@@ -38,19 +38,19 @@ export class MasterMixer {
     this.#mono.arrive();
   }
 
-  /** Goes on with changes that take their time. Answers whether there are more to come. */
+  /** Continues pending changes. Returns whether more remain. */
   settle(): boolean {
     return this.#effects?.settle() ?? false;
   }
 
-  /** Takes its signals as late as the latest of them is. Returns how late the whole mix is. */
+  /** Aligns all inputs to the slowest one. Returns the latency of the whole mix. */
   alignSignals(): number {
     this.input.late = this.input.earliest;
     this.#fader.late = this.input.late + (this.#effects?.latency ?? 0);
     return this.#fader.late;
   }
 
-  /** Finishes the mix that has come together in `input`. */
+  /** Processes the sum of all tracks in `input`. */
   render(frame: number, frames: number): void {
     const { channels } = this.input;
     this.input.fed = true;

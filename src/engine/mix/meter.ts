@@ -2,12 +2,14 @@ import type { Gains } from './fader';
 import { peakOf } from './signal';
 import type { SignalRoom } from './signal-room';
 
-/** Peaks since they were last read, linear. */
+/** A peak meter. Holds linear peaks until it is cleared. */
 export class Meter {
   left = 0;
   right = 0;
 
-  /** Takes in a signal as it leaves its fader. The left side shows L and Ls, the right one R and Rs, both C and LFE. */
+  /**
+   * Measures a signal after the fader. L and Ls count for the left side, R and Rs for the right, C and LFE for both.
+   */
   take(signal: readonly Float64Array[], frames: number, gains: Gains, room?: SignalRoom): void {
     for (let c = 0; c < signal.length; c++) {
       const gain = c === 1 ? gains.right : gains.left;

@@ -43,7 +43,7 @@ function render(
   return outputs;
 }
 
-/** The level of each output once nothing moves any more. */
+/** The level of each output once all ramps have ended. */
 function levels(graph: MixGraph, options?: MixerOptions): number[] {
   return render(graph, 128, options).map((output) => Number(output[100].toFixed(5)));
 }

@@ -12,31 +12,31 @@ import { type Connection, type MixSetting, TrackMixer } from './track-mixer';
 import { Trail } from './trail';
 
 export interface MixerOptions {
-  /** Absent: the mix is heard without its effects. */
+  /** Absent: effects are left out. */
   effects?: EffectHost | null;
-  /** Every track is metered, and the unheard ones run for it. */
+  /** Meters all tracks. Inaudible ones are mixed for that, too. */
   metered?: boolean;
-  /** Told when a clip's audio is not in the store: the source, the frame in it, the frame on the timeline. */
+  /** Called when a clip's audio is not in the store, with the source, the frame in it and the frame on the timeline. */
   missing?(source: string, sourceFrame: number, frame: number): void;
 }
 
 const noTracks: readonly PackedTrack[] = [];
 
 /**
- * Mixes a graph, for playback and offline alike, and allocates nothing while it does. Another graph can follow while it
- * plays: what is the same plays on, and the rest glides. Effects delay their signals, and the mixer delays all others.
+ * Mixes a graph, for playback and offline rendering alike, without allocations while it does. The graph can be replaced
+ * during playback: unchanged parts keep playing, changes are ramped. The latency of effects is compensated.
  */
 export class Mixer {
-  /** By how many frames the output lags behind the frames that it is asked for. */
+  /** The latency of the output, in frames. */
   latency = 0;
-  /** How many frames of the piece that was mixed last nobody has asked for yet. */
+  /** The number of frames of the latest piece that were mixed ahead. */
   ahead = 0;
   readonly #setting: MixSetting & { panLaw: number };
   readonly #metered: boolean;
   #graphTracks = noTracks;
   #routing: Routing = routeTracks(noTracks);
   #tracks = new Map<string, TrackMixer>();
-  /** In the order of mixing. Those that the graph has no more go on until they have faded. */
+  /** In the order of mixing. Includes removed tracks until they have faded out. */
   #order: readonly TrackMixer[] = [];
   #master: MasterMixer;
   #glide = 0;
@@ -57,7 +57,7 @@ export class Mixer {
     return this.#master.input.channels.length;
   }
 
-  /** Clips are heard up to this frame. Behind it, their effects ring out. */
+  /** The frame at which all clips end. Only the tails of effects follow. */
   set end(frame: number) {
     this.#setting.trail.end = frame;
   }
@@ -67,7 +67,7 @@ export class Mixer {
     return this.#tracks;
   }
 
-  /** Plays another graph from the next frame on. Changes take so many frames, or none. */
+  /** Replaces the graph, with ramps of `glide` frames. 0: at once. */
   set({ tracks, master, surround = false, panLaw }: PackedGraph, glide = 0): void {
     if (surround !== (this.channels === 6)) this.#begin(surround ? 6 : 2);
     const law = panExponent(panLaw);
@@ -79,7 +79,7 @@ export class Mixer {
       const mixer = this.#tracks.get(track.id);
       return mixer && (replugs || mixer.track !== track) ? [{ track, mixer }] : [];
     });
-    // A new track is complete once its effects are. What it takes the place of stays until then.
+    // A new track is heard once its output is valid. Tracks that it replaces stay until then.
     let wait = 0;
     for (const { track, mixer } of changed) {
       const filling = mixer.set(track, glide);
@@ -94,7 +94,7 @@ export class Mixer {
     this.#settle();
   }
 
-  /** Starts over from silence, for playback at another place. */
+  /** Clears all state, for playback from another position. */
   restart(): void {
     this.ahead = 0;
     this.#setting.trail.clear();
@@ -105,8 +105,9 @@ export class Mixer {
   }
 
   /**
-   * Writes the timeline from frame `from` on into `outputs`, beginning at index `at`. Blocks seldom begin where pieces do,
-   * and two short pieces take twice as long as a whole one: where `inRow` frames are sure to follow, it mixes ahead.
+   * Mixes the timeline from frame `from` on into `outputs`, beginning at index `at`. Pieces end on the automation grid,
+   * which output blocks seldom match, and two short pieces take twice as long as a whole one. So it mixes ahead if
+   * `inRow` contiguous frames are known to follow.
    */
   render(from: number, frames: number, outputs: readonly Samples[], at = 0, inRow = frames): void {
     for (let done = 0; done < frames; ) {
@@ -141,7 +142,7 @@ export class Mixer {
     this.#master.render(frame, frames);
   }
 
-  /** Forgets all tracks, for a mix of another number of channels. */
+  /** Removes all tracks, for another number of channels. */
   #begin(channels: number): void {
     for (const track of this.#order) track.free();
     this.#master.free();
@@ -153,14 +154,14 @@ export class Mixer {
     this.#graphTracks = noTracks;
   }
 
-  /** Has a mixer for each track, in the order of the routing. Answers with those that are left over. */
+  /** Creates or reuses a mixer for each track, in the order of the routing. Returns those that were removed. */
   #arrange(tracks: readonly PackedTrack[]): readonly TrackMixer[] {
     this.#routing = routeTracks(tracks);
     const { order, audible } = this.#routing;
     const before = this.#tracks;
     this.#tracks = new Map();
     for (const track of tracks) {
-      // A muted bus stays: without it, what it carries would go on to the master.
+      // Muted buses stay, since their inputs would feed the master instead.
       if (!this.#metered && !track.bus && !audible.has(track.id)) continue;
       const channels = this.channels === 6 && track.six ? 6 : 2;
       const known = before.get(track.id);
@@ -194,7 +195,7 @@ export class Mixer {
     return connections;
   }
 
-  /** Goes on with changes that take their time, and has all signals arrive together. */
+  /** Continues pending changes, and updates the latency compensation. */
   #settle(): void {
     this.#unsettled = this.#master.settle();
     for (const track of this.#order) if (track.settle()) this.#unsettled = true;

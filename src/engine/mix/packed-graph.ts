@@ -7,24 +7,24 @@ import { cosineCurve } from './fade';
 import { automationFrames } from './fader';
 import type { Handover, MixClip, MixGraph, MixMaster, MixTrack } from './graph';
 
-/** Clips that sound together: those without effects, or those that go through one chain. */
+/** Clips that are processed together: all without effects, or all that share a chain. */
 export interface ClipGroup {
-  /** The name of the chain; null for those without effects. */
+  /** The id of the chain. Null: no effects. */
   readonly id: string | null;
   readonly clips: ClipTable;
   readonly fx?: ChainEntry[];
-  /** From the first frame that the effects hear to the last clip's end. */
+  /** The first frame that the effects get, including pre-roll, and the end of the last clip. */
   readonly start: number;
   readonly end: number;
-  /** Where the first clip begins. What the effects make before it is not heard. */
+  /** The start of the first clip. The effects' output is muted until then. */
   readonly heard: number;
-  /** For how many frames it comes in from there. */
+  /** The length of the fade in from there, in frames. */
   readonly rise: number;
-  /** Frames for which the effects ring on. */
+  /** The tail of the effects, in frames. */
   readonly tail: number;
 }
 
-/** A track as the mixer takes it: however many clips and envelope points it has, they are a few rows of numbers. */
+/** A track for the mixer, with its clips and envelopes in typed arrays. */
 export interface PackedTrack extends Omit<MixTrack, 'clips' | 'volumeEnv' | 'panEnv'> {
   readonly clips: readonly ClipGroup[];
   readonly volumeEnv?: Envelope;
@@ -40,10 +40,7 @@ export interface PackedGraph extends Omit<MixGraph, 'tracks' | 'master'> {
   readonly master: PackedMaster;
 }
 
-/**
- * What has not changed since an earlier graph is packed already, and comes as the same object: graphs never change once
- * they were handed over.
- */
+/** Packs a graph. Memoized, so that unchanged tracks and clips stay the same objects. */
 export const packGraph = onceFor(
   ({ tracks, master = {}, ...rest }: MixGraph): PackedGraph => ({
     ...rest,
@@ -99,7 +96,7 @@ const groupClips = onceFor((clips: readonly MixClip[]): ClipGroup[] => {
   });
 });
 
-/** For how long the effects of a clip come in that fades in: they still swing from its run-in. */
+/** The length of a fade in that hides what still rings from the pre-roll when a clip fades in. */
 function riseOf({ handover, fadeIn, base = 0 }: MixClip): number {
   if (handover) return handover[1] - handover[0];
   return base > 0 ? 0 : clamp(fadeIn, 0, automationFrames);
@@ -109,10 +106,10 @@ function firstStart(clips: readonly MixClip[]): number {
   return clips.reduce((first, { start }) => Math.min(first, start), Number.POSITIVE_INFINITY);
 }
 
-/** The share of a run-in that fades out before a clip that fades in. Its end would ring in the effects as a click. */
+/** The share of a pre-roll that fades out, for clips that fade in. A hard end would ring in the effects as a click. */
 const fadingShare = 0.25;
 
-/** What a clip's chain hears before the clip, at the level at which that begins. */
+/** The pre-roll of a clip, as a clip before it, at the level at which that begins. */
 function runInOf(clip: MixClip): MixClip[] {
   const { runIn = 0, base = 0, fadeIn, handover } = clip;
   if (runIn === 0) return [];
@@ -132,7 +129,7 @@ function runInOf(clip: MixClip): MixClip[] {
   return [{ ...constant, full: 0, fadeOut: fadingShare * runIn, fadeOutCurve: cosineCurve }];
 }
 
-/** A clip that comes out of silence has its run-in go there just as smoothly. */
+/** Mirrors a crossfade at its silent frame: the pre-roll fades out before it as the clip fades in behind it. */
 function mirrored([silent, full]: Handover): Handover {
   return [silent, 2 * silent - full];
 }

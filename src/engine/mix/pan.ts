@@ -4,8 +4,8 @@ import type { PanLaw } from './graph';
 const halfPowerDb = gainToDb(Math.SQRT1_2);
 
 /**
- * The power to which a pan law raises the sine and cosine of the pan, so that the centre has exactly the
- * level asked for. 0 stands for the balance law, which leaves the centre alone.
+ * The exponent of the pan law: the sine and cosine of the pan are raised to it, so that the centre has exactly the
+ * wanted level. 0 stands for the balance law, which does not attenuate the centre.
  */
 export function panExponent(law?: PanLaw): number {
   if (law?.mode !== 'equalPower') return 0;

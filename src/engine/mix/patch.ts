@@ -3,24 +3,24 @@ import type { PackedTrack } from './packed-graph';
 import { panGain } from './pan';
 import { surroundMatrix } from './surround';
 
-/** One wire: channel `from` is added to channel `to`. */
+/** One gain: channel `from` is added to channel `to`. */
 export interface Wire {
   from: number;
   to: number;
   gain: number;
 }
 
-/** How the channels of one signal feed the channels of another. */
+/** A sparse mixing matrix from the channels of one signal to those of another. */
 export type Patch = readonly Wire[];
 
 const half = Math.SQRT1_2;
 
-/** Each channel into the one of the same number. */
+/** The identity matrix. */
 function straightPatch(channels: number): Patch {
   return Array.from({ length: channels }, (_, channel) => ({ from: channel, to: channel, gain: 1 }));
 }
 
-/** 5.1 heard in stereo: the centre on both sides, the surrounds on their own, no LFE. */
+/** The stereo downmix of 5.1: the centre on both sides and each surround on its own, at -3 dB, without the LFE. */
 export const foldToStereo: Patch = [
   { from: 0, to: 0, gain: 1 },
   { from: 1, to: 1, gain: 1 },
@@ -30,13 +30,16 @@ export const foldToStereo: Patch = [
   { from: 5, to: 1, gain: half },
 ];
 
-/** A file of 5.1 or more channels heard in stereo. Further ones, such as the sides of 7.1, go left and right in turn. */
+/**
+ * The stereo downmix of a file with six or more channels. Channels beyond 5.1, such as the sides of 7.1, go left and
+ * right alternately.
+ */
 export function foldFile(channels: number): Patch {
   const further = Array.from({ length: channels - 6 }, (_, i) => ({ from: 6 + i, to: i % 2, gain: half }));
   return [...foldToStereo, ...further];
 }
 
-/** A clip's source channels into the 2 or 6 channels of its track. */
+/** The matrix from a clip's source to the 2 or 6 channels of its track. */
 export function clipPatch(
   { channels, mono }: Pick<MixClip, 'channels' | 'mono'>,
   trackChannels: number,
@@ -55,7 +58,7 @@ function toBothSides({ from, gain }: Wire): Patch {
   return [0, 1].map((to) => ({ from, to, gain: gain / 2 }));
 }
 
-/** A track into the bus or master it feeds. In a 5.1 one, `surround` places the sound of a stereo track. */
+/** The matrix from a track to its bus or the master. The surround panner places stereo tracks in a 5.1 mix. */
 export function outputPatch(track: PackedTrack, channels: number, targetChannels: number): Patch {
   if (channels === targetChannels) return straightPatch(channels);
   if (channels === 6) return foldToStereo;
@@ -65,18 +68,18 @@ export function outputPatch(track: PackedTrack, channels: number, targetChannels
   return crossPatch([halved, halved]);
 }
 
-/** A send feeds the two sides of its bus, panned. */
+/** The matrix of a panned send. */
 export function sendPatch(gain: number, pan: number, panLaw: number): Patch {
   return crossPatch([[gain * panGain(pan, panLaw)], [0, gain * panGain(-pan, panLaw)]]);
 }
 
-/** A 5.1 track sends what it has: all of it to a 5.1 bus, and a fold to the others. */
+/** The gains of a send of a 5.1 track: all channels to a 5.1 bus, a downmix to others. */
 export function surroundSendPatch(gain: number, targetChannels: number): Patch {
   const patch = targetChannels === 6 ? straightPatch(6) : foldToStereo;
   return patch.map((wire) => ({ ...wire, gain: wire.gain * gain }));
 }
 
-/** The patch that a matrix describes: one row of gains for each channel that comes in. */
+/** Converts a dense matrix: one row of gains per input channel. */
 function crossPatch(rows: readonly (readonly number[])[]): Patch {
   return rows.flatMap((row, from) =>
     row.map((gain, to) => ({ from, to, gain })).filter(({ gain }) => gain !== 0),

@@ -1,21 +1,21 @@
 import { type FrameRange, filledRange } from '../../core/frame-range';
 
-/** The way playback takes along the timeline. */
+/** The path of playback along the timeline. */
 export interface PlayPath {
-  /** Where it ends. Null: nowhere. A loop has no end. */
+  /** The frame at which playback ends. Null: none. Ignored by a loop. */
   to: number | null;
   loop: FrameRange | null;
-  /** Left out: playback that reaches it goes on at its end. A loop leaves nothing out. */
+  /** A range that playback jumps over. Ignored by a loop. */
   skip?: FrameRange | null;
 }
 
-/** The frame to play when playback has come to `frame`: another one where the path jumps. */
+/** The frame to play next when playback has reached `frame`, after any jump. */
 export function frameOnPath({ loop, skip }: PlayPath, frame: number): number {
   if (filledRange(loop)) return frame >= loop!.end ? loop!.start : frame;
   return filledRange(skip) && frame >= skip!.start && frame < skip!.end ? skip!.end : frame;
 }
 
-/** How many frames play in a row from `frame` on, before the path jumps or ends. */
+/** The number of contiguous frames from `frame` on, until the path jumps or ends. */
 export function framesInRow({ to, loop, skip }: PlayPath, frame: number): number {
   if (filledRange(loop)) return loop!.end - frame;
   const end = to ?? Number.POSITIVE_INFINITY;

@@ -2,16 +2,16 @@ import type { ChainEntry } from './chain';
 import type { PackedGraph, PackedTrack } from './packed-graph';
 import { routeTracks } from './routing';
 
-/** Half a step of 16 bits: quieter than this is silence. */
+/** The silence threshold: half a 16-bit step. */
 export const inaudible = 2 ** -16;
 
 const mostSeconds = 60;
 
-/** For how many frames the effects of a graph sound on at most after its clips, along the longest way to the master. */
+/** The longest tail of a graph's effects after its clips, in frames: tails add up along each path to the master. */
 export function ringingFrames({ tracks, master, rate = 48000 }: PackedGraph): number {
   const { order, outputs, audible } = routeTracks(tracks);
   const byId = new Map(tracks.map((track) => [track.id, track]));
-  /** What rings where it comes into a bus. */
+  /** The longest tail that arrives at each bus. */
   const arriving = new Map<string, number>();
   let longest = 0;
   for (const id of order) {
@@ -27,7 +27,7 @@ export function ringingFrames({ tracks, master, rate = 48000 }: PackedGraph): nu
   return Math.min(mostSeconds * rate, longest + tailOf(master.fx));
 }
 
-/** The same for playback that ends at a frame: nothing rings on where it breaks off in the middle of clips. */
+/** The tail to play after an end frame. 0 if that cuts off clips. */
 export function ringingBehind(graph: PackedGraph, end: number): number {
   const isOver = ({ clips, soloSafe }: PackedTrack) => soloSafe || clips.every((group) => group.end <= end);
   return graph.ringsOut && graph.tracks.every(isOver) ? ringingFrames(graph) : 0;

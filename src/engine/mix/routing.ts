@@ -1,10 +1,10 @@
 import type { PackedTrack } from './packed-graph';
 
-/** Which track feeds which, in what order they are mixed, and which of them are heard, by their ids. */
+/** The routing of a graph, by track id. */
 export interface Routing {
-  /** Plain tracks as the graph lists them, then the buses, each before the buses that it feeds. */
+  /** The order of mixing: plain tracks as listed, then the buses in topological order. */
   readonly order: readonly string[];
-  /** The bus that each track's output goes to. The others go to the master. */
+  /** The bus that each track's output feeds. Tracks without an entry feed the master. */
   readonly outputs: ReadonlyMap<string, string>;
   readonly audible: ReadonlySet<string>;
   /** Whether a track is heard where it goes: at a bus or, without one, at the master. */
@@ -12,7 +12,7 @@ export interface Routing {
 }
 
 type Tracks = readonly PackedTrack[];
-/** The buses that each track feeds, by its output and its sends. */
+/** The adjacency list: the buses that each track feeds, by its output and its sends. */
 type Feeding = ReadonlyMap<string, ReadonlySet<string>>;
 
 export function routeTracks(tracks: Tracks): Routing {
@@ -35,11 +35,11 @@ export function routeTracks(tracks: Tracks): Routing {
   };
 }
 
-/** The tracks whose sound reaches the master, by their output or a send: not those that feed a muted bus alone. */
+/** The tracks that reach the master, by output or send. Tracks that only feed a muted bus don't. */
 export function tracksInMix(tracks: Tracks): ReadonlySet<string> {
   const { outputs, audible } = routeTracks(tracks);
   const reaching = new Set([...audible].filter((id) => !outputs.has(id)));
-  // Those that are found go on to be asked about.
+  // A breadth-first search: the loop also visits what it adds.
   for (const bus of reaching) {
     for (const { id, sends = [] } of tracks) {
       const feeds = outputs.get(id) === bus || sends.some(({ target }) => target === bus);
@@ -62,7 +62,7 @@ function routingFacts({ id, bus, output, mute, solo, soloSafe, sends = [] }: Pac
   return JSON.stringify([id, Boolean(bus), output, Boolean(mute), Boolean(solo), Boolean(soloSafe), targets]);
 }
 
-/** Buses that feed others come first. In a ring of buses, the one listed first does. */
+/** Sorts buses topologically. In a cycle, the one listed first comes first. */
 function inFeedingOrder(buses: readonly string[], feeding: Feeding): string[] {
   const depths = new Map<string, number>();
   const depthOf = (bus: string): number => {
@@ -77,8 +77,9 @@ function inFeedingOrder(buses: readonly string[], feeding: Feeding): string[] {
 }
 
 /**
- * Mute silences a track; once one is soloed, so does having no soloed track before or behind it. What is only heard for a
- * soloed bus goes nowhere else: who solos a reverb hears no dry tracks.
+ * Applies mute and solo. While any track is soloed, only these are audible: soloed and solo-safe tracks, and all that
+ * soloed ones feed or are fed by. Tracks that only feed a soloed bus are not routed anywhere else, so a soloed reverb
+ * plays without the dry tracks.
  */
 function audibleTracks(tracks: Tracks, feeding: Feeding): Pick<Routing, 'audible' | 'passes'> {
   const soloing = tracks.some((track) => track.solo && !track.soloSafe);
@@ -98,7 +99,7 @@ function audibleTracks(tracks: Tracks, feeding: Feeding): Pick<Routing, 'audible
   return { audible, passes };
 }
 
-/** The buses that a track's sound passes through. */
+/** All buses that a track feeds, directly or through others. */
 function reachedFrom(track: string, feeding: Feeding): Set<string> {
   const reached = new Set<string>();
   const pending = [track];

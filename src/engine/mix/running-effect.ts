@@ -1,26 +1,26 @@
 import type { DspExports } from '../dsp-exports';
 import type { ChainData, ChainEntry } from './chain';
 
-/** The longest tail that is over before one hears it as an echo. */
+/** The longest tail that is not perceived as an echo, in frames. */
 const shortTail = 4800;
 
-/** What a running effect needs of its host. */
+/** The part of `EffectHost` that a running effect uses. */
 export interface EffectMemory {
   readonly dsp: DspExports;
-  /** The block in which effects find their sound and leave it. */
+  /** The address of the block that effects process in place. */
   readonly block: number;
-  /** Lends the values a place in the module's memory. */
+  /** Copies values to the module's memory for the duration of `use`. */
   lend(values: Float32Array, use: (address: number) => void): void;
 }
 
-/** An effect in the DSP module. It is told only what has changed. */
+/** An effect instance in the DSP module. Only changed parameters are sent to it. */
 export class RunningEffect {
   readonly key: string;
   readonly kind: number;
   reporting = false;
-  /** Whether it sounds on for so long that one hears what it was fed. */
+  /** Whether its tail is long enough to be perceived as an echo. */
   rings = false;
-  /** Whether it has run, or started over, since somebody last read its live values. */
+  /** Whether it has run, or was reset, since its live values were last read. */
   hasRun = false;
   readonly handle: number;
   readonly #memory: EffectMemory;
@@ -35,7 +35,7 @@ export class RunningEffect {
     this.kind = kind;
   }
 
-  /** Frames by which its output lags with the parameters that it was last told. */
+  /** The latency with the current parameters, in frames. */
   get latency(): number {
     return this.#memory.dsp.fx_latency(this.handle);
   }
@@ -52,13 +52,13 @@ export class RunningEffect {
     this.rings = tail > shortTail;
   }
 
-  /** Starts over from silence. */
+  /** Clears its state. */
   reset(): void {
     this.hasRun = true;
     this.#memory.dsp.fx_reset(this.handle);
   }
 
-  /** Has a signal that passes the effect go on to another one, or end here. */
+  /** Sets the effect that follows in `SignalRoom.pass`, or none. */
   linkTo(next?: RunningEffect): void {
     this.#memory.dsp.fx_link(this.handle, next?.handle ?? 0);
   }

@@ -14,7 +14,7 @@ test.each([
   const host = new EffectHost(makeDsp().x, 48000);
   const { room } = host;
   room.track(channels);
-  host.dsp.mem_alloc(2 ** 26); // The memory grows, and what was made before is empty.
+  host.dsp.mem_alloc(2 ** 26); // The memory grows, which detaches earlier views.
   const there = room.track(channels);
   const elsewhere = there.map((_, c) => wave(c));
   elsewhere.forEach((samples, c) => there[c].set(samples));

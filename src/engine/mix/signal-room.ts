@@ -5,20 +5,20 @@ import { addSignal, peakOf, roundSamples, widenSamples } from './signal';
 const mostChannels = 6;
 const rowBytes = automationFrames * Float64Array.BYTES_PER_ELEMENT;
 
-/** Where effects find their sound. */
+/** The DSP module, with the block of samples that effects process in place. */
 interface EffectBlock {
   readonly dsp: DspExports;
   readonly block: number;
   readonly samples: Float32Array;
 }
 
-/** The same rows for 2 and for 6 channels. */
+/** Views of the same channels for signals of 2 and of 6 channels. */
 type Rows = Readonly<Record<2 | 6, readonly Float64Array[]>>;
 
 /**
- * Room in the module's memory for the track that is being mixed and for what the master has got so far. The module's
- * loops over them take a third of the time that the browser's do, which run over all other signals. Mixers that share
- * the effects share the room: it keeps nothing from one piece to the next.
+ * Two signal buffers in the DSP module's memory: the track that is being mixed, and the input of the master. The
+ * module's loops over them take a third of the time of the browser's, which process all other signals. Mixers with the
+ * same effect host share the buffers, since they keep nothing from one block to the next.
  */
 export class SignalRoom {
   readonly #effects: EffectBlock;
@@ -26,7 +26,7 @@ export class SignalRoom {
   #track: Rows = { 2: [], 6: [] };
   #master: Rows = { 2: [], 6: [] };
 
-  /** The room needs `roomBytes` at the address. */
+  /** `address` points to `roomBytes` bytes. */
   constructor(effects: EffectBlock, address: number) {
     this.#effects = effects;
     this.#address = address;
@@ -42,14 +42,14 @@ export class SignalRoom {
     return this.#master[channels === 2 ? 2 : 6];
   }
 
-  /** Takes a signal through linked effects in one call. False: it lies elsewhere, and is left as it is. */
+  /** Runs linked effects in one call. Returns false, and does nothing, for a signal outside of these buffers. */
   pass(first: number, signal: readonly Float64Array[], frames: number): boolean {
     if (!this.#holds(signal, frames)) return false;
     this.#effects.dsp.fx_pass(first, this.#address, this.#effects.block, frames);
     return true;
   }
 
-  /** Rounds a signal to the effects' 32 bits. */
+  /** Converts a signal to 32 bits and writes it to the effects' block. */
   toEffects(signal: readonly Float64Array[], frames: number): void {
     if (this.#holds(signal, frames)) {
       this.#effects.dsp.sig_round(this.#address, this.#effects.block, signal.length * frames);
@@ -59,7 +59,7 @@ export class SignalRoom {
     for (let c = 0; c < signal.length; c++) roundSamples(samples, c * frames, signal[c], frames);
   }
 
-  /** Takes back what the effects have made of it. */
+  /** Converts the effects' block back to the signal. */
   fromEffects(signal: readonly Float64Array[], frames: number): void {
     if (this.#holds(signal, frames)) {
       this.#effects.dsp.sig_widen(this.#address, this.#effects.block, signal.length * frames);
@@ -69,7 +69,7 @@ export class SignalRoom {
     for (let c = 0; c < signal.length; c++) widenSamples(signal[c], samples, c * frames, frames);
   }
 
-  /** The highest sample of a channel. */
+  /** The absolute peak of a channel. */
   peakOf(signal: readonly Float64Array[], c: number, frames: number, gain: number, step: number): number {
     if (!this.#holds(signal, frames)) return peakOf(signal[c], frames, gain, step);
     return this.#effects.dsp.sig_peak(this.#rowOf(c), frames, gain, step);
@@ -89,12 +89,12 @@ export class SignalRoom {
     } else addSignal(this.master(6)[to], signal[from], frames, gain, step);
   }
 
-  /** The track's channels, and the master's behind them. */
+  /** The address of a channel: first those of the track, then those of the master. */
   #rowOf(index: number): number {
     return this.#address + index * rowBytes;
   }
 
-  /** When the module's memory grows, arrays made before it are empty. */
+  /** Creates the views. Needed again whenever the module's memory has grown, which detaches them. */
   #makeRows(): void {
     const { buffer } = this.#effects.dsp.memory;
     const make = (first: number) => {
@@ -107,7 +107,10 @@ export class SignalRoom {
     this.#master = make(mostChannels);
   }
 
-  /** Whether the module can work on a signal: it takes whole pieces, whose channels follow each other. */
+  /**
+   * Whether the module can process a signal: it must be the track's buffer and fill it, so that the channels are
+   * contiguous.
+   */
   #holds(signal: readonly Float64Array[], frames: number): boolean {
     return (signal === this.#track[2] || signal === this.#track[6]) && frames === automationFrames;
   }

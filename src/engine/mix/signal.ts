@@ -14,11 +14,11 @@ export function addSamples(
   gain: number,
   step: number,
 ): void {
-  // Most of mixing happens here. Places read from a table of fractions would be made whole for every sample.
+  // The hot loop of the mixer. `| 0` here spares a conversion per sample where places come from a Float64Array.
   at |= 0;
   start |= 0;
   frames |= 0;
-  // Four samples a turn, since a turn takes the browser longer than a sum.
+  // Unrolled by four, since the overhead of the loop costs more than an addition.
   const rest = frames % 4;
   for (let i = 0; i < rest; i++) to[at + i] += from[start + i] * (gain + step * i);
   if (step === 0) {
@@ -38,7 +38,10 @@ export function addSamples(
   }
 }
 
-/** The same for a whole signal. Loops are faster where they only ever meet arrays of one kind. */
+/**
+ * The same for a 64-bit signal. A function of its own, since loops are faster when they only ever get one type of
+ * array.
+ */
 export function addSignal(
   to: Float64Array,
   from: Float64Array,
@@ -56,7 +59,7 @@ export function addSignal(
   }
 }
 
-/** Copies a signal to the effects' 32 bits, beginning at `at`. */
+/** Converts a signal to 32 bits for the effects, written from `at` on. */
 export function roundSamples(to: Float32Array, at: number, from: Float64Array, frames: number): void {
   const rest = frames % 4;
   for (let i = 0; i < rest; i++) to[at + i] = from[i];
@@ -68,7 +71,7 @@ export function roundSamples(to: Float32Array, at: number, from: Float64Array, f
   }
 }
 
-/** Copies what effects have made from `at` on back to a signal. */
+/** Converts the effects' samples from `at` on back to a 64-bit signal. */
 export function widenSamples(to: Float64Array, from: Float32Array, at: number, frames: number): void {
   const rest = frames % 4;
   for (let i = 0; i < rest; i++) to[i] = from[at + i];
@@ -99,7 +102,7 @@ export function scaleRamped(samples: Samples, frames: number, gain: number, step
   for (let i = 0; i < frames; i++) samples[i] *= gain + step * i;
 }
 
-/** Moves both sides towards their average, all the way at a share of 1. */
+/** Narrows the stereo image: a `share` of 1 gives mono. */
 export function foldRamped(left: Samples, right: Samples, frames: number, share: number, step: number): void {
   for (let i = 0; i < frames; i++) {
     const average = (left[i] + right[i]) / 2;
@@ -109,10 +112,7 @@ export function foldRamped(left: Samples, right: Samples, frames: number, share:
   }
 }
 
-/**
- * The highest sample to either side. Four samples a turn and plain comparisons take less than half the time of
- * `Math.max`.
- */
+/** The absolute peak. Unrolled by four and with plain comparisons, it takes less than half the time of `Math.max`. */
 export function peakOf(samples: Float64Array, frames: number, gain: number, step: number): number {
   const rest = frames % 4;
   let peak = 0;

@@ -1,6 +1,6 @@
 import type { SourceChunk } from './sources';
 
-/** The chunks of source audio that a thread holds. */
+/** A thread's cache of source chunks. */
 export class SourceStore {
   readonly #sources = new Map<string, Map<number, SourceChunk['channels']>>();
 
@@ -14,7 +14,7 @@ export class SourceStore {
     chunks.set(index, channels);
   }
 
-  /** Forgets one chunk, or the whole source. Returns the channels of each. */
+  /** Removes one chunk or a whole source. Returns the channels of each removed chunk. */
   drop(key: string, index?: number): SourceChunk['channels'][] {
     const chunks = this.#sources.get(key);
     const dropped = index === undefined ? [...(chunks?.values() ?? [])] : [chunks?.get(index) ?? []];

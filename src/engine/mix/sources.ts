@@ -5,17 +5,20 @@ import type { PackedTrack } from './packed-graph';
 /** One channel of source audio, as the engine reads it. */
 export interface SourceChannel {
   readonly length: number;
-  /** Fills `samples` with what the channel holds from `frame` on, and with zeros behind its end. */
+  /** Copies the samples from `frame` on, padded with zeros. */
   read(frame: number, samples: Float32Array): void;
 }
 
-/** The audio behind a graph's clips, by `sourceKey`. */
+/** The source audio of a graph's clips, by `sourceKey`. */
 export type SourceMap = Map<string, readonly SourceChannel[]>;
 
-/** Frames of one `SourceChunk`, the unit in which source audio reaches the mixing code. */
+/** The length of a `SourceChunk` in frames. */
 export const sourceChunkFrames = 32768;
 
-/** Source frames `index` × 32768 and on. The last chunk of a source is shorter. */
+/**
+ * A chunk of source audio, as it is sent to threads. Begins at frame `index * sourceChunkFrames`. The last chunk of a
+ * source is shorter.
+ */
 export interface SourceChunk {
   key: string;
   index: number;
@@ -25,14 +28,14 @@ export interface SourceChunk {
 let lastChannelNumber = 0;
 const channelNumber = onceFor((_: SourceChannel) => ++lastChannelNumber);
 
-/** The name of a list of channels, which never changes: the same channel objects always give the same key. */
+/** Identifies a list of channels: the same channel objects always give the same key. */
 export const sourceKey = onceFor((channels: readonly SourceChannel[]) =>
   channels.map(channelNumber).join(':'),
 );
 
 /**
- * Copies a chunk out of its source, to be handed to a thread. Behind the source's end it has no frames. Arrays of
- * an earlier chunk are filled again where they fit, since fresh memory costs more than the copy.
+ * Copies a chunk of a source, to be transferred to a thread. It is empty beyond the end of the source. Reuses the
+ * arrays in `used` if they fit, since allocating costs more than copying.
  */
 export function cutChunk(
   key: string,
@@ -48,20 +51,20 @@ export function cutChunk(
   return { key, index, channels: arrays };
 }
 
-/** What moves with a chunk's channels to another thread. */
+/** The buffers to transfer with a chunk. */
 export function buffersOf(channels: SourceChunk['channels']): ArrayBuffer[] {
   return [...new Set(channels.map(({ buffer }) => buffer))];
 }
 
-/** In one buffer: each one that passes costs the audio thread time. */
+/** Creates views of one buffer, since each transferred buffer costs the audio thread time. */
 function makeArrays(count: number, length: number): SourceChunk['channels'] {
   const all = new Float32Array(count * length);
   return Array.from({ length: count }, (_, c) => all.subarray(c * length, (c + 1) * length));
 }
 
 /**
- * Visits every chunk that clips read between two frames of the timeline, with the frame at which it is first needed
- * there; some more than once.
+ * Visits every chunk that clips need between two frames of the timeline, with the first frame that needs it. Some are
+ * visited more than once.
  */
 export function visitChunks(
   tracks: readonly PackedTrack[],

@@ -1,14 +1,14 @@
 import { Glide } from './glide';
 
 /**
- * Fades from one setting to its successor where there is nothing in between, such as another delay. Both are heard
- * meanwhile, and a third one waits for its turn.
+ * Crossfades between successive values of a setting that can't be interpolated, such as a delay. While one crossfade is
+ * under way, the next one waits.
  */
 export class Succession<Setting> {
   heard: Setting;
-  /** Null while only one is heard. */
+  /** Null: no crossfade is under way. */
   next: Setting | null = null;
-  /** Of the next one. The one before has the rest. */
+  /** The gain of `next`. That of `heard` is the rest to 1. */
   readonly share = new Glide(0);
   #wanted: Setting;
   #glide = 0;
@@ -19,12 +19,12 @@ export class Succession<Setting> {
     this.#wanted = setting;
   }
 
-  /** What is heard in the end. */
+  /** The latest setting. */
   get wanted(): Setting {
     return this.#wanted;
   }
 
-  /** Fades over in so many frames, or at once for none, and begins after `wait` frames. */
+  /** Crossfades over `glide` frames, after `wait` frames. 0: changes at once. */
   set(setting: Setting, glide = 0, wait = 0): void {
     this.#wanted = setting;
     this.#glide = glide;
@@ -38,7 +38,7 @@ export class Succession<Setting> {
     this.share.set(0);
   }
 
-  /** Call it once for every piece that is mixed. */
+  /** Advances by one block. */
   move(frames: number): void {
     if (this.next !== null) {
       this.share.move(frames);

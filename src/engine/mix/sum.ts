@@ -2,22 +2,22 @@ import { automationFrames } from './fader';
 import { addSignal } from './signal';
 import type { SignalRoom } from './signal-room';
 
-/** Room for one piece of mixing in each channel. Sums are rounded to samples only when they leave the mixer. */
+/** Buffers for one block. Signals are summed in 64 bits, and converted to 32 only for effects and the output. */
 export function makeBuffers(channels: number): readonly Float64Array[] {
   return Array.from({ length: channels }, () => new Float64Array(automationFrames));
 }
 
-/** Where signals meet: what feeds a track, or the master. */
+/** A summing point: the input of a bus or of the master. */
 export class Sum {
-  /** Whether something has fed it in this piece. */
+  /** Whether any signal was added in this block. */
   fed = false;
-  /** Its place in the order of mixing. What comes from behind it would arrive after it has been heard. */
+  /** Its index in the order of mixing. Signals from later tracks are lost: its block has been processed by then. */
   place = 0;
-  /** By how many frames its latest signal is late at least, and by how many all of them are once that is made up for. */
+  /** The latency of its slowest input, and that of all inputs after latency compensation, in frames. */
   earliest = 0;
   late = 0;
   readonly #own: readonly Float64Array[];
-  /** Where the master's is. */
+  /** Holds the channels of the master. Undefined for tracks. */
   readonly #room: SignalRoom | undefined;
 
   constructor(channels: number, room?: SignalRoom) {

@@ -5,7 +5,7 @@ import type { EffectHost } from './effect-host';
 import type { ChainHost } from './graph';
 import { makeBuffers } from './sum';
 
-/** What effects do, whatever they run on. */
+/** The common interface of effect chains for any number of channels. */
 export type MixEffects = Pick<
   EffectChain,
   'empty' | 'latency' | 'changing' | 'set' | 'restart' | 'settle' | 'free' | 'process'
@@ -13,12 +13,12 @@ export type MixEffects = Pick<
 
 const [copy] = makeBuffers(1);
 
-/** The effects of a track or of the whole mix. */
+/** Creates the effect chain of a track or the master. */
 export function makeMixEffects(host: EffectHost, channels: number): MixEffects {
   return channels === 6 ? new SurroundChain(host) : new EffectChain(host, channels);
 }
 
-/** Several chains that are set up, started over and freed as one. */
+/** Several chains that are controlled as one. */
 abstract class ChainGroup implements MixEffects {
   readonly #chains: readonly MixEffects[];
 
@@ -50,8 +50,8 @@ abstract class ChainGroup implements MixEffects {
 }
 
 /**
- * The effects of a clip on a track of six channels. They work in stereo, so the front pair, the centre, the LFE and the
- * surrounds have a chain each, as when the effects are applied to a file.
+ * A chain of stereo effects for six channels, as clips on a 5.1 track have it. The front pair, the centre, the LFE and
+ * the surrounds each have their own instances, as when effects are applied to a file.
  */
 export class SurroundEffects extends ChainGroup {
   readonly #front: EffectChain;
@@ -61,7 +61,7 @@ export class SurroundEffects extends ChainGroup {
 
   constructor(host: EffectHost) {
     const make = () => new EffectChain(host, 2);
-    // Of those that tell how they work under one key, the last one is shown.
+    // Of several effects that report live values with one key, the last one is shown.
     const [surrounds, lfe, centre, front] = [make(), make(), make(), make()];
     super([surrounds, lfe, centre, front]);
     this.#front = front;
@@ -96,8 +96,8 @@ export class SurroundEffects extends ChainGroup {
 }
 
 /**
- * The effects of a 5.1 track or mix. Few know six channels, and the others work in stereo: those in a row that are of one
- * kind make a chain, which takes its turn between those of the other kind.
+ * The effect chain of a 5.1 track or master. Few effects support six channels. So it alternates between chains of
+ * stereo effects and chains of six-channel effects.
  */
 class SurroundChain extends ChainGroup {
   readonly #turns: MixEffects[];
@@ -138,7 +138,9 @@ class SurroundChain extends ChainGroup {
   }
 }
 
-/** Effects in rows: first those that work in stereo, of which there may be none, then by turns for six and for two. */
+/**
+ * Splits effects into runs that alternate between stereo and six channels. The first run is stereo, and may be empty.
+ */
 function inTurns(fx: readonly ChainEntry[]): ChainEntry[][] {
   const rows: ChainEntry[][] = [[]];
   for (const entry of fx) {
@@ -149,7 +151,7 @@ function inTurns(fx: readonly ChainEntry[]): ChainEntry[][] {
   return rows;
 }
 
-/** What a chain of two channels is set to. It leaves those dry that the routes leave dry among all six. */
+/** The settings for the stereo chain of two of the six channels, with their part of the routing. */
 function onChannels(settings: ChainHost, first: number, second: number): ChainHost {
   if (!settings.fx?.some(({ route }) => route)) return settings;
   const fx = settings.fx.map((entry): ChainEntry => {
@@ -163,7 +165,7 @@ function onChannels(settings: ChainHost, first: number, second: number): ChainHo
   return { ...settings, fx };
 }
 
-/** A single channel feeds both sides, and comes back as their mean. */
+/** Runs a stereo chain on a mono channel: it feeds both sides, and gets their average. */
 function processMono(chain: EffectChain, channel: Float64Array, frames: number, runIn: boolean): void {
   for (let i = 0; i < frames; i++) copy[i] = channel[i];
   chain.process([channel, copy], frames, runIn);

@@ -31,7 +31,7 @@ const ranges: Record<keyof SurroundSettings, readonly [low: number, high: number
 const centre = 2;
 const lfe = 3;
 
-/** Settings with every field in its range, and the default where one is no number. */
+/** Clamps all settings to their ranges. Fields that are not numbers get their default. */
 export function normalizeSurround(settings: Partial<SurroundSettings> = {}): SurroundSettings {
   const normal = { ...surroundDefaults };
   for (const name of Object.keys(ranges) as (keyof SurroundSettings)[]) {
@@ -44,15 +44,15 @@ export function normalizeSurround(settings: Partial<SurroundSettings> = {}): Sur
   return normal;
 }
 
-/** The same direction, above -180 and up to 180 degrees. */
+/** Normalizes an angle to above -180 and up to 180 degrees. */
 export function wrapAngle(degrees: number): number {
   const wrapped = ((((degrees + 180) % 360) + 360) % 360) - 180;
   return wrapped === -180 ? 180 : wrapped;
 }
 
 /**
- * How loud one source at `angle` is in each speaker. The power is always 1. `radius` 0 spreads the source
- * over all speakers; `center` below 100 moves what the centre speaker has into the front sides.
+ * The gain of each speaker for a source at `angle`, with constant power. `radius` 0 spreads the source over all
+ * speakers; `center` below 100 moves the signal of the centre speaker to the front sides.
  */
 export function surroundSpeakerGains(angle: number, radius = 100, center = 100): number[] {
   const gains = [0, 0, 0, 0, 0, 0];
@@ -88,7 +88,7 @@ export function surroundMatrix(settings: Partial<SurroundSettings>, channels = 2
   });
 }
 
-/** The two speakers that enclose an angle, and how far it lies from the first to the second. */
+/** The two speakers next to an angle, and the position between them, 0 to 1. */
 function speakerPair(angle: number): [first: number, second: number, share: number] {
   for (let i = 1; i < surroundSpeakerRing.length; i++) {
     const [first, from] = surroundSpeakerRing[i - 1];

@@ -14,14 +14,14 @@ import { makeBuffers, Sum } from './sum';
 import { type MixEffects, makeMixEffects, SurroundEffects } from './surround-effects';
 import type { Trail } from './trail';
 
-/** What all tracks of a mix share. */
+/** The dependencies that all tracks of a mix share. */
 export interface MixSetting extends ClipSetting {
   readonly trail: Trail;
-  /** Null: the mix is heard without its effects. */
+  /** Null: effects are left out. */
   readonly effects: EffectHost | null;
 }
 
-/** Where a track's signal goes: to its output or, from before or behind its fader, to a bus. */
+/** A destination of a track: its output, or a send before or after the fader. */
 export interface Connection {
   readonly to: Sum;
   readonly patch: Patch;
@@ -40,17 +40,16 @@ const stereo = makeBuffers(2);
 const six = makeBuffers(6);
 
 /**
- * Mixes one track for as long as it is in the graph, and a moment longer. Its signal runs from its clips with their
- * effects through mono, polarity, the track's effects, the sends before the fader and the fader to its meter, the other
- * sends and its output.
+ * Mixes one track, and fades it out after it was removed from the graph. Signal flow: clips with their effects, mono,
+ * polarity, track effects, pre-fader sends, fader, meter, post-fader sends and output.
  */
 export class TrackMixer {
   readonly channels: number;
   readonly isBus: boolean;
-  /** What other tracks feed a bus. */
+  /** The sum of all tracks that feed this bus. */
   readonly input: Sum;
   readonly meter = new Meter();
-  /** As it was last taken over. */
+  /** The latest state of the track. Null: not set yet. */
   track: PackedTrack | null = null;
   readonly #setting: MixSetting;
   readonly #fader: Fader;
@@ -70,15 +69,15 @@ export class TrackMixer {
   }
 
   /**
-   * Takes over what has changed of the track, in so many frames, or at once for none. Answers after how many frames a new
-   * track sounds as it should.
+   * Applies changes of the track, with ramps of `glide` frames. Returns the number of frames until the output of a new
+   * track is valid.
    */
   set(track: PackedTrack, glide: number): number {
-    // What is new fades in by its cables, with all that it has.
+    // A new track fades in by its connections, so nothing else needs a ramp.
     const pace = this.track ? glide : 0;
     this.#mono.set(track.mono && this.channels === 2 ? 1 : 0, pace);
     this.#effects?.set(track, pace);
-    // New effects hear the sound fade in before that: a delay would repeat its beginning as a click.
+    // The input of new effects fades in before that: a delay would repeat an abrupt beginning as a click.
     const rise = !this.track && this.#effects && !this.#effects.empty ? glide : 0;
     if (rise > 0) this.#polarity.set(0);
     this.#polarity.set(track.invert ? -1 : 1, rise || pace);
@@ -87,9 +86,11 @@ export class TrackMixer {
     return this.latency + rise;
   }
 
-  /** Plugs the cables as they are listed, the output first. Those that are not fade out. Both begin after `wait` frames. */
+  /**
+   * Connects the track to its destinations, the output first, and fades out all other connections, after `wait` frames.
+   */
   connect(connections: readonly Connection[], glide: number, wait = 0): void {
-    // A 5.1 destination places the sound itself; there the pan rests.
+    // In a 5.1 destination, the surround panner replaces the pan.
     const panned = this.channels === 2 && connections[0]?.to.channels.length === 2;
     if (this.track && connections.length > 0) {
       const { gain, pan, volumeEnv, panEnv } = this.track;
@@ -112,12 +113,12 @@ export class TrackMixer {
     }
   }
 
-  /** By how many frames its effects delay it. */
+  /** The latency of its effects, in frames. */
   get latency(): number {
     return this.#effects?.latency ?? 0;
   }
 
-  /** Whether it was cut off and has faded. */
+  /** Whether it has no connections: it is new, or it was removed and has faded out. */
   get gone(): boolean {
     return this.#plugs.length === 0;
   }
@@ -127,7 +128,7 @@ export class TrackMixer {
     for (const { effects } of this.#players) effects?.free();
   }
 
-  /** Starts over from silence, with everything where it was set. */
+  /** Clears all state and ends all ramps. */
   restart(): void {
     this.#effects?.restart();
     for (const player of this.#players) player.restart();
@@ -138,7 +139,7 @@ export class TrackMixer {
     this.settle();
   }
 
-  /** Goes on with changes that take their time. Answers whether there are more to come. */
+  /** Continues pending changes. Returns whether more remain. */
   settle(): boolean {
     let unsettled = this.#effects?.settle() ?? false;
     for (const player of this.#players) if (player.settle()) unsettled = true;
@@ -152,7 +153,7 @@ export class TrackMixer {
     return unsettled;
   }
 
-  /** Tells those that it feeds how late its signal comes at least. */
+  /** The first pass of latency compensation: reports the lowest possible latency to all destinations. */
   announceLatency(): void {
     let { earliest } = this.input;
     for (const { latency } of this.#players) earliest = Math.max(earliest, latency);
@@ -162,7 +163,7 @@ export class TrackMixer {
     }
   }
 
-  /** Delays what is early, so that all arrives together where signals meet. */
+  /** The second pass of latency compensation: delays early signals, so that all inputs of a sum are aligned. */
   alignSignals(glide: number): void {
     let late = Number.POSITIVE_INFINITY;
     for (const plug of this.#plugs) if (this.#counts(plug)) late = Math.min(late, plug.cable.to.late);
@@ -175,7 +176,7 @@ export class TrackMixer {
     for (const player of this.#players) player.delay(this.input.late, glide);
   }
 
-  /** Mixes the latest frames of the trail, which begin at `frame`. */
+  /** Mixes the latest block, which begins at `frame`. */
   render(frame: number, frames: number, metered: boolean): void {
     const room = this.#setting.effects?.room;
     const signal = room?.track(this.channels) ?? (this.channels === 6 ? six : stereo);
@@ -200,7 +201,7 @@ export class TrackMixer {
     }
   }
 
-  /** Begins with what feeds the track when it is a bus, else with silence. */
+  /** Initializes the signal with the input of a bus, or with silence. Returns whether there was any input. */
   #start(signal: readonly Float64Array[]): boolean {
     const { fed, channels } = this.input;
     for (let c = 0; c < signal.length; c++) {
@@ -233,7 +234,7 @@ export class TrackMixer {
     return this.channels === 6 ? new SurroundEffects(effects) : new EffectChain(effects, 2);
   }
 
-  /** Whether signals must be in time where a plug leads. What comes back to a bus is heard no more. */
+  /** Whether a connection needs latency compensation. Feedback to an earlier bus doesn't, since it is never heard. */
   #counts({ wanted, cable }: Plug): boolean {
     return wanted && cable.to.place > this.input.place;
   }

@@ -6,27 +6,27 @@ interface MixedSpan {
 }
 
 /**
- * The way that mixing has come. Where effects delay a signal, all others are taken from a moment earlier, and what was
- * mixed a moment ago may lie before a jump.
+ * The history of mixed timeline positions. Latency compensation reads clips from some frames ago, which can lie before
+ * a jump of the playhead.
  */
 export class Trail {
   /** Where the span begins or goes on that `look` has found, and for how many frames. */
   frame = 0;
   run = 0;
-  /** No clip is heard from this frame of the timeline on. */
+  /** The frame of the timeline at which all clips end. */
   end = Number.POSITIVE_INFINITY;
   #spans: MixedSpan[] = [];
   #mixed = 0;
   #next = Number.NaN;
 
-  /** Playback begins at another place: nothing before it is heard. */
+  /** Forgets all positions, since playback starts somewhere else. */
   clear(): void {
     this.#spans = [];
     this.#mixed = 0;
     this.#next = Number.NaN;
   }
 
-  /** The next `frames` frames are mixed from `frame` on. Nobody looks back further than `longest`. */
+  /** Records that `frames` frames are mixed from `frame` on. Positions are kept for at least `longest` frames. */
   follow(frame: number, frames: number, longest: number): void {
     if (frame !== this.#next) {
       this.#spans.push({ mixed: this.#mixed, frame });
@@ -38,7 +38,9 @@ export class Trail {
     this.#next = frame + frames;
   }
 
-  /** Finds the frame that was mixed so long before the end of the latest ones. False: that was before playback began. */
+  /**
+   * Finds the frame that was mixed `ago` frames before the end of the latest block. False: playback had not begun yet.
+   */
   look(ago: number): boolean {
     const moment = this.#mixed - ago;
     const spans = this.#spans;
@@ -54,7 +56,7 @@ export class Trail {
     return false;
   }
 
-  /** The frame that was mixed `late` frames before `frame`, which lies near the latest ones. */
+  /** The frame that was mixed `late` frames before `frame`, which must be close to the latest block. */
   before(frame: number, late: number): number {
     if (late === 0) return frame;
     const ago = this.#next - frame + late;

@@ -1,4 +1,4 @@
-/** What the audio thread offers its processors; the page's types know nothing of it. */
+/** The globals of the audio thread, which the DOM types lack. */
 interface AudioThread {
   readonly sampleRate: number;
   /** In seconds, at the start of the block being processed. */

@@ -1,16 +1,16 @@
 export const captureName = 'quavelle-capture';
 
-/** What the engine tells the capture. */
+/** Commands from the engine to the capture. */
 export type CaptureCommand =
-  /** Switched off, it sends what it has gathered, and then `end`. */
+  /** Switched off, it sends the rest of its data and then `end`. */
   | { type: 'record'; on: boolean }
-  /** The input is gone, and the capture with it. */
+  /** The input was closed. The capture ends. */
   | { type: 'close' };
 
 export type CaptureReport =
-  /** The device has begun to deliver. */
+  /** The first input has arrived. */
   | { type: 'arrival' }
-  /** Data follows, beginning with what the device heard at this second of the audio clock. */
+  /** A recording begins. Its first frame was captured at this second of the audio clock. */
   | { type: 'begin'; time: number }
   /** Up to 2048 frames, one array a channel. */
   | { type: 'data'; channels: Float32Array[] }

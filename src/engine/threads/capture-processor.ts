@@ -4,7 +4,7 @@ import { type CaptureCommand, captureName } from './capture-messages';
 
 const quantumFrames = 128;
 
-/** Puts a `Capture` on the audio thread. */
+/** Runs a `Capture` on the audio thread. */
 class CaptureProcessor extends audioThread.AudioWorkletProcessor implements AudioProcessor {
   readonly #capture = new Capture(audioThread.sampleRate, (report, transfer = []) =>
     this.port.postMessage(report, transfer),
@@ -19,7 +19,7 @@ class CaptureProcessor extends audioThread.AudioWorkletProcessor implements Audi
       } else {
         this.#capture.close();
         this.#open = false;
-        // An open port keeps what listens to it, and with that the whole input.
+        // An open port keeps its listener, and with that the whole input, from being garbage-collected.
         this.port.close();
       }
     };

@@ -2,25 +2,25 @@ import type { CaptureReport } from './capture-messages';
 
 const blockFrames = 2048;
 
-/** The most that browsers keep of an input that nobody takes, in seconds. */
+/** The most that browsers buffer of a disconnected input, in seconds. */
 const largestReserve = 0.1;
 
 /**
- * Gathers the input into blocks while recording, and meters it always. Every frame of a recording arrives:
- * an input that falls silent or changes its channels leaves no hole.
+ * Collects the input in blocks while recording, and always meters it. A recording has no gaps, even if the input is
+ * silent for a while or changes its channels.
  */
 export class Capture {
   readonly #rate: number;
   readonly #post: (report: CaptureReport, transfer?: Transferable[]) => void;
   #recording = false;
-  /** Whether the recording has been announced. */
+  /** Whether `begin` was sent for this recording. */
   #begun = false;
-  /** What was asked for last, and in how many frames it takes effect. */
+  /** The latest request, and the number of frames until it takes effect. */
   #wanted = false;
   #wait = 0;
-  /** Whether the input has been plugged in. Before that, nothing is gathered. */
+  /** Whether any input has arrived. Browsers buffer a disconnected input only after that. */
   #plugged = false;
-  /** How late the input is: it was unplugged for so many frames, and gathered meanwhile. */
+  /** The delay of the input in frames: the browser has buffered it for so long while it was disconnected. */
   #reserve = 0;
   #block: Float32Array<ArrayBuffer>[] = [];
   #filled = 0;
@@ -33,7 +33,7 @@ export class Capture {
     this.#post = post;
   }
 
-  /** From what the device hears now on, which arrives once its reserve has gone by. */
+  /** Starts or ends a recording with what the device captures now, which arrives after the delay of the input. */
   record(on: boolean): void {
     if (on === this.#wanted) return;
     this.#switch();
@@ -48,7 +48,7 @@ export class Capture {
     this.#switch();
   }
 
-  /** Takes the block of input of a time. A device that delivers nothing has no channels. */
+  /** Processes a block of input. It has no channels while the input is disconnected or delivers nothing. */
   take(channels: readonly Float32Array[], frames: number, time = 0): void {
     if (!this.#plugged && channels.length > 0) {
       this.#plugged = true;

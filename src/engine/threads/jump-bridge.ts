@@ -1,23 +1,23 @@
 import { cosineCurve, fadeCurve } from '../mix/fade';
 
 /**
- * Takes the click out of a jump that somebody makes while sound plays, such as one to another place of the ruler: the last
- * sample before it fades over to what follows in so many frames.
+ * Removes the clicks of seeks and other jumps during playback: the last sample before a jump crossfades to the sound
+ * after it, over a fixed number of frames.
  */
 export class JumpBridge {
   readonly #frames: number;
   readonly #last = [0, 0];
-  /** What is faded over from. */
+  /** The last samples before the jump. */
   readonly #held = [0, 0];
   #left = 0;
-  /** In how many frames the sound has a step, the next one first. */
+  /** The numbers of frames until the next discontinuities, ascending. */
   #steps: number[] = [];
 
   constructor(frames: number) {
     this.#frames = frames;
   }
 
-  /** Playback begins out of silence, with its first sample as it is. */
+  /** Playback starts from silence. Its first sample needs no crossfade. */
   begin(): void {
     this.#last.fill(0);
     this.#left = 0;
@@ -25,16 +25,16 @@ export class JumpBridge {
   }
 
   /**
-   * The next block begins at another place, and nothing from before it is heard any more. What is there comes `late` frames
-   * behind, after silence.
+   * A seek, which resets the mix: the next block begins with silence, and the new position is heard after `late` frames
+   * of latency.
    */
   jump(late: number): void {
     this.#steps = [0, late];
   }
 
   /**
-   * The same where effects hold sound back for `late` frames. That is heard first, but for the `ahead` frames that had
-   * been mixed and are left out.
+   * A jump that keeps the mix running: the sound from before it is still heard for `late` frames of latency, without
+   * the `ahead` frames that were mixed in advance.
    */
   jumpLate(late: number, ahead: number): void {
     const coming = this.#steps.map((step) => step - ahead).filter((step) => step > 0);

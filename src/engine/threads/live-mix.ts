@@ -10,7 +10,7 @@ import { makeBuffers } from '../mix/sum';
 import type { TrackMixer } from '../mix/track-mixer';
 import { Rehearsal } from './rehearsal';
 
-/** The mix that is played: one graph after the other with its effects, in stereo whatever the graph has. */
+/** The mix for playback. Its graph and effects can be replaced at any time. The output is always stereo. */
 export class LiveMix {
   readonly #store: SourceStore;
   readonly #missing: MixerOptions['missing'];
@@ -20,25 +20,25 @@ export class LiveMix {
   #effects: EffectHost | null = null;
   #mixer: Mixer;
   #end = Number.POSITIVE_INFINITY;
-  /** For how many frames effects ring on behind the end. Null: nobody has asked yet. */
+  /** The tail of the effects after the end, in frames. Null: not computed yet. */
   #ringing: number | null = null;
   #rehearsal: Rehearsal | null = null;
-  /** Whether a piece of the graph has been mixed since it came. */
+  /** Whether the latest graph was mixed once to warm up. */
   #tried = false;
 
-  /** `missing` is told what the store lacks. */
+  /** `missing` is called for audio that is not in the store. */
   constructor(store: SourceStore, missing: MixerOptions['missing']) {
     this.#store = store;
     this.#missing = missing;
     this.#mixer = this.#makeMixer();
   }
 
-  /** By how many frames it lags behind the frames that it is asked for. */
+  /** The latency of the mix, in frames. */
   get latency(): number {
     return this.#mixer.latency;
   }
 
-  /** How many frames it has mixed that nobody has asked for yet. */
+  /** The number of frames that were mixed in advance. */
   get ahead(): number {
     return this.#mixer.ahead;
   }
@@ -48,7 +48,7 @@ export class LiveMix {
     return this.#mixer.tracks;
   }
 
-  /** Clips are heard up to this frame. */
+  /** The frame at which all clips end. */
   get end(): number {
     return this.#end;
   }
@@ -59,13 +59,13 @@ export class LiveMix {
     this.#mixer.end = frame;
   }
 
-  /** For how many frames effects ring on behind the end. */
+  /** The tail of the effects after the end, in frames. */
   get ringing(): number {
     this.#ringing ??= ringingBehind(this.#graph, this.#end);
     return this.#ringing;
   }
 
-  /** Begins anew with other effects, or without any. */
+  /** Replaces the effect host and resets the mix. Null: effects are left out. */
   equip(effects: EffectHost | null): void {
     this.#effects = effects;
     this.#rehearsal = new Rehearsal(effects);
@@ -75,7 +75,7 @@ export class LiveMix {
     this.#mixer.end = this.#end;
   }
 
-  /** Goes on with another graph. Changes take so many frames, or none. */
+  /** Replaces the graph, with ramps of `glide` frames. 0: at once. */
   follow(change: GraphChange, glide: number): void {
     this.#graph = this.#graphs.follow(change);
     this.#ringing = null;
@@ -83,25 +83,25 @@ export class LiveMix {
     this.#mixer.set(this.#graph, glide);
   }
 
-  /** Starts over from silence, for playback at another place. */
+  /** Clears all state, for playback from another position. */
   restart(): void {
     this.#mixer.restart();
   }
 
-  /** Uses the time while nothing plays, so that what plays next comes in time. */
+  /** Warms up code and memory while nothing plays, so that playback starts without dropouts. */
   prepare(frame: number): void {
     this.#effects?.warmUp();
     if (this.#rehearsal) {
       if (!this.#rehearsal.goOn()) this.#rehearsal = null;
     } else if (!this.#tried) {
-      // The first piece of a graph takes ten times as long as the others.
+      // The first block of a graph takes ten times as long as the others.
       this.#tried = true;
       this.#mixer.render(frame, automationFrames, []);
       this.#mixer.restart();
     }
   }
 
-  /** Writes the timeline from `frame` on into silent outputs at `at`. `inRow` frames are sure to follow. */
+  /** Mixes the timeline from `frame` on into silent outputs at `at`. `inRow` contiguous frames are known to follow. */
   render(frame: number, frames: number, outputs: readonly Float32Array[], at: number, inRow: number): void {
     if (this.#mixer.channels === 2) {
       this.#mixer.render(frame, frames, outputs, at, inRow);

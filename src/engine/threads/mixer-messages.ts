@@ -5,7 +5,7 @@ import type { SourceChunk } from '../mix/sources';
 
 export const mixerName = 'quavelle-mixer';
 
-/** What the engine tells the mixer. `run` numbers the commands that move the playhead. */
+/** Commands from the engine to the mixer. `run` counts those that move the playhead. */
 export type MixerCommand =
   | { type: 'init'; module: WebAssembly.Module | null }
   | { type: 'graph'; change: GraphChange }
@@ -14,7 +14,7 @@ export type MixerCommand =
   | { type: 'drop'; key: string; index?: number }
   | ({ type: 'play'; run?: number; from: number } & PlayPath)
   | { type: 'stop'; run?: number }
-  /** With `plays`, playback that has come to its end on the way goes on. */
+  /** With `plays`, playback continues even if it has reached its end in the meantime. */
   | { type: 'seek'; run?: number; frame: number; plays?: boolean }
   | { type: 'loop'; loop: FrameRange | null }
   | { type: 'skip'; skip: FrameRange | null }
@@ -22,8 +22,8 @@ export type MixerCommand =
   | { type: 'tap'; on: boolean };
 
 /**
- * What the mixer reports. `run` is that of the last command it had followed, so that the engine knows a late
- * report; `time` is the audio clock in seconds when the mixer stood at `frame`.
+ * Reports from the mixer to the engine. `run` is that of the latest command, by which the engine ignores outdated
+ * reports. `time` is the audio clock in seconds when the mixer was at `frame`.
  */
 export type MixerReport =
   /** After play, stop and seek, and after a jump of the path. */
@@ -37,13 +37,13 @@ export type MixerReport =
       tracks: [id: string, left: number, right: number][];
     }
   | { type: 'ended'; run?: number; frame: number }
-  /** What is heard is so many frames behind the mixer, since effects delay it. */
+  /** The latency of the mix, which its effects cause. */
   | { type: 'latency'; frames: number }
-  /** Arrays of chunks that have served, to be filled again. */
+  /** The arrays of a dropped chunk, for reuse. */
   | { type: 'used'; channels: Float32Array<ArrayBuffer>[] }
   | { type: 'readouts'; frame: number; list: [key: string, values: Float32Array][] }
   /** The last samples played, oldest first. */
   | { type: 'tap'; frame: number; rate: number; L: Float32Array; R: Float32Array }
-  /** Audio has not arrived. `frame` is in the source, `at` on the timeline. */
+  /** Source audio is missing. `frame` is in the source, `at` on the timeline. */
   | { type: 'underrun'; key: string; frame: number; at: number }
   | { type: 'error'; message: string };

@@ -17,7 +17,7 @@ async function playThrough(commands: MixerCommand[], frames: number) {
   const mixer = new AudioWorkletNode(context, mixerName, { numberOfInputs: 0, outputChannelCount: [2] });
   mixer.connect(context.destination);
   const reports: MixerReport[] = [];
-  // The answer to the last command tells that all have arrived.
+  // The report on the last command shows that all have arrived.
   const ready = new Promise<void>((resolve) => {
     mixer.port.onmessage = ({ data }: MessageEvent<MixerReport>) => {
       reports.push(data);

@@ -2,7 +2,7 @@ import { type AudioProcessor, audioThread } from './audio-thread';
 import { type MixerCommand, mixerName } from './mixer-messages';
 import { Player } from './player';
 
-/** Puts a `Player` on the audio thread. */
+/** Runs a `Player` on the audio thread. */
 class MixerProcessor extends audioThread.AudioWorkletProcessor implements AudioProcessor {
   readonly #player = new Player({
     rate: audioThread.sampleRate,

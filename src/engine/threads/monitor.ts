@@ -5,15 +5,15 @@ import { OutputTap } from './output-tap';
 
 type MeterReport = Extract<MixerReport, { type: 'meters' }>;
 
-/** Where playback stands after a block. */
+/** The position of playback after a block. */
 export interface Moment {
   run: number | undefined;
   frame: number;
-  /** In seconds of the audio clock. */
+  /** The audio clock, in seconds. */
   time: number;
 }
 
-/** Comes due once every `period` frames, at the end of a block. */
+/** A timer that fires every `period` frames, at the end of a block. */
 class Ticker {
   readonly #period: number;
   #passed = 0;
@@ -30,10 +30,10 @@ class Ticker {
   }
 }
 
-/** Watches what is played and reports it: meters 30 times a second, effects 15 times, the tap 20 times. */
+/** Reports what is played: meters 30 times a second, live values of effects 15 times, the output tap 20 times. */
 export class Monitor {
   tapping = false;
-  /** For how many frames nothing has been heard. */
+  /** The number of silent frames until now. */
   silence = 0;
   readonly #rate: number;
   readonly #post: (report: MixerReport, transfer?: Transferable[]) => void;
@@ -67,7 +67,7 @@ export class Monitor {
     }
   }
 
-  /** Forgets the last peaks before a stop, which nobody has read: they are none of what plays next. */
+  /** Clears the peaks. Those from before a stop don't belong to the next playback. */
   forgetPeaks({ tracks }: LiveMix): void {
     for (const { meter } of tracks.values()) meter.clear();
     this.#left = 0;
@@ -81,7 +81,7 @@ export class Monitor {
     this.#post({ type: 'tap', frame, rate: this.#rate, L, R }, [L.buffer, R.buffer]);
   }
 
-  /** The peaks since the last reading, which begin again. */
+  /** Returns the peaks since the last call, and clears them. */
   #readMeters(mix: LiveMix, moment: Moment): MeterReport {
     const tracks: MeterReport['tracks'] = [];
     for (const [id, { meter }] of mix.tracks) tracks.push([id, meter.left, meter.right]);

@@ -1,7 +1,7 @@
-/** As many as the longest spectrum takes. */
+/** The length of the longest spectrum. */
 const tapFrames = 16384;
 
-/** Remembers the last frames that were played, for those who draw or measure them. */
+/** A ring buffer of the last frames that were played, for analyzers. */
 export class OutputTap {
   readonly #left = new Float32Array(tapFrames);
   readonly #right = new Float32Array(tapFrames);
@@ -15,7 +15,7 @@ export class OutputTap {
     }
   }
 
-  /** Both sides, oldest frame first, in arrays of their own. */
+  /** Returns copies of both sides, the oldest frame first. */
   read(): { L: Float32Array<ArrayBuffer>; R: Float32Array<ArrayBuffer> } {
     return { L: this.#unroll(this.#left), R: this.#unroll(this.#right) };
   }

@@ -48,7 +48,7 @@ describe('Player', () => {
     expect(block()).toEqual([...count(300, 400), ...silence(28)]);
     expect(reported('ended')).toEqual([{ type: 'ended', run: 7, frame: 400 }]);
     expect(block()).toEqual(silence(128));
-    // Whoever jumped back just then has not heard of the end.
+    // A seek that was sent before the end was reported.
     player.receive({ type: 'seek', run: 8, frame: 350, plays: true });
     expect(block()).toEqual([...count(350, 400), ...silence(78)]);
     expect(reported('ended').at(-1)).toEqual({ type: 'ended', run: 8, frame: 400 });
@@ -178,7 +178,7 @@ describe('Player', () => {
       player.receive({ type: 'init', module: builtModule });
       setGraph(delayed);
     }
-    // The code is rehearsed in 1000 blocks before it.
+    // The JIT warm-up takes 1000 blocks before that.
     for (let i = 0; i < 1010; i++) expect(patient.block()).toEqual(silence(128));
     for (const { player } of [eager, patient])
       player.receive({ type: 'play', from: 500, to: null, loop: null });

@@ -9,18 +9,18 @@ import { LiveMix } from './live-mix';
 import type { MixerCommand, MixerReport } from './mixer-messages';
 import { type Moment, Monitor } from './monitor';
 
-/** In which time changes are faded over: too short to be noticed, and long enough not to click. */
+/** The length of ramps for changes during playback. Shorter: they click. Longer: they are noticed. */
 const glideSeconds = 0.01;
 
-/** How long what plays is still heard after a stop, ever more quietly: sound that ends in one sample clicks. */
+/** The fade out after a stop, against a click. */
 const releaseSeconds = 0.005;
 
-/** The longest pause between two echoes. */
+/** The longest silence after which an echo may still follow. */
 const longestPauseSeconds = 5;
 
-/** What the player needs of the thread it runs on. */
+/** The part of the audio thread that the player uses. */
 export interface PlayerHost {
-  /** Frames a second. */
+  /** The sample rate. */
   readonly rate: number;
   /** The audio clock, in seconds. */
   time(): number;
@@ -28,8 +28,8 @@ export interface PlayerHost {
 }
 
 /**
- * The realtime half of playback: follows the engine's commands and fills one block after the other. It never
- * waits: audio that has not arrived is silence.
+ * The realtime part of playback: follows the engine's commands and renders one block after the other. It never waits:
+ * missing audio is silent.
  */
 export class Player {
   readonly #host: PlayerHost;
@@ -39,12 +39,12 @@ export class Player {
   readonly #mix = new LiveMix(this.#store, (...dropout) => this.#tellMissing(...dropout));
   readonly #monitor: Monitor;
   readonly #bridge: JumpBridge;
-  /** By how many frames the mix was last told to be behind. */
+  /** The latency that was last reported, in frames. */
   #latency = 0;
   readonly #now: Moment = { run: undefined, frame: 0, time: 0 };
   #path: PlayPath = { to: null, loop: null };
   #playing = false;
-  /** Frames that are left of a stop. */
+  /** The remaining frames of the fade out after a stop. */
   #releasing = 0;
   #failed = false;
 
@@ -102,7 +102,7 @@ export class Player {
     }
   }
 
-  /** Fills a block of one or two channels. One that fails is silent, and the next is tried again. */
+  /** Renders a block of one or two channels. After an error it is silent, and the next one is tried again. */
   render(outputs: readonly Float32Array[]): void {
     for (const output of outputs) output.fill(0);
     try {
@@ -134,7 +134,7 @@ export class Player {
     return Math.round(this.#host.rate * releaseSeconds);
   }
 
-  /** Goes on for a moment after a stop, and then starts over from silence. */
+  /** Renders the fade out after a stop, then resets the mix. */
   #release(outputs: readonly Float32Array[]): void {
     const left = this.#releasing;
     const frames = Math.min(left, outputs[0].length);
@@ -163,7 +163,7 @@ export class Player {
       done += run;
     }
     if (jumpedAt >= 0) {
-      // A short loop jumps many times within a block; its last jump is enough to follow it.
+      // A short loop jumps many times within a block. The last jump is enough for the engine.
       const time = this.#host.time() + jumpedAt / this.#host.rate;
       this.#reportPosition(this.#now.frame - (done - jumpedAt), time, true);
     }
@@ -183,7 +183,10 @@ export class Player {
     this.#mix.end = (filledRange(path.loop) ? null : path.to) ?? Number.POSITIVE_INFINITY;
   }
 
-  /** The last frame of the path is heard when the mixer is past it, and rings on in the effects. */
+  /**
+   * The number of contiguous frames. At the end of the path, the latency of the mix and the tail of its effects are
+   * added.
+   */
   #framesInRow(frame: number): number {
     const frames = framesInRow(this.#path, frame);
     if (frame + frames !== this.#mix.end) return frames;
@@ -217,7 +220,7 @@ export class Player {
   }
 
   #tellMissing(key: string, frame: number, at: number): void {
-    // What is loaded after a stop has its audio by the next play.
+    // After a stop, audio still has time to arrive until the next play.
     if (!this.#playing || this.#missing.has(key)) return;
     this.#missing.add(key);
     this.#host.post({ type: 'underrun', key, frame, at });

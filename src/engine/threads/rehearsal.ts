@@ -6,13 +6,13 @@ import { SourceStore } from '../mix/source-store';
 import { sourceChunkFrames } from '../mix/sources';
 
 const pieceFrames = 128;
-/** Pieces that are mixed in each block while nothing plays, and in all. */
+/** The number of pieces to mix per block, and in all. */
 const piecesAtOnce = 8;
 const mostPieces = 8000;
 
 /**
- * Browsers run code slowly until they have seen it run a while. This mixes something that nobody hears in the blocks
- * before the first play, which would else begin with a dropout.
+ * Warms up the JIT compiler: mixes a silent dummy graph before the first play, which would begin with a dropout
+ * otherwise.
  */
 export class Rehearsal {
   readonly #mixer: Mixer;
@@ -21,14 +21,14 @@ export class Rehearsal {
 
   constructor(effects: EffectHost | null) {
     const store = new SourceStore();
-    // Optimized code holds for the kinds of values that it has seen, so they are like those of real sound.
+    // Optimized code is specialized for the kinds of values that it has seen, so these resemble real sound.
     const channels = Array.from({ length: 2 }, () => new Float32Array(sourceChunkFrames).fill(0.3));
     store.put({ key: 'a', index: 0, channels });
     this.#mixer = new Mixer(store, { effects, metered: true, missing: () => {} });
     this.#mixer.set(packGraph(graph));
   }
 
-  /** Does a little. Answers whether there is more to do. */
+  /** Mixes some pieces. Returns whether there is more to do. */
   goOn(): boolean {
     for (let i = 0; i < piecesAtOnce; i++, this.#pieces++) {
       const frame = (this.#pieces * pieceFrames) % sourceChunkFrames;

@@ -13,7 +13,7 @@ function oneTrack(clips: MixClip[], kind?: number): MixGraph {
   return { rate: 48000, tracks: [makeTrack({ clips, fx })] };
 }
 
-/** Runs a job whose source is 0.5 throughout, and counts what it tells. */
+/** Runs a job whose source is 0.5 throughout, and counts its messages. */
 async function run(graph: MixGraph, end: number, cancelAt = Number.POSITIVE_INFINITY) {
   const counts = { need: 0, chunks: 0, data: 0, progress: 0 };
   const cancelling = new AbortController();

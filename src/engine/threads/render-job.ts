@@ -8,17 +8,17 @@ import { transfer } from './thread-protocol';
 import { UsedArrays } from './used-arrays';
 
 const blockFrames = 8192;
-/** Frames that the page takes at a time. A message costs it more than the samples in it. */
+/** The length of a message to the page. A message costs it more than the samples in it. */
 const deliveredFrames = 8 * blockFrames;
-/** How many deliveries may wait for a page that is slow to take them. */
+/** The number of messages that may be unanswered before rendering waits (backpressure). */
 const mostUntaken = 8;
-/** How long a job works before it hears of a cancellation. */
+/** The time after which a job yields to the event loop, so that it can be cancelled. */
 const turnMs = 50;
 
-/** Arrays of deliveries that the page had no use for, in this job or another one. */
+/** Arrays that the page has returned, for reuse by all jobs. */
 const returned = new UsedArrays(64);
 
-/** One offline render: mixes a graph block by block and delivers it in larger pieces. */
+/** An offline render: mixes a graph in blocks, and sends them to the page in larger pieces. */
 export class RenderJob {
   readonly #request: RenderProtocol['request'];
   readonly #page: ThreadJob<RenderProtocol>;
@@ -44,11 +44,11 @@ export class RenderJob {
     let part = makeArrays(0);
     let reported = 0;
     let turn = performance.now();
-    // The mix comes late where effects delay it. What comes before is left out.
+    // Frames before the start are pre-roll and the latency of the effects, and are discarded.
     for (let at = -latency - runIn, frames = 0; at < total; at += frames) {
       frames = Math.min(blockFrames, at < 0 ? -at : total - at);
       const frame = start + at + latency;
-      // As in playback, pieces end where automation is read, and so may reach beyond the block.
+      // The mixer works in pieces on the automation grid, which may reach beyond the block.
       const inRow = total - at;
       await this.#supply.fetch(frame - latency, frame + frames + automationFrames, end + latency);
       if (performance.now() - turn > turnMs) {
@@ -77,7 +77,7 @@ export class RenderJob {
     return transfer(result, result);
   }
 
-  /** Goes on once the page has taken all but a few of the deliveries. */
+  /** Sends rendered audio. Waits while too many messages are unanswered. */
   async #deliver(at: number, channels: Float32Array<ArrayBuffer>[]): Promise<void> {
     const taken = this.#page.ask(transfer({ type: 'data', at, channels }, channels));
     this.#untaken.push(taken.then((unused = []) => returned.put(...unused.flat())));

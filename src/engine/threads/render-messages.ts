@@ -1,29 +1,29 @@
 import type { PackedGraph } from '../mix/packed-graph';
 import type { SourceChunk } from '../mix/sources';
 
-/** How the page has a graph rendered. */
+/** The protocol of offline rendering. */
 export interface RenderProtocol {
   request: {
     graph: PackedGraph;
     /** Timeline frames. */
     start: number;
     end: number;
-    /** For how many frames before the start effects hear the mix, so that it begins with them in full swing. */
+    /** Pre-roll: the number of frames before the start that effects process, so that they have settled. */
     runIn?: number;
-    /** Whether the mix is told block by block, in place of a result that holds all of it. */
+    /** Whether the mix is sent in `data` messages. The result is empty then. */
     inBlocks: boolean;
     /** For graphs with effects. */
     module: WebAssembly.Module | null;
   };
-  part: /** Asks for chunks of sources. `used` are the arrays of earlier ones, to be filled again. */
+  part: /** Requests source chunks. `used` are arrays of earlier ones, for reuse. */
     | { type: 'need'; chunks: Pick<SourceChunk, 'key' | 'index'>[]; used: SourceChunk['channels'][] }
     /**
-     * Rendered frames, `at` frames after the start: 2 channels, or 6 of a surround graph. The page answers when it has
-     * taken them, with the arrays that it has no use for.
+     * Rendered audio, `at` frames after the start, with 2 channels or 6 for surround. The page answers once it has
+     * processed it, with arrays for reuse.
      */
     | { type: 'data'; at: number; channels: Float32Array<ArrayBuffer>[] }
     | { type: 'progress'; done: number; total: number };
-  /** The channels of each chunk that was asked for, or of a delivery that can be filled again. */
+  /** For `need`: the channels of each chunk. For `data`: arrays for reuse. */
   answer: SourceChunk['channels'][] | undefined;
   result: Float32Array<ArrayBuffer>[];
 }

@@ -6,29 +6,32 @@ import type { ThreadJob } from './serve-jobs';
 import { transfer } from './thread-protocol';
 
 /**
- * How many chunks are asked for at a time, about: a busy page answers once in a while, and then there must be work until
- * it answers again.
+ * The approximate number of chunks per request. A busy page answers rarely, and there must be enough to render until
+ * then.
  */
 const chunksAtOnce = 8;
-/** Chunks kept beyond those at hand, so that a short clip that comes again need not ask again. */
+/** Chunks that stay cached after use, for short clips that repeat. */
 const spareChunks = 8;
 
 type Chunk = Pick<SourceChunk, 'key' | 'index'>;
 
-/** Arrays of chunks that have served, in this job or another one. Fresh memory costs more than mixing. */
+/** The arrays of dropped chunks, for reuse by all jobs. Allocating costs more than mixing. */
 const spare: SourceChunk['channels'][] = [];
 const mostSpare = 64;
 
-/** Supplies an offline render with source audio, which it asks for ahead of its need. */
+/** Prefetches source audio for an offline render. */
 export class RenderSupply {
   readonly store = new SourceStore();
   readonly #tracks: readonly PackedTrack[];
   readonly #page: ThreadJob<RenderProtocol>;
-  /** The chunks asked for and not dropped, those used last at the end. */
+  /** The requested chunks, least recently used first. */
   readonly #held = new Map<string, Chunk>();
-  /** Those asked for that have not come yet. */
+  /** The request that loads each chunk. */
   readonly #awaited = new Map<string, Promise<void>>();
-  /** Where on the timeline the chunks end that were asked for, how far ahead that reaches, and how many they are. */
+  /**
+   * The end of the prefetched range on the timeline, the frames to prefetch at a time, and the number of chunks in the
+   * latest range.
+   */
   #asked = Number.NEGATIVE_INFINITY;
   #reach = sourceChunkFrames;
   #ahead = 0;
@@ -38,7 +41,7 @@ export class RenderSupply {
     this.#page = page;
   }
 
-  /** Waits for the audio between two frames. Asks for what follows in time, up to `end`. */
+  /** Waits for the audio between two frames, and prefetches what follows, up to `end`. */
   async fetch(from: number, to: number, end: number): Promise<void> {
     if (this.#asked < Math.min(end, to + this.#reach / 2)) this.#lookAhead(from, to, end);
     const needed = this.#ask(from, to);
@@ -50,12 +53,12 @@ export class RenderSupply {
     for (const name of needed) await this.#awaited.get(name);
   }
 
-  /** Keeps the arrays for the next job. */
+  /** Returns all arrays for reuse by the next job. */
   end(): void {
     for (const chunk of this.#held.values()) this.#drop(chunk);
   }
 
-  /** Asks for more at a time where there is little to ask for, and for less where there is much. */
+  /** Prefetches the next range. Ranges with few chunks get longer, those with many get shorter. */
   #lookAhead(from: number, to: number, end: number): void {
     const until = Math.min(end, to + this.#reach);
     this.#ahead = this.#ask(Math.max(from, this.#asked), until).size;
@@ -67,7 +70,7 @@ export class RenderSupply {
     }
   }
 
-  /** Names the chunks that the tracks play between two frames, and asks for those that are not held. */
+  /** Requests the missing chunks between two frames. Returns the names of all chunks there. */
   #ask(from: number, to: number): Set<string> {
     const names = new Set<string>();
     const missing = new Map<string, Chunk>();

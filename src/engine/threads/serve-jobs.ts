@@ -1,12 +1,12 @@
 import { cancellation, isCancellation } from '../../core/command';
 import { type ThreadCommand, type ThreadProtocol, type ThreadReport, transferred } from './thread-protocol';
 
-/** What a job in a worker knows of the page. */
+/** The connection of a job in a worker to the page. */
 export interface ThreadJob<Protocol extends ThreadProtocol> {
-  /** Aborted once nobody wants the result any more. Work without a pause never hears of it. */
+  /** Aborted when the job is cancelled. Synchronous work does not notice. */
   readonly signal: AbortSignal;
   tell(part: Protocol['part']): void;
-  /** Tells the page something and waits for its answer. Rejects when the job is aborted. */
+  /** Sends a message and waits for the answer. Rejects when the job is aborted. */
   ask(part: Protocol['part']): Promise<Protocol['answer']>;
 }
 
@@ -39,13 +39,13 @@ export function serveJobs<Protocol extends ThreadProtocol>(
     else jobs.get(data.id)?.abort();
   });
   reportLife();
-  // What an aborted job still waited for ends with it, and nobody need hear of that.
+  // Pending questions of an aborted job reject, which is no error.
   addEventListener('unhandledrejection', (event) => {
     if (isCancellation(event.reason)) event.preventDefault();
   });
 }
 
-/** A worker that runs out of memory ends without a word: the lock that it holds tells. */
+/** Holds a lock while the worker lives. One that runs out of memory ends without an event, but releases the lock. */
 function reportLife(): void {
   const lock = `quavelle-thread-${Math.random().toString(36).slice(2)}`;
   void navigator.locks?.request(lock, () => {
@@ -98,7 +98,7 @@ class ServedJob<Protocol extends ThreadProtocol> implements ThreadJob<Protocol> 
   }
 }
 
-/** Passes on how far work is, from 0 to 1, no more often than every `gap` milliseconds, and always the end. */
+/** Throttles progress reports to one every `gap` milliseconds. The end is always reported. */
 export function reportNowAndThen(
   report: (fraction: number) => void,
   gap: number,

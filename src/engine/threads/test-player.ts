@@ -7,7 +7,7 @@ import { Player } from './player';
 
 export const rate = 48000;
 
-/** A player without an audio thread, whose clock runs with the blocks that it is asked for. */
+/** A player without an audio thread, whose clock advances with the rendered blocks. */
 export class TestPlayer {
   readonly reports: MixerReport[] = [];
   readonly #sender = new GraphSender();

@@ -1,7 +1,7 @@
 import { serveJobs } from './serve-jobs';
 import { transfer } from './thread-protocol';
 
-/** A worker that does, on request, what its page must cope with. */
+/** A worker that fails on request, in all ways that the page has to handle. */
 export interface TestProtocol {
   request: {
     act: 'scale' | 'wait' | 'fail' | 'crash' | 'vanish' | 'count';

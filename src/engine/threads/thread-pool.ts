@@ -1,7 +1,7 @@
 import { type JobOptions, Thread } from './thread';
 import type { ThreadProtocol } from './thread-protocol';
 
-/** How long a thread waits for another job before it ends. */
+/** The idle time after which a thread ends. */
 const restMs = 10_000;
 
 interface Member<Protocol extends ThreadProtocol> {
@@ -9,7 +9,7 @@ interface Member<Protocol extends ThreadProtocol> {
   timer?: ReturnType<typeof setTimeout>;
 }
 
-/** Threads for jobs that take all of a processor. Each job has one for itself as long as there are processors. */
+/** A pool of worker threads for CPU-bound jobs. Jobs only share a thread when there are more jobs than processors. */
 export class ThreadPool<Protocol extends ThreadProtocol> {
   readonly #startWorker: () => Worker;
   readonly #most: number;
@@ -27,13 +27,13 @@ export class ThreadPool<Protocol extends ThreadProtocol> {
     try {
       return await member.thread.run(request, options);
     } finally {
-      // Jobs that are cancelled together all find none left.
+      // Jobs that are cancelled together all see 0 jobs left, and each sets a timer.
       clearTimeout(member.timer);
       if (member.thread.jobs === 0) member.timer = setTimeout(() => this.#end(member), restMs);
     }
   }
 
-  /** The one with the fewest jobs, or a new one where all have some. */
+  /** Returns the thread with the fewest jobs, or a new one if all are busy. */
   #choose(): Member<Protocol> {
     const [least] = this.#members.toSorted((a, b) => a.thread.jobs - b.thread.jobs);
     if (least && (least.thread.jobs === 0 || this.#members.length === this.#most)) return least;

@@ -2,11 +2,11 @@ import { cancellation } from '../../core/command';
 import { type ThreadCommand, type ThreadProtocol, type ThreadReport, transferred } from './thread-protocol';
 
 export interface JobOptions<Protocol extends ThreadProtocol> {
-  /** Takes what the job tells on its way. What it returns is the answer when the job asks. */
+  /** Handles messages of the running job. Returns the answer to a question. */
   onPart?(part: Protocol['part']): Protocol['answer'] | undefined | Promise<Protocol['answer'] | undefined>;
   /** Aborting rejects at once with a cancellation. */
   signal?: AbortSignal;
-  /** What the error says when the worker fails without a word. */
+  /** The error message for a worker that fails without one. */
   failure?: string;
 }
 
@@ -16,8 +16,8 @@ interface Job<Protocol extends ThreadProtocol> extends JobOptions<Protocol> {
 }
 
 /**
- * Runs one job in a worker of its own, which ends with it in every case. Errors of the job arrive with their message.
- * The worker's side is `serveJobs`.
+ * Runs one job in a new worker, which is terminated afterwards in any case. Rejects with the job's error. The worker's
+ * side is `serveJobs`.
  */
 export async function runInThread<Protocol extends ThreadProtocol>(
   startWorker: () => Worker,
@@ -33,8 +33,8 @@ export async function runInThread<Protocol extends ThreadProtocol>(
 }
 
 /**
- * A worker that stays for many jobs and takes several at a time. It starts with the first one, and anew with the next
- * one after it has crashed.
+ * A long-lived worker that runs several jobs at a time. It starts with the first job, and again with the next one after
+ * a crash.
  */
 export class Thread<Protocol extends ThreadProtocol> {
   readonly #startWorker: () => Worker;
@@ -46,7 +46,7 @@ export class Thread<Protocol extends ThreadProtocol> {
     this.#startWorker = startWorker;
   }
 
-  /** How many jobs it has not done yet. */
+  /** The number of unfinished jobs. */
   get jobs(): number {
     return this.#jobs.size;
   }
@@ -68,7 +68,7 @@ export class Thread<Protocol extends ThreadProtocol> {
     }
   }
 
-  /** Ends the worker. Jobs that are not done are cancelled. */
+  /** Terminates the worker and cancels its jobs. */
   end(): void {
     this.#stop(() => cancellation());
   }
@@ -86,7 +86,7 @@ export class Thread<Protocol extends ThreadProtocol> {
       );
     worker.onmessage = ({ data }: MessageEvent<ThreadReport<Protocol>>) => {
       if (data.type !== 'alive') return this.#receive(data);
-      // Given to the page once the worker has gone, which only matters where nobody has ended it.
+      // Granted when the worker is gone. If it was not terminated here, it has crashed.
       void navigator.locks.request(data.lock, async () => {
         if (this.#worker === worker && !(await missesLocks()) && this.#worker === worker) fail();
       });
@@ -137,12 +137,12 @@ function namedError({ name, message }: { name: string; message: string }): Error
   return Object.assign(new Error(message), { name });
 }
 
-/** Longer than any worker takes to start that still can. */
+/** A timeout for the start of a worker. */
 const startMs = 5000;
 
 /**
- * Whether the page is given locks that its workers hold. Once Chromium has cleared what a site had stored, an open page
- * knows nothing of the locks of new workers, and each would seem to be gone.
+ * Whether the page is granted locks that its workers hold. Happens in Chromium after site data was cleared while the
+ * page is open: all new workers would seem to have crashed.
  */
 async function missesLocks(): Promise<boolean> {
   const name = `quavelle-trial-${crypto.randomUUID()}`;

@@ -1,6 +1,6 @@
 /**
- * Arrays that have come back from a thread, to be filled again: in fresh memory, a copy takes ten times as long as in
- * memory that was used before.
+ * A pool of arrays that threads have returned, for reuse: copying to fresh memory takes ten times as long as to memory
+ * that was used before.
  */
 export class UsedArrays {
   readonly #most: number;
@@ -11,7 +11,7 @@ export class UsedArrays {
     this.#most = most;
   }
 
-  /** An array of that length. It holds whatever it held, so all of it has to be written. */
+  /** Returns an array of a given length. Its contents are undefined. */
   take(length: number): Float32Array<ArrayBuffer> {
     const index = this.#arrays.findIndex((array) => array.length === length);
     return index < 0 ? new Float32Array(length) : this.#arrays.splice(index, 1)[0];

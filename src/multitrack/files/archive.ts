@@ -16,10 +16,10 @@ import { sessionFileName } from '../../session/media-names';
 import { loadSession } from './load';
 import { encodeMedia } from './media-file';
 
-/** The share of the work that is done once all media are encoded. */
+/** The share of encoding in the total progress. */
 const encodedShare = 0.6;
 
-/** A session with all its media in one file, for those without a storage and for others to open. */
+/** Packs a session and all its media into one file, for sharing, or if there is no storage. */
 export async function buildSessionZip(
   session: SessionDocument,
   { onProgress = () => {}, signal }: EncodeControls = {},
@@ -66,7 +66,7 @@ export const openSessionArchive: FileOpener = async (app, file, name) => {
   });
 };
 
-/** Other programs pack in their own way, and those that systems come with in no other. */
+/** Other programs compress archives, and the built-in tools of operating systems can't turn that off. */
 const wayOut = 'Unpack the archive, open the session file, and choose Clip > Link Media to find its sounds.';
 
 function compressedText(name: string): string {

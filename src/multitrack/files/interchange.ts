@@ -10,12 +10,12 @@ import { sessionBaseName, sessionFileName } from '../../session/media-names';
 import { clipsToRender } from '../../session-work/renders/mixdown';
 import { acceptsSilence } from '../missing-sources';
 
-/** Hands a session to other editors: a list of its clips, and their audio as files of 24 bits. */
+/** Exports a session for other editors: an XML list of its clips, and their audio as 24-bit files. */
 export async function exportInterchange(app: App, session: SessionDocument): Promise<void> {
   await session.whenSettled();
   if (!(await acceptsSilence(clipsToRender(app, session).offline))) return;
   const { state, pool, sampleRate } = session;
-  // A slash would put the list into a folder, where it finds none of its audio.
+  // A slash in the name would put the list into a folder, without its audio.
   const name = sessionBaseName(sessionFileName(session.name));
   const files = interchangeFileNames(state, pool);
   const timebase = interchangeTimebase(app.prefs.get('timeFormat'));

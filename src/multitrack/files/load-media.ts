@@ -12,44 +12,46 @@ import { makeWay } from '../../files/stored-place';
 import type { SessionDocument } from '../../session/document';
 import type { SourceEntry } from '../../session/format';
 
-/** How many sources are read at a time: each takes several threads and the memory of its samples. */
+/** The limit of concurrent reads. Each takes several threads and the memory of its samples. */
 const room = { jobs: 3 };
 
 export type MediaEntry = { readonly id: string; readonly file?: string; readonly name: string };
 
-/** Where the files are that a session names. */
+/** Locates the media files of a session. */
 export interface MediaPlaces {
-  /** Finds a file by its path beside the session file. Null where there is none. */
+  /** Finds a file by its path relative to the session file. Null: not found. */
   findMedia(entry: MediaEntry): Promise<Blob | null>;
-  /** Whether a file comes from somewhere else than beside the session, so that saving has yet to put it there. */
+  /** Whether a file is not stored next to the session, so that saving has to copy it there. */
   isElsewhere?(entry: MediaEntry): boolean;
-  /** What is known of a source besides its file, where the session comes from a backup. */
+  /** For a session from a backup: additional information about a source. */
   recover?(entry: SourceEntry): RecoveredMedia;
 }
 
 export interface RecoveredMedia {
-  /** The open file that the source is. */
+  /** The open document of the source. */
   readonly file?: AudioDocument;
-  /** The version of the file beside the session that the source is stored in, or was. */
+  /** The version of the file next to the session in which the source is or was stored. */
   readonly version?: number;
-  /** What is found is newer than that file, which it is still to replace. */
+  /** Whether the audio is newer than that file, and has to replace it. */
   readonly isNewer?: boolean;
 }
 
 type Report = (fraction: number) => void;
 type LoadedSource = Parameters<SessionDocument['addSource']>[0];
 
-/** The files behind the sources of a session that opens. They open beside it, so that they can be edited. */
+/** Loads the media of a session. The files are opened as documents, too, so that they can be edited. */
 export class MediaLoader {
   readonly #app: App;
   readonly #places: MediaPlaces;
-  /** Of the session file, where that is stored. */
+  /** The folder of the session file. Null: it is not stored. */
   readonly #folder: string | null;
   readonly #signal: AbortSignal;
   readonly #opened: AudioDocument[] = [];
-  /** What is read from somewhere else than beside the session, by file. */
+  /** Files that are not stored next to the session, by path. */
   readonly #fromElsewhere = new Map<string, Promise<AudioDocument>>();
-  /** The files come into the App in the order of the session, whichever is read first. */
+  /**
+   * Resolves when all earlier files are open: documents are added in the order of the session, whichever is read first.
+   */
   #earlier: Promise<unknown> = Promise.resolve();
 
   constructor(app: App, places: MediaPlaces, folder: string | null, signal: AbortSignal) {
@@ -59,7 +61,7 @@ export class MediaLoader {
     this.#signal = signal;
   }
 
-  /** Opens the files, a few at a time. Those that cannot be found or read are left out. */
+  /** Opens the files concurrently. Leaves out those that can't be found or read. */
   async open(
     session: SessionDocument,
     sources: readonly SourceEntry[],
@@ -85,7 +87,7 @@ export class MediaLoader {
     return loaded;
   }
 
-  /** Closes what has opened. */
+  /** Closes all documents that were opened. */
   async close(): Promise<void> {
     for (const document of this.#opened) await this.#app.closeDocument(document, { force: true });
   }
@@ -106,7 +108,7 @@ export class MediaLoader {
       document.sampleRate === sampleRate
         ? state.channels
         : await resampleChannels(state.channels, document.sampleRate, sampleRate, startPacing());
-    // What is open with changes, or has another place, is not what the session has stored.
+    // A document with unsaved changes, or from another place, differs from the session's stored file.
     const isStored = !document.dirty && (!path || path === source.path);
     return {
       id: entry.id,
@@ -124,7 +126,7 @@ export class MediaLoader {
     };
   }
 
-  /** Opens a file, unless it is open already. `path` is where it is stored. */
+  /** Opens a file, unless it is open already. `path` is null for files that are not stored next to the session. */
   async #open(
     entry: SourceEntry,
     path: string | null,
@@ -143,7 +145,7 @@ export class MediaLoader {
     const other = this.#findOpen(path);
     if (other) return other;
     if (isNewer) document.savedState = null;
-    // Beside the session, a name is that of a file. What comes from elsewhere must not pass for another one.
+    // Files from elsewhere get a unique name, so that they are not mistaken for one next to the session.
     if (!path) {
       const stem = stripAudioExtension(document.name);
       document.name = this.#app.uniqueName(stem, document.name.slice(stem.length));
@@ -153,13 +155,13 @@ export class MediaLoader {
     return this.#app.addDocument(document, { activate: false });
   }
 
-  /** A file that is open already is not opened a second time: the two would save over each other. */
+  /** Finds the open document of a file. Two documents of one file would overwrite each other. */
   #findOpen(path: string | null): AudioDocument | undefined {
     const open = path && this.#app.documents.find(({ source }) => source.path === path);
     return open instanceof AudioDocument ? open : undefined;
   }
 
-  /** Sources that share a file, such as the tracks of a take, are edited apart, but have one sound in the memory. */
+  /** Sources that share a file, such as the tracks of a take, get separate documents that share their samples. */
   #readFromElsewhere(entry: SourceEntry, onProgress: Report): Promise<AudioDocument> {
     const copy = ({ state, info, source }: AudioDocument) =>
       new AudioDocument({ ...state, name: entry.name, info, source });
@@ -170,7 +172,7 @@ export class MediaLoader {
   }
 
   async #readStored(entry: SourceEntry, path: string, onProgress: Report): Promise<AudioDocument> {
-    // Before the data: what is written in between then counts as newer than what is open.
+    // Read before the data, so that a write in between counts as newer.
     const modified = await storedVersion(path);
     return this.#read(entry, { type: 'ombrix', path, modified }, onProgress);
   }
@@ -179,7 +181,7 @@ export class MediaLoader {
     const data = await this.#places.findMedia(entry);
     if (!data) throw new Error('The file is not there.');
     const onFlaw = (text: string, flaw: FileFlaw) => {
-      // That was said when the film came into the session.
+      // This was reported when the video was imported.
       if (flaw !== 'more tracks') this.#app.notify(`"${entry.name}" ${text}`);
     };
     return openAudioFile(data, entry.name, source, { onFlaw, onProgress, signal: this.#signal });

@@ -22,9 +22,9 @@ export interface StoredSession extends MediaPlaces {
 }
 
 /**
- * Opens a session. Its media open beside it as audio files, so that they can be edited; what cannot be found is told,
- * and its clips stay, silent. The caller adds the session to the App. Shows how far it is when that takes a while; once the
- * user cancels, nothing of it is open.
+ * Opens a session. Its media are opened as audio documents, so that they can be edited. Missing ones are reported, and
+ * their clips stay offline. The caller adds the session to the App. Shows progress if it takes a while. If the user
+ * cancels, everything is closed again.
  */
 export async function loadSession(app: App, stored: StoredSession): Promise<SessionDocument> {
   const session = await runFileTask(
@@ -43,7 +43,7 @@ export async function loadSession(app: App, stored: StoredSession): Promise<Sess
   return session;
 }
 
-/** Where a session file is stored, and its media beside it. */
+/** The folder in which a session file and its media are stored. Null: it is not stored. */
 function folderOf({ type, path }: DocumentSource): string | null {
   return type === 'ombrix' && path ? cloudParentPath(path) : null;
 }
@@ -71,7 +71,7 @@ async function readSession(
     const stored = folder ? { path: joinPath(folder, entry.file) } : undefined;
     session.addSource(loaded.get(id) ?? { id, name, channels: [], offline: true, missing: entry, stored });
   }
-  // What was made from another source is made again, so only that one is missed.
+  // Renders of other sources are rendered again, so only their original is reported as missing.
   const known = new Set(sources.map(({ id }) => id));
   const isRendered = ({ id }: SourceEntry) =>
     state.clips.some((clip) => {
@@ -87,14 +87,14 @@ async function readSession(
 }
 
 /**
- * What clips play that was made of a file which has been edited since, and has that length now. It is made again, but for
- * remixes of music that was cut: these stay as they were, also while the session is open.
+ * The ids of renders whose original was edited since, by the new length of each edited source. They are rendered again,
+ * except remixes of music that was cut: these keep their sound, as in an open session.
  */
 function outdatedRenders(clips: readonly Clip[], edited: ReadonlyMap<string, number | undefined>): string[] {
   const isOutdated = (clip: Clip) => {
     const original = originalSourceId(clip);
     const length = edited.get(original);
-    // What was edited by hand cannot be made again.
+    // Renders that were edited themselves can't be rendered again.
     const isEdited = edited.has(clip.sourceId) || original === clip.sourceId;
     return length !== undefined && !isEdited && !(clip.remix && isMusicCut(clip.remix, length));
   };
@@ -109,8 +109,8 @@ function tellMissing(app: App, names: readonly string[]): void {
 }
 
 /**
- * Opens a session file. Its media are among the files that were chosen with it on the device, which are stored apart from
- * each other, or beside it.
+ * Opens a session file. Its media are taken from the files that were selected together with it on the device, or else
+ * from its folder.
  */
 export const openSessionFile: FileOpener = async (app, file, name, source, { items, consumed }) => {
   const folder = folderOf(source);

@@ -1,7 +1,7 @@
 import { type EncodeControls, encodeAudio } from '../../files/export/encode-audio';
 import type { SessionMedia } from '../../session/format';
 
-/** A session's own copy of a source: 32-bit float, bit for bit what its clips play. */
+/** Encodes a session's own copy of a source: lossless, as 32-bit float. */
 export function encodeMedia(
   { channels, sampleRate, fileState }: Omit<SessionMedia, 'id' | 'file'>,
   controls?: EncodeControls,

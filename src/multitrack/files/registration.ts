@@ -4,7 +4,7 @@ import { extraOpenExtensions } from '../../files/pick-files';
 import { onSession, sessionCommand } from '../commands/session-command';
 import type { SaveSessionOptions } from './save';
 
-/** Lets session files and archives be opened like any other file. */
+/** Registers the openers of session files and archives. */
 export function registerSessionOpeners(): void {
   fileOpeners.set('qvsx', async (...file) => (await import('./load')).openSessionFile(...file));
   fileOpeners.set('zip', async (...file) => (await import('./archive')).openSessionArchive(...file));
@@ -13,9 +13,9 @@ export function registerSessionOpeners(): void {
 
 const load = () => import('./save');
 
-// The session is the one in front when the command was run: another one may be once the script is there.
+// Commands get the session that was active when they were run: another one may be once the script is loaded.
 
-/** What saving means while a session is in front. */
+/** The file commands for an active session. */
 export const sessionFileCommands: Record<string, Partial<Command>> = {
   'file.save': onSession({ run: async (session, app) => (await load()).saveSession(app, session) }),
   'file.saveAs': saveAsCommand({ saveAs: true }),
@@ -32,7 +32,7 @@ function saveAsCommand(options: SaveSessionOptions): Partial<Command> {
   return onSession({ run: async (session, app) => (await load()).saveSessionAs(app, session, options) });
 }
 
-/** Ways to hand a session to others. */
+/** The export commands of sessions. */
 export const sessionExportCommands: Command[] = [
   sessionCommand({
     id: 'file.exportSession',

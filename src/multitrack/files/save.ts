@@ -32,15 +32,15 @@ import { saveSessionVideo } from './video-media';
 
 export interface SaveSessionOptions {
   readonly saveAs?: boolean;
-  /** Leaves the document as it is. */
+  /** Saves a copy: the document keeps its file and its unsaved changes. */
   readonly copy?: boolean;
-  /** For a new file, when it is not to have the session's name. */
+  /** The name of a new file. Default: that of the session. */
   readonly name?: string;
 }
 
 /**
- * Writes a session beside its media, or downloads it with them where there is no storage or that has no room. False when
- * the user cancelled. Edits made meanwhile leave it changed.
+ * Saves a session and its media, or downloads both as an archive if there is no storage, or it is full. Resolves to
+ * false when the user cancels. Edits during the save stay unsaved.
  */
 export function saveSession(
   app: App,
@@ -61,7 +61,7 @@ export function saveSession(
   });
 }
 
-/** Saves a session as another file. Asks for its name where the storage does not do so itself. */
+/** Saves a session as another file. Asks for a name if the storage has no dialog of its own. */
 export async function saveSessionAs(
   app: App,
   session: SessionDocument,
@@ -79,12 +79,12 @@ export async function saveSessionAs(
   return name !== null && saveSession(app, session, { ...options, name: name.trim() });
 }
 
-/** Hands a copy of the session to the user, with all its media in one file. */
+/** Downloads a copy of the session with all its media. */
 export async function downloadSession(app: App, session: SessionDocument): Promise<void> {
   await download(app, session, { copy: true });
 }
 
-/** Begins anew where another tab has just written one of the files, which then is seen or asked about. */
+/** Retries if another tab has just written one of the files, which is then found, or asked about. */
 function storeUnlessTaken(...save: Parameters<typeof store>): Promise<boolean> {
   return store(...save).catch((error) => {
     if (!isTaken(error)) throw error;
@@ -117,8 +117,8 @@ async function store(
 }
 
 /**
- * Writes the session file with the media that have changed: until all of it is there, the stored session is the one that
- * it was, whatever ends the page. False when the user cancelled.
+ * Writes the session file and all changed media in one transaction: until it is complete, the stored session stays as
+ * it was. Resolves to false when the user cancels.
  */
 async function write(
   app: App,
@@ -131,14 +131,14 @@ async function write(
   const mediaFolder = mediaFolderOf(place);
   return runAlone(mediaFolder, async () => {
     await session.whenSettled();
-    // Two versions may have one media folder. What is edited in the one is nothing to the other.
+    // Two versions of a session can share a media folder. Edits in one don't affect the other.
     const isOther = path !== session.source.path;
     const sources = isOther ? [] : session.pool.values();
     const { own, taken } = await readMediaFolder(sources, mediaFolder);
     const { state } = session;
     const serialized = serializeSession(session, { name, folder, own, taken });
     if (serialized.video) await saveSessionVideo(app, session, serialized.video, folder, copy);
-    // Another tab may have taken the place meanwhile.
+    // Another tab may have created the file meanwhile.
     const file = { path, data: jsonFile(serialized), options: { overwrite: !isFree, replaces } };
     const changed = await runFileTask(
       `Saving ${name}`,
@@ -169,7 +169,10 @@ function mediaFolderOf({ path, name }: SavePlace): string {
   return joinPath(cloudParentPath(path), sessionMediaFolder(name));
 }
 
-/** Sessions with one media folder choose their files one after the other, also those of other tabs. */
+/**
+ * Holds a lock on the media folder, so that sessions that share it choose their file names one after the other, also in
+ * other tabs.
+ */
 function runAlone(mediaFolder: string, work: () => Promise<boolean>): Promise<boolean> {
   return navigator.locks ? navigator.locks.request(`quavelle-media ${mediaFolder}`, work) : work();
 }

@@ -20,14 +20,14 @@ import type { SessionMedia } from '../../session/format';
 import { isOwnCopy, isStored, type PoolSource } from '../../session/pool';
 import { encodeMedia } from './media-file';
 
-/** How many media are encoded at a time: each waits for its thread to start and for the page. */
+/** The limit of concurrent encoding. Each file waits for its thread to start and for the page. */
 const room = { jobs: 3 };
 
-/** A session's media folder as it is now: other sessions, other tabs and people may have changed it. */
+/** The current contents of a session's media folder, which other sessions, tabs and people can change. */
 export interface MediaFolder {
-  /** The files that hold what the session has put there or read from there, and nothing newer: their versions by path. */
+  /** Files that are unchanged since the session has written or read them: their versions by path. */
   readonly own: ReadonlyMap<string, number | undefined>;
-  /** The names of all others, in their `searchForm`. */
+  /** The names of all other files, in their `searchForm`. */
   readonly taken: readonly string[];
 }
 
@@ -45,17 +45,17 @@ export async function readMediaFolder(sources: Iterable<PoolSource>, folder: str
   return { own, taken: others.map(({ name }) => searchForm(name)) };
 }
 
-/** Sound that the storage does not have yet, or no longer as it is played, as the file that belongs there. */
+/** Media that is not stored yet, or has changed since, with the file to write. */
 export interface ChangedMedia extends SessionMedia {
   readonly path: string;
   readonly data: FileData;
   readonly options: WriteOptions;
 }
 
-/** The share of the work on a sound that is done once it is encoded. */
+/** The share of encoding in the progress of a file. */
 const encodedShare = 0.6;
 
-/** Brings what has changed into the storage, without touching what is there: `writeCloudFiles` puts it in its place. */
+/** Encodes and stages changed media. No stored file changes before `writeCloudFiles`. */
 export async function stageChangedMedia(
   app: App,
   { pool }: SessionDocument,
@@ -90,7 +90,7 @@ export async function stageChangedMedia(
       changed[index] = { ...item, path, data, options: { replaces: own.get(path) } };
       report(1);
     } catch (error) {
-      // The first failure ends the others, too.
+      // The first failure cancels the others.
       failing.abort();
       throw error;
     }
@@ -105,14 +105,14 @@ export async function stageChangedMedia(
   }
 }
 
-/** Frees the room of what was not put in its place. */
+/** Deletes staged data that was not written. */
 export function dropMedia(changed: readonly ChangedMedia[]): void {
   for (const { data } of changed) dropData(data);
 }
 
 /**
- * Has the session's sources know where they were written. Open files that are its own copies go along, and those that
- * were nowhere yet, such as takes, are there now.
+ * Updates the sources of a session after its media were written. Open documents that are its own copies, or were not
+ * stored before, such as takes, follow to the new files.
  */
 export function followMedia(
   app: App,
@@ -135,7 +135,7 @@ export function followMedia(
   }
 }
 
-/** What a session does not play stays with the version that it was, once it is saved as another one. */
+/** After Save As, detaches unused sources from their stored files, which belong to the previous session. */
 export function leaveMediaBehind(session: SessionDocument, written: readonly ChangedMedia[]): void {
   const paths = new Set(written.map(({ path }) => path));
   for (const { id, channels, stored } of session.pool.values()) {
@@ -143,14 +143,14 @@ export function leaveMediaBehind(session: SessionDocument, written: readonly Cha
   }
 }
 
-/** The open file behind a source, where it was never stored. */
+/** The open document of a source that was never stored. */
 function findNewFile(app: App, { docId }: PoolSource): AudioDocument | undefined {
   return openAudioDocuments(app).find(
     ({ id, source }) => id === docId && (source.type === 'new' || source.type === 'recovered'),
   );
 }
 
-/** The open file that a session's own copy of a source is. */
+/** The open document of a session's own copy of a source. */
 function findOwnFile(app: App, source: PoolSource): AudioDocument | undefined {
   if (!isOwnCopy(source)) return undefined;
   return openAudioDocuments(app).find(

@@ -8,7 +8,9 @@ import type { SessionDocument } from '../../session/document';
 import { addVideoSource, type VideoEntry, type VideoMedia, videoSources } from '../../session/video';
 import type { MediaPlaces } from './load-media';
 
-/** Finds the video that a session file names, at its own place or beside the session. False when it is not there. */
+/**
+ * Loads the video of a session from its own path or from the session's folder. Resolves to false if it is not found.
+ */
 export async function loadSessionVideo(
   session: SessionDocument,
   entry: VideoEntry,
@@ -23,7 +25,7 @@ export async function loadSessionVideo(
   return blob !== null;
 }
 
-/** A session may name a place of its own for its video. It gets nothing but videos from there. */
+/** A session file can contain any path for its video, so only videos are read from there. */
 async function findVideo(entry: VideoEntry, findMedia: MediaPlaces['findMedia']): Promise<Blob | null> {
   const { path } = entry;
   if (!path) return findMedia(entry);
@@ -31,7 +33,7 @@ async function findVideo(entry: VideoEntry, findMedia: MediaPlaces['findMedia'])
   return isVideo && ombrixSdk() ? readCloudFile(path) : null;
 }
 
-/** Puts a session's video beside its sounds. One that is too large for the storage must not keep the rest from it. */
+/** Saves a session's video next to its media. If it is too large for the storage, the rest is saved nevertheless. */
 export async function saveSessionVideo(
   app: App,
   session: SessionDocument,
