@@ -11,7 +11,7 @@ const onAudio = commandsOn(activeAudioDocument);
 export const audioCommand: typeof onAudio = (command) => onAudio({ afterEdits: true, ...command });
 
 /** Whether no recording into the document is running, which would change it while a long command works. */
-export function holdsStill(document: AudioDocument, { recorder }: App): boolean {
+export function isNotRecording(document: AudioDocument, { recorder }: App): boolean {
   return recorder?.document !== document;
 }
 

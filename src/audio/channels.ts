@@ -1,5 +1,5 @@
 import type { Checkpoint } from '../core/pacing';
-import { foldFile } from '../engine/mix/patch';
+import { fileDownmix } from '../engine/mix/mix-matrix';
 import { makeChannels } from './make-channels';
 import { SampleChannel } from './samples';
 
@@ -15,7 +15,7 @@ export function fitChannels(
  * Whether a conversion has to downmix: dropping the surplus channels would lose sound, such as the speech in the centre
  * of 5.1.
  */
-export function mixesDown(from: number, to: number): boolean {
+export function needsDownmix(from: number, to: number): boolean {
   return from > to && (to === 1 || (to === 2 && from >= 6));
 }
 
@@ -29,7 +29,7 @@ export async function convertChannelCount<Audio extends { readonly channels: rea
   checkpoint?: Checkpoint,
 ): Promise<Audio> {
   if (count === audio.channels.length) return audio;
-  if (!mixesDown(audio.channels.length, count)) return { ...audio, channels: fitChannels(audio, count) };
+  if (!needsDownmix(audio.channels.length, count)) return { ...audio, channels: fitChannels(audio, count) };
   const mix = (from: number, to: number) =>
     mixChannels(
       audio.channels.map((channel) => channel.toArray(from, to)),
@@ -57,17 +57,17 @@ export function mixChannels(
       gain === 1 ? channels[0] : channels[0].map((sample) => sample * gain),
     );
   }
-  if (mixesDown(channels.length, count)) return foldSurround(channels);
+  if (needsDownmix(channels.length, count)) return downmixSurround(channels);
   return Array.from({ length: count }, (_, i) => channels[i] ?? channels[channels.length - 1]);
 }
 
 /** Downmixes 5.1 and more to stereo. */
-function foldSurround(channels: readonly Float32Array[]): Float32Array[] {
+function downmixSurround(channels: readonly Float32Array[]): Float32Array[] {
   return [0, 1].map((side) => {
-    const wires = foldFile(channels.length).filter(({ to }) => to === side);
+    const gains = fileDownmix(channels.length).filter(({ to }) => to === side);
     return mixToMono(
-      wires.map(({ from }) => channels[from]),
-      wires.map(({ gain }) => gain),
+      gains.map(({ from }) => channels[from]),
+      gains.map(({ gain }) => gain),
     );
   });
 }

@@ -1,5 +1,5 @@
 import { runInSlices } from '../core/ui/progress';
-import { convertChannelCount, mixesDown } from './channels';
+import { convertChannelCount, needsDownmix } from './channels';
 import type { AudioClip } from './edits';
 import { resampleChannels } from './resample';
 
@@ -20,7 +20,7 @@ export async function conformClip(clip: AudioClip, document: Receiver): Promise<
     const title =
       sampleRate === clip.sampleRate ? `Mixing to ${channelCount === 1 ? 'Mono' : 'Stereo'}` : 'Resampling';
     conformed = await runInSlices(title, async (checkpoint) => {
-      const isMixed = mixesDown(clip.channels.length, channelCount);
+      const isMixed = needsDownmix(clip.channels.length, channelCount);
       const { channels } = isMixed ? await convertChannelCount(clip, channelCount, checkpoint) : clip;
       if (sampleRate === clip.sampleRate) return { sampleRate, channels };
       return {
@@ -33,5 +33,5 @@ export async function conformClip(clip: AudioClip, document: Receiver): Promise<
 }
 
 function suits({ sampleRate, channels }: AudioClip, document: Receiver): boolean {
-  return sampleRate === document.sampleRate && !mixesDown(channels.length, document.channelCount);
+  return sampleRate === document.sampleRate && !needsDownmix(channels.length, document.channelCount);
 }

@@ -6,7 +6,7 @@ import { blockFrames } from './samples';
 let asked: Promise<void> | undefined;
 
 /** Switches to the DSP module's peak scan once it is loaded. */
-export function quickenPeaks(): Promise<void> {
+export function loadDspScan(): Promise<void> {
   asked ??= loadDsp().then(
     (dsp) => setColumnScan(createDspScan(dsp)),
     (error) => console.warn('Peaks are made without the DSP module.', error),

@@ -68,14 +68,14 @@ export function deleteRange(
   });
   const later = start === 0 && end < stateLength(state) ? end : 0;
   return {
-    ...beginLater(state, later),
+    ...shiftTimeReference(state, later),
     channels,
     markers: adjustMarkersForDelete(state.markers, start, end),
   };
 }
 
 /** Adapts the time reference of audio whose start has moved by some frames. */
-function beginLater(state: AudioState, frames: number): AudioState {
+function shiftTimeReference(state: AudioState, frames: number): AudioState {
   return { ...state, meta: moveTimeReference(state.meta, state.sampleRate, state.sampleRate, frames) };
 }
 
@@ -100,7 +100,7 @@ export function insertAt(
     const channels = state.channels.map((channel, i) => channel.splice(start, start, inserted[i]));
     const earlier = start === 0 && length > 0 ? frames : 0;
     return {
-      ...beginLater(state, -earlier),
+      ...shiftTimeReference(state, -earlier),
       channels,
       markers: adjustMarkersForInsert(state.markers, start, frames),
     };

@@ -1,4 +1,4 @@
-import { whitenerOf } from './whitener';
+import { whiteningFilter } from './whitening-filter';
 
 /** The order of the noise shaping filter. */
 export const shapingOrder = 5;
@@ -24,7 +24,7 @@ export function designShaping(rate: number): readonly number[] {
     weights.reduce((sum, weight, i) => sum + weight * Math.cos((Math.PI * lag * (i + 0.5)) / places), 0),
   );
   // Rounded, since the last digits differ between machines, and would end up in files.
-  return whitenerOf(correlation).map((share) => Math.round(4096 * share) / 4096);
+  return whiteningFilter(correlation).map((share) => Math.round(4096 * share) / 4096);
 }
 
 /** The absolute threshold of hearing in dB, after Terhardt (1979). */

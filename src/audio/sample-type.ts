@@ -1,6 +1,6 @@
 import type { Marker } from '../core/documents/markers';
 import type { Checkpoint } from '../core/pacing';
-import { convertChannelCount, mixChannels, mixesDown, type StereoMix } from './channels';
+import { convertChannelCount, mixChannels, needsDownmix, type StereoMix } from './channels';
 import { makeChannels } from './make-channels';
 import { highestPeak } from './peaks';
 import { type Dither, Quantizer } from './quantizer';
@@ -42,7 +42,7 @@ export async function convertSampleType(
   const rounds = bits < 32 && (ratio !== 1 || recounts || bits < (state.bitDepth ?? 32));
   let channels = ratio === 1 ? state.channels : await resample(state.channels);
   let gain = 1;
-  if (rounds && count === 2 && mixesDown(channels.length, count)) {
+  if (rounds && count === 2 && needsDownmix(channels.length, count)) {
     // A downmix can exceed full scale, which integers can't represent.
     ({ channels } = await convertChannelCount({ channels }, count, checkpoint));
     gain = 1 / Math.max(1, highestPeak(channels, 0, channels[0].length));

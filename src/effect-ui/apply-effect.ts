@@ -1,4 +1,4 @@
-import { holdsStill } from '../audio/audio-command';
+import { isNotRecording } from '../audio/audio-command';
 import type { AudioDocument } from '../audio/audio-document';
 import { editSmoothFrames } from '../audio/edit-prefs';
 import { applyRendered } from '../audio/long-edit';
@@ -47,7 +47,7 @@ export async function applyEffect(
   rememberValues(app.prefs, def, values);
   const problem = whatIsMissing(doc, def);
   if (problem) return refuse(app, problem);
-  if (!holdsStill(doc, app)) return refuse(app, `${name} can be applied when the recording has ended.`);
+  if (!isNotRecording(doc, app)) return refuse(app, `${name} can be applied when the recording has ended.`);
 
   if (!(await acceptImpulses(app, [values]))) return false;
 

@@ -1,4 +1,4 @@
-import { holdsStill } from '../audio/audio-command';
+import { isNotRecording } from '../audio/audio-command';
 import { activeAudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { CommandArguments } from '../core/command';
@@ -48,7 +48,7 @@ function registerEffectCommand({ commands }: App, { id, name, params, measureOnl
     repeatable: !measureOnly,
     enabled(app) {
       const document = activeAudioDocument(app);
-      return getEffect(id) && document?.length && (measureOnly || holdsStill(document, app));
+      return getEffect(id) && document?.length && (measureOnly || isNotRecording(document, app));
     },
     run: (app, args) => runEffect(app, id, args as CommandArguments & RunEffectOptions),
   });

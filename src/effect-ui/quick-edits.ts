@@ -1,4 +1,4 @@
-import { audioCommand, holdsStill } from '../audio/audio-command';
+import { audioCommand, isNotRecording } from '../audio/audio-command';
 import type { AudioDocument } from '../audio/audio-document';
 import { convertChannelCount } from '../audio/channels';
 import { enabledChannels } from '../audio/edits';
@@ -9,7 +9,7 @@ import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import { dbToGain } from '../core/decibels';
 
-const canChange = (document: AudioDocument, app: App) => document.length > 0 && holdsStill(document, app);
+const canChange = (document: AudioDocument, app: App) => document.length > 0 && isNotRecording(document, app);
 
 /** Changes of level and of channels that need no dialog. */
 export const quickEdits: Command[] = [

@@ -4,16 +4,16 @@ import type { FrameRange } from '../core/frame-range';
 import { playAloud } from './audio-session';
 import { readChannelMap } from './channel-map';
 import type { AudioInput } from './input';
-import { steadyInputRate } from './input-latency';
-import { InputPort, type InputWish } from './input-port';
+import { bestInputRate } from './input-latency';
+import { type DeviceRequest, InputPort } from './input-port';
 import type { MixGraph } from './mix/graph';
 import { effectsOf, packGraph } from './mix/packed-graph';
 import { frameOnPath, type PlayPath } from './mix/play-path';
 import type { SourceMap } from './mix/sources';
-import { MixSupply } from './mix-supply';
-import { keepEngineAtHand } from './output';
+import { MixStreamer } from './mix-streamer';
+import { preloadEngine } from './output';
 import { OutputPort } from './output-port';
-import { Playhead, type Sighting } from './playhead';
+import { Playhead, type TimedPosition } from './playhead';
 import type { CaptureReport } from './threads/capture-messages';
 import type { MixerCommand, MixerReport } from './threads/mixer-messages';
 
@@ -28,7 +28,7 @@ export interface PlayRange {
   skip?: FrameRange | null;
 }
 
-export interface EngineInputWish extends InputWish {
+export interface InputRequest extends DeviceRequest {
   /** Whether nothing is played along with the input. */
   alone?: boolean;
 }
@@ -83,7 +83,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   readonly #playhead = new Playhead();
   readonly #output = new OutputPort({
-    opened: (rate) => this.#equipMixer(rate),
+    opened: (rate) => this.#initMixer(rate),
     closing: () => {
       this.#protectRecording();
       if (!this.input) return;
@@ -92,16 +92,16 @@ export class AudioEngine extends Emitter<EngineEvents> {
     },
     receive: (report) => this.#receive(report),
     isBusy: () => this.playing || this.input !== null,
-    refused: () => {
+    deviceRefused: () => {
       this.emit('notice', 'The chosen output device is not available; playing through the system default.');
     },
-    stands: () => {
+    stalled: () => {
       if (!this.playing) return;
       this.stop();
       this.emit('notice', 'Nothing can be heard: this device has no sound output, or the browser blocks it.');
     },
-    outlived: () => {
-      if (this.playing) void this.#tellSilence();
+    deviceLost: () => {
+      if (this.playing) void this.#reportMissingOutput();
       if (!this.#input.recording || this.#input.reader) return;
       this.emit('notice', 'The sound output has gone. The recording goes on, but a moment of it is missing.');
     },
@@ -109,20 +109,20 @@ export class AudioEngine extends Emitter<EngineEvents> {
   readonly #input = new InputPort({
     receive: (report) => this.#receiveInput(report),
     lost: () => {
-      this.#output.restSoon();
+      this.#output.suspendSoon();
       this.emit('input-ended');
     },
   });
-  readonly #supply = new MixSupply(this.#output);
+  readonly #streamer = new MixStreamer(this.#output);
   /** Counts plays and stops. A play that had to wait for the output ends if the count has changed. */
   #starts = 0;
   #tapUsers = 0;
   /** Whether the user was told that there is no output. */
-  #isSilent = false;
+  #knowsMissingOutput = false;
 
   constructor() {
     super();
-    keepEngineAtHand();
+    preloadEngine();
   }
 
   /** The sample rate of the output. */
@@ -148,7 +148,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   /** The last known position of the mixer. */
-  get lastPos(): Sighting {
+  get lastPos(): TimedPosition {
     return this.#playhead.last;
   }
 
@@ -164,13 +164,13 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   /** Resumes the output after an interruption by the system, such as a call. */
-  wakeOutput(): void {
-    this.#output.wake();
+  resumeOutput(): void {
+    this.#output.resume();
   }
 
   /** Resolves when the latency of the output is stable. */
-  whenOutputAwake(): Promise<void> {
-    return this.#output.whenAwake();
+  whenOutputSettled(): Promise<void> {
+    return this.#output.whenSettled();
   }
 
   /** The number of channels of the output device. Undefined until it is open. */
@@ -180,8 +180,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** Replaces the graph. Playback continues at the same frame. */
   setGraph(graph: MixGraph, sources: SourceMap): void {
-    this.#supply.take(graph, sources, this.playing ? this.position : null);
-    if (!this.playing && !this.input && graph.tracks.length > 0) this.#output.prepare(this.#wantedRate);
+    this.#streamer.setGraph(graph, sources, this.playing ? this.position : null);
+    if (!this.playing && !this.input && graph.tracks.length > 0) this.#output.prepare(this.#graphRate);
   }
 
   /**
@@ -191,13 +191,13 @@ export class AudioEngine extends Emitter<EngineEvents> {
   async play({ from = 0, to = null, loop = null, skip = null }: PlayRange = {}): Promise<void> {
     const path = { to: to && Math.round(to), loop: wholeRange(loop), skip: wholeRange(skip) };
     const first = frameOnPath(path, Math.max(0, Math.round(from)));
-    const rate = this.#wantedRate;
-    if (!this.#input.recording) this.#output.leaveSpent();
+    const rate = this.#graphRate;
+    if (!this.#input.recording) this.#output.closeIfLost();
     if (!this.#output.runsAt(rate)) this.#protectRecording();
-    if (!this.playing && !this.input) this.#output.takeUpLatencyHint();
+    if (!this.playing && !this.input) this.#output.applyLatencyHint();
     const start = ++this.#starts;
-    this.#output.forgetMissed();
-    this.#playhead.put({ frame: first, time: this.#output.now });
+    this.#output.ignoreUnderruns();
+    this.#playhead.reset({ frame: first, time: this.#output.now });
     this.#playhead.path = path;
     this.#setState('playing');
     playAloud();
@@ -211,24 +211,24 @@ export class AudioEngine extends Emitter<EngineEvents> {
     if (start !== this.#starts) return;
     // A seek may have moved the playhead meanwhile.
     const { frame } = this.lastPos;
-    const run = this.#playhead.put({ frame, time: this.#output.now });
+    const run = this.#playhead.reset({ frame, time: this.#output.now });
     this.#start(frame, { type: 'play', run, from: frame, ...this.#playhead.path });
-    void this.#tellSilence();
+    void this.#reportMissingOutput();
   }
 
   /** Tells the user once when there is no output. */
-  async #tellSilence(): Promise<void> {
-    const isSilent = await this.#output.isSilent();
-    if (isSilent && !this.#isSilent)
+  async #reportMissingOutput(): Promise<void> {
+    const isSilent = await this.#output.lacksDevice();
+    if (isSilent && !this.#knowsMissingOutput)
       this.emit('notice', 'Nothing can be heard: this device has no sound output.');
-    this.#isSilent = isSilent;
+    this.#knowsMissingOutput = isSilent;
   }
 
   /** Returns the frame where playback stopped. */
   stop(): number {
     this.#starts++;
     const frame = Math.round(this.position);
-    this.#output.post({ type: 'stop', run: this.#playhead.put({ frame, time: this.#output.now }) });
+    this.#output.post({ type: 'stop', run: this.#playhead.reset({ frame, time: this.#output.now }) });
     this.#setState('stopped');
     return frame;
   }
@@ -236,24 +236,24 @@ export class AudioEngine extends Emitter<EngineEvents> {
   seek(frame: number): void {
     const target = Math.max(0, Math.round(frame));
     const from = this.position;
-    const run = this.#playhead.put({ frame: target, time: this.#output.now });
+    const run = this.#playhead.reset({ frame: target, time: this.#output.now });
     this.#start(target, { type: 'seek', run, frame: target, plays: this.playing });
     if (this.playing) this.emit('jump', from, target);
   }
 
   setLoop(loop: FrameRange | null): void {
-    this.#turn({ ...this.#playhead.path, loop: wholeRange(loop) });
+    this.#changePath({ ...this.#playhead.path, loop: wholeRange(loop) });
     this.#output.post({ type: 'loop', loop: wholeRange(loop) });
   }
 
   setSkip(skip: FrameRange | null): void {
-    this.#turn({ ...this.#playhead.path, skip: wholeRange(skip) });
+    this.#changePath({ ...this.#playhead.path, skip: wholeRange(skip) });
     this.#output.post({ type: 'skip', skip: wholeRange(skip) });
   }
 
   /** Moves the end of playback. If playback is past it, it ends at once. */
   setEnd(to: number | null): void {
-    this.#turn({ ...this.#playhead.path, to });
+    this.#changePath({ ...this.#playhead.path, to });
     this.#output.post({ type: 'end', to });
   }
 
@@ -267,11 +267,11 @@ export class AudioEngine extends Emitter<EngineEvents> {
    * Opens a device, or the default one, and closes the previous one. `closeInput` cancels a pending call. An input that
    * is `alone` may have another sample rate than the graph.
    */
-  openInput({ alone, ...wish }: EngineInputWish = {}): Promise<AudioInput> {
-    return this.#input.open(wish, () => {
-      if (!this.playing) this.#output.leaveSpent();
-      const rate = this.#wantedRate;
-      return this.#output.ensure(alone && !this.playing ? steadyInputRate(rate) : rate);
+  openInput({ alone, ...request }: InputRequest = {}): Promise<AudioInput> {
+    return this.#input.open(request, () => {
+      if (!this.playing) this.#output.closeIfLost();
+      const rate = this.#graphRate;
+      return this.#output.ensure(alone && !this.playing ? bestInputRate(rate) : rate);
     });
   }
 
@@ -282,7 +282,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   closeInput(): void {
     this.#input.close();
-    this.#output.restSoon();
+    this.#output.suspendSoon();
   }
 
   /** Plays through a device, or the system's default for none. */
@@ -305,8 +305,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   /** The sample rate of the graph. */
-  get #wantedRate(): number {
-    return this.#supply.graph.rate ?? this.rate;
+  get #graphRate(): number {
+    return this.#streamer.graph.rate ?? this.rate;
   }
 
   /** Throws during a recording: a new output stream would close the input. */
@@ -316,8 +316,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   /** Sends the current state to the mixer of a new output stream. */
-  #equipMixer(requestedRate: number): void {
-    this.#supply.startOver();
+  #initMixer(requestedRate: number): void {
+    this.#streamer.resend();
     this.#output.post({ type: 'tap', on: this.#tapUsers > 0 });
     const { rate } = this;
     if (rate !== requestedRate) {
@@ -329,7 +329,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
   /** Retries to load the effects, which failed when the output was opened. */
   async #loadEffects(): Promise<void> {
     await this.#output.loadEffects();
-    const isHeard = effectsOf(packGraph(this.#supply.graph)).some(({ enabled }) => enabled);
+    const isHeard = effectsOf(packGraph(this.#streamer.graph)).some(({ enabled }) => enabled);
     if (!this.#output.lacksEffects || !isHeard) return;
     const message = 'Effects could not be loaded, and playback goes without them. The next Play tries again.';
     this.emit('notice', message);
@@ -338,28 +338,28 @@ export class AudioEngine extends Emitter<EngineEvents> {
   #setState(state: EngineState): void {
     if (state === this.state) return;
     this.state = state;
-    if (!this.playing) this.#output.restSoon();
+    if (!this.playing) this.#output.suspendSoon();
     this.emit('state', state);
   }
 
-  #turn(path: PlayPath): void {
+  #changePath(path: PlayPath): void {
     if (!this.playing) {
       this.#playhead.path = path;
       return;
     }
-    this.#playhead.turn(path, this.#output.now, this.rate);
+    this.#playhead.changePath(path, this.#output.now, this.rate);
     this.#stream();
   }
 
   /** Sends a command that starts playback at a frame, after the audio that it needs first. */
   #start(frame: number, command: MixerCommand): void {
-    this.#supply.sendAtOnce(frame);
+    this.#streamer.sendFirst(frame);
     this.#output.post(command);
     this.#stream(frame);
   }
 
   #stream(frame = this.position): void {
-    this.#supply.stream(frame, this.#playhead.path);
+    this.#streamer.stream(frame, this.#playhead.path);
   }
 
   #announceJump(frame: number): void {
@@ -373,11 +373,11 @@ export class AudioEngine extends Emitter<EngineEvents> {
     if ('run' in report && (report.run !== this.#playhead.run || !this.playing)) return;
     switch (report.type) {
       case 'pos':
-        this.#playhead.see(report, report.jumped);
+        this.#playhead.update(report, report.jumped);
         if (report.jumped) this.#announceJump(report.frame);
         break;
       case 'meters': {
-        this.#playhead.see(report);
+        this.#playhead.update(report);
         const tracks = report.tracks.map(([id, left, right]): [string, [number, number]] => [
           id,
           [left, right],
@@ -386,13 +386,13 @@ export class AudioEngine extends Emitter<EngineEvents> {
         // These reports also trigger the streaming of source audio, since timers of hidden tabs may fire only once a
         // minute.
         this.#stream();
-        const seconds = this.#output.missedSeconds();
+        const seconds = this.#output.newUnderrunSeconds();
         if (seconds > 0) this.emit('late', { seconds, at: this.position });
         this.emit('meters', this.meters);
         break;
       }
       case 'ended':
-        this.#playhead.put({ frame: report.frame, time: this.#output.now });
+        this.#playhead.reset({ frame: report.frame, time: this.#output.now });
         this.#setState('stopped');
         this.emit('ended', report.frame);
         break;
@@ -406,7 +406,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
         this.#output.mixLatency = report.frames;
         break;
       case 'used':
-        this.#supply.reuse(report.channels);
+        this.#streamer.reuse(report.channels);
         break;
       case 'underrun':
         this.#stream();

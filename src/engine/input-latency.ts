@@ -2,40 +2,45 @@ import { onceFor } from '../core/once-for';
 import type { AudioInput } from './input';
 
 /** The characteristics of a browser's input, as measured in a loopback, since browsers report few of them. */
-interface InputPath {
+interface InputTraits {
   /** Whether a disconnected input is buffered, and stays delayed by as much afterwards. */
-  readonly keepsUntaken: boolean;
+  readonly buffersDisconnected: boolean;
   /** The input latency in seconds, for tracks that don't report it. */
   readonly seconds: number;
   /** The additional round-trip latency in seconds if the sample rates of stream and device differ. */
   readonly conversion: number;
   /** Whether the speed of the input fluctuates if the sample rates differ: by up to 2 % on a busy machine. */
-  readonly wavers: boolean;
+  readonly fluctuates: boolean;
 }
 
-const firefox: InputPath = { keepsUntaken: false, seconds: 0.022, conversion: 0.06, wavers: true };
-const chromium: InputPath = { keepsUntaken: true, seconds: 0, conversion: 0.019, wavers: false };
-const others: InputPath = { keepsUntaken: true, seconds: 0, conversion: 0, wavers: false };
+const firefox: InputTraits = {
+  buffersDisconnected: false,
+  seconds: 0.022,
+  conversion: 0.06,
+  fluctuates: true,
+};
+const chromium: InputTraits = { buffersDisconnected: true, seconds: 0, conversion: 0.019, fluctuates: false };
+const others: InputTraits = { buffersDisconnected: true, seconds: 0, conversion: 0, fluctuates: false };
 
-function findInputPath(): InputPath {
+function findInputTraits(): InputTraits {
   const { userAgent } = navigator;
   if (/Firefox/.test(userAgent)) return firefox;
   return /Chrome/.test(userAgent) ? chromium : others;
 }
 
 /** Whether disconnecting an input for a moment creates a jitter buffer. */
-export function keepsUntakenInput(): boolean {
-  return findInputPath().keepsUntaken;
+export function buffersDisconnectedInput(): boolean {
+  return findInputTraits().buffersDisconnected;
 }
 
 /** The best sample rate for a stream that only records. `wanted` is that of the graph. */
-export function steadyInputRate(wanted: number): number {
-  return findInputPath().wavers ? findDeviceRate() : wanted;
+export function bestInputRate(wanted: number): number {
+  return findInputTraits().fluctuates ? findDeviceRate() : wanted;
 }
 
 /** The latency of an input, in seconds. */
 export const inputLatency = onceFor(({ stream, src: { context } }: AudioInput) => {
-  const { seconds, conversion } = findInputPath();
+  const { seconds, conversion } = findInputTraits();
   const { latency = seconds } = (stream.getAudioTracks()[0]?.getSettings() ?? {}) as { latency?: number };
   return latency + (conversion > 0 && context.sampleRate !== findDeviceRate(context) ? conversion : 0);
 });

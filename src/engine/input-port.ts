@@ -1,18 +1,18 @@
 import { cancellation, UserError } from '../core/command';
 import type { ChannelMap } from './channel-map';
 import { type AudioInput, closeStream, connectInput, requestInput } from './input';
-import { keepsUntakenInput } from './input-latency';
+import { buffersDisconnectedInput } from './input-latency';
 import type { CaptureCommand, CaptureReport } from './threads/capture-messages';
 import { createTrackReader, type TrackReader } from './track-reader';
 
 /** The length of the jitter buffer: several blocks of a device, and less than browsers buffer. */
-const reserveMs = 30;
+const jitterBufferMs = 30;
 /** A timeout for devices that start slowly or never deliver anything. */
 const longestSilenceMs = 1000;
 /** A timeout for the first input. Wireless headsets have to switch to their microphone. */
 const longestStartMs = 3000;
 
-export interface InputWish {
+export interface DeviceRequest {
   /** Default: the system's. */
   deviceId?: string;
   /** Records every sample of the device, but not in sync with playback. */
@@ -42,7 +42,10 @@ export class InputPort {
   }
 
   /** Opens a device, and closes the previous one. `openOutput` is called once the device is open. */
-  async open({ deviceId, exact }: InputWish, openOutput: () => Promise<AudioContext>): Promise<AudioInput> {
+  async open(
+    { deviceId, exact }: DeviceRequest,
+    openOutput: () => Promise<AudioContext>,
+  ): Promise<AudioInput> {
     if (this.recording) throw new UserError('A recording is running. Stop it first.');
     this.close();
     const request = this.#requests;
@@ -64,7 +67,7 @@ export class InputPort {
       this.close();
       this.#listener.lost();
     };
-    await this.#gatherReserve(input);
+    await this.#fillJitterBuffer(input);
     return input;
   }
 
@@ -93,16 +96,16 @@ export class InputPort {
    * device leaves must be over. Firefox has a buffer of its own, but halts its audio clock until the device delivers:
    * input from before that is lost.
    */
-  async #gatherReserve(input: AudioInput): Promise<void> {
+  async #fillJitterBuffer(input: AudioInput): Promise<void> {
     const track = input.stream.getAudioTracks()[0] as MediaStreamTrack & {
       stats?: { deliveredFrames: number };
     };
     await nextChange(() => input.src.context.currentTime);
     await nextChange(() => track.stats?.deliveredFrames);
-    await pause(reserveMs);
-    if (keepsUntakenInput()) input.src.disconnect();
+    await pause(jitterBufferMs);
+    if (buffersDisconnectedInput()) input.src.disconnect();
     else await Promise.race([input.arrival, pause(longestStartMs)]);
-    await pause(reserveMs);
+    await pause(jitterBufferMs);
     if (this.input !== input) throw cancellation();
     input.src.connect(input.socket);
   }

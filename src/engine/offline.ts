@@ -2,8 +2,8 @@ import { cancellation } from '../core/command';
 import { compileDspModule } from './dsp';
 import type { MixGraph } from './mix/graph';
 import { effectsOf, type PackedGraph, packGraph } from './mix/packed-graph';
-import { ringingFrames } from './mix/ringing';
-import { cutChunk, type SourceMap } from './mix/sources';
+import { copyChunk, type SourceMap } from './mix/sources';
+import { tailFrames } from './mix/tail-length';
 import type { RenderProtocol } from './threads/render-messages';
 import { ThreadPool } from './threads/thread-pool';
 import { transfer } from './threads/thread-protocol';
@@ -30,7 +30,7 @@ let renderers: ThreadPool<RenderProtocol> | undefined;
 /** Parts that are rendered in parallel begin at multiples of this. */
 const blockFrames = 65_536;
 /** The shortest part that is worth a thread. */
-const leastBlocks = 16;
+const shortestPartBlocks = 16;
 /** The time until slow effects have settled. */
 const settlingSeconds = 2;
 
@@ -48,7 +48,7 @@ export async function renderGraph(
   const packed = packGraph(graph);
   const hasEffects = effectsOf(packed).some((entry) => entry.enabled);
   const module = hasEffects ? await compileDspModule() : null;
-  const runIn = hasEffects ? runInFrames(packed, start) : 0;
+  const preRoll = hasEffects ? preRollFrames(packed, start) : 0;
   // Inlined, so that it works without the server, but lazily loaded.
   const { default: RenderWorker } = await import('./threads/render-worker?worker&inline');
   if (signal?.aborted) throw cancellation();
@@ -56,14 +56,14 @@ export async function renderGraph(
   // A thread for each processor: with one less, two of eight jobs would share a thread and take twice as long.
   const threads = (renderers ??= new ThreadPool(() => new RenderWorker(), processors));
   // Effects have state. Without them, rendering can begin anywhere.
-  const starts = stretchStarts(start, end, onData && !hasEffects ? processors : 1);
+  const starts = partStarts(start, end, onData && !hasEffects ? processors : 1);
   const done = starts.map(() => 0);
   const failing = new AbortController();
   const ending = AbortSignal.any(signal ? [signal, failing.signal] : [failing.signal]);
   const render = (from: number, index: number) => {
-    const stretch = { start: from, end: starts[index + 1] ?? end, runIn };
+    const span = { start: from, end: starts[index + 1] ?? end, preRoll };
     const onPart = async (part: RenderProtocol['part']) => {
-      if (part.type === 'need') return cutChunks(sources, part);
+      if (part.type === 'need') return copyChunks(sources, part);
       if (part.type === 'data') {
         const unused = (await onData?.(from - start + part.at, part.channels)) ?? [];
         return transfer([unused], unused);
@@ -72,7 +72,7 @@ export async function renderGraph(
       onProgress?.(done.reduce((sum, frames) => sum + frames) / (end - start));
       return undefined;
     };
-    const request = { graph: packed, ...stretch, inBlocks: Boolean(onData), module };
+    const request = { graph: packed, ...span, inBlocks: Boolean(onData), module };
     return threads.run(request, { signal: ending, failure: 'Rendering failed', onPart });
   };
   try {
@@ -85,27 +85,27 @@ export async function renderGraph(
 }
 
 /** The pre-roll of a mix in frames: the tail of its effects, and the time until slow ones have settled. */
-function runInFrames(graph: PackedGraph, start: number): number {
+function preRollFrames(graph: PackedGraph, start: number): number {
   const groups = graph.tracks.flatMap(({ clips }) => clips);
   const first = groups.reduce((earliest, group) => Math.min(earliest, group.start), start);
-  const slowest = effectsOf(graph).reduce((most, { runIn = 0 }) => Math.max(most, runIn), 0);
+  const slowest = effectsOf(graph).reduce((most, { preRoll = 0 }) => Math.max(most, preRoll), 0);
   const settling = Math.max(settlingSeconds * (graph.rate ?? 48000), slowest);
-  return Math.min(start - first, ringingFrames(graph) + settling);
+  return Math.min(start - first, tailFrames(graph) + settling);
 }
 
 /** The first frame of each part that is rendered in parallel. */
-function stretchStarts(start: number, end: number, most: number): number[] {
-  const frames = Math.max(leastBlocks, Math.ceil((end - start) / most / blockFrames)) * blockFrames;
+function partStarts(start: number, end: number, most: number): number[] {
+  const frames = Math.max(shortestPartBlocks, Math.ceil((end - start) / most / blockFrames)) * blockFrames;
   const count = Math.max(1, Math.ceil((end - start) / frames));
   return Array.from({ length: count }, (_, index) => start + index * frames);
 }
 
-function cutChunks(
+function copyChunks(
   sources: SourceMap,
   { chunks, used }: Extract<RenderProtocol['part'], { type: 'need' }>,
 ): RenderProtocol['answer'] {
   const cut = chunks.map(
-    ({ key, index }, i) => cutChunk(key, sources.get(key) ?? [], index, used[i]).channels,
+    ({ key, index }, i) => copyChunk(key, sources.get(key) ?? [], index, used[i]).channels,
   );
   return transfer(cut, cut.flat());
 }

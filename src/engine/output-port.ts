@@ -5,10 +5,10 @@ import { latencyHints, Output } from './output';
 import type { MixerCommand, MixerReport } from './threads/mixer-messages';
 
 /** The idle time after which the device is released. Resuming takes milliseconds. */
-const restAfterMs = 5000;
+const suspendAfterMs = 5000;
 /** The highest latency of a device that is fully awake, in seconds, and how long to wait for that. */
 const longestLatency = 0.5;
-const longestWakingMs = 3000;
+const longestSettlingMs = 3000;
 /** The interval between checks for underruns. */
 const checkMs = 1000;
 /** The longest time that a device takes to start. */
@@ -23,14 +23,14 @@ export interface OutputListener {
   /** Whether something plays or is recorded. */
   isBusy(): boolean;
   /** The chosen device is not available. */
-  refused(): void;
+  deviceRefused(): void;
   /**
    * The audio clock has stopped during playback or recording: there is no device, it has gone, or the browser blocks
    * it.
    */
-  stands(): void;
+  stalled(): void;
   /** The device has gone, and the stream continues with another one, or without any. */
-  outlived(): void;
+  deviceLost(): void;
 }
 
 /** Manages the output stream: its device and channels, the audio clock, and latency. */
@@ -43,20 +43,20 @@ export class OutputPort {
   lacksEffects = false;
   #output: Output | null = null;
   #opening: Promise<void> | null = null;
-  #restTimer: ReturnType<typeof setTimeout> | undefined;
+  #suspendTimer: ReturnType<typeof setTimeout> | undefined;
   #clockTimer: ReturnType<typeof setTimeout> | undefined;
   /**
    * Whether the stream has lost its device, or never had one. Browsers do not switch to another one then, so the next
    * Play opens a new stream. WebKit on Linux even hangs if the old stream is used before there is another device.
    */
-  #isSpent = false;
+  #hasLostDevice = false;
   /** Whether the stream is known to have a device. Another check could disturb playback. */
   #hasDevice = false;
   #latencyHint = 'interactive';
   #deviceId = '';
   #map: ChannelMap = [0, 1];
   /** The total length of underruns at the last check, in seconds, and the time of that check. */
-  #lost: number | null = null;
+  #underrunSeconds: number | null = null;
   #checked = 0;
   readonly #listener: OutputListener;
 
@@ -78,13 +78,13 @@ export class OutputPort {
     return Math.round((this.#output?.latency ?? 0) * this.rate) + this.mixLatency;
   }
 
-  wake(): void {
-    this.#output?.wake();
+  resume(): void {
+    this.#output?.resume();
   }
 
   /** Resolves when a resumed device has played its backlog and its latency is normal, or after a timeout. */
-  async whenAwake(): Promise<void> {
-    const end = performance.now() + longestWakingMs;
+  async whenSettled(): Promise<void> {
+    const end = performance.now() + longestSettlingMs;
     while ((this.#output?.latency ?? 0) > longestLatency && performance.now() < end) {
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
@@ -103,8 +103,8 @@ export class OutputPort {
    * Closes a stream that has lost its device, so that the next use opens a new one. This ends whatever still runs
    * through it.
    */
-  leaveSpent(): void {
-    if (this.#isSpent) this.#close();
+  closeIfLost(): void {
+    if (this.#hasLostDevice) this.#close();
   }
 
   /** Returns a running stream at this sample rate. Opens one if needed. */
@@ -117,7 +117,7 @@ export class OutputPort {
       await this.#opening;
     }
     const output = this.#output!;
-    output.wake();
+    output.resume();
     this.#watchClock(output);
     return output.context;
   }
@@ -127,18 +127,18 @@ export class OutputPort {
    * a file was dropped on the page, browsers keep it suspended. The first Play resumes it.
    */
   prepare(rate: number): void {
-    if (this.#opening || this.#isSpent || this.runsAt(rate)) return;
+    if (this.#opening || this.#hasLostDevice || this.runsAt(rate)) return;
     this.ensure(rate).then(
-      () => this.restSoon(),
+      () => this.suspendSoon(),
       () => undefined, // The next Play tries again and reports errors.
     );
   }
 
-  restSoon(): void {
-    clearTimeout(this.#restTimer);
-    this.#restTimer = setTimeout(() => {
-      if (!this.#listener.isBusy() && !this.#isSpent) this.#output?.rest();
-    }, restAfterMs);
+  suspendSoon(): void {
+    clearTimeout(this.#suspendTimer);
+    this.#suspendTimer = setTimeout(() => {
+      if (!this.#listener.isBusy() && !this.#hasLostDevice) this.#output?.suspend();
+    }, suspendAfterMs);
   }
 
   post(command: MixerCommand, transfer: Transferable[] = []): void {
@@ -146,13 +146,13 @@ export class OutputPort {
   }
 
   /** Whether the browser reports that there is no output device. */
-  async isSilent(): Promise<boolean> {
+  async lacksDevice(): Promise<boolean> {
     if (this.#hasDevice) return false;
     const output = this.#output;
     const isSilent = await lacksOutput().catch(() => false);
     if (output !== this.#output) return isSilent;
     this.#hasDevice = !isSilent;
-    if (isSilent) this.#isSpent = true;
+    if (isSilent) this.#hasLostDevice = true;
     return isSilent;
   }
 
@@ -163,7 +163,7 @@ export class OutputPort {
       await this.#output?.setDevice(deviceId);
     } catch (error) {
       console.error('[engine] output device', error);
-      this.#listener.refused();
+      this.#listener.deviceRefused();
     }
   }
 
@@ -173,7 +173,7 @@ export class OutputPort {
   }
 
   /** Closes the stream if it was opened with another latency hint. */
-  takeUpLatencyHint(): void {
+  applyLatencyHint(): void {
     if (this.#output?.latencyHint !== this.#latencyHint) this.#close();
   }
 
@@ -191,19 +191,19 @@ export class OutputPort {
   }
 
   /** Ignores all underruns until now. */
-  forgetMissed(): void {
-    this.#lost = null;
+  ignoreUnderruns(): void {
+    this.#underrunSeconds = null;
     this.#checked = 0;
   }
 
   /** The length of underruns since the last check, in seconds, as far as the browser reports them. */
-  missedSeconds(): number {
+  newUnderrunSeconds(): number {
     const now = performance.now();
     if (now - this.#checked < checkMs) return 0;
     this.#checked = now;
-    const lost = this.#output?.lostSeconds ?? 0;
-    const missed = lost - (this.#lost ?? lost);
-    this.#lost = lost;
+    const lost = this.#output?.underrunSeconds ?? 0;
+    const missed = lost - (this.#underrunSeconds ?? lost);
+    this.#underrunSeconds = lost;
     return missed;
   }
 
@@ -211,14 +211,14 @@ export class OutputPort {
    * Chromium halts a stream whose device has gone, and the recording through it. Without a device, the stream
    * continues.
    */
-  async #outliveDevice(output: Output): Promise<void> {
-    this.#isSpent = true;
+  async #continueWithoutDevice(output: Output): Promise<void> {
+    this.#hasLostDevice = true;
     this.#hasDevice = false;
-    await output.leaveDevice().catch(() => undefined);
+    await output.detachDevice().catch(() => undefined);
     // Switches to another device, if there is one.
     await output.setDevice('').catch(() => undefined);
-    output.wake();
-    if (output === this.#output) this.#listener.outlived();
+    output.resume();
+    if (output === this.#output) this.#listener.deviceLost();
   }
 
   /** Detects a lost device by the audio clock, since most browsers don't report it. */
@@ -231,8 +231,8 @@ export class OutputPort {
         this.#watchClock(output);
         return;
       }
-      this.#isSpent = true;
-      this.#listener.stands();
+      this.#hasLostDevice = true;
+      this.#listener.stalled();
     }, mostStartMs);
   }
 
@@ -243,9 +243,9 @@ export class OutputPort {
       compileDspModule().catch(() => null),
     ]);
     this.#output = output;
-    this.#isSpent = false;
+    this.#hasLostDevice = false;
     this.#hasDevice = false;
-    output.context.addEventListener('error', () => void this.#outliveDevice(output));
+    output.context.addEventListener('error', () => void this.#continueWithoutDevice(output));
     this.rate = output.context.sampleRate;
     output.mixer.port.onmessage = ({ data }: MessageEvent<MixerReport>) => this.#listener.receive(data);
     output.route(this.#map);
@@ -253,7 +253,7 @@ export class OutputPort {
     this.post({ type: 'init', module });
     this.lacksEffects = module === null;
     this.mixLatency = 0;
-    this.#lost = null;
+    this.#underrunSeconds = null;
     this.#listener.opened(rate);
   }
 

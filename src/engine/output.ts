@@ -1,14 +1,14 @@
 import { type ChannelMap, isStraight } from './channel-map';
 import { compileDspModule } from './dsp';
-import { KeptScript } from './kept-script';
+import { PreloadedScript } from './preloaded-script';
 import captureUrl from './threads/capture-processor?worker&url';
 import { mixerName } from './threads/mixer-messages';
 import mixerUrl from './threads/mixer-processor?worker&url';
 
-const processors = [mixerUrl, captureUrl].map((url) => new KeptScript(url));
+const processors = [mixerUrl, captureUrl].map((url) => new PreloadedScript(url));
 
 /** Preloads the scripts of the output and the DSP module, in case the server is gone later. */
-export function keepEngineAtHand(): void {
+export function preloadEngine(): void {
   const loading = [...processors.map((script) => script.load()), compileDspModule()];
   // Errors are reported when a file is needed and loading it fails again.
   for (const file of loading) file.catch(() => undefined);
@@ -78,7 +78,7 @@ export class Output {
   }
 
   /** The total length of underruns in seconds. 0 in browsers that don't report it. */
-  get lostSeconds(): number {
+  get underrunSeconds(): number {
     const { playbackStats } = this.context as AudioContext & { playbackStats?: { underrunDuration: number } };
     return playbackStats?.underrunDuration ?? 0;
   }
@@ -112,20 +112,20 @@ export class Output {
   }
 
   /** Keeps running without a device. */
-  async leaveDevice(): Promise<void> {
+  async detachDevice(): Promise<void> {
     await (this.context as SinkContext).setSinkId?.({ type: 'none' });
   }
 
   /**
    * Resumes the stream, also after an interruption. Browsers defer this until the first user gesture. The state is not
-   * checked first, since Firefox reports "running" for a moment after `rest`.
+   * checked first, since Firefox reports "running" for a moment after `suspend`.
    */
-  wake(): void {
+  resume(): void {
     this.context.resume().catch(() => undefined);
   }
 
-  /** Suspends the stream, which releases the device until `wake`. */
-  rest(): void {
+  /** Suspends the stream, which releases the device until `resume`. */
+  suspend(): void {
     this.context.suspend().catch(() => undefined);
   }
 

@@ -32,7 +32,7 @@ test.each<[string, PlayPath, { from: number; seen?: number; jumped?: boolean }, 
 ])('%s', (_, path, { from, seen, jumped }, elapsed, expected) => {
   const playhead = new Playhead();
   playhead.path = path;
-  playhead.put({ frame: from, time: 0 });
-  if (seen !== undefined) playhead.see({ frame: seen, time: 0 }, jumped);
+  playhead.reset({ frame: from, time: 0 });
+  if (seen !== undefined) playhead.update({ frame: seen, time: 0 }, jumped);
   expect(playhead.at(elapsed, 1)).toBe(expected);
 });

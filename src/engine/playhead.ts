@@ -3,7 +3,7 @@ import { modulo } from '../core/numbers';
 import { frameOnPath, type PlayPath } from './mix/play-path';
 
 /** A position of the mixer on the timeline, and the audio clock at that moment, in seconds. */
-export interface Sighting {
+export interface TimedPosition {
   frame: number;
   time: number;
 }
@@ -11,7 +11,7 @@ export interface Sighting {
 /** Extrapolates the position of playback between the reports of the mixer. */
 export class Playhead {
   path: PlayPath = { to: null, loop: null };
-  last: Sighting = { frame: 0, time: 0 };
+  last: TimedPosition = { frame: 0, time: 0 };
   /** Counts the commands that move it. Reports with an earlier count are outdated. */
   run = 0;
   /** The frame at which playback began. Nothing before it is heard. */
@@ -20,20 +20,20 @@ export class Playhead {
   #jumped = false;
 
   /** Starts from another position. Returns the new `run`. */
-  put(sighting: Sighting): number {
-    this.last = sighting;
-    this.#origin = sighting.frame;
+  reset(position: TimedPosition): number {
+    this.last = position;
+    this.#origin = position.frame;
     this.#jumped = false;
     return ++this.run;
   }
 
-  see({ frame, time }: Sighting, jumped = false): void {
+  update({ frame, time }: TimedPosition, jumped = false): void {
     this.last = { frame, time };
     this.#jumped ||= jumped;
   }
 
   /** Changes the path from the frame on that is mixed at `time`. */
-  turn(path: PlayPath, time: number, rate: number): void {
+  changePath(path: PlayPath, time: number, rate: number): void {
     this.last = { frame: frameOnPath(path, this.at(time, rate)), time };
     this.path = path;
     this.#origin = 0;

@@ -1,6 +1,6 @@
 import type { App } from '../core/app';
 import type { Prefs } from '../core/prefs';
-import type { EngineInputWish } from '../engine/engine';
+import type { InputRequest } from '../engine/engine';
 import { isDeviceMissing } from './input-errors';
 
 /** The id of the device chosen for recording. Undefined: the system's default. */
@@ -9,7 +9,7 @@ export function chosenInput(prefs: Prefs): string | undefined {
 }
 
 /** Opens a device for a recording, or the default one where it is missing: the user wants to record now. */
-export async function openInput(app: App, wish: EngineInputWish, signal: AbortSignal): Promise<void> {
+export async function openInput(app: App, wish: InputRequest, signal: AbortSignal): Promise<void> {
   try {
     await app.engine.openInput(wish);
   } catch (error) {

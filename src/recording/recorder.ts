@@ -120,7 +120,7 @@ export class Recorder {
     if (silencesPlayback && app.engine.playing) app.stop();
     const wish = { deviceId, alone: silencesPlayback && !preroll, exact: document !== undefined };
     const [dsp] = await Promise.all([loadDsp().catch(() => null), openInput(app, wish, signal)]);
-    if (options.compensate) await app.engine.whenOutputAwake();
+    if (options.compensate) await app.engine.whenOutputSettled();
     signal.throwIfAborted();
     if (preroll) {
       this.#enter('preroll');
@@ -159,7 +159,7 @@ export class Recorder {
         this.#app.notify('No audio is coming in. Check the audio devices.', { error: true });
         this.#stalls++;
       }
-      engine.wakeOutput();
+      engine.resumeOutput();
       this.#watchInput(true);
     };
     // After a page has hung, browsers may run timers before pending messages.

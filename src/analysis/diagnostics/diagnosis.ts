@@ -1,4 +1,4 @@
-import { holdsStill } from '../../audio/audio-command';
+import { isNotRecording } from '../../audio/audio-command';
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { countOf } from '../../core/count-of';
@@ -182,7 +182,7 @@ export class Diagnosis {
     const { results } = this;
     const job = this.#job;
     if (!results || job.running) return null;
-    if (!holdsStill(results.document, this.#app))
+    if (!isNotRecording(results.document, this.#app))
       job.say('Results can be acted on when the recording has ended.');
     else if (results.document.state === results.state) return results;
     else job.say('The file changed since the scan. Scan again before acting on the results.');

@@ -1,9 +1,9 @@
 import { cancellation } from '../../core/command';
 import { workSideBySide } from '../../core/side-by-side';
 import { compileDspModule, type DspModule, loadDsp } from '../../engine/dsp';
+import { ArrayPool } from '../../engine/threads/array-pool';
 import { Thread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
-import { UsedArrays } from '../../engine/threads/used-arrays';
 import type { DiagnosticsProtocol } from './messages';
 import { type DiagnosticsOp, type OpArguments, type OpResult, runOp } from './ops';
 
@@ -53,12 +53,12 @@ class ThreadedRunner implements DiagnosticsRunner {
   readonly width: number;
   readonly #module: WebAssembly.Module;
   readonly #members: Member[];
-  readonly #arrays: UsedArrays;
+  readonly #arrays: ArrayPool;
   #closed = false;
 
   constructor(module: WebAssembly.Module, startWorker: () => Worker, threads: number) {
     this.width = 2 * threads;
-    this.#arrays = new UsedArrays(this.width);
+    this.#arrays = new ArrayPool(this.width);
     this.#module = module;
     this.#members = Array.from({ length: threads }, () => ({
       thread: new Thread(startWorker),

@@ -1,4 +1,4 @@
-import { audioCommand, holdsStill } from '../../audio/audio-command';
+import { audioCommand, isNotRecording } from '../../audio/audio-command';
 import type { Command } from '../../core/command';
 import { activeRackSlots, createRack, type EffectsRack, rackIsActive } from '../../effects/rack/rack';
 import { applyEffectsRack } from './apply-rack';
@@ -36,7 +36,7 @@ export const rackCommands: Command[] = [
     id: 'fx.rackApply',
     label: 'Apply Effects Rack',
     enabled: (document, app) =>
-      document.length > 0 && changesSound(getRack(document)) && holdsStill(document, app),
+      document.length > 0 && changesSound(getRack(document)) && isNotRecording(document, app),
     run: (_, app) => applyEffectsRack(app),
   }),
 ];

@@ -27,18 +27,18 @@ export async function applyChain(
   const before = Math.min(smooth, tail, start);
   const behind = Math.min(smooth, tail, (channels[0]?.length ?? 0) - end);
   // What has to know a sound for longer than others hears its beginning ahead, backwards.
-  const longest = Math.max(0, ...(chain.fx ?? []).map(({ runIn = 0 }) => runIn));
-  const runIn = Math.min(longest, end - start);
+  const longest = Math.max(0, ...(chain.fx ?? []).map(({ preRoll = 0 }) => preRoll));
+  const preRoll = Math.min(longest, end - start);
   const heard = channels.map((channel) =>
-    SampleChannel.fromSamples(channel.toArray(start, start + runIn).reverse()).concat(
+    SampleChannel.fromSamples(channel.toArray(start, start + preRoll).reverse()).concat(
       faded(channel, start - before, start, (share) => share),
       channel.slice(start, end),
       faded(channel, end, end + behind, (share) => 1 - share),
     ),
   );
-  const work = { type: 'chain', chain, runIn, tail: tail - behind } as const;
+  const work = { type: 'chain', chain, preRoll, tail: tail - behind } as const;
   const rendered = await runOnRange(work, heard, rate, options);
-  return rendered.channels.map((channel) => channel.slice(runIn + before));
+  return rendered.channels.map((channel) => channel.slice(preRoll + before));
 }
 
 /** The frames from `from` to `to`, with a gain for each share of the way. */

@@ -17,7 +17,7 @@ export type RangeWork =
       readonly type: 'chain';
       readonly chain: ChainHost;
       /** Frames at the beginning of the range that effects hear ahead of it, unless they ring. Default: 0. */
-      readonly runIn?: number;
+      readonly preRoll?: number;
       /** Frames to add to the range. */
       readonly tail: number;
     };

@@ -1,5 +1,5 @@
 import { DspModule } from '../../engine/dsp';
-import { reportNowAndThen, serveJobs, type ThreadJob } from '../../engine/threads/serve-jobs';
+import { serveJobs, type ThreadJob, throttleProgress } from '../../engine/threads/serve-jobs';
 import { transfer } from '../../engine/threads/thread-protocol';
 import { effectParamVector } from '../chain-entry';
 import type { RangeChannel, RangeJob } from '../range-job';
@@ -27,7 +27,7 @@ function openRange(
     length,
     rate,
     dsp: new DspModule(new WebAssembly.Instance(module, {})),
-    onProgress: reportNowAndThen((fraction) => page.tell({ type: 'progress', fraction }), 50),
+    onProgress: throttleProgress((fraction) => page.tell({ type: 'progress', fraction }), 50),
     addMarker: (marker) => page.tell({ type: 'marker', marker }),
   };
 }

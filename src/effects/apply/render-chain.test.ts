@@ -38,11 +38,11 @@ test('gives audio in time with the range, and what rings on', async () => {
 
 test('has effects hear a run-in, whose echo is not heard', async () => {
   const words = Float32Array.from({ length: 40_000 }, (_, i) => (i < 10_000 ? 0.5 : 0));
-  const heard = async (runIn: number, count: number, channels: number) => {
+  const heard = async (preRoll: number, count: number, channels: number) => {
     const range = makeRange(new Array<Float32Array>(count).fill(words));
     const echoing = { ...makeChainEntry(echo, {}), tail: 48_000 };
     const fx = [{ ...quieter, channels }, echoing];
-    await renderChain(range, { type: 'chain', chain: { fx }, runIn, tail: 0 });
+    await renderChain(range, { type: 'chain', chain: { fx }, preRoll, tail: 0 });
     return Math.max(...range.made()[0].subarray(10_001));
   };
   for (const [count, channels] of [
@@ -59,7 +59,7 @@ test('begins behind a run-in as loud as it goes on, also where a limiter comes b
   const limiter = { key: 'a', kind: 30, params: [0, 0, 5, 80, 1, 0], enabled: true };
   const echoing = { ...makeChainEntry(echo, {}), tail: 48_000 };
   const range = makeRange([new Float32Array(20_000).fill(0.25)]);
-  await renderChain(range, { type: 'chain', chain: { fx: [limiter, echoing] }, runIn: 10_000, tail: 0 });
+  await renderChain(range, { type: 'chain', chain: { fx: [limiter, echoing] }, preRoll: 10_000, tail: 0 });
   const [samples] = range.made();
   expect(samples[10_200]).toBeCloseTo(samples[18_000]);
 });

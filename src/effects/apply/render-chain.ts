@@ -18,10 +18,10 @@ const longBlock = 4096;
  */
 export async function renderChain(
   job: RangeJob,
-  { chain: settings, runIn = 0, tail }: Extract<RangeWork, { type: 'chain' }>,
+  { chain: settings, preRoll = 0, tail }: Extract<RangeWork, { type: 'chain' }>,
 ): Promise<void> {
   // Behind a run-in, effects that ring come in over a whole block. It must be as short as live.
-  const blockFrames = runIn > 0 ? automationFrames : longBlock;
+  const blockFrames = preRoll > 0 ? automationFrames : longBlock;
   const host = new EffectHost(job.dsp.x, job.rate, { strict: true, blockFrames });
   const onSix = job.channels.length === 6 && settings.fx?.some(({ channels }) => channels === 6);
   const signals = (onSix ? [job.channels] : signalsOf(job.channels)).filter((signal) =>
@@ -38,7 +38,7 @@ export async function renderChain(
         if (chain instanceof EffectChain) processPart(chain, host, part, isRunIn);
         else processOnSix(chain, part, isRunIn);
       };
-      const unheard = clamp(runIn - from, 0, to - from);
+      const unheard = clamp(preRoll - from, 0, to - from);
       process(0, unheard, true);
       process(unheard, to - from, false);
       const late = Math.max(0, latency - from);
@@ -65,7 +65,7 @@ function processPart(
     for (let c = 0; c < 2; c++) {
       host.samples.set((samples[c] ?? samples[0]).subarray(at, at + frames), c * frames);
     }
-    if (isRunIn) chain.runInSamples(frames);
+    if (isRunIn) chain.preRollSamples(frames);
     else chain.processSamples(frames);
     const output = host.samples;
     if (samples.length === 1) {

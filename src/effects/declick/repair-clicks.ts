@@ -1,5 +1,5 @@
-import { likenessOf } from '../../audio/likeness';
-import { whitenerOf } from '../../audio/whitener';
+import { correlationOf } from '../../audio/correlation';
+import { whiteningFilter } from '../../audio/whitening-filter';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
 import { clickCoreWidth, clickMargin } from '../clicks';
 import type { FoundPlace } from '../hits';
@@ -66,7 +66,8 @@ function repairClick(
   const gone = listed.filter(mend);
   const changes = gone.map(changeIn);
   const isSameClick = (c: number) =>
-    listed.includes(c) || changes.some((change) => Math.abs(likenessOf(change, changeIn(c))) > leastLikeness);
+    listed.includes(c) ||
+    changes.some((change) => Math.abs(correlationOf(change, changeIn(c))) > leastLikeness);
   const repaired = [...channels.keys()].filter(
     (c) => gone.includes(c) || (gone.length > 0 && rebuild(c) && isSameClick(c)),
   );
@@ -90,7 +91,7 @@ function standsOut(samples: Float32Array, start: number, end: number): boolean {
   const correlation = Array.from({ length: taps + 1 }, (_, lag) =>
     beside.reduce((sum, part) => sum + correlationAt(part, lag), 0),
   );
-  return excessOf(samples, start, end, whitenerOf(correlation)) > times;
+  return excessOf(samples, start, end, whiteningFilter(correlation)) > times;
 }
 
 /** How many times as high a click stands as the sound around it on average, once both have gone through a whitener. */

@@ -1,7 +1,7 @@
 import { compileDspModule } from '../dsp';
+import { ArrayPool } from '../threads/array-pool';
 import { Thread } from '../threads/thread';
 import { transfer } from '../threads/thread-protocol';
-import { UsedArrays } from '../threads/used-arrays';
 import type {
   AnalysisOperation,
   AnalysisOperations,
@@ -31,7 +31,7 @@ export interface Measurement<Result> {
 export class AnalysisPool {
   readonly size: number;
   /** Arrays for the samples of requests. `columns` returns them for reuse. */
-  readonly arrays = new UsedArrays(8);
+  readonly arrays = new ArrayPool(8);
   #threads: AnalysisThread[] = [];
   #ready: Promise<WebAssembly.Module> | undefined;
   #lastMeasurement = 0;

@@ -41,7 +41,7 @@ export interface ChainEntry {
   /** The tail after its input has ended, in frames. Absent: none. */
   tail?: number;
   /** The pre-roll that it needs to settle, in frames. Absent: the usual one. */
-  runIn?: number;
+  preRoll?: number;
   /** Keeps processing while bypassed, so that its state is current when it is switched on. */
   shadow?: boolean;
   /** The dry/wet mix, 0 to 1. Absent: 1, only wet. */

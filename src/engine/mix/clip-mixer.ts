@@ -1,22 +1,22 @@
 import { ClipReader, type ClipTable, rampFields } from './clip-table';
 import { envelopeAt } from './envelope';
 import { fadeCurve } from './fade';
-import { automationFrames, framesIntoCell, type Gains } from './fader';
+import { automationFrames, automationOffset, type Gains } from './fader';
+import { clipMatrix, type MixMatrix } from './mix-matrix';
 import { panGain } from './pan';
-import { clipPatch, type Patch } from './patch';
+import type { PositionHistory } from './position-history';
 import { addSamples, addShaped } from './signal';
 import type { SourceStore } from './source-store';
 import { sourceChunkFrames } from './sources';
-import type { Trail } from './trail';
 
 /** The dependencies that all clips of a mix share. */
-export interface ClipSetting {
+export interface ClipContext {
   readonly store: SourceStore;
   /** Called when a clip's audio is not in the store, with the source, the frame in it and the frame on the timeline. */
   readonly missing?: (source: string, sourceFrame: number, frame: number) => void;
   /** From `panExponent`. */
   readonly panLaw: number;
-  readonly trail: Trail;
+  readonly history: PositionHistory;
 }
 
 const fades = new Float64Array(automationFrames);
@@ -26,19 +26,19 @@ const gains: Gains = { left: 0, right: 0, leftStep: 0, rightStep: 0 };
 export class ClipMixer {
   readonly #clip: ClipReader;
   readonly #channels: number;
-  readonly #setting: ClipSetting;
+  readonly #context: ClipContext;
   /** A cache, by the channels of the clip and whether it is mono. */
-  readonly #patches: Patch[] = [];
+  readonly #matrices: MixMatrix[] = [];
 
-  constructor(table: ClipTable, channels: number, setting: ClipSetting) {
+  constructor(table: ClipTable, channels: number, context: ClipContext) {
     this.#clip = new ClipReader(table);
     this.#channels = channels;
-    this.#setting = setting;
+    this.#context = context;
   }
 
   /** Mixes the timeline from `frame` on into `signal` at `at`. */
   add(signal: readonly Float64Array[], at: number, frame: number, frames: number): void {
-    const inCell = automationFrames - framesIntoCell(frame);
+    const inCell = automationFrames - automationOffset(frame);
     if (frames > inCell && this.#clip.envelopes.length > 0) {
       this.add(signal, at, frame, inCell);
       this.add(signal, at + inCell, frame + inCell, frames - inCell);
@@ -54,12 +54,12 @@ export class ClipMixer {
 
   #addClip(signal: readonly Float64Array[], at: number, frame: number, frames: number): void {
     const clip = this.#clip;
-    const { store, missing } = this.#setting;
+    const { store, missing } = this.#context;
     const { start, offset, source } = clip;
     const first = Math.max(frame, start);
     const last = Math.min(frame + frames, clip.end);
     const code = 2 * clip.channels + (clip.mono ? 1 : 0);
-    const patch = (this.#patches[code] ??= clipPatch(clip, this.#channels));
+    const matrix = (this.#matrices[code] ??= clipMatrix(clip, this.#channels));
     const fading = this.#shapeFades(first, last - first);
     this.#readGains(first);
     for (let now = first; now < last; ) {
@@ -69,8 +69,8 @@ export class ClipMixer {
       const run = Math.min(last - now, sourceChunkFrames - place);
       const chunk = store.get(source, index);
       if (!chunk) missing?.(source, sourceFrame, now);
-      for (let p = 0; chunk && p < patch.length; p++) {
-        const { from, to, gain } = patch[p];
+      for (let p = 0; chunk && p < matrix.length; p++) {
+        const { from, to, gain } = matrix[p];
         const samples = chunk[from];
         if (!samples) continue;
         const there = Math.max(0, Math.min(run, samples.length - place));
@@ -92,7 +92,7 @@ export class ClipMixer {
     gains.leftStep = 0;
     gains.rightStep = 0;
     if (volumeTo === volumeFrom && panTo === panFrom) return;
-    const cell = frame - framesIntoCell(frame);
+    const cell = frame - automationOffset(frame);
     const position = cell - start + base;
     const passed = frame - cell;
     const left = this.#gainAt(position, 1);
@@ -108,7 +108,7 @@ export class ClipMixer {
     const { gain, envelopes, volumeFrom, volumeTo, panFrom, panTo } = this.#clip;
     const level = gain * envelopeAt(envelopes, position, 1, volumeFrom, volumeTo);
     if (this.#channels !== 2 || panTo === panFrom) return level;
-    const { panLaw } = this.#setting;
+    const { panLaw } = this.#context;
     const pan = envelopeAt(envelopes, position, 0, panFrom, panTo);
     // Normalized: a clip that is panned to the centre keeps its level, whatever the pan law.
     return (level * panGain(side * pan, panLaw)) / panGain(0, panLaw);

@@ -1,6 +1,6 @@
+import { Crossfade } from './crossfade';
 import { automationFrames } from './fader';
 import type { Samples } from './signal';
-import { Succession } from './succession';
 
 const smallestRing = 1024;
 
@@ -11,8 +11,8 @@ const smallestRing = 1024;
 export class DelayLine {
   #ring = new Float32Array(0);
   /** Frames written since it was cleared. */
-  #taken = 0;
-  readonly #delay = new Succession(0);
+  #written = 0;
+  readonly #delay = new Crossfade(0);
   readonly #blockFrames: number;
 
   /** `process` takes at most `blockFrames` frames at a time. */
@@ -20,48 +20,48 @@ export class DelayLine {
     this.#blockFrames = blockFrames;
   }
 
-  /** Crossfades to the new delay over `glide` frames. 0: at once. */
-  set(delay: number, glide = 0): void {
-    if (delay === this.#delay.wanted) return;
+  /** Crossfades to the new delay over `rampFrames`. 0: at once. */
+  set(delay: number, rampFrames = 0): void {
+    if (delay === this.#delay.target) return;
     const room = delay + this.#blockFrames;
     if (room > this.#ring.length) this.#grow(room);
-    this.#delay.set(delay, glide, Math.max(0, delay - this.#taken));
+    this.#delay.set(delay, rampFrames, Math.max(0, delay - this.#written));
   }
 
   /** Clears the buffer and ends a crossfade. */
   clear(): void {
-    this.#taken = 0;
-    this.#delay.arrive();
+    this.#written = 0;
+    this.#delay.finish();
   }
 
   /** Delays samples in place. */
   process(samples: Samples, at: number, frames: number): void {
     const delay = this.#delay;
-    delay.move(frames);
-    const { heard, next, share } = delay;
-    if (heard === 0 && next === null) {
-      this.#taken = 0;
+    delay.advance(frames);
+    const { current, next, nextGain } = delay;
+    if (current === 0 && next === null) {
+      this.#written = 0;
       return;
     }
     const ring = this.#ring;
     const mask = ring.length - 1;
-    const taken = this.#taken;
+    const taken = this.#written;
     for (let i = 0; i < frames; i++) ring[(taken + i) & mask] = samples[at + i];
-    for (let i = 0, from = taken - heard; i < frames; i++, from++) {
+    for (let i = 0, from = taken - current; i < frames; i++, from++) {
       samples[at + i] = from < 0 ? 0 : ring[from & mask];
     }
     if (next !== null) {
       for (let i = 0, from = taken - next; i < frames; i++, from++) {
         const value = from < 0 ? 0 : ring[from & mask];
-        samples[at + i] += (value - samples[at + i]) * (share.level + share.step * i);
+        samples[at + i] += (value - samples[at + i]) * (nextGain.level + nextGain.step * i);
       }
     }
-    this.#taken = taken + frames;
+    this.#written = taken + frames;
   }
 
   #grow(frames: number): void {
     const ring = new Float32Array(2 ** Math.ceil(Math.log2(Math.max(smallestRing, frames))));
-    for (let frame = Math.max(0, this.#taken - this.#ring.length); frame < this.#taken; frame++) {
+    for (let frame = Math.max(0, this.#written - this.#ring.length); frame < this.#written; frame++) {
       ring[frame & (ring.length - 1)] = this.#ring[frame & (this.#ring.length - 1)];
     }
     this.#ring = ring;

@@ -1,5 +1,5 @@
-import { Blend } from './blend';
 import type { ChainEntry } from './chain';
+import { DryWetMixer } from './dry-wet-mixer';
 import type { EffectHost } from './effect-host';
 import { EffectSlot } from './effect-slot';
 import type { ChainHost } from './graph';
@@ -15,20 +15,20 @@ export class EffectChain {
   #entries: readonly ChainEntry[] = [];
   #slots: EffectSlot[] = [];
   /** The number of effects in the wet path. */
-  #inBlend = 0;
-  readonly #blend: Blend;
-  #glide = 0;
+  #wetCount = 0;
+  readonly #dryWet: DryWetMixer;
+  #rampFrames = 0;
   /** Whether effects are still to be started, moved or removed. */
   #unsettled = false;
   /** The fast path: the plain list of effects while nothing is mixed or ramped. Null: not available. */
-  #still: readonly RunningEffect[] | null = null;
+  #fastPath: readonly RunningEffect[] | null = null;
   /** Entries whose effect the module lacks. */
   readonly #refused = new WeakSet<ChainEntry>();
 
   constructor(host: EffectHost, channels: number) {
     this.#host = host;
     this.#channels = channels;
-    this.#blend = new Blend(channels, host.blockFrames);
+    this.#dryWet = new DryWetMixer(channels, host.blockFrames);
   }
 
   get empty(): boolean {
@@ -41,91 +41,92 @@ export class EffectChain {
   }
 
   /** Whether any slot is ramping. Ramps only advance in `process`. */
-  get changing(): boolean {
-    if (this.#still) return false;
-    for (const slot of this.#slots) if (slot.changing) return true;
+  get isRamping(): boolean {
+    if (this.#fastPath) return false;
+    for (const slot of this.#slots) if (slot.isRamping) return true;
     return false;
   }
 
-  /** Changes effects and settings, with ramps of `glide` frames. 0: at once. */
-  set({ fx = [], fxMix = 1, fxWet = 0, fxDry = 1 }: ChainHost, glide = 0): void {
-    this.#still = null;
+  /** Changes effects and settings, with ramps of `rampFrames`. 0: at once. */
+  set({ fx = [], fxMix = 1, fxWet = 0, fxDry = 1 }: ChainHost, rampFrames = 0): void {
+    this.#fastPath = null;
     const fits = ({ channels }: ChainEntry) => (channels === 6 ? 6 : 2) === this.#channels;
     const blends = fxMix < 1 && fxWet > 0;
     this.#entries = fx.filter(fits);
-    this.#inBlend = blends ? fx.slice(0, fxWet).filter(fits).length : this.#entries.length;
-    this.#glide = glide;
-    if (glide > 0) this.#rearrange();
-    else this.#arrange();
+    this.#wetCount = blends ? fx.slice(0, fxWet).filter(fits).length : this.#entries.length;
+    this.#rampFrames = rampFrames;
+    if (rampFrames > 0) this.#fadeSlots();
+    else this.#replaceSlots();
     const wet = blends ? Math.max(0, fxMix) : 1;
-    const late = this.#latencyOf(({ inBlend }) => inBlend);
-    this.#blend.set({ wet, dry: (1 - wet) * fxDry, late, latency: this.latency }, glide);
+    const delay = this.#latencyOf(({ isInWetPath }) => isInWetPath);
+    this.#dryWet.set({ wet, dry: (1 - wet) * fxDry, delay, latency: this.latency }, rampFrames);
   }
 
   /** Clears all state and ends all ramps. */
   restart(): void {
-    this.#still = null;
-    this.#glide = 0;
-    this.#arrange();
+    this.#fastPath = null;
+    this.#rampFrames = 0;
+    this.#replaceSlots();
     for (const slot of this.#slots) slot.restart();
-    this.#blend.restart();
+    this.#dryWet.restart();
   }
 
   /** Continues pending changes. Returns whether more remain. */
   settle(): boolean {
     if (!this.#unsettled) return false;
-    this.#still = null;
+    this.#fastPath = null;
     for (const slot of this.#slots) if (slot.gone) this.#host.stop(slot.effect);
     this.#slots = this.#slots.filter((slot) => !slot.gone);
-    this.#rearrange();
+    this.#fadeSlots();
     return this.#unsettled;
   }
 
   free(): void {
     for (const { effect } of this.#slots) this.#host.stop(effect);
     this.#slots = [];
-    this.#still = null;
+    this.#fastPath = null;
   }
 
   /**
    * Processes a signal in place, at most the host's `blockFrames` at a time. Effects with a long tail skip a pre-roll
-   * (`runIn`), whose output is muted: removed sound would echo in what follows.
+   * (`preRoll`), whose output is muted: removed sound would echo in what follows.
    */
-  process(signal: readonly Float64Array[], frames: number, runIn = false): void {
+  process(signal: readonly Float64Array[], frames: number, preRoll = false): void {
     if (this.#slots.length === 0) return;
-    if (!runIn && this.#still && this.#host.room.pass(this.#still[0].handle, signal, frames)) {
-      for (const effect of this.#still) effect.hasRun = true;
+    const { signalBuffers } = this.#host;
+    if (!preRoll && this.#fastPath && signalBuffers.process(this.#fastPath[0].handle, signal, frames)) {
+      for (const effect of this.#fastPath) effect.hasRun = true;
       return;
     }
-    this.#host.room.toEffects(signal, frames);
-    if (runIn) this.runInSamples(frames);
+    signalBuffers.toEffects(signal, frames);
+    if (preRoll) this.preRollSamples(frames);
     else this.processSamples(frames);
-    this.#host.room.fromEffects(signal, frames);
+    signalBuffers.fromEffects(signal, frames);
   }
 
   /** Processes a pre-roll that is already in the host's `samples`. */
-  runInSamples(frames: number): void {
+  preRollSamples(frames: number): void {
     let late = 0;
     for (const slot of this.#slots) {
-      slot.runIn(this.#host, frames, late);
+      slot.processPreRoll(this.#host, frames, late);
       late += slot.latency;
     }
-    if (!this.#isStill()) this.#still = null;
+    if (!this.#isSteady()) this.#fastPath = null;
   }
 
   /** Processes the host's `samples` in place, channel after channel. */
   processSamples(frames: number): void {
-    if (this.#still) {
-      for (const effect of this.#still) effect.process(frames);
+    if (this.#fastPath) {
+      for (const effect of this.#fastPath) effect.process(frames);
       return;
     }
-    this.#blend.begin(this.#host.samples, frames);
+    this.#dryWet.pushDry(this.#host.samples, frames);
     for (const slot of this.#slots) {
-      if (!slot.inBlend) this.#blend.end(this.#host.samples, frames);
+      if (!slot.isInWetPath) this.#dryWet.mixWet(this.#host.samples, frames);
       slot.process(this.#host, frames);
     }
-    this.#blend.end(this.#host.samples, frames);
-    if (this.#isStill()) this.#still = this.#link();
+    this.#dryWet.mixWet(this.#host.samples, frames);
+    if (this.#isSteady()) this.#fastPath = this.#link();
   }
 
   #link(): RunningEffect[] {
@@ -134,14 +135,14 @@ export class EffectChain {
     return effects;
   }
 
-  #isStill(): boolean {
-    if (!this.#blend.rests) return false;
-    for (const slot of this.#slots) if (!slot.still) return false;
+  #isSteady(): boolean {
+    if (!this.#dryWet.isWet) return false;
+    for (const slot of this.#slots) if (!slot.isSteady) return false;
     return true;
   }
 
   /** Replaces the slots at once: one for each entry. */
-  #arrange(): void {
+  #replaceSlots(): void {
     const before = new Map(this.#slots.map((slot) => [slot.effect.key, slot]));
     this.#slots = this.#entries.flatMap((entry, index) => {
       const known = before.get(entry.key);
@@ -149,7 +150,7 @@ export class EffectChain {
       if (!slot) return [];
       if (slot === known) before.delete(entry.key);
       slot.set(entry, 0);
-      slot.inBlend = index < this.#inBlend;
+      slot.isInWetPath = index < this.#wetCount;
       return [slot];
     });
     for (const { effect } of before.values()) this.#host.stop(effect);
@@ -160,7 +161,7 @@ export class EffectChain {
    * Fades removed effects out and new ones in. To move an effect, it is removed first. Only one is started per call,
    * since that can take a good part of a block.
    */
-  #rearrange(): void {
+  #fadeSlots(): void {
     let place = 0;
     let mayStart = true;
     this.#unsettled = false;
@@ -175,23 +176,23 @@ export class EffectChain {
       }
       let slot = at >= 0 ? this.#slots[at] : null;
       if (slot) {
-        slot.set(entry, this.#glide);
+        slot.set(entry, this.#rampFrames);
         place = at;
       } else {
         if (!mayStart) this.#unsettled = true;
         slot = mayStart ? this.#start(entry) : null;
         if (!slot) continue;
         mayStart = false;
-        slot.enter(this.#glide);
+        slot.enter(this.#rampFrames);
         this.#slots.splice(place, 0, slot);
       }
-      slot.inBlend = index < this.#inBlend;
+      slot.isInWetPath = index < this.#wetCount;
       wanted.add(slot);
       place++;
     }
     for (const slot of this.#slots) {
       if (wanted.has(slot)) continue;
-      slot.leave(this.#glide);
+      slot.leave(this.#rampFrames);
       this.#unsettled = true;
     }
   }

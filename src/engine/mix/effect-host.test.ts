@@ -78,7 +78,7 @@ describe('EffectHost', () => {
   test('has memory ready for a long table that comes right after its effect', () => {
     const reverb = entry({ kind: convolutionReverb });
     const chain = makeChain([reverb]);
-    host.warmUp();
+    host.preFaultMemory();
     const ready = host.dsp.memory.buffer.byteLength;
     chain.set({ fx: [{ ...reverb, data: [{ slot: 0, id: 'impulse', values: new Float32Array(8e5) }] }] });
     expect(host.dsp.memory.buffer.byteLength).toBe(ready);
@@ -101,7 +101,7 @@ describe('EffectHost', () => {
     for (const piece of pieces) {
       // Effects fade in one after another, so the first blocks take another code path.
       for (let time = 0; time < 3; time++) {
-        piece.process(host.room.track(2), 128);
+        piece.process(host.signalBuffers.track(2), 128);
         expect(host.readouts()).toHaveLength(1);
       }
     }

@@ -2,15 +2,15 @@ import type { DspExports } from '../dsp-exports';
 import type { ChainEntry } from './chain';
 import { automationFrames } from './fader';
 import { type EffectMemory, RunningEffect } from './running-effect';
-import { roomBytes, SignalRoom } from './signal-room';
+import { SignalBuffers, signalBufferBytes } from './signal-buffers';
 
 const mostChannels = 6;
 const mostReadouts = 64;
 const floatBytes = Float32Array.BYTES_PER_ELEMENT;
 
 /** The memory that is pre-faulted for later effects, in all and per block. */
-const warmBytes = 32 * 2 ** 20;
-const warmAtOnce = 2 ** 16;
+const preFaultBytes = 32 * 2 ** 20;
+const preFaultBytesPerBlock = 2 ** 16;
 const pageBytes = 4096;
 
 interface EffectHostOptions {
@@ -24,7 +24,7 @@ interface EffectHostOptions {
 export class EffectHost implements EffectMemory {
   readonly dsp: DspExports;
   readonly block: number;
-  readonly room: SignalRoom;
+  readonly signalBuffers: SignalBuffers;
   /** The largest block, in frames. */
   readonly blockFrames: number;
   readonly #rate: number;
@@ -33,7 +33,7 @@ export class EffectHost implements EffectMemory {
   #samples = new Float32Array(0);
   /** The allocation that is being pre-faulted, and how much of it is done. */
   #reserve = 0;
-  #warmed = 0;
+  #preFaulted = 0;
 
   constructor(
     dsp: DspExports,
@@ -45,9 +45,9 @@ export class EffectHost implements EffectMemory {
     this.#strict = strict;
     this.blockFrames = blockFrames;
     this.block = this.#allocate(mostChannels * blockFrames);
-    const room = this.#allocate(roomBytes / floatBytes);
-    if (this.block === 0 || room === 0) throw new Error('Out of DSP memory');
-    this.room = new SignalRoom(this, room);
+    const address = this.#allocate(signalBufferBytes / floatBytes);
+    if (this.block === 0 || address === 0) throw new Error('Out of DSP memory');
+    this.signalBuffers = new SignalBuffers(this, address);
   }
 
   /** Creates a host with an instance of the module. */
@@ -68,27 +68,31 @@ export class EffectHost implements EffectMemory {
    * Pre-faults memory for later effects and their tables: the first write to a fresh page can take longer than a block
    * of sound. Called for each block while nothing plays.
    */
-  warmUp(): void {
-    if (this.#warmed >= warmBytes) return;
-    if (this.#reserve === 0) this.#reserve = this.dsp.mem_alloc(warmBytes) >>> 0;
+  preFaultMemory(): void {
+    if (this.#preFaulted >= preFaultBytes) return;
+    if (this.#reserve === 0) this.#reserve = this.dsp.mem_alloc(preFaultBytes) >>> 0;
     if (this.#reserve === 0) {
-      this.#warmed = warmBytes; // There is no more memory.
+      this.#preFaulted = preFaultBytes; // There is no more memory.
       return;
     }
-    const bytes = new Uint8Array(this.dsp.memory.buffer, this.#reserve + this.#warmed, warmAtOnce);
-    for (let at = 0; at < warmAtOnce; at += pageBytes) bytes[at] = 0;
-    this.#warmed += warmAtOnce;
-    if (this.#warmed === warmBytes) this.#releaseReserve();
+    const bytes = new Uint8Array(
+      this.dsp.memory.buffer,
+      this.#reserve + this.#preFaulted,
+      preFaultBytesPerBlock,
+    );
+    for (let at = 0; at < preFaultBytesPerBlock; at += pageBytes) bytes[at] = 0;
+    this.#preFaulted += preFaultBytesPerBlock;
+    if (this.#preFaulted === preFaultBytes) this.#releaseReserve();
   }
 
   /** Frees the pre-faulted memory for the allocation that follows. More is pre-faulted after that. */
   #useReserve(): void {
     this.#releaseReserve();
-    this.#warmed = 0;
+    this.#preFaulted = 0;
   }
 
   #releaseReserve(): void {
-    if (this.#reserve !== 0) this.dsp.mem_free(this.#reserve, warmBytes);
+    if (this.#reserve !== 0) this.dsp.mem_free(this.#reserve, preFaultBytes);
     this.#reserve = 0;
   }
 
@@ -102,7 +106,7 @@ export class EffectHost implements EffectMemory {
     }
     const effect = new RunningEffect(this, handle, entry);
     this.#running.add(effect);
-    effect.tell(entry);
+    effect.update(entry);
     effect.reset();
     return effect;
   }
@@ -127,7 +131,7 @@ export class EffectHost implements EffectMemory {
     return read;
   }
 
-  lend(values: Float32Array, use: (address: number) => void): void {
+  withValues(values: Float32Array, use: (address: number) => void): void {
     this.#useReserve();
     const address = this.#allocate(values.length);
     if (address === 0) {

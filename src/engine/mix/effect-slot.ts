@@ -1,11 +1,11 @@
 import { type ChainEntry, type ChannelRoute, sameRoute } from './chain';
 import { DryPath } from './dry-path';
 import type { EffectHost } from './effect-host';
-import { Glide } from './glide';
+import { LinearRamp } from './linear-ramp';
 import type { RunningEffect } from './running-effect';
 
 /** A scratch buffer for the wet signal, shared by all slots. */
-let wet = new Float32Array(0);
+let wetBuffer = new Float32Array(0);
 
 /**
  * A slot of an effect chain, with bypass, dry/wet mix and routing. All changes are ramped, also when an effect is
@@ -16,21 +16,21 @@ export class EffectSlot {
   /** The latency in frames, which bypass does not change. */
   latency = 0;
   /** Whether it is in the wet path of the chain's dry/wet mix. */
-  inBlend = false;
+  isInWetPath = false;
   #entry: ChainEntry;
   #route: ChannelRoute | undefined;
   readonly #channels: number;
   readonly #dry: DryPath;
   /** Whether the dry path and the effect are processed at present. Each is skipped while it can't be heard. */
-  #keepsDry = true;
+  #recordsDry = true;
   #runs = true;
   /** Fades in the input of an effect that starts. A delay would repeat an abrupt beginning as a click. */
-  readonly #input = new Glide(1);
+  readonly #input = new LinearRamp(1);
   /** The dry/wet mix, 1 for wet. */
-  readonly #share = new Glide(0);
+  readonly #wet = new LinearRamp(0);
   /** Fades the slot in and out. At 0 its input passes unchanged, without latency. */
-  readonly #presence = new Glide(0);
-  #glide = 0;
+  readonly #presence = new LinearRamp(0);
+  #rampFrames = 0;
 
   constructor(effect: RunningEffect, entry: ChainEntry, channels: number, blockFrames: number) {
     this.effect = effect;
@@ -38,7 +38,7 @@ export class EffectSlot {
     this.#route = entry.route;
     this.#channels = channels;
     this.#dry = new DryPath(channels, blockFrames);
-    if (wet.length < channels * blockFrames) wet = new Float32Array(channels * blockFrames);
+    if (wetBuffer.length < channels * blockFrames) wetBuffer = new Float32Array(channels * blockFrames);
   }
 
   get leaving(): boolean {
@@ -47,17 +47,22 @@ export class EffectSlot {
 
   /** Whether it has faded out and can be removed. */
   get gone(): boolean {
-    return this.#presence.target === 0 && this.#presence.restsAt(0);
+    return this.#presence.target === 0 && this.#presence.isConstantAt(0);
   }
 
   /** Whether only the effect is heard, without any ramp or routing. */
-  get still(): boolean {
-    return this.#share.restsAt(1) && this.#presence.restsAt(1) && this.#input.restsAt(1) && !this.#route;
+  get isSteady(): boolean {
+    return (
+      this.#wet.isConstantAt(1) &&
+      this.#presence.isConstantAt(1) &&
+      this.#input.isConstantAt(1) &&
+      !this.#route
+    );
   }
 
   /** Whether it is ramping. Ramps only advance in `process`. */
-  get changing(): boolean {
-    return this.#presence.moving || this.#share.moving;
+  get isRamping(): boolean {
+    return this.#presence.isRamping || this.#wet.isRamping;
   }
 
   /** Whether the latest routing is in effect. */
@@ -66,66 +71,66 @@ export class EffectSlot {
     return route === this.#route || sameRoute(route, this.#route);
   }
 
-  /** Fades the slot in over `glide` frames, once its output is valid. 0: at once. */
-  enter(glide: number): void {
-    this.#fadeInput(glide);
-    this.#presence.set(1, glide, this.effect.latency + glide);
-    this.set(this.#entry, glide);
-    this.#share.arrive();
+  /** Fades the slot in over `rampFrames`, once its output is valid. 0: at once. */
+  enter(rampFrames: number): void {
+    this.#fadeInput(rampFrames);
+    this.#presence.set(1, rampFrames, this.effect.latency + rampFrames);
+    this.set(this.#entry, rampFrames);
+    this.#wet.finish();
   }
 
-  leave(glide: number): void {
-    this.#presence.set(0, glide);
+  leave(rampFrames: number): void {
+    this.#presence.set(0, rampFrames);
   }
 
-  set(entry: ChainEntry, glide: number): void {
+  set(entry: ChainEntry, rampFrames: number): void {
     this.#entry = entry;
-    this.#glide = glide;
-    this.effect.tell(entry);
+    this.#rampFrames = rampFrames;
+    this.effect.update(entry);
     this.latency = this.effect.latency;
-    this.#dry.delay(this.latency, glide);
-    this.#presence.set(1, glide);
-    if (glide === 0) this.#route = entry.route;
-    this.#aim();
+    this.#dry.delay(this.latency, rampFrames);
+    this.#presence.set(1, rampFrames);
+    if (rampFrames === 0) this.#route = entry.route;
+    this.#rampMix();
   }
 
   /** Clears its state and ends all ramps. */
   restart(): void {
     this.effect.reset();
     this.#dry.clear();
-    this.#keepsDry = true;
+    this.#recordsDry = true;
     this.#runs = true;
     this.#route = this.#entry.route;
-    this.#glide = 0;
-    this.#aim();
-    this.#input.arrive();
-    this.#share.arrive();
-    this.#presence.arrive();
+    this.#rampFrames = 0;
+    this.#rampMix();
+    this.#input.finish();
+    this.#wet.finish();
+    this.#presence.finish();
   }
 
   /** Processes the effects' block in place, channel after channel. */
   process(host: EffectHost, frames: number): void {
-    const share = this.#share;
+    const wet = this.#wet;
     const presence = this.#presence;
-    share.move(frames);
-    presence.move(frames);
-    if (this.still) {
-      this.#keepsDry = false;
+    wet.advance(frames);
+    presence.advance(frames);
+    if (this.isSteady) {
+      this.#recordsDry = false;
       this.effect.process(frames);
       return;
     }
-    if (share.restsAt(0) && !this.#isRouted) {
+    if (wet.isConstantAt(0) && !this.#isRouted) {
       this.#route = this.#entry.route;
       // The effect still holds sound from the old routing.
-      this.#aim(this.latency);
+      this.#rampMix(this.latency);
     }
-    if (!this.#runs && this.latency === 0 && share.restsAt(0)) return;
-    this.#dry.take(host.samples, frames);
-    this.#runs = Boolean(this.#entry.shadow) || !share.restsAt(0);
+    if (!this.#runs && this.latency === 0 && wet.isConstantAt(0)) return;
+    this.#dry.push(host.samples, frames);
+    this.#runs = Boolean(this.#entry.shadow) || !wet.isConstantAt(0);
     if (this.#runs) {
-      if (this.#route) copyRouted(this.#route.in, this.#dry.early, host.samples, frames);
-      this.#input.move(frames);
-      if (!this.#input.restsAt(1)) this.#scaleInput(host.samples, frames);
+      if (this.#route) copyRouted(this.#route.in, this.#dry.input, host.samples, frames);
+      this.#input.advance(frames);
+      if (!this.#input.isConstantAt(1)) this.#scaleInput(host.samples, frames);
       this.effect.process(frames);
     }
     this.#blend(host.samples, frames);
@@ -135,14 +140,14 @@ export class EffectSlot {
    * Processes a pre-roll, unless the effect has a long tail. Such an effect starts with the clip, where the effects
    * before it still output pre-roll for `late` frames: its input fades in over these.
    */
-  runIn(host: EffectHost, frames: number, late: number): void {
-    if (!this.effect.rings) this.process(host, frames);
+  processPreRoll(host: EffectHost, frames: number, late: number): void {
+    if (!this.effect.hasLongTail) this.process(host, frames);
     else if (late > 0) this.#fadeInput(late);
   }
 
-  #fadeInput(glide: number): void {
+  #fadeInput(rampFrames: number): void {
     this.#input.set(0);
-    this.#input.set(1, glide);
+    this.#input.set(1, rampFrames);
   }
 
   #scaleInput(samples: Float32Array, frames: number): void {
@@ -153,44 +158,44 @@ export class EffectSlot {
   }
 
   #blend(samples: Float32Array, frames: number): void {
-    const { early, late } = this.#dry;
-    const share = this.#share;
+    const { input: early, delayed: late } = this.#dry;
+    const wet = this.#wet;
     const presence = this.#presence;
-    for (let i = 0; i < this.#channels * frames; i++) wet[i] = samples[i];
+    for (let i = 0; i < this.#channels * frames; i++) wetBuffer[i] = samples[i];
     for (let c = 0; c < this.#channels; c++) {
       const from = this.#route ? this.#route.out[c] : c;
       const heard = from >= 0 && from < this.#channels;
       for (let i = 0, at = c * frames; i < frames; i++, at++) {
         let sample = late[at];
-        if (heard) sample += (wet[from * frames + i] - sample) * (share.level + share.step * i);
+        if (heard) sample += (wetBuffer[from * frames + i] - sample) * (wet.level + wet.step * i);
         samples[at] = early[at] + (sample - early[at]) * (presence.level + presence.step * i);
       }
     }
   }
 
   /** Ramps to the mix of the entry. To change its routing, the effect is faded out first. */
-  #aim(wait = 0): void {
+  #rampMix(wait = 0): void {
     const { enabled, mix = 1 } = this.#entry;
     const target = enabled && this.#isRouted ? Math.min(1, Math.max(0, mix)) : 0;
-    if (target !== this.#share.target) {
-      this.#share.set(target, this.#glide, Math.max(wait, this.#complete()));
+    if (target !== this.#wet.target) {
+      this.#wet.set(target, this.#rampFrames, Math.max(wait, this.#resume()));
     }
   }
 
   /** Resumes the effect and the dry path. Returns the number of frames until their output is valid. */
-  #complete(): number {
+  #resume(): number {
     let wait = 0;
-    if (!this.#keepsDry) {
+    if (!this.#recordsDry) {
       this.#dry.clear();
       wait = this.latency;
     }
     if (!this.#runs) {
       this.effect.reset();
-      this.#fadeInput(this.#glide);
-      wait = this.latency + this.#glide;
+      this.#fadeInput(this.#rampFrames);
+      wait = this.latency + this.#rampFrames;
     }
     this.#runs = true;
-    this.#keepsDry = true;
+    this.#recordsDry = true;
     return wait;
   }
 }

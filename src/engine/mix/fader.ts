@@ -1,7 +1,7 @@
 import { type Envelope, envelopeAt } from './envelope';
-import { Glide } from './glide';
+import { LinearRamp } from './linear-ramp';
 import { panGain } from './pan';
-import type { Trail } from './trail';
+import type { PositionHistory } from './position-history';
 
 /**
  * The automation interval. Envelopes are read at its multiples on the timeline and interpolated linearly in between,
@@ -13,7 +13,7 @@ export const automationFrames = 128;
  * The offset of a frame in its automation interval. Frames can be negative: effects process sound from before frame 0,
  * too.
  */
-export function framesIntoCell(frame: number): number {
+export function automationOffset(frame: number): number {
   const frames = frame % automationFrames;
   return frames < 0 ? frames + automationFrames : frames;
 }
@@ -42,9 +42,9 @@ export class Fader implements Gains {
   leftStep = 0;
   rightStep = 0;
   /** The latency of the signal that it fades, in frames. Automation is delayed by as much. */
-  late = 0;
+  latency = 0;
 
-  readonly #trail: Trail;
+  readonly #history: PositionHistory;
   #settings: FaderSettings = {
     gain: 1,
     pan: 0,
@@ -54,7 +54,7 @@ export class Fader implements Gains {
   };
   /** The current automation interval: its frames, and the gains at both ends. */
   #from = 0;
-  #until = -1;
+  #to = -1;
   #leftStart = 0;
   #rightStart = 0;
   #leftEnd = 0;
@@ -62,45 +62,45 @@ export class Fader implements Gains {
   /** The gains before the last change of settings, and the progress of the ramp from there. */
   #leftBefore = 0;
   #rightBefore = 0;
-  readonly #arrival = new Glide(1);
+  readonly #settingsRamp = new LinearRamp(1);
   /** The length of the current block. */
   #frames = 0;
 
-  constructor(trail: Trail) {
-    this.#trail = trail;
+  constructor(history: PositionHistory) {
+    this.#history = history;
   }
 
-  /** Changes the settings. The gains ramp over `glide` frames, or jump for 0. */
-  set(settings: FaderSettings, glide = 0): void {
+  /** Changes the settings. The gains ramp over `rampFrames`, or jump for 0. */
+  set(settings: FaderSettings, rampFrames = 0): void {
     this.#settings = settings;
-    this.#until = -1;
+    this.#to = -1;
     this.#leftBefore = this.left + this.leftStep * this.#frames;
     this.#rightBefore = this.right + this.rightStep * this.#frames;
-    this.#arrival.set(0);
-    this.#arrival.set(1, glide);
+    this.#settingsRamp.set(0);
+    this.#settingsRamp.set(1, rampFrames);
   }
 
-  arrive(): void {
-    this.#until = -1;
-    this.#arrival.arrive();
+  finish(): void {
+    this.#to = -1;
+    this.#settingsRamp.finish();
   }
 
   /** Computes the gains for a block, which must not cross a multiple of `automationFrames`. */
   moveTo(frame: number, frames: number): void {
     this.#frames = frames;
-    if (frame < this.#from || frame >= this.#until) this.#ramp(frame);
-    const length = this.#until - this.#from;
+    if (frame < this.#from || frame >= this.#to) this.#ramp(frame);
+    const length = this.#to - this.#from;
     this.leftStep = (this.#leftEnd - this.#leftStart) / length;
     this.rightStep = (this.#rightEnd - this.#rightStart) / length;
     this.left = this.#leftStart + this.leftStep * (frame - this.#from);
     this.right = this.#rightStart + this.rightStep * (frame - this.#from);
-    if (this.#arrival.restsAt(1)) return;
-    this.#glide(frames);
+    if (this.#settingsRamp.isConstantAt(1)) return;
+    this.#rampFromBefore(frames);
   }
 
-  #glide(frames: number): void {
-    const arrival = this.#arrival;
-    arrival.move(frames);
+  #rampFromBefore(frames: number): void {
+    const arrival = this.#settingsRamp;
+    arrival.advance(frames);
     const start = arrival.level;
     const end = start + arrival.step * frames;
     const leftEnd = mix(this.#leftBefore, this.left + this.leftStep * frames, end);
@@ -113,19 +113,19 @@ export class Fader implements Gains {
 
   #ramp(frame: number): void {
     const { volumeEnv, panEnv } = this.#settings;
-    const start = frame - framesIntoCell(frame);
-    if (start !== this.#until) this.#readEnd(start);
+    const start = frame - automationOffset(frame);
+    if (start !== this.#to) this.#readEnd(start);
     this.#leftStart = this.#leftEnd;
     this.#rightStart = this.#rightEnd;
     this.#from = start;
-    this.#until = start + automationFrames;
-    if (volumeEnv || panEnv) this.#readEnd(this.#until);
-    else this.#until = Number.POSITIVE_INFINITY;
+    this.#to = start + automationFrames;
+    if (volumeEnv || panEnv) this.#readEnd(this.#to);
+    else this.#to = Number.POSITIVE_INFINITY;
   }
 
   #readEnd(frame: number): void {
     const { gain, pan, volumeEnv, panEnv, panLaw } = this.#settings;
-    const heard = volumeEnv || panEnv ? this.#trail.before(frame, this.late) : 0;
+    const heard = volumeEnv || panEnv ? this.#history.before(frame, this.latency) : 0;
     const volume = gain * envelopeAt(volumeEnv, heard);
     this.#leftEnd = volume;
     this.#rightEnd = volume;

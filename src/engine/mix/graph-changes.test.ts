@@ -9,9 +9,9 @@ function send(graphs: readonly MixGraph[]) {
   const sender = new GraphSender();
   const receiver = new GraphReceiver();
   return graphs.map((graph) => {
-    const { change, moving } = sender.follow(graph);
+    const { change, moving } = sender.diff(graph);
     const crossed = structuredClone(change, { transfer: moving });
-    expect(receiver.follow(structuredClone(crossed))).toEqual(packGraph(graph));
+    expect(receiver.apply(structuredClone(crossed))).toEqual(packGraph(graph));
     return crossed;
   });
 }

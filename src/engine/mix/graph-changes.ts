@@ -21,7 +21,7 @@ export class GraphSender {
   #tables: ReadonlySet<string> = new Set();
 
   /** Returns the difference from the previous graph, and the buffers to transfer with it. */
-  follow(graph: MixGraph): { change: GraphChange; moving: ArrayBuffer[] } {
+  diff(graph: MixGraph): { change: GraphChange; moving: ArrayBuffer[] } {
     const packed = packGraph(graph);
     const sentTracks = this.#tracks;
     const sentTables = this.#tables;
@@ -71,7 +71,7 @@ export class GraphReceiver {
   #tracks: ReadonlyMap<string, PackedTrack> = new Map();
   #tables: ReadonlyMap<string, Float32Array> = new Map();
 
-  follow(change: GraphChange): PackedGraph {
+  apply(change: GraphChange): PackedGraph {
     const tracks = change.tracks.map((track): PackedTrack => {
       if (typeof track === 'string') return this.#tracks.get(track)!;
       return { ...track, clips: track.clips ?? this.#tracks.get(track.id)!.clips };

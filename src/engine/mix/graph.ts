@@ -15,7 +15,7 @@ export interface MixGraph {
   /** True: six channels in the order L, R, C, LFE, Ls, Rs. */
   surround?: boolean;
   /** True: playback continues after the last clip until all effects are silent. */
-  ringsOut?: boolean;
+  playsTail?: boolean;
   /** Absent: the balance law. */
   panLaw?: PanLaw;
 }
@@ -97,7 +97,7 @@ export interface MixClip {
    * Pre-roll: source frames before `offset` that only the chain gets, so that its effects have settled when the clip
    * begins.
    */
-  runIn?: number;
+  preRoll?: number;
 }
 
 export type Handover = readonly [silent: number, full: number];

@@ -1,31 +1,31 @@
 import { Fader } from './fader';
-import { Glide } from './glide';
+import { LinearRamp } from './linear-ramp';
 import type { PackedMaster } from './packed-graph';
-import { foldRamped, scaleRamped } from './signal';
+import { applyGain, narrowStereo } from './signal';
 import { Sum } from './sum';
 import { type MixEffects, makeMixEffects } from './surround-effects';
-import type { MixSetting } from './track-mixer';
+import type { MixContext } from './track-mixer';
 
 /** The master channel: its effects, its fader and the switch for mono. */
 export class MasterMixer {
   readonly input: Sum;
   readonly #effects: MixEffects | null;
   readonly #fader: Fader;
-  readonly #mono = new Glide(0);
+  readonly #mono = new LinearRamp(0);
 
-  constructor(channels: number, { effects, trail }: MixSetting) {
-    this.input = new Sum(channels, effects?.room);
-    this.input.place = Number.POSITIVE_INFINITY;
+  constructor(channels: number, { effects, history }: MixContext) {
+    this.input = new Sum(channels, effects?.signalBuffers);
+    this.input.order = Number.POSITIVE_INFINITY;
     this.#effects = effects && makeMixEffects(effects, channels);
-    this.#fader = new Fader(trail);
+    this.#fader = new Fader(history);
   }
 
-  set(master: PackedMaster, glide: number): void {
+  set(master: PackedMaster, rampFrames: number): void {
     const { gain = 1, invert, volumeEnv, mono } = master;
-    this.#effects?.set(master, glide);
+    this.#effects?.set(master, rampFrames);
     const signed = invert ? -gain : gain;
-    this.#fader.set({ gain: signed, pan: 0, volumeEnv, panEnv: undefined, panLaw: undefined }, glide);
-    this.#mono.set(mono && this.input.channels.length === 2 ? 1 : 0, glide);
+    this.#fader.set({ gain: signed, pan: 0, volumeEnv, panEnv: undefined, panLaw: undefined }, rampFrames);
+    this.#mono.set(mono && this.input.channels.length === 2 ? 1 : 0, rampFrames);
   }
 
   free(): void {
@@ -34,8 +34,8 @@ export class MasterMixer {
 
   restart(): void {
     this.#effects?.restart();
-    this.#fader.arrive();
-    this.#mono.arrive();
+    this.#fader.finish();
+    this.#mono.finish();
   }
 
   /** Continues pending changes. Returns whether more remain. */
@@ -44,22 +44,22 @@ export class MasterMixer {
   }
 
   /** Aligns all inputs to the slowest one. Returns the latency of the whole mix. */
-  alignSignals(): number {
-    this.input.late = this.input.earliest;
-    this.#fader.late = this.input.late + (this.#effects?.latency ?? 0);
-    return this.#fader.late;
+  compensateLatency(): number {
+    this.input.latency = this.input.minLatency;
+    this.#fader.latency = this.input.latency + (this.#effects?.latency ?? 0);
+    return this.#fader.latency;
   }
 
   /** Processes the sum of all tracks in `input`. */
   render(frame: number, frames: number): void {
     const { channels } = this.input;
-    this.input.fed = true;
+    this.input.hasInput = true;
     this.#effects?.process(channels, frames);
     this.#fader.moveTo(frame, frames);
-    for (const channel of channels) scaleRamped(channel, frames, this.#fader.left, this.#fader.leftStep);
-    this.#mono.move(frames);
-    if (!this.#mono.restsAt(0)) {
-      foldRamped(channels[0], channels[1], frames, this.#mono.level, this.#mono.step);
+    for (const channel of channels) applyGain(channel, frames, this.#fader.left, this.#fader.leftStep);
+    this.#mono.advance(frames);
+    if (!this.#mono.isConstantAt(0)) {
+      narrowStereo(channels[0], channels[1], frames, this.#mono.level, this.#mono.step);
     }
   }
 }

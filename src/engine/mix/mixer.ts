@@ -1,15 +1,15 @@
 import type { EffectHost } from './effect-host';
-import { automationFrames, framesIntoCell } from './fader';
+import { automationFrames, automationOffset } from './fader';
 import { MasterMixer } from './master-mixer';
+import { outputMatrix, sendMatrix, surroundSendMatrix } from './mix-matrix';
 import type { PackedGraph, PackedTrack } from './packed-graph';
 import { panExponent } from './pan';
-import { outputPatch, sendPatch, surroundSendPatch } from './patch';
+import { PositionHistory } from './position-history';
 import { isRoutedAlike, type Routing, routeTracks } from './routing';
 import type { Samples } from './signal';
 import type { SourceStore } from './source-store';
 import { makeBuffers } from './sum';
-import { type Connection, type MixSetting, TrackMixer } from './track-mixer';
-import { Trail } from './trail';
+import { type Destination, type MixContext, TrackMixer } from './track-mixer';
 
 export interface MixerOptions {
   /** Absent: effects are left out. */
@@ -30,8 +30,8 @@ export class Mixer {
   /** The latency of the output, in frames. */
   latency = 0;
   /** The number of frames of the latest piece that were mixed ahead. */
-  ahead = 0;
-  readonly #setting: MixSetting & { panLaw: number };
+  framesAhead = 0;
+  readonly #context: MixContext & { panLaw: number };
   readonly #metered: boolean;
   #graphTracks = noTracks;
   #routing: Routing = routeTracks(noTracks);
@@ -39,7 +39,7 @@ export class Mixer {
   /** In the order of mixing. Includes removed tracks until they have faded out. */
   #order: readonly TrackMixer[] = [];
   #master: MasterMixer;
-  #glide = 0;
+  #rampFrames = 0;
   #unsettled = false;
   /** The piece that was mixed last, and its frames on the timeline. */
   #piece = makeBuffers(2);
@@ -47,9 +47,9 @@ export class Mixer {
   #pieceEnd = 0;
 
   constructor(store: SourceStore, { effects = null, metered = false, missing }: MixerOptions = {}) {
-    this.#setting = { store, effects, missing, trail: new Trail(), panLaw: 0 };
+    this.#context = { store, effects, missing, history: new PositionHistory(), panLaw: 0 };
     this.#metered = metered;
-    this.#master = new MasterMixer(2, this.#setting);
+    this.#master = new MasterMixer(2, this.#context);
   }
 
   /** 2, or 6 for a surround graph. */
@@ -59,7 +59,7 @@ export class Mixer {
 
   /** The frame at which all clips end. Only the tails of effects follow. */
   set end(frame: number) {
-    this.#setting.trail.end = frame;
+    this.#context.history.end = frame;
   }
 
   /** By id. */
@@ -67,38 +67,38 @@ export class Mixer {
     return this.#tracks;
   }
 
-  /** Replaces the graph, with ramps of `glide` frames. 0: at once. */
-  set({ tracks, master, surround = false, panLaw }: PackedGraph, glide = 0): void {
-    if (surround !== (this.channels === 6)) this.#begin(surround ? 6 : 2);
+  /** Replaces the graph, with ramps of `rampFrames`. 0: at once. */
+  set({ tracks, master, surround = false, panLaw }: PackedGraph, rampFrames = 0): void {
+    if (surround !== (this.channels === 6)) this.#reset(surround ? 6 : 2);
     const law = panExponent(panLaw);
-    const replugs = law !== this.#setting.panLaw || !isRoutedAlike(tracks, this.#graphTracks);
-    this.#setting.panLaw = law;
-    this.#glide = glide;
-    const leaving = replugs ? this.#arrange(tracks) : [];
+    const reroutes = law !== this.#context.panLaw || !isRoutedAlike(tracks, this.#graphTracks);
+    this.#context.panLaw = law;
+    this.#rampFrames = rampFrames;
+    const leaving = reroutes ? this.#updateTracks(tracks) : [];
     const changed = tracks.flatMap((track) => {
       const mixer = this.#tracks.get(track.id);
-      return mixer && (replugs || mixer.track !== track) ? [{ track, mixer }] : [];
+      return mixer && (reroutes || mixer.track !== track) ? [{ track, mixer }] : [];
     });
     // A new track is heard once its output is valid. Tracks that it replaces stay until then.
     let wait = 0;
     for (const { track, mixer } of changed) {
-      const filling = mixer.set(track, glide);
+      const filling = mixer.set(track, rampFrames);
       if (mixer.gone) wait = Math.max(wait, filling);
     }
-    for (const mixer of leaving) mixer.connect([], glide, wait);
+    for (const mixer of leaving) mixer.connect([], rampFrames, wait);
     for (const { track, mixer } of changed) {
-      mixer.connect(this.#connectionsOf(track, mixer.channels), glide, mixer.gone ? wait : 0);
+      mixer.connect(this.#destinationsOf(track, mixer.channels), rampFrames, mixer.gone ? wait : 0);
     }
-    this.#master.set(master, glide);
+    this.#master.set(master, rampFrames);
     this.#graphTracks = tracks;
     this.#settle();
   }
 
   /** Clears all state, for playback from another position. */
   restart(): void {
-    this.ahead = 0;
-    this.#setting.trail.clear();
-    this.#glide = 0;
+    this.framesAhead = 0;
+    this.#context.history.clear();
+    this.#rampFrames = 0;
     for (const track of this.#order) track.restart();
     this.#master.restart();
     this.#settle();
@@ -106,36 +106,36 @@ export class Mixer {
 
   /**
    * Mixes the timeline from frame `from` on into `outputs`, beginning at index `at`. Pieces end on the automation grid,
-   * which output blocks seldom match, and two short pieces take twice as long as a whole one. So it mixes ahead if
-   * `inRow` contiguous frames are known to follow.
+   * which output blocks seldom match, and two short pieces take twice as long as a whole one. So it mixes ahead if at
+   * least `contiguous` frames follow on the timeline.
    */
-  render(from: number, frames: number, outputs: readonly Samples[], at = 0, inRow = frames): void {
+  render(from: number, frames: number, outputs: readonly Samples[], at = 0, contiguous = frames): void {
     for (let done = 0; done < frames; ) {
       const frame = from + done;
-      if (this.ahead === 0 || frame !== this.#pieceEnd - this.ahead) {
-        const piece = Math.min(inRow - done, automationFrames - framesIntoCell(frame));
+      if (this.framesAhead === 0 || frame !== this.#pieceEnd - this.framesAhead) {
+        const piece = Math.min(contiguous - done, automationFrames - automationOffset(frame));
         this.#renderPiece(frame, piece);
         const { channels } = this.#master.input;
         for (let c = 0; c < channels.length; c++) this.#piece[c].set(channels[c]);
         this.#pieceStart = frame;
         this.#pieceEnd = frame + piece;
-        this.ahead = piece;
+        this.framesAhead = piece;
       }
       const start = frame - this.#pieceStart;
-      const count = Math.min(this.ahead, frames - done);
+      const count = Math.min(this.framesAhead, frames - done);
       for (let c = 0; c < outputs.length; c++) {
         const mixed = this.#piece[c];
         const output = outputs[c];
         for (let i = 0; i < count; i++) output[at + done + i] = mixed[start + i];
       }
-      this.ahead -= count;
+      this.framesAhead -= count;
       done += count;
     }
   }
 
   #renderPiece(frame: number, frames: number): void {
     if (this.#unsettled) this.#settle();
-    this.#setting.trail.follow(frame, frames, this.latency);
+    this.#context.history.record(frame, frames, this.latency);
     this.#master.input.clear();
     for (const { input } of this.#order) input.clear();
     for (const track of this.#order) track.render(frame, frames, this.#metered);
@@ -143,19 +143,19 @@ export class Mixer {
   }
 
   /** Removes all tracks, for another number of channels. */
-  #begin(channels: number): void {
+  #reset(channels: number): void {
     for (const track of this.#order) track.free();
     this.#master.free();
-    this.#master = new MasterMixer(channels, this.#setting);
+    this.#master = new MasterMixer(channels, this.#context);
     this.#piece = makeBuffers(channels);
-    this.ahead = 0;
+    this.framesAhead = 0;
     this.#tracks.clear();
     this.#order = [];
     this.#graphTracks = noTracks;
   }
 
   /** Creates or reuses a mixer for each track, in the order of the routing. Returns those that were removed. */
-  #arrange(tracks: readonly PackedTrack[]): readonly TrackMixer[] {
+  #updateTracks(tracks: readonly PackedTrack[]): readonly TrackMixer[] {
     this.#routing = routeTracks(tracks);
     const { order, audible } = this.#routing;
     const before = this.#tracks;
@@ -167,32 +167,32 @@ export class Mixer {
       const known = before.get(track.id);
       const fits = known?.channels === channels && known.isBus === Boolean(track.bus);
       if (fits) before.delete(track.id);
-      this.#tracks.set(track.id, fits ? known : new TrackMixer(track, channels, this.#setting));
+      this.#tracks.set(track.id, fits ? known : new TrackMixer(track, channels, this.#context));
     }
     const staying = order.flatMap((id) => this.#tracks.get(id) ?? []);
     const kept = new Set(staying);
     const all = [...this.#order.filter((mixer) => !kept.has(mixer)), ...staying];
     this.#order = [...all.filter((mixer) => !mixer.isBus), ...all.filter((mixer) => mixer.isBus)];
     this.#order.forEach(({ input }, place) => {
-      input.place = place;
+      input.order = place;
     });
     return [...before.values()];
   }
 
-  #connectionsOf(track: PackedTrack, channels: number): Connection[] {
+  #destinationsOf(track: PackedTrack, channels: number): Destination[] {
     const { outputs, passes } = this.#routing;
     const outputBus = outputs.get(track.id);
     const output = this.#tracks.get(outputBus ?? '')?.input ?? this.#master.input;
-    const patch = outputPatch(track, channels, output.channels.length);
-    const connections: Connection[] = [{ to: output, patch: passes(track.id, outputBus) ? patch : [] }];
+    const matrix = outputMatrix(track, channels, output.channels.length);
+    const destinations: Destination[] = [{ to: output, matrix: passes(track.id, outputBus) ? matrix : [] }];
     for (const { target, gain, pan, pre } of track.sends ?? []) {
       const bus = this.#tracks.get(target);
       if (!bus?.isBus || target === track.id) continue;
       const sent =
-        channels === 6 ? surroundSendPatch(gain, bus.channels) : sendPatch(gain, pan, this.#setting.panLaw);
-      connections.push({ to: bus.input, patch: passes(track.id, target) ? sent : [], beforeFader: pre });
+        channels === 6 ? surroundSendMatrix(gain, bus.channels) : sendMatrix(gain, pan, this.#context.panLaw);
+      destinations.push({ to: bus.input, matrix: passes(track.id, target) ? sent : [], preFader: pre });
     }
-    return connections;
+    return destinations;
   }
 
   /** Continues pending changes, and updates the latency compensation. */
@@ -203,10 +203,10 @@ export class Mixer {
       for (const track of this.#order) if (track.gone) track.free();
       this.#order = this.#order.filter(({ gone }) => !gone);
     }
-    this.#master.input.earliest = 0;
-    for (const { input } of this.#order) input.earliest = 0;
-    for (const track of this.#order) track.announceLatency();
-    this.latency = this.#master.alignSignals();
-    for (let i = this.#order.length - 1; i >= 0; i--) this.#order[i].alignSignals(this.#glide);
+    this.#master.input.minLatency = 0;
+    for (const { input } of this.#order) input.minLatency = 0;
+    for (const track of this.#order) track.reportLatency();
+    this.latency = this.#master.compensateLatency();
+    for (let i = this.#order.length - 1; i >= 0; i--) this.#order[i].compensateLatency(this.#rampFrames);
   }
 }

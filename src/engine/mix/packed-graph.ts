@@ -19,7 +19,7 @@ export interface ClipGroup {
   /** The start of the first clip. The effects' output is muted until then. */
   readonly heard: number;
   /** The length of the fade in from there, in frames. */
-  readonly rise: number;
+  readonly fadeIn: number;
   /** The tail of the effects, in frames. */
   readonly tail: number;
 }
@@ -79,7 +79,7 @@ const groupClips = onceFor((clips: readonly MixClip[]): ClipGroup[] => {
   }
   return [...groups].map(([id, members]) => {
     const heard = firstStart(members);
-    const all = id === null ? members : [...members.flatMap(runInOf), ...members];
+    const all = id === null ? members : [...members.flatMap(preRollOf), ...members];
     return {
       id,
       clips: packClips(all),
@@ -90,14 +90,14 @@ const groupClips = onceFor((clips: readonly MixClip[]): ClipGroup[] => {
         Number.NEGATIVE_INFINITY,
       ),
       heard,
-      rise: members.reduce((rise, clip) => (clip.runIn ? riseOf(clip) : rise), 0),
+      fadeIn: members.reduce((fadeIn, clip) => (clip.preRoll ? fadeInAfterPreRoll(clip) : fadeIn), 0),
       tail: members.reduce((longest, { fxTail = 0 }) => Math.max(longest, fxTail), 0),
     };
   });
 });
 
 /** The length of a fade in that hides what still rings from the pre-roll when a clip fades in. */
-function riseOf({ handover, fadeIn, base = 0 }: MixClip): number {
+function fadeInAfterPreRoll({ handover, fadeIn, base = 0 }: MixClip): number {
   if (handover) return handover[1] - handover[0];
   return base > 0 ? 0 : clamp(fadeIn, 0, automationFrames);
 }
@@ -110,23 +110,23 @@ function firstStart(clips: readonly MixClip[]): number {
 const fadingShare = 0.25;
 
 /** The pre-roll of a clip, as a clip before it, at the level at which that begins. */
-function runInOf(clip: MixClip): MixClip[] {
-  const { runIn = 0, base = 0, fadeIn, handover } = clip;
-  if (runIn === 0) return [];
+function preRollOf(clip: MixClip): MixClip[] {
+  const { preRoll = 0, base = 0, fadeIn, handover } = clip;
+  if (preRoll === 0) return [];
   const before = {
     ...clip,
     handover: handover && mirrored(handover),
     ramps: undefined,
-    start: clip.start - runIn,
-    offset: clip.offset - runIn,
-    length: runIn,
-    base: base - runIn,
+    start: clip.start - preRoll,
+    offset: clip.offset - preRoll,
+    length: preRoll,
+    base: base - preRoll,
     full: clip.full ?? clip.length,
   };
   if (fadeIn > 0 && base > 0) return [before];
   const constant = { ...before, fadeIn: Number.NEGATIVE_INFINITY };
   if (fadeIn <= 0) return [constant];
-  return [{ ...constant, full: 0, fadeOut: fadingShare * runIn, fadeOutCurve: cosineCurve }];
+  return [{ ...constant, full: 0, fadeOut: fadingShare * preRoll, fadeOutCurve: cosineCurve }];
 }
 
 /** Mirrors a crossfade at its silent frame: the pre-roll fades out before it as the clip fades in behind it. */

@@ -16,7 +16,7 @@ export function frameOnPath({ loop, skip }: PlayPath, frame: number): number {
 }
 
 /** The number of contiguous frames from `frame` on, until the path jumps or ends. */
-export function framesInRow({ to, loop, skip }: PlayPath, frame: number): number {
+export function contiguousFrames({ to, loop, skip }: PlayPath, frame: number): number {
   if (filledRange(loop)) return loop!.end - frame;
   const end = to ?? Number.POSITIVE_INFINITY;
   return (filledRange(skip) && frame < skip!.start ? Math.min(end, skip!.start) : end) - frame;

@@ -10,7 +10,7 @@ export interface EffectMemory {
   /** The address of the block that effects process in place. */
   readonly block: number;
   /** Copies values to the module's memory for the duration of `use`. */
-  lend(values: Float32Array, use: (address: number) => void): void;
+  withValues(values: Float32Array, use: (address: number) => void): void;
 }
 
 /** An effect instance in the DSP module. Only changed parameters are sent to it. */
@@ -19,7 +19,7 @@ export class RunningEffect {
   readonly kind: number;
   reporting = false;
   /** Whether its tail is long enough to be perceived as an echo. */
-  rings = false;
+  hasLongTail = false;
   /** Whether it has run, or was reset, since its live values were last read. */
   hasRun = false;
   readonly handle: number;
@@ -40,7 +40,7 @@ export class RunningEffect {
     return this.#memory.dsp.fx_latency(this.handle);
   }
 
-  tell({ params, data = [], readout, tail = 0 }: ChainEntry): void {
+  update({ params, data = [], readout, tail = 0 }: ChainEntry): void {
     const { dsp } = this.#memory;
     for (const values of data) this.#upload(values);
     for (let index = 0; index < params.length; index++) {
@@ -49,7 +49,7 @@ export class RunningEffect {
       this.#params[index] = params[index];
     }
     this.reporting = Boolean(readout);
-    this.rings = tail > shortTail;
+    this.hasLongTail = tail > shortTail;
   }
 
   /** Clears its state. */
@@ -58,7 +58,7 @@ export class RunningEffect {
     this.#memory.dsp.fx_reset(this.handle);
   }
 
-  /** Sets the effect that follows in `SignalRoom.pass`, or none. */
+  /** Sets the effect that follows in `SignalBuffers.process`, or none. */
   linkTo(next?: RunningEffect): void {
     this.#memory.dsp.fx_link(this.handle, next?.handle ?? 0);
   }
@@ -72,7 +72,7 @@ export class RunningEffect {
   #upload({ slot, id, values }: ChainData): void {
     if (this.#data.get(slot) === id) return;
     this.#data.set(slot, id);
-    this.#memory.lend(values, (address) =>
+    this.#memory.withValues(values, (address) =>
       this.#memory.dsp.fx_data(this.handle, slot, address, values.length),
     );
   }

@@ -98,12 +98,18 @@ export function addShaped(
   for (let i = 0; i < frames; i++) to[at + i] += from[start + i] * (gain + step * i) * shape[shapeAt + i];
 }
 
-export function scaleRamped(samples: Samples, frames: number, gain: number, step: number): void {
+export function applyGain(samples: Samples, frames: number, gain: number, step: number): void {
   for (let i = 0; i < frames; i++) samples[i] *= gain + step * i;
 }
 
 /** Narrows the stereo image: a `share` of 1 gives mono. */
-export function foldRamped(left: Samples, right: Samples, frames: number, share: number, step: number): void {
+export function narrowStereo(
+  left: Samples,
+  right: Samples,
+  frames: number,
+  share: number,
+  step: number,
+): void {
   for (let i = 0; i < frames; i++) {
     const average = (left[i] + right[i]) / 2;
     const now = share + step * i;

@@ -37,7 +37,7 @@ export const sourceKey = onceFor((channels: readonly SourceChannel[]) =>
  * Copies a chunk of a source, to be transferred to a thread. It is empty beyond the end of the source. Reuses the
  * arrays in `used` if they fit, since allocating costs more than copying.
  */
-export function cutChunk(
+export function copyChunk(
   key: string,
   channels: readonly SourceChannel[],
   index: number,

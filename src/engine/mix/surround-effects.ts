@@ -8,7 +8,7 @@ import { makeBuffers } from './sum';
 /** The common interface of effect chains for any number of channels. */
 export type MixEffects = Pick<
   EffectChain,
-  'empty' | 'latency' | 'changing' | 'set' | 'restart' | 'settle' | 'free' | 'process'
+  'empty' | 'latency' | 'isRamping' | 'set' | 'restart' | 'settle' | 'free' | 'process'
 >;
 
 const [copy] = makeBuffers(1);
@@ -28,11 +28,11 @@ abstract class ChainGroup implements MixEffects {
 
   abstract get empty(): boolean;
   abstract get latency(): number;
-  abstract set(settings: ChainHost, glide?: number): void;
-  abstract process(signal: readonly Float64Array[], frames: number, runIn?: boolean): void;
+  abstract set(settings: ChainHost, rampFrames?: number): void;
+  abstract process(signal: readonly Float64Array[], frames: number, preRoll?: boolean): void;
 
-  get changing(): boolean {
-    for (const chain of this.#chains) if (chain.changing) return true;
+  get isRamping(): boolean {
+    for (const chain of this.#chains) if (chain.isRamping) return true;
     return false;
   }
 
@@ -78,20 +78,20 @@ export class SurroundEffects extends ChainGroup {
     return this.#front.latency;
   }
 
-  set(settings: ChainHost, glide = 0): void {
-    this.#surrounds.set(onChannels(settings, 4, 5), glide);
-    this.#lfe.set(onChannels(settings, 3, 3), glide);
-    this.#centre.set(onChannels(settings, 2, 2), glide);
-    this.#front.set(onChannels(settings, 0, 1), glide);
+  set(settings: ChainHost, rampFrames = 0): void {
+    this.#surrounds.set(onChannels(settings, 4, 5), rampFrames);
+    this.#lfe.set(onChannels(settings, 3, 3), rampFrames);
+    this.#centre.set(onChannels(settings, 2, 2), rampFrames);
+    this.#front.set(onChannels(settings, 0, 1), rampFrames);
   }
 
-  process(signal: readonly Float64Array[], frames: number, runIn = false): void {
+  process(signal: readonly Float64Array[], frames: number, preRoll = false): void {
     if (this.empty) return;
     const [left, right, centre, lfe, leftSurround, rightSurround] = signal;
-    this.#front.process([left, right], frames, runIn);
-    processMono(this.#centre, centre, frames, runIn);
-    processMono(this.#lfe, lfe, frames, runIn);
-    this.#surrounds.process([leftSurround, rightSurround], frames, runIn);
+    this.#front.process([left, right], frames, preRoll);
+    processMono(this.#centre, centre, frames, preRoll);
+    processMono(this.#lfe, lfe, frames, preRoll);
+    this.#surrounds.process([leftSurround, rightSurround], frames, preRoll);
   }
 }
 
@@ -118,7 +118,7 @@ class SurroundChain extends ChainGroup {
     return this.#turns.reduce((sum, { latency }) => sum + latency, 0);
   }
 
-  set({ fx = [], fxMix, fxWet = 0, fxDry }: ChainHost, glide = 0): void {
+  set({ fx = [], fxMix, fxWet = 0, fxDry }: ChainHost, rampFrames = 0): void {
     const rows = inTurns(fx);
     while (this.#turns.length < rows.length) {
       const isForSix = this.#turns.length % 2 === 1;
@@ -128,13 +128,13 @@ class SurroundChain extends ChainGroup {
     for (const [index, turn] of this.#turns.entries()) {
       const row = rows[index] ?? [];
       const blended = { fxMix, fxWet: clamp(fxWet - before, 0, row.length) };
-      turn.set({ fx: row, ...blended, fxDry: index === 0 ? fxDry : undefined }, glide);
+      turn.set({ fx: row, ...blended, fxDry: index === 0 ? fxDry : undefined }, rampFrames);
       before += row.length;
     }
   }
 
-  process(signal: readonly Float64Array[], frames: number, runIn = false): void {
-    for (const turn of this.#turns) turn.process(signal, frames, runIn);
+  process(signal: readonly Float64Array[], frames: number, preRoll = false): void {
+    for (const turn of this.#turns) turn.process(signal, frames, preRoll);
   }
 }
 
@@ -166,8 +166,8 @@ function onChannels(settings: ChainHost, first: number, second: number): ChainHo
 }
 
 /** Runs a stereo chain on a mono channel: it feeds both sides, and gets their average. */
-function processMono(chain: EffectChain, channel: Float64Array, frames: number, runIn: boolean): void {
+function processMono(chain: EffectChain, channel: Float64Array, frames: number, preRoll: boolean): void {
   for (let i = 0; i < frames; i++) copy[i] = channel[i];
-  chain.process([channel, copy], frames, runIn);
+  chain.process([channel, copy], frames, preRoll);
   for (let i = 0; i < frames; i++) channel[i] = (channel[i] + copy[i]) / 2;
 }

@@ -26,7 +26,7 @@ class CaptureProcessor extends audioThread.AudioWorkletProcessor implements Audi
   }
 
   process([input]: Float32Array[][]): boolean {
-    this.#capture.take(input, input[0]?.length ?? quantumFrames, audioThread.currentTime);
+    this.#capture.process(input, input[0]?.length ?? quantumFrames, audioThread.currentTime);
     return this.#open;
   }
 }

@@ -18,7 +18,7 @@ function makeCapture() {
   });
   const take = (...levels: number[]) => {
     const channels = levels.map((level) => new Float32Array(128).fill(level));
-    capture.take(channels, 128, time);
+    capture.process(channels, 128, time);
     time += 128 / 48_000;
   };
   return { capture, take, blocks, peaks, begins, arrivals, ends: () => ends };

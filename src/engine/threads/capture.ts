@@ -3,7 +3,7 @@ import type { CaptureReport } from './capture-messages';
 const blockFrames = 2048;
 
 /** The most that browsers buffer of a disconnected input, in seconds. */
-const largestReserve = 0.1;
+const longestBuffer = 0.1;
 
 /**
  * Collects the input in blocks while recording, and always meters it. A recording has no gaps, even if the input is
@@ -19,9 +19,9 @@ export class Capture {
   #wanted = false;
   #wait = 0;
   /** Whether any input has arrived. Browsers buffer a disconnected input only after that. */
-  #plugged = false;
+  #hasArrived = false;
   /** The delay of the input in frames: the browser has buffered it for so long while it was disconnected. */
-  #reserve = 0;
+  #delay = 0;
   #block: Float32Array<ArrayBuffer>[] = [];
   #filled = 0;
   #left = 0;
@@ -38,7 +38,7 @@ export class Capture {
     if (on === this.#wanted) return;
     this.#switch();
     this.#wanted = on;
-    this.#wait = this.#reserve;
+    this.#wait = this.#delay;
     if (this.#wait === 0) this.#switch();
   }
 
@@ -49,17 +49,17 @@ export class Capture {
   }
 
   /** Processes a block of input. It has no channels while the input is disconnected or delivers nothing. */
-  take(channels: readonly Float32Array[], frames: number, time = 0): void {
-    if (!this.#plugged && channels.length > 0) {
-      this.#plugged = true;
+  process(channels: readonly Float32Array[], frames: number, time = 0): void {
+    if (!this.#hasArrived && channels.length > 0) {
+      this.#hasArrived = true;
       this.#post({ type: 'arrival' });
     }
     if (this.#recording) {
-      if (!this.#begun) this.#post({ type: 'begin', time: time - this.#reserve / this.#rate });
+      if (!this.#begun) this.#post({ type: 'begin', time: time - this.#delay / this.#rate });
       this.#begun = true;
-      this.#gather(channels, frames);
-    } else if (this.#plugged && channels.length === 0) {
-      this.#reserve = Math.min(this.#reserve + frames, Math.round(this.#rate * largestReserve));
+      this.#collect(channels, frames);
+    } else if (this.#hasArrived && channels.length === 0) {
+      this.#delay = Math.min(this.#delay + frames, Math.round(this.#rate * longestBuffer));
     }
     this.#meter(channels, frames);
     this.#wait -= frames;
@@ -75,7 +75,7 @@ export class Capture {
     this.#post({ type: 'end' });
   }
 
-  #gather(channels: readonly Float32Array[], frames: number): void {
+  #collect(channels: readonly Float32Array[], frames: number): void {
     const count = channels.length || this.#block.length || 1;
     if (count !== this.#block.length) {
       this.#send();

@@ -1,14 +1,14 @@
 import type { EffectHost } from '../mix/effect-host';
 import { automationFrames } from '../mix/fader';
 import { type GraphChange, GraphReceiver } from '../mix/graph-changes';
+import { stereoDownmix } from '../mix/mix-matrix';
 import { Mixer, type MixerOptions } from '../mix/mixer';
 import type { PackedGraph } from '../mix/packed-graph';
-import { foldToStereo } from '../mix/patch';
-import { ringingBehind } from '../mix/ringing';
 import type { SourceStore } from '../mix/source-store';
 import { makeBuffers } from '../mix/sum';
+import { tailAfter } from '../mix/tail-length';
 import type { TrackMixer } from '../mix/track-mixer';
-import { Rehearsal } from './rehearsal';
+import { JitWarmUp } from './jit-warm-up';
 
 /** The mix for playback. Its graph and effects can be replaced at any time. The output is always stereo. */
 export class LiveMix {
@@ -21,10 +21,10 @@ export class LiveMix {
   #mixer: Mixer;
   #end = Number.POSITIVE_INFINITY;
   /** The tail of the effects after the end, in frames. Null: not computed yet. */
-  #ringing: number | null = null;
-  #rehearsal: Rehearsal | null = null;
+  #tail: number | null = null;
+  #jitWarmUp: JitWarmUp | null = null;
   /** Whether the latest graph was mixed once to warm up. */
-  #tried = false;
+  #isWarm = false;
 
   /** `missing` is called for audio that is not in the store. */
   constructor(store: SourceStore, missing: MixerOptions['missing']) {
@@ -39,8 +39,8 @@ export class LiveMix {
   }
 
   /** The number of frames that were mixed in advance. */
-  get ahead(): number {
-    return this.#mixer.ahead;
+  get framesAhead(): number {
+    return this.#mixer.framesAhead;
   }
 
   /** By id. */
@@ -55,32 +55,32 @@ export class LiveMix {
 
   set end(frame: number) {
     this.#end = frame;
-    this.#ringing = null;
+    this.#tail = null;
     this.#mixer.end = frame;
   }
 
   /** The tail of the effects after the end, in frames. */
-  get ringing(): number {
-    this.#ringing ??= ringingBehind(this.#graph, this.#end);
-    return this.#ringing;
+  get tail(): number {
+    this.#tail ??= tailAfter(this.#graph, this.#end);
+    return this.#tail;
   }
 
   /** Replaces the effect host and resets the mix. Null: effects are left out. */
-  equip(effects: EffectHost | null): void {
+  setEffects(effects: EffectHost | null): void {
     this.#effects = effects;
-    this.#rehearsal = new Rehearsal(effects);
-    this.#tried = false;
+    this.#jitWarmUp = new JitWarmUp(effects);
+    this.#isWarm = false;
     this.#mixer = this.#makeMixer();
     this.#mixer.set(this.#graph);
     this.#mixer.end = this.#end;
   }
 
-  /** Replaces the graph, with ramps of `glide` frames. 0: at once. */
-  follow(change: GraphChange, glide: number): void {
-    this.#graph = this.#graphs.follow(change);
-    this.#ringing = null;
-    this.#tried = false;
-    this.#mixer.set(this.#graph, glide);
+  /** Replaces the graph, with ramps of `rampFrames`. 0: at once. */
+  setGraph(change: GraphChange, rampFrames: number): void {
+    this.#graph = this.#graphs.apply(change);
+    this.#tail = null;
+    this.#isWarm = false;
+    this.#mixer.set(this.#graph, rampFrames);
   }
 
   /** Clears all state, for playback from another position. */
@@ -89,26 +89,35 @@ export class LiveMix {
   }
 
   /** Warms up code and memory while nothing plays, so that playback starts without dropouts. */
-  prepare(frame: number): void {
-    this.#effects?.warmUp();
-    if (this.#rehearsal) {
-      if (!this.#rehearsal.goOn()) this.#rehearsal = null;
-    } else if (!this.#tried) {
+  warmUp(frame: number): void {
+    this.#effects?.preFaultMemory();
+    if (this.#jitWarmUp) {
+      if (!this.#jitWarmUp.step()) this.#jitWarmUp = null;
+    } else if (!this.#isWarm) {
       // The first block of a graph takes ten times as long as the others.
-      this.#tried = true;
+      this.#isWarm = true;
       this.#mixer.render(frame, automationFrames, []);
       this.#mixer.restart();
     }
   }
 
-  /** Mixes the timeline from `frame` on into silent outputs at `at`. `inRow` contiguous frames are known to follow. */
-  render(frame: number, frames: number, outputs: readonly Float32Array[], at: number, inRow: number): void {
+  /**
+   * Mixes the timeline from `frame` on into silent outputs at `at`. At least `contiguous` frames follow on the
+   * timeline.
+   */
+  render(
+    frame: number,
+    frames: number,
+    outputs: readonly Float32Array[],
+    at: number,
+    contiguous: number,
+  ): void {
     if (this.#mixer.channels === 2) {
-      this.#mixer.render(frame, frames, outputs, at, inRow);
+      this.#mixer.render(frame, frames, outputs, at, contiguous);
       return;
     }
-    this.#mixer.render(frame, frames, this.#surround, 0, inRow);
-    for (const { from, to, gain } of foldToStereo) {
+    this.#mixer.render(frame, frames, this.#surround, 0, contiguous);
+    for (const { from, to, gain } of stereoDownmix) {
       if (to >= outputs.length) continue;
       const output = outputs[to];
       const mixed = this.#surround[from];

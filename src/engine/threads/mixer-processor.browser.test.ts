@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { compileDspModule } from '../dsp';
 import type { MixGraph } from '../mix/graph';
 import { GraphSender } from '../mix/graph-changes';
-import { cutChunk } from '../mix/sources';
+import { copyChunk } from '../mix/sources';
 import { makeChannel, makeClip, makeTrack } from '../mix/test-graph';
 import { renderGraph } from '../offline';
 import { type MixerCommand, type MixerReport, mixerName } from './mixer-messages';
@@ -41,9 +41,9 @@ const clip = makeClip({ channels: 2, length });
 
 function load(graph: MixGraph, module: WebAssembly.Module | null = null): MixerCommand[] {
   const chunks = [0, 1, 2, 3].map(
-    (index): MixerCommand => ({ type: 'chunk', ...cutChunk('a', source, index) }),
+    (index): MixerCommand => ({ type: 'chunk', ...copyChunk('a', source, index) }),
   );
-  return [{ type: 'init', module }, { type: 'graph', ...new GraphSender().follow(graph) }, ...chunks];
+  return [{ type: 'init', module }, { type: 'graph', ...new GraphSender().diff(graph) }, ...chunks];
 }
 
 test('loops to the sample on the audio thread', async () => {

@@ -3,7 +3,7 @@ import { builtModule } from '../../../tests/built-dsp';
 import type { ChainEntry } from '../mix/chain';
 import type { MixGraph, MixTrack } from '../mix/graph';
 import { packGraph } from '../mix/packed-graph';
-import { cutChunk, type SourceMap } from '../mix/sources';
+import { copyChunk, type SourceMap } from '../mix/sources';
 import { makeChannel, makeClip, makeTrack } from '../mix/test-graph';
 import type { MixerCommand } from './mixer-messages';
 import { RenderJob } from './render-job';
@@ -204,7 +204,7 @@ function renderOffline(graph: MixGraph, sources: SourceMap, start: number, end: 
   const request = { graph: packGraph(graph), start, end, inBlocks: false, module: builtModule };
   const ask = async (part: RenderProtocol['part']) =>
     part.type === 'need'
-      ? part.chunks.map(({ key, index }) => cutChunk(key, sources.get(key)!, index).channels)
+      ? part.chunks.map(({ key, index }) => copyChunk(key, sources.get(key)!, index).channels)
       : undefined;
   return new RenderJob(request, { signal: new AbortController().signal, tell: () => {}, ask }).run();
 }
@@ -237,8 +237,8 @@ describe('with effects that come late', () => {
     const click = makeTrack({ id: 'click', soloSafe: true, clips: [{ ...chord, start: 1000, fx: [] }] });
     const tracks = [makeTrack({ clips: [chord] }), click];
     test.each<[string, MixGraph, number, number]>([
-      ['a session is heard to the end', { tracks, ringsOut: true }, 1000, 1480],
-      ['a selection ends where it ends', { tracks, ringsOut: true }, 900, 900],
+      ['a session is heard to the end', { tracks, playsTail: true }, 1000, 1480],
+      ['a selection ends where it ends', { tracks, playsTail: true }, 900, 900],
       ['a file ends where it ends', { tracks }, 1000, 1000],
     ])('%s', (_, graph, to, end) => {
       const player = new TestPlayer();
@@ -278,7 +278,7 @@ describe('with effects that come late', () => {
       offset: 1000,
       length: 5000,
       fx: [echo],
-      runIn: 1000,
+      preRoll: 1000,
     });
     const player = new TestPlayer();
     player.player.receive({ type: 'init', module: builtModule });
@@ -296,8 +296,8 @@ describe('with effects that come late', () => {
 
   test.each([0, 500])(
     'a loop keeps the end of a clip that begins in it, after a run-in of %i frames',
-    (runIn) => {
-      const inside = makeClip({ source: 'ramp', start: 1100, offset: 1100, length, fx: [limiter], runIn });
+    (preRoll) => {
+      const inside = makeClip({ source: 'ramp', start: 1100, offset: 1100, length, fx: [limiter], preRoll });
       const path = { from: 1000, to: null, loop: { start: 1000, end: 2000 } };
       const heard = frames(
         start({ tracks: [makeTrack({ clips: [inside] })] }, path)

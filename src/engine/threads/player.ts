@@ -1,16 +1,16 @@
 import { filledRange } from '../../core/frame-range';
 import { EffectHost } from '../mix/effect-host';
 import { cosineCurve, fadeCurve } from '../mix/fade';
-import { frameOnPath, framesInRow, type PlayPath } from '../mix/play-path';
+import { contiguousFrames, frameOnPath, type PlayPath } from '../mix/play-path';
 import { SourceStore } from '../mix/source-store';
 import { buffersOf } from '../mix/sources';
-import { JumpBridge } from './jump-bridge';
+import { JumpDeclicker } from './jump-declicker';
 import { LiveMix } from './live-mix';
 import type { MixerCommand, MixerReport } from './mixer-messages';
-import { type Moment, Monitor } from './monitor';
+import { type PlaybackPosition, PlaybackReporter } from './playback-reporter';
 
 /** The length of ramps for changes during playback. Shorter: they click. Longer: they are noticed. */
-const glideSeconds = 0.01;
+const rampSeconds = 0.01;
 
 /** The fade out after a stop, against a click. */
 const releaseSeconds = 0.005;
@@ -36,33 +36,33 @@ export class Player {
   readonly #store = new SourceStore();
   /** Sources found missing since the last play; each is reported once. */
   readonly #missing = new Set<string>();
-  readonly #mix = new LiveMix(this.#store, (...dropout) => this.#tellMissing(...dropout));
-  readonly #monitor: Monitor;
-  readonly #bridge: JumpBridge;
+  readonly #mix = new LiveMix(this.#store, (...dropout) => this.#reportUnderrun(...dropout));
+  readonly #reporter: PlaybackReporter;
+  readonly #declicker: JumpDeclicker;
   /** The latency that was last reported, in frames. */
   #latency = 0;
-  readonly #now: Moment = { run: undefined, frame: 0, time: 0 };
+  readonly #position: PlaybackPosition = { run: undefined, frame: 0, time: 0 };
   #path: PlayPath = { to: null, loop: null };
   #playing = false;
   /** The remaining frames of the fade out after a stop. */
-  #releasing = 0;
+  #releaseLeft = 0;
   #failed = false;
 
   constructor(host: PlayerHost) {
     this.#host = host;
-    this.#monitor = new Monitor(host.rate, (report, transfer) => host.post(report, transfer));
-    this.#bridge = new JumpBridge(this.#releaseFrames);
+    this.#reporter = new PlaybackReporter(host.rate, (report, transfer) => host.post(report, transfer));
+    this.#declicker = new JumpDeclicker(this.#releaseFrames);
   }
 
   receive(command: MixerCommand): void {
     switch (command.type) {
       case 'init':
-        this.#mix.equip(command.module && this.#startEffects(command.module));
-        this.#tellLatency();
+        this.#mix.setEffects(command.module && this.#startEffects(command.module));
+        this.#reportLatency();
         break;
       case 'graph':
-        this.#mix.follow(command.change, this.#isHeard ? Math.round(this.#host.rate * glideSeconds) : 0);
-        this.#tellLatency();
+        this.#mix.setGraph(command.change, this.#isHeard ? Math.round(this.#host.rate * rampSeconds) : 0);
+        this.#reportLatency();
         break;
       case 'chunk':
         this.#store.put(command);
@@ -73,9 +73,9 @@ export class Player {
         }
         break;
       case 'play':
-        this.#follow(command);
+        this.#setPath(command);
         this.#missing.clear();
-        this.#monitor.forgetPeaks(this.#mix);
+        this.#reporter.clearPeaks(this.#mix);
         this.#moveTo(command.from, command.run);
         this.#playing = true;
         break;
@@ -84,21 +84,21 @@ export class Player {
         this.#playing ||= command.plays === true;
         break;
       case 'stop':
-        if (this.#playing) this.#releasing = this.#releaseFrames;
+        if (this.#playing) this.#releaseLeft = this.#releaseFrames;
         this.#playing = false;
-        this.#tellPlace(this.#now.frame, command.run);
+        this.#setPosition(this.#position.frame, command.run);
         break;
       case 'loop':
-        this.#follow({ ...this.#path, loop: command.loop });
+        this.#setPath({ ...this.#path, loop: command.loop });
         break;
       case 'skip':
-        this.#follow({ ...this.#path, skip: command.skip });
+        this.#setPath({ ...this.#path, skip: command.skip });
         break;
       case 'end':
-        this.#follow({ ...this.#path, to: command.to });
+        this.#setPath({ ...this.#path, to: command.to });
         break;
       case 'tap':
-        this.#monitor.tapping = command.on;
+        this.#reporter.tapping = command.on;
     }
   }
 
@@ -107,7 +107,7 @@ export class Player {
     for (const output of outputs) output.fill(0);
     try {
       if (!this.#isHeard) {
-        this.#mix.prepare(this.#now.frame);
+        this.#mix.warmUp(this.#position.frame);
         return;
       }
       if (!this.#playing) {
@@ -115,10 +115,10 @@ export class Player {
         return;
       }
       this.#play(outputs);
-      this.#bridge.process(outputs);
-      this.#tellLatency();
-      this.#now.time = this.#host.time() + outputs[0].length / this.#host.rate;
-      this.#monitor.watch(outputs, this.#mix, this.#now);
+      this.#declicker.process(outputs);
+      this.#reportLatency();
+      this.#position.time = this.#host.time() + outputs[0].length / this.#host.rate;
+      this.#reporter.report(outputs, this.#mix, this.#position);
     } catch (error) {
       for (const output of outputs) output.fill(0);
       if (!this.#failed) this.#fail(error);
@@ -127,7 +127,7 @@ export class Player {
   }
 
   get #isHeard(): boolean {
-    return this.#playing || this.#releasing > 0;
+    return this.#playing || this.#releaseLeft > 0;
   }
 
   get #releaseFrames(): number {
@@ -136,16 +136,16 @@ export class Player {
 
   /** Renders the fade out after a stop, then resets the mix. */
   #release(outputs: readonly Float32Array[]): void {
-    const left = this.#releasing;
+    const left = this.#releaseLeft;
     const frames = Math.min(left, outputs[0].length);
-    this.#releasing -= frames;
-    this.#mix.render(this.#now.frame + this.#releaseFrames - left, frames, outputs, 0, frames);
+    this.#releaseLeft -= frames;
+    this.#mix.render(this.#position.frame + this.#releaseFrames - left, frames, outputs, 0, frames);
     for (const output of outputs) {
       for (let i = 0; i < frames; i++) output[i] *= fadeCurve((left - i) / this.#releaseFrames, cosineCurve);
     }
-    if (this.#releasing > 0) return;
+    if (this.#releaseLeft > 0) return;
     this.#mix.restart();
-    this.#tellLatency();
+    this.#reportLatency();
   }
 
   #play(outputs: readonly Float32Array[]): void {
@@ -153,31 +153,31 @@ export class Player {
     let jumpedAt = -1;
     let done = 0;
     while (done < frames) {
-      const frame = frameOnPath(this.#path, this.#now.frame);
-      const inRow = this.#framesInRow(frame);
-      const run = Math.min(frames - done, inRow);
+      const frame = frameOnPath(this.#path, this.#position.frame);
+      const contiguous = this.#contiguousFrames(frame);
+      const run = Math.min(frames - done, contiguous);
       if (run <= 0) break;
-      if (frame !== this.#now.frame) jumpedAt = done;
-      this.#mix.render(frame, run, outputs, done, inRow);
-      this.#now.frame = frame + run;
+      if (frame !== this.#position.frame) jumpedAt = done;
+      this.#mix.render(frame, run, outputs, done, contiguous);
+      this.#position.frame = frame + run;
       done += run;
     }
     if (jumpedAt >= 0) {
       // A short loop jumps many times within a block. The last jump is enough for the engine.
       const time = this.#host.time() + jumpedAt / this.#host.rate;
-      this.#reportPosition(this.#now.frame - (done - jumpedAt), time, true);
+      this.#reportPosition(this.#position.frame - (done - jumpedAt), time, true);
     }
-    const next = frameOnPath(this.#path, this.#now.frame);
-    if (this.#framesInRow(next) > 0) return;
+    const next = frameOnPath(this.#path, this.#position.frame);
+    if (this.#contiguousFrames(next) > 0) return;
     this.#playing = false;
-    this.#now.frame = Math.min(next, this.#path.to ?? next);
-    this.#host.post({ type: 'ended', run: this.#now.run, frame: this.#now.frame });
+    this.#position.frame = Math.min(next, this.#path.to ?? next);
+    this.#host.post({ type: 'ended', run: this.#position.run, frame: this.#position.frame });
   }
 
-  #follow(path: PlayPath): void {
-    const { frame } = this.#now;
+  #setPath(path: PlayPath): void {
+    const { frame } = this.#position;
     if (this.#playing && frameOnPath(path, frame) !== frameOnPath(this.#path, frame)) {
-      this.#bridge.jumpLate(this.#latency, this.#mix.ahead);
+      this.#declicker.jumpWithTail(this.#latency, this.#mix.framesAhead);
     }
     this.#path = path;
     this.#mix.end = (filledRange(path.loop) ? null : path.to) ?? Number.POSITIVE_INFINITY;
@@ -187,26 +187,26 @@ export class Player {
    * The number of contiguous frames. At the end of the path, the latency of the mix and the tail of its effects are
    * added.
    */
-  #framesInRow(frame: number): number {
-    const frames = framesInRow(this.#path, frame);
+  #contiguousFrames(frame: number): number {
+    const frames = contiguousFrames(this.#path, frame);
     if (frame + frames !== this.#mix.end) return frames;
     const left = frames + this.#latency;
-    const ringsOn = left <= 0 && this.#monitor.silence <= longestPauseSeconds * this.#host.rate;
-    return ringsOn ? left + this.#mix.ringing : left;
+    const ringsOn = left <= 0 && this.#reporter.silentFrames <= longestPauseSeconds * this.#host.rate;
+    return ringsOn ? left + this.#mix.tail : left;
   }
 
   #moveTo(frame: number, run: number | undefined): void {
-    this.#releasing = 0;
+    this.#releaseLeft = 0;
     this.#mix.restart();
-    this.#tellLatency();
-    if (this.#playing) this.#bridge.jump(this.#latency);
-    else this.#bridge.begin();
-    this.#tellPlace(frame, run);
+    this.#reportLatency();
+    if (this.#playing) this.#declicker.jump(this.#latency);
+    else this.#declicker.reset();
+    this.#setPosition(frame, run);
   }
 
-  #tellPlace(frame: number, run: number | undefined): void {
-    this.#now.frame = frame;
-    this.#now.run = run;
+  #setPosition(frame: number, run: number | undefined): void {
+    this.#position.frame = frame;
+    this.#position.run = run;
     this.#reportPosition(frame, this.#host.time());
   }
 
@@ -219,21 +219,21 @@ export class Player {
     }
   }
 
-  #tellMissing(key: string, frame: number, at: number): void {
+  #reportUnderrun(key: string, frame: number, at: number): void {
     // After a stop, audio still has time to arrive until the next play.
     if (!this.#playing || this.#missing.has(key)) return;
     this.#missing.add(key);
     this.#host.post({ type: 'underrun', key, frame, at });
   }
 
-  #tellLatency(): void {
+  #reportLatency(): void {
     if (this.#mix.latency === this.#latency) return;
     this.#latency = this.#mix.latency;
     this.#host.post({ type: 'latency', frames: this.#latency });
   }
 
   #reportPosition(frame: number, time: number, jumped = false): void {
-    this.#host.post({ type: 'pos', run: this.#now.run, frame, time, jumped });
+    this.#host.post({ type: 'pos', run: this.#position.run, frame, time, jumped });
   }
 
   #fail(error: unknown): void {

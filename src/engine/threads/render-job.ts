@@ -1,56 +1,56 @@
 import { EffectHost } from '../mix/effect-host';
 import { automationFrames } from '../mix/fader';
 import { Mixer } from '../mix/mixer';
+import { ArrayPool } from './array-pool';
 import type { RenderProtocol } from './render-messages';
-import { RenderSupply } from './render-supply';
 import type { ThreadJob } from './serve-jobs';
+import { SourcePrefetcher } from './source-prefetcher';
 import { transfer } from './thread-protocol';
-import { UsedArrays } from './used-arrays';
 
 const blockFrames = 8192;
 /** The length of a message to the page. A message costs it more than the samples in it. */
-const deliveredFrames = 8 * blockFrames;
+const messageFrames = 8 * blockFrames;
 /** The number of messages that may be unanswered before rendering waits (backpressure). */
-const mostUntaken = 8;
+const mostUnanswered = 8;
 /** The time after which a job yields to the event loop, so that it can be cancelled. */
 const turnMs = 50;
 
 /** Arrays that the page has returned, for reuse by all jobs. */
-const returned = new UsedArrays(64);
+const returned = new ArrayPool(64);
 
 /** An offline render: mixes a graph in blocks, and sends them to the page in larger pieces. */
 export class RenderJob {
   readonly #request: RenderProtocol['request'];
   readonly #page: ThreadJob<RenderProtocol>;
-  readonly #supply: RenderSupply;
-  readonly #untaken: Promise<unknown>[] = [];
+  readonly #prefetcher: SourcePrefetcher;
+  readonly #unanswered: Promise<unknown>[] = [];
 
   constructor(request: RenderProtocol['request'], page: ThreadJob<RenderProtocol>) {
     this.#request = request;
     this.#page = page;
-    this.#supply = new RenderSupply(request.graph.tracks, page);
+    this.#prefetcher = new SourcePrefetcher(request.graph.tracks, page);
   }
 
   async run(): Promise<Float32Array<ArrayBuffer>[]> {
-    const { graph, start, end, runIn = 0, inBlocks, module } = this.#request;
+    const { graph, start, end, preRoll = 0, inBlocks, module } = this.#request;
     const effects = module && EffectHost.start(module, graph.rate ?? 48000, { strict: true });
-    const mixer = new Mixer(this.#supply.store, { effects });
+    const mixer = new Mixer(this.#prefetcher.store, { effects });
     mixer.set(graph);
     const { channels, latency } = mixer;
     const makeArrays = (frames: number) => Array.from({ length: channels }, () => returned.take(frames));
     const total = end - start;
-    const partFrames = inBlocks ? deliveredFrames : total;
+    const partFrames = inBlocks ? messageFrames : total;
     const early = makeArrays(blockFrames);
     let part = makeArrays(0);
     let reported = 0;
     let turn = performance.now();
     // Frames before the start are pre-roll and the latency of the effects, and are discarded.
-    for (let at = -latency - runIn, frames = 0; at < total; at += frames) {
+    for (let at = -latency - preRoll, frames = 0; at < total; at += frames) {
       frames = Math.min(blockFrames, at < 0 ? -at : total - at);
       const frame = start + at + latency;
       // The mixer works in pieces on the automation grid, which may reach beyond the block.
-      const inRow = total - at;
-      await this.#supply.fetch(frame - latency, frame + frames + automationFrames, end + latency);
+      const contiguous = total - at;
+      await this.#prefetcher.fetch(frame - latency, frame + frames + automationFrames, end + latency);
       if (performance.now() - turn > turnMs) {
         await new Promise((resolve) => setTimeout(resolve));
         turn = performance.now();
@@ -58,29 +58,29 @@ export class RenderJob {
       this.#page.signal.throwIfAborted();
 
       if (at < 0) {
-        mixer.render(frame, frames, early, 0, inRow);
+        mixer.render(frame, frames, early, 0, contiguous);
         continue;
       }
       const place = at % partFrames;
       if (place === 0) part = makeArrays(Math.min(partFrames, total - at));
-      mixer.render(frame, frames, part, place, inRow);
-      if (inBlocks && place + frames === part[0].length) await this.#deliver(at - place, part);
+      mixer.render(frame, frames, part, place, contiguous);
+      if (inBlocks && place + frames === part[0].length) await this.#send(at - place, part);
 
       const done = at + frames;
       if (done - reported <= total / 50 && done < total) continue;
       this.#page.tell({ type: 'progress', done, total });
       reported = done;
     }
-    await Promise.all(this.#untaken);
-    this.#supply.end();
+    await Promise.all(this.#unanswered);
+    this.#prefetcher.free();
     const result = inBlocks ? [] : part;
     return transfer(result, result);
   }
 
   /** Sends rendered audio. Waits while too many messages are unanswered. */
-  async #deliver(at: number, channels: Float32Array<ArrayBuffer>[]): Promise<void> {
+  async #send(at: number, channels: Float32Array<ArrayBuffer>[]): Promise<void> {
     const taken = this.#page.ask(transfer({ type: 'data', at, channels }, channels));
-    this.#untaken.push(taken.then((unused = []) => returned.put(...unused.flat())));
-    if (this.#untaken.length > mostUntaken) await this.#untaken.shift();
+    this.#unanswered.push(taken.then((unused = []) => returned.put(...unused.flat())));
+    if (this.#unanswered.length > mostUnanswered) await this.#unanswered.shift();
   }
 }

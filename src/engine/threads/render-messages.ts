@@ -9,7 +9,7 @@ export interface RenderProtocol {
     start: number;
     end: number;
     /** Pre-roll: the number of frames before the start that effects process, so that they have settled. */
-    runIn?: number;
+    preRoll?: number;
     /** Whether the mix is sent in `data` messages. The result is empty then. */
     inBlocks: boolean;
     /** For graphs with effects. */

@@ -99,7 +99,7 @@ class ServedJob<Protocol extends ThreadProtocol> implements ThreadJob<Protocol> 
 }
 
 /** Throttles progress reports to one every `gap` milliseconds. The end is always reported. */
-export function reportNowAndThen(
+export function throttleProgress(
   report: (fraction: number) => void,
   gap: number,
 ): (fraction: number) => void {

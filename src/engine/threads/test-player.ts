@@ -1,7 +1,7 @@
 import type { MixGraph } from '../mix/graph';
 import { GraphSender } from '../mix/graph-changes';
 import { packGraph } from '../mix/packed-graph';
-import { cutChunk, type SourceMap, visitChunks } from '../mix/sources';
+import { copyChunk, type SourceMap, visitChunks } from '../mix/sources';
 import type { MixerReport } from './mixer-messages';
 import { Player } from './player';
 
@@ -22,9 +22,9 @@ export class TestPlayer {
   set(graph: MixGraph, sources: SourceMap = new Map()): void {
     visitChunks(packGraph(graph).tracks, 0, 200_000, (key, index) => {
       const source = sources.get(key);
-      if (source) this.player.receive({ type: 'chunk', ...cutChunk(key, source, index) });
+      if (source) this.player.receive({ type: 'chunk', ...copyChunk(key, source, index) });
     });
-    this.player.receive({ type: 'graph', change: structuredClone(this.#sender.follow(graph).change) });
+    this.player.receive({ type: 'graph', change: structuredClone(this.#sender.diff(graph).change) });
   }
 
   /** The next samples of both sides. */

@@ -55,7 +55,7 @@ export class Thread<Protocol extends ThreadProtocol> {
     const { signal } = options;
     if (signal?.aborted) throw cancellation();
     const id = ++this.#lastId;
-    const abort = () => this.#giveUp(id, cancellation());
+    const abort = () => this.#abort(id, cancellation());
     signal?.addEventListener('abort', abort);
     try {
       return await new Promise<Protocol['result']>((resolve, reject) => {
@@ -120,11 +120,11 @@ export class Thread<Protocol extends ThreadProtocol> {
       if (question === undefined || !this.#jobs.has(id)) return;
       this.#post({ type: 'answer', id, question, answer }, answer);
     } catch (error) {
-      this.#giveUp(id, error);
+      this.#abort(id, error);
     }
   }
 
-  #giveUp(id: number, reason: unknown): void {
+  #abort(id: number, reason: unknown): void {
     const job = this.#jobs.get(id);
     if (!job) return;
     this.#jobs.delete(id);

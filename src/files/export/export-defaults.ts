@@ -1,5 +1,5 @@
 import type { AudioDocument } from '../../audio/audio-document';
-import { mixesDown } from '../../audio/channels';
+import { needsDownmix } from '../../audio/channels';
 import type { Dither } from '../../audio/quantizer';
 import { formatDb, gainToDb } from '../../core/decibels';
 import { fileOptions } from './document-options';
@@ -87,7 +87,7 @@ export function fitDocument(
 export function frontPairNote(channelCount: number, { channels }: ExportOptions): string | false {
   return (
     channels === 2 &&
-    mixesDown(channelCount, channels) &&
+    needsDownmix(channelCount, channels) &&
     `Only the first 2 of ${channelCount} channels are exported; Edit > Convert Sample Type mixes 5.1 into stereo.`
   );
 }

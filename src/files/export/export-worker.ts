@@ -1,5 +1,5 @@
 import { DspModule } from '../../engine/dsp';
-import { reportNowAndThen, serveJobs } from '../../engine/threads/serve-jobs';
+import { serveJobs, throttleProgress } from '../../engine/threads/serve-jobs';
 import { transfer } from '../../engine/threads/thread-protocol';
 import { packHere } from '../formats/pack-piece';
 import { arraysOf, type PackedPiece, type SoundPiece } from '../formats/sound-piece';
@@ -20,7 +20,7 @@ serveJobs<ExportProtocol>(async ({ module, job }, page) => {
   };
   const pack = (piece: SoundPiece) =>
     page.ask(transfer({ type: 'pack', piece }, arraysOf(piece))) as Promise<PackedPiece>;
-  const onProgress = reportNowAndThen(
+  const onProgress = throttleProgress(
     (fraction) => page.tell({ type: 'progress', fraction }),
     reportInterval,
   );

@@ -1,4 +1,4 @@
-import { holdsStill } from '../../audio/audio-command';
+import { isNotRecording } from '../../audio/audio-command';
 import { editSmoothFrames } from '../../audio/edit-prefs';
 import { applyRendered } from '../../audio/long-edit';
 import type { App } from '../../core/app';
@@ -109,7 +109,7 @@ export class AssistantTasks {
     const label = `Sound Assistant: ${typeLabel(settings.type)}`;
     const applied = await this.#run('Applying Sound Assistant', async (signal, onProgress) => {
       if (end <= start) throw new UserError(noAudio);
-      if (!holdsStill(doc, this.#app)) {
+      if (!isNotRecording(doc, this.#app)) {
         throw new UserError('Sound Assistant can be applied when the recording has ended.');
       }
       const range = { settings, state, start, end, mask, signal, onProgress };

@@ -48,7 +48,7 @@ export class MediaLoader {
   readonly #signal: AbortSignal;
   readonly #opened: AudioDocument[] = [];
   /** Files that are not stored next to the session, by path. */
-  readonly #fromElsewhere = new Map<string, Promise<AudioDocument>>();
+  readonly #unstoredFiles = new Map<string, Promise<AudioDocument>>();
   /**
    * Resolves when all earlier files are open: documents are added in the order of the session, whichever is read first.
    */
@@ -166,8 +166,8 @@ export class MediaLoader {
     const copy = ({ state, info, source }: AudioDocument) =>
       new AudioDocument({ ...state, name: entry.name, info, source });
     const source: DocumentSource = { type: this.#places.recover ? 'recovered' : 'local' };
-    const reading = this.#fromElsewhere.get(entry.file)?.then(copy) ?? this.#read(entry, source, onProgress);
-    this.#fromElsewhere.set(entry.file, reading);
+    const reading = this.#unstoredFiles.get(entry.file)?.then(copy) ?? this.#read(entry, source, onProgress);
+    this.#unstoredFiles.set(entry.file, reading);
     return reading;
   }
 

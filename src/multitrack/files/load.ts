@@ -82,7 +82,7 @@ async function readSession(
   const videoFolder = video && isElsewhere?.(video) ? null : folder;
   if (video && !(await loadSessionVideo(session, video, videoFolder, findMedia)))
     names.push(video.name || 'Video');
-  tellMissing(app, names);
+  reportMissing(app, names);
   return session;
 }
 
@@ -101,7 +101,7 @@ function outdatedRenders(clips: readonly Clip[], edited: ReadonlyMap<string, num
   return clips.filter(isOutdated).map(({ sourceId }) => sourceId);
 }
 
-function tellMissing(app: App, names: readonly string[]): void {
+function reportMissing(app: App, names: readonly string[]): void {
   if (names.length === 0) return;
   const shown = names.slice(0, 3).join(', ') + (names.length > 3 ? '...' : '');
   const files = countOf(names.length, 'media file');

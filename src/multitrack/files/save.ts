@@ -27,7 +27,13 @@ import { type SerializedSession, serializeSession } from '../../session/format';
 import { sessionBaseName, sessionFileName, sessionMediaFolder } from '../../session/media-names';
 import { isStored } from '../../session/pool';
 import { buildSessionZip } from './archive';
-import { dropMedia, followMedia, leaveMediaBehind, readMediaFolder, stageChangedMedia } from './stored-media';
+import {
+  detachUnusedSources,
+  discardStagedMedia,
+  readMediaFolder,
+  stageChangedMedia,
+  updateStoredSources,
+} from './stored-media';
 import { saveSessionVideo } from './video-media';
 
 export interface SaveSessionOptions {
@@ -51,7 +57,7 @@ export function saveSession(
     await earlier?.catch(() => {});
     if (!ombrixSdk() || !isCloudSignedIn()) return download(app, session, options);
     try {
-      return await storeUnlessTaken(app, session, options);
+      return await storeWithRetry(app, session, options);
     } catch (error) {
       if (isCancellation(error)) throw error;
       app.setStatus(`Could not save ${session.name}`);
@@ -85,10 +91,10 @@ export async function downloadSession(app: App, session: SessionDocument): Promi
 }
 
 /** Retries if another tab has just written one of the files, which is then found, or asked about. */
-function storeUnlessTaken(...save: Parameters<typeof store>): Promise<boolean> {
+function storeWithRetry(...save: Parameters<typeof store>): Promise<boolean> {
   return store(...save).catch((error) => {
     if (!isTaken(error)) throw error;
-    return storeUnlessTaken(...save);
+    return storeWithRetry(...save);
   });
 }
 
@@ -129,7 +135,7 @@ async function write(
   const { path, name, isFree } = place;
   const folder = cloudParentPath(path);
   const mediaFolder = mediaFolderOf(place);
-  return runAlone(mediaFolder, async () => {
+  return withFolderLock(mediaFolder, async () => {
     await session.whenSettled();
     // Two versions of a session can share a media folder. Edits in one don't affect the other.
     const isOther = path !== session.source.path;
@@ -150,14 +156,14 @@ async function write(
     );
     if (!changed) return false;
     const items = await withFreedRoom(app, () => writeCloudFiles([...changed, file])).catch((error) => {
-      dropMedia(changed);
+      discardStagedMedia(changed);
       throw error;
     });
     reportStoredFile(app, path, copy ? null : session);
     if (copy) return true;
     session.source = { type: 'ombrix', path, modified: versionOf(items.at(-1)) };
-    followMedia(app, session, changed, items);
-    if (isOther) leaveMediaBehind(session, changed);
+    updateStoredSources(app, session, changed, items);
+    if (isOther) detachUnusedSources(session, changed);
     if (session.name !== name) session.rename(name);
     session.markSaved(state);
     addRecentFile(app, { name, path });
@@ -173,7 +179,7 @@ function mediaFolderOf({ path, name }: SavePlace): string {
  * Holds a lock on the media folder, so that sessions that share it choose their file names one after the other, also in
  * other tabs.
  */
-function runAlone(mediaFolder: string, work: () => Promise<boolean>): Promise<boolean> {
+function withFolderLock(mediaFolder: string, work: () => Promise<boolean>): Promise<boolean> {
   return navigator.locks ? navigator.locks.request(`quavelle-media ${mediaFolder}`, work) : work();
 }
 

@@ -100,13 +100,13 @@ export async function stageChangedMedia(
     signal.throwIfAborted();
     return changed;
   } catch (error) {
-    dropMedia(Object.values(changed));
+    discardStagedMedia(Object.values(changed));
     throw error;
   }
 }
 
 /** Deletes staged data that was not written. */
-export function dropMedia(changed: readonly ChangedMedia[]): void {
+export function discardStagedMedia(changed: readonly ChangedMedia[]): void {
   for (const { data } of changed) dropData(data);
 }
 
@@ -114,7 +114,7 @@ export function dropMedia(changed: readonly ChangedMedia[]): void {
  * Updates the sources of a session after its media were written. Open documents that are its own copies, or were not
  * stored before, such as takes, follow to the new files.
  */
-export function followMedia(
+export function updateStoredSources(
   app: App,
   session: SessionDocument,
   written: readonly ChangedMedia[],
@@ -136,7 +136,7 @@ export function followMedia(
 }
 
 /** After Save As, detaches unused sources from their stored files, which belong to the previous session. */
-export function leaveMediaBehind(session: SessionDocument, written: readonly ChangedMedia[]): void {
+export function detachUnusedSources(session: SessionDocument, written: readonly ChangedMedia[]): void {
   const paths = new Set(written.map(({ path }) => path));
   for (const { id, channels, stored } of session.pool.values()) {
     if (channels.length > 0 && stored?.path && !paths.has(stored.path)) session.pool.forgetStored(id);

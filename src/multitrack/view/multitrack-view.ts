@@ -1,4 +1,4 @@
-import { quickenPeaks } from '../../audio/dsp-scan';
+import { loadDspScan } from '../../audio/dsp-scan';
 import { defaultFadeCurveValue } from '../../audio/edit-prefs';
 import { PeakBudget } from '../../audio/peaks';
 import type { App } from '../../core/app';
@@ -87,7 +87,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   constructor(app: App, doc: SessionDocument) {
     super(app, doc, texts, ['ground', 'wave']);
-    quickenPeaks();
+    loadDspScan();
     this.surface.append(this.#ground.el, this.#waves.el, this.overlay, this.playheadEl);
     this.el.classList.add('multitrack-view');
     this.el.append(

@@ -1,4 +1,4 @@
-import { reportNowAndThen, serveJobs, type ThreadJob } from '../../engine/threads/serve-jobs';
+import { serveJobs, type ThreadJob, throttleProgress } from '../../engine/threads/serve-jobs';
 import { transfer } from '../../engine/threads/thread-protocol';
 import { analyzeMusic, type MusicPiece } from '../../session/remix/analysis';
 import { jumpCandidates } from '../../session/remix/jumps';
@@ -7,7 +7,7 @@ import { alignSpeech } from '../../session/speech-align';
 import type { AlignProtocol, AnalyzeProtocol, PlanProtocol } from './music-messages';
 
 serveJobs<AnalyzeProtocol | PlanProtocol | AlignProtocol>((request, job) => {
-  const onProgress = reportNowAndThen((progress) => job.tell({ progress }), 50);
+  const onProgress = throttleProgress((progress) => job.tell({ progress }), 50);
   switch (request.type) {
     case 'analyze': {
       const read = (from: number, to: number, used?: MusicPiece) =>

@@ -7,8 +7,8 @@ import type { PlaybackGraph } from '../../core/documents/document';
 import type { Marker } from '../../core/documents/markers';
 import type { MixGraph, MixTrack, PanLaw } from '../../engine/mix/graph';
 import { packGraph } from '../../engine/mix/packed-graph';
-import { inaudible, ringingFrames } from '../../engine/mix/ringing';
 import { tracksInMix } from '../../engine/mix/routing';
+import { silenceThreshold, tailFrames } from '../../engine/mix/tail-length';
 import { renderGraph } from '../../engine/offline';
 import type { SessionDocument } from '../../session/document';
 import { buildSessionGraph } from '../../session/graph/build';
@@ -56,7 +56,7 @@ export async function renderSession(
   try {
     await renderGraph(graph, sources, {
       start,
-      end: last + (ringsOut ? ringingFrames(packGraph(graph)) : 0),
+      end: last + (ringsOut ? tailFrames(packGraph(graph)) : 0),
       signal: options.signal,
       onProgress(fraction) {
         tell(fraction);
@@ -85,7 +85,7 @@ export async function renderSession(
 function soundingLength(channels: readonly SampleChannel[], least: number): number {
   const ends = channels.map((channel) => {
     const ringing = channel.toArray(least, channel.length);
-    return least + ringing.findLastIndex((sample) => Math.abs(sample) >= inaudible) + 1;
+    return least + ringing.findLastIndex((sample) => Math.abs(sample) >= silenceThreshold) + 1;
   });
   return Math.max(...ends);
 }

@@ -49,7 +49,7 @@ export function buildSessionGraph(
     rate: state.sampleRate,
     tracks,
     master: masterOf(state.master, mix),
-    ringsOut: true,
+    playsTail: true,
   };
   if (surround) graph.surround = true;
   if (panLaw?.mode === 'equalPower') graph.panLaw = panLaw;

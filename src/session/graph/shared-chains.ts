@@ -3,7 +3,7 @@ import type { ChainEntry } from '../../engine/mix/chain';
 import type { MixClip } from '../../engine/mix/graph';
 
 /** For how long a chain hears the source before its first clip. Most compressors have settled by then. */
-const runInSeconds = 0.5;
+const preRollSeconds = 0.5;
 
 /**
  * Has clips that go on where others end, as the two halves of a split one do, play through one chain: each with its own
@@ -25,14 +25,14 @@ export function shareChains(clips: MixClip[], rate: number): MixClip[] {
     ends.set(place(start + length, offset + length), chain);
     // Where a source begins anew, as in a loop, nothing comes before it that another chain could hear.
     ends.set(place(start + length, 0), chain);
-    const runIn = known === undefined ? Math.min(offset, runInOf(fx, rate)) : 0;
-    shared.set(clip, runIn > 0 ? { ...clip, chain, runIn } : { ...clip, chain });
+    const preRoll = known === undefined ? Math.min(offset, preRollOf(fx, rate)) : 0;
+    shared.set(clip, preRoll > 0 ? { ...clip, chain, preRoll } : { ...clip, chain });
   }
   return clips.map((clip) => shared.get(clip) ?? clip);
 }
 
-function runInOf(chain: readonly ChainEntry[], rate: number): number {
-  return Math.max(Math.round(runInSeconds * rate), ...chain.map(({ runIn = 0 }) => runIn));
+function preRollOf(chain: readonly ChainEntry[], rate: number): number {
+  return Math.max(Math.round(preRollSeconds * rate), ...chain.map(({ preRoll = 0 }) => preRoll));
 }
 
 /** The same for chains that sound the same, whatever their effects are called. */

@@ -2,7 +2,7 @@ import { SampleChannel } from '../../audio/samples';
 import { Mixer, type MixerOptions } from '../../engine/mix/mixer';
 import { packGraph } from '../../engine/mix/packed-graph';
 import { SourceStore } from '../../engine/mix/source-store';
-import { cutChunk, sourceChunkFrames } from '../../engine/mix/sources';
+import { copyChunk, sourceChunkFrames } from '../../engine/mix/sources';
 import type { Pool, PoolSource } from '../pool';
 import type { SessionState } from '../records';
 import { buildSessionGraph, type SessionGraphOptions } from './build';
@@ -28,7 +28,7 @@ export function hearSession(
   const store = new SourceStore();
   for (const [key, channels] of sources) {
     for (let index = 0; index * sourceChunkFrames < channels[0].length; index++) {
-      store.put(cutChunk(key, channels, index));
+      store.put(copyChunk(key, channels, index));
     }
   }
   const mixer = new Mixer(store, mixing);

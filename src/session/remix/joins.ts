@@ -1,4 +1,4 @@
-import { likenessOf } from '../../audio/likeness';
+import { correlationOf } from '../../audio/correlation';
 import type { SampleChannel } from '../../audio/samples';
 import { monoMix } from '../spectra/mono-mix';
 import type { RemixSegments } from './plan';
@@ -51,7 +51,7 @@ function findLikest(
 ): { place: number; likeness: number } {
   let best = { place: first, likeness: Number.NEGATIVE_INFINITY };
   for (let place = first; place <= last; place += step) {
-    const likeness = likenessOf(template, samples.subarray(place), step);
+    const likeness = correlationOf(template, samples.subarray(place), step);
     if (likeness > best.likeness) best = { place, likeness };
   }
   return best;

@@ -1,4 +1,4 @@
-import { likenessOf } from '../../audio/likeness';
+import { correlationOf } from '../../audio/correlation';
 import { SampleChannel } from '../../audio/samples';
 import type { RemixSegments } from './plan';
 
@@ -41,7 +41,7 @@ function cutPassage(channel: SampleChannel, from: number, to: number): SampleCha
 function blend(channel: SampleChannel, out: number, into: number, reach: number): SampleChannel {
   const leaving = channel.toArray(out - reach, out + reach);
   const entering = channel.toArray(into - reach, into + reach);
-  const likeness = Math.max(0, likenessOf(leaving, entering));
+  const likeness = Math.max(0, correlationOf(leaving, entering));
   const blended = leaving.map((sample, i) => {
     const angle = (Math.PI / 2) * ((i + 0.5) / (2 * reach));
     const power = 1 + likeness * Math.sin(2 * angle);

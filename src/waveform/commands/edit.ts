@@ -1,4 +1,4 @@
-import { audioCommand, hasSelection, holdsStill } from '../../audio/audio-command';
+import { audioCommand, hasSelection, isNotRecording } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import { deleteSmoothFrames } from '../../audio/edit-prefs';
 import { cropToRange, deleteRange, insertSilence, silenceRange } from '../../audio/edits';
@@ -43,14 +43,14 @@ export const editCommands: Command[] = [
     id: 'fx.invert',
     label: 'Invert',
     repeatable: true,
-    enabled: holdsStill,
+    enabled: isNotRecording,
     run: (document) => applyProcess(document, 'Invert', invert),
   }),
   audioCommand({
     id: 'fx.reverse',
     label: 'Reverse',
     repeatable: true,
-    enabled: holdsStill,
+    enabled: isNotRecording,
     run: (document) => applyProcess(document, 'Reverse', reverse),
   }),
   audioCommand({

@@ -1,4 +1,4 @@
-import { audioCommand, holdsStill } from '../../audio/audio-command';
+import { audioCommand, isNotRecording } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import { conformClip } from '../../audio/conform-rate';
 import type { AudioClip } from '../../audio/edits';
@@ -13,7 +13,7 @@ export const mixPasteCommand: Command = audioCommand({
   id: 'edit.mixPaste',
   label: 'Mix Paste...',
   once: true,
-  enabled: holdsStill,
+  enabled: isNotRecording,
   async run(document, app) {
     const { askMixPaste } = await import('../dialogs/mix-paste');
     const choice = await askMixPaste(app);

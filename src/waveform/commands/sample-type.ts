@@ -1,4 +1,4 @@
-import { audioCommand, holdsStill } from '../../audio/audio-command';
+import { audioCommand, isNotRecording } from '../../audio/audio-command';
 import { AudioDocument } from '../../audio/audio-document';
 import { cropToRange } from '../../audio/edits';
 import { applyLongEdit } from '../../audio/long-edit';
@@ -14,7 +14,7 @@ export const sampleTypeCommands: Command[] = [
     id: 'edit.convertSampleType',
     label: 'Convert Sample Type...',
     once: true,
-    enabled: holdsStill,
+    enabled: isNotRecording,
     async run(document, app) {
       const { askSampleType } = await import('../dialogs/sample-type');
       const choice = await askSampleType(app, document);
@@ -25,7 +25,7 @@ export const sampleTypeCommands: Command[] = [
     id: 'edit.interpretRate',
     label: 'Interpret Sample Rate...',
     once: true,
-    enabled: holdsStill,
+    enabled: isNotRecording,
     async run(document, app) {
       const { askInterpretedRate } = await import('../dialogs/interpret-rate');
       const rate = await askInterpretedRate(app, document);

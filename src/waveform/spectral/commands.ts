@@ -1,4 +1,4 @@
-import { audioCommand, holdsStill } from '../../audio/audio-command';
+import { audioCommand, isNotRecording } from '../../audio/audio-command';
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
@@ -95,7 +95,7 @@ export const spectralCommands: Command[] = [
     label: 'Auto Heal Selection',
     repeatable: true,
     enabled: (document, app) =>
-      holdsStill(document, app) && (document.hasSelection || getSpectralSelection(app, document)),
+      isNotRecording(document, app) && (document.hasSelection || getSpectralSelection(app, document)),
     run: async (document, app) => (await import('./healing')).autoHeal(document, app),
   }),
   spokenSwitch('prefs.toggleSpectralPlaySelected', 'Play Only Selected Frequencies', 'spectralPlaySelected'),

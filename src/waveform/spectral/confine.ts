@@ -4,8 +4,8 @@ import { cancellation } from '../../core/command';
 import { startPacing } from '../../core/pacing';
 import { workSideBySide } from '../../core/side-by-side';
 import { compileDspModule } from '../../engine/dsp';
+import { ArrayPool } from '../../engine/threads/array-pool';
 import { transfer } from '../../engine/threads/thread-protocol';
-import { UsedArrays } from '../../engine/threads/used-arrays';
 import { type SpectralChange, type SpectralEdit, samplesOf } from './edit-messages';
 import { startThreads } from './edit-threads';
 import { type MaskPlan, spectralMaskPlan } from './mask';
@@ -85,7 +85,7 @@ async function editSpectrum(
   if (!plan || stateLength(state) === 0) return state;
   const module = await compileDspModule();
   const pool = await startThreads();
-  const arrays = new UsedArrays(4 * mostAtOnce);
+  const arrays = new ArrayPool(4 * mostAtOnce);
   const pieces = cutPlan(plan, frames, stateLength(state)).filter(
     ({ start, from, to }) => start + from < last && start + to > first,
   );

@@ -1,4 +1,4 @@
-import { holdsStill } from '../../audio/audio-command';
+import { isNotRecording } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { failureText } from '../../core/failure-text';
@@ -26,7 +26,7 @@ export function healSpot(app: App, document: AudioDocument, selection: SpectralS
 }
 
 async function healStroke(app: App, document: AudioDocument, selection: SpectralSelection): Promise<void> {
-  if (!holdsStill(document, app)) {
+  if (!isNotRecording(document, app)) {
     app.notify('This file can be healed when the recording has ended.');
     return;
   }

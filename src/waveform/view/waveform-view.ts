@@ -1,6 +1,6 @@
-import { holdsStill } from '../../audio/audio-command';
+import { isNotRecording } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
-import { quickenPeaks } from '../../audio/dsp-scan';
+import { loadDspScan } from '../../audio/dsp-scan';
 import { applyProcess } from '../../audio/long-edit';
 import { PeakBudget } from '../../audio/peaks';
 import type { Process } from '../../audio/processing';
@@ -77,7 +77,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
 
   constructor(app: App, doc: AudioDocument) {
     super(app, doc, texts, ['wave', 'amp']);
-    quickenPeaks();
+    loadDspScan();
     this.surface.append(
       this.#picture.el,
       this.overlay,
@@ -152,7 +152,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     range: [number, number],
     { as, smooth = 0 }: { as: EffectAction | CommandAction; smooth?: number },
   ): Promise<void> {
-    if (!holdsStill(this.doc, this.app)) {
+    if (!isNotRecording(this.doc, this.app)) {
       this.app.notify(`${label} can be applied when the recording has ended.`, { error: true });
       return;
     }

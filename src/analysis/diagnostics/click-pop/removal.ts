@@ -1,4 +1,4 @@
-import { holdsStill } from '../../../audio/audio-command';
+import { isNotRecording } from '../../../audio/audio-command';
 import type { AudioDocument } from '../../../audio/audio-document';
 import type { AudioState } from '../../../audio/state';
 import type { App } from '../../../core/app';
@@ -254,7 +254,7 @@ export class ClickRemoval {
   ): Promise<Made | null> {
     const { app, document, job } = this;
     const { state } = document;
-    if (!holdsStill(document, app)) {
+    if (!isNotRecording(document, app)) {
       job.say('Clicks can be repaired when the recording has ended.');
       return null;
     }

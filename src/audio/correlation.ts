@@ -1,5 +1,5 @@
 /** The normalized correlation of two signals over the length of `a`, from every `step`-th sample. */
-export function likenessOf(a: Float32Array, b: Float32Array, step = 1): number {
+export function correlationOf(a: Float32Array, b: Float32Array, step = 1): number {
   let common = 0;
   let powerA = 0;
   let powerB = 0;

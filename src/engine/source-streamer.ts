@@ -2,7 +2,7 @@ import type { FrameRange } from '../core/frame-range';
 import type { PackedTrack } from './mix/packed-graph';
 import {
   buffersOf,
-  cutChunk,
+  copyChunk,
   type SourceChunk,
   type SourceMap,
   sourceChunkFrames,
@@ -19,12 +19,12 @@ const chunksAtOnce = 8;
 const mostSpare = 128;
 
 /** Streams source audio to the mixer: sends the chunks that it is about to play, and drops the others. */
-export class SourceFeed {
+export class SourceStreamer {
   readonly #post: (command: MixerCommand, transfer?: Transferable[]) => void;
   /** The chunks that the mixer holds, by source. */
   readonly #held = new Map<string, Set<number>>();
   /** The arrays of dropped chunks. Allocating costs more than copying, and blocks the page and the audio thread. */
-  readonly #spare: SourceChunk['channels'][] = [];
+  readonly #pool: SourceChunk['channels'][] = [];
 
   constructor(post: (command: MixerCommand, transfer?: Transferable[]) => void) {
     this.#post = post;
@@ -38,7 +38,7 @@ export class SourceFeed {
   }
 
   /** Sends some missing chunks that tracks play within the windows, the most urgent first. */
-  supply(tracks: readonly PackedTrack[], sources: SourceMap, windows: readonly FrameRange[]): void {
+  stream(tracks: readonly PackedTrack[], sources: SourceMap, windows: readonly FrameRange[]): void {
     const missing = new Map<string, { key: string; index: number; wait: number }>();
     for (const { start, end } of windows) {
       visitChunks(tracks, start, end, (key, index, frame) => {
@@ -53,7 +53,7 @@ export class SourceFeed {
   }
 
   /** Drops some chunks that no track plays within the windows. */
-  takeBack(tracks: readonly PackedTrack[], windows: readonly FrameRange[]): void {
+  evict(tracks: readonly PackedTrack[], windows: readonly FrameRange[]): void {
     const wanted = new Map([...this.#held.keys()].map((key) => [key, new Set<number>()]));
     for (const { start, end } of windows) {
       visitChunks(tracks, start, end, (key, index) => wanted.get(key)?.add(index));
@@ -74,13 +74,13 @@ export class SourceFeed {
   /** Takes back the arrays of a dropped chunk. */
   reuse(channels: SourceChunk['channels']): void {
     const whole = channels.length > 0 && channels.every(({ length }) => length === sourceChunkFrames);
-    if (whole && this.#spare.length < mostSpare) this.#spare.push(channels);
+    if (whole && this.#pool.length < mostSpare) this.#pool.push(channels);
   }
 
   #sendChunk(key: string, index: number, sources: SourceMap): void {
     const source = sources.get(key);
     if (!source) return;
-    const chunk = cutChunk(key, source, index, this.#spare.pop());
+    const chunk = copyChunk(key, source, index, this.#pool.pop());
     this.#post({ type: 'chunk', ...chunk }, buffersOf(chunk.channels));
     let held = this.#held.get(key);
     if (!held) this.#held.set(key, (held = new Set()));

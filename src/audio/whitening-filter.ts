@@ -2,7 +2,7 @@
  * The coefficients of the whitening filter (linear prediction error filter) for an autocorrelation, by the
  * Levinson-Durbin recursion.
  */
-export function whitenerOf(correlation: readonly number[]): number[] {
+export function whiteningFilter(correlation: readonly number[]): number[] {
   let shares: number[] = [];
   let left = correlation[0];
   for (let order = 1; order < correlation.length; order++) {

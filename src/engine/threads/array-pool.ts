@@ -2,7 +2,7 @@
  * A pool of arrays that threads have returned, for reuse: copying to fresh memory takes ten times as long as to memory
  * that was used before.
  */
-export class UsedArrays {
+export class ArrayPool {
   readonly #most: number;
   #arrays: Float32Array<ArrayBuffer>[] = [];
 

@@ -4,24 +4,24 @@ import { cosineCurve, fadeCurve } from '../mix/fade';
  * Removes the clicks of seeks and other jumps during playback: the last sample before a jump crossfades to the sound
  * after it, over a fixed number of frames.
  */
-export class JumpBridge {
+export class JumpDeclicker {
   readonly #frames: number;
   readonly #last = [0, 0];
   /** The last samples before the jump. */
   readonly #held = [0, 0];
   #left = 0;
   /** The numbers of frames until the next discontinuities, ascending. */
-  #steps: number[] = [];
+  #discontinuities: number[] = [];
 
   constructor(frames: number) {
     this.#frames = frames;
   }
 
   /** Playback starts from silence. Its first sample needs no crossfade. */
-  begin(): void {
+  reset(): void {
     this.#last.fill(0);
     this.#left = 0;
-    this.#steps = [];
+    this.#discontinuities = [];
   }
 
   /**
@@ -29,30 +29,30 @@ export class JumpBridge {
    * of latency.
    */
   jump(late: number): void {
-    this.#steps = [0, late];
+    this.#discontinuities = [0, late];
   }
 
   /**
    * A jump that keeps the mix running: the sound from before it is still heard for `late` frames of latency, without
    * the `ahead` frames that were mixed in advance.
    */
-  jumpLate(late: number, ahead: number): void {
-    const coming = this.#steps.map((step) => step - ahead).filter((step) => step > 0);
-    this.#steps = [0, ...coming, late];
+  jumpWithTail(late: number, ahead: number): void {
+    const coming = this.#discontinuities.map((step) => step - ahead).filter((step) => step > 0);
+    this.#discontinuities = [0, ...coming, late];
   }
 
   process(outputs: readonly Float32Array[]): void {
     const { length } = outputs[0];
     let done = 0;
-    while (this.#steps[0] < length) {
-      const at = this.#steps.shift()!;
+    while (this.#discontinuities[0] < length) {
+      const at = this.#discontinuities.shift()!;
       this.#fade(outputs, done, at);
       for (let c = 0; c < outputs.length; c++) this.#held[c] = this.#last[c];
       this.#left = this.#frames;
       done = at;
     }
     this.#fade(outputs, done, length);
-    for (let i = 0; i < this.#steps.length; i++) this.#steps[i] -= length;
+    for (let i = 0; i < this.#discontinuities.length; i++) this.#discontinuities[i] -= length;
   }
 
   #fade(outputs: readonly Float32Array[], from: number, to: number): void {

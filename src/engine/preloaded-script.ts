@@ -5,9 +5,9 @@ import { notLoaded } from '../core/failure-text';
  * A preloaded script for the audio thread. A page that stays open all day must still be able to open another output
  * stream when its server is gone or has a new version.
  */
-export class KeptScript {
+export class PreloadedScript {
   readonly #url: string;
-  #kept: Promise<string> | undefined;
+  #loading: Promise<string> | undefined;
 
   constructor(url: string) {
     this.#url = url;
@@ -15,14 +15,14 @@ export class KeptScript {
 
   /** Returns a URL for the audio thread. After a failure, the next call tries again. */
   load(): Promise<string> {
-    this.#kept ??= this.#keep().catch((error) => {
-      this.#kept = undefined;
+    this.#loading ??= this.#fetch().catch((error) => {
+      this.#loading = undefined;
       throw error;
     });
-    return this.#kept;
+    return this.#loading;
   }
 
-  async #keep(): Promise<string> {
+  async #fetch(): Promise<string> {
     // Modules of the development server import others, so they can't be inlined.
     if (import.meta.env.DEV) return this.#url;
     const response = await fetch(this.#url).catch(() => {

@@ -5,7 +5,7 @@ import { packGraph } from './mix/packed-graph';
 import type { PlayPath } from './mix/play-path';
 import type { SourceChunk, SourceMap } from './mix/sources';
 import type { OutputPort } from './output-port';
-import { SourceFeed } from './source-feed';
+import { SourceStreamer } from './source-streamer';
 
 /** The source audio that the mixer buffers around the playhead, in seconds. The more tracks, the less of each. */
 const secondsBehind = 1;
@@ -18,41 +18,41 @@ const secondsAtOnce = 0.5;
 const fadeMs = 100;
 
 /** Streams the graph and the source audio around the playhead to the mixer on the audio thread. */
-export class MixSupply {
+export class MixStreamer {
   graph: MixGraph;
   readonly #output: OutputPort;
   #sources: SourceMap = new Map();
-  #feed: SourceFeed;
+  #sourceStreamer: SourceStreamer;
   #sender = new GraphSender();
   #changed = 0;
 
   constructor(output: OutputPort) {
     this.#output = output;
     this.graph = { rate: output.rate, tracks: [] };
-    this.#feed = this.#makeFeed();
+    this.#sourceStreamer = this.#makeSourceStreamer();
   }
 
   /** Replaces the graph. `position` is the current frame, or null while nothing plays. */
-  take(graph: MixGraph, sources: SourceMap, position: number | null): void {
+  setGraph(graph: MixGraph, sources: SourceMap, position: number | null): void {
     this.graph = graph;
     this.#sources = sources;
     this.#changed = performance.now();
-    if (position !== null) this.sendAtOnce(position);
+    if (position !== null) this.sendFirst(position);
     this.#sendGraph();
   }
 
   /** Sends everything again, for the mixer of a new output stream. */
-  startOver(): void {
-    this.#feed = this.#makeFeed();
+  resend(): void {
+    this.#sourceStreamer = this.#makeSourceStreamer();
     this.#sender = new GraphSender();
     this.#sendGraph();
   }
 
   /** Sends the audio that is needed first for playback from a frame. */
-  sendAtOnce(frame: number): void {
+  sendFirst(frame: number): void {
     if (!this.#output.isOpen) return;
     const end = frame + secondsAtOnce * this.#output.rate;
-    this.#feed.send(packGraph(this.graph).tracks, this.#sources, { start: frame, end });
+    this.#sourceStreamer.send(packGraph(this.graph).tracks, this.#sources, { start: frame, end });
   }
 
   /** Sends some audio ahead of the playhead, and drops some behind it. Call it regularly. */
@@ -70,22 +70,22 @@ export class MixSupply {
       { start: frame - secondsBehind * rate, end: frame + ahead },
       ...jumps.filter((to) => to !== undefined).map((to) => ({ start: to, end: to + ahead })),
     ];
-    if (performance.now() - this.#changed > fadeMs) this.#feed.takeBack(tracks, windows);
-    this.#feed.supply(tracks, this.#sources, windows);
+    if (performance.now() - this.#changed > fadeMs) this.#sourceStreamer.evict(tracks, windows);
+    this.#sourceStreamer.stream(tracks, this.#sources, windows);
   }
 
   /** Takes back the arrays of dropped audio, for reuse. */
   reuse(channels: SourceChunk['channels']): void {
-    this.#feed.reuse(channels);
+    this.#sourceStreamer.reuse(channels);
   }
 
-  #makeFeed(): SourceFeed {
-    return new SourceFeed((command, transfer) => this.#output.post(command, transfer));
+  #makeSourceStreamer(): SourceStreamer {
+    return new SourceStreamer((command, transfer) => this.#output.post(command, transfer));
   }
 
   #sendGraph(): void {
     if (!this.#output.isOpen) return;
-    const { change, moving } = this.#sender.follow(this.graph);
+    const { change, moving } = this.#sender.diff(this.graph);
     this.#output.post({ type: 'graph', change }, moving);
   }
 }

@@ -14,7 +14,7 @@ const mostPieces = 8000;
  * Warms up the JIT compiler: mixes a silent dummy graph before the first play, which would begin with a dropout
  * otherwise.
  */
-export class Rehearsal {
+export class JitWarmUp {
   readonly #mixer: Mixer;
   readonly #outputs = [new Float32Array(pieceFrames), new Float32Array(pieceFrames)];
   #pieces = 0;
@@ -29,7 +29,7 @@ export class Rehearsal {
   }
 
   /** Mixes some pieces. Returns whether there is more to do. */
-  goOn(): boolean {
+  step(): boolean {
     for (let i = 0; i < piecesAtOnce; i++, this.#pieces++) {
       const frame = (this.#pieces * pieceFrames) % sourceChunkFrames;
       this.#mixer.render(frame, pieceFrames, this.#outputs);

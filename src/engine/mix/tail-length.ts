@@ -3,12 +3,12 @@ import type { PackedGraph, PackedTrack } from './packed-graph';
 import { routeTracks } from './routing';
 
 /** The silence threshold: half a 16-bit step. */
-export const inaudible = 2 ** -16;
+export const silenceThreshold = 2 ** -16;
 
 const mostSeconds = 60;
 
 /** The longest tail of a graph's effects after its clips, in frames: tails add up along each path to the master. */
-export function ringingFrames({ tracks, master, rate = 48000 }: PackedGraph): number {
+export function tailFrames({ tracks, master, rate = 48000 }: PackedGraph): number {
   const { order, outputs, audible } = routeTracks(tracks);
   const byId = new Map(tracks.map((track) => [track.id, track]));
   /** The longest tail that arrives at each bus. */
@@ -28,9 +28,9 @@ export function ringingFrames({ tracks, master, rate = 48000 }: PackedGraph): nu
 }
 
 /** The tail to play after an end frame. 0 if that cuts off clips. */
-export function ringingBehind(graph: PackedGraph, end: number): number {
+export function tailAfter(graph: PackedGraph, end: number): number {
   const isOver = ({ clips, soloSafe }: PackedTrack) => soloSafe || clips.every((group) => group.end <= end);
-  return graph.ringsOut && graph.tracks.every(isOver) ? ringingFrames(graph) : 0;
+  return graph.playsTail && graph.tracks.every(isOver) ? tailFrames(graph) : 0;
 }
 
 function tailOf(chain: readonly ChainEntry[] = []): number {

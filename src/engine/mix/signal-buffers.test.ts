@@ -12,22 +12,22 @@ test.each([
   [2, 13],
 ])('does the same to %i channels in the module as elsewhere, over %i frames', (channels, frames) => {
   const host = new EffectHost(makeDsp().x, 48000);
-  const { room } = host;
-  room.track(channels);
+  const { signalBuffers } = host;
+  signalBuffers.track(channels);
   host.dsp.mem_alloc(2 ** 26); // The memory grows, which detaches earlier views.
-  const there = room.track(channels);
+  const there = signalBuffers.track(channels);
   const elsewhere = there.map((_, c) => wave(c));
   elsewhere.forEach((samples, c) => there[c].set(samples));
 
   const results = [there, elsewhere].map((signal) => {
-    const peaks = signal.map((_, c) => room.peakOf(signal, c, frames, 0.5, -0.01));
+    const peaks = signal.map((_, c) => signalBuffers.peakOf(signal, c, frames, 0.5, -0.01));
     host.samples.fill(0);
-    room.toEffects(signal, frames);
+    signalBuffers.toEffects(signal, frames);
     const rounded = host.samples.slice();
-    room.fromEffects(signal, frames);
-    const master = room.master(channels);
+    signalBuffers.fromEffects(signal, frames);
+    const master = signalBuffers.master(channels);
     for (const row of master) row.fill(0.25);
-    signal.forEach((_, c) => room.addToMaster(channels - 1 - c, signal, c, frames, 0.5, 0.01));
+    signal.forEach((_, c) => signalBuffers.addToMaster(channels - 1 - c, signal, c, frames, 0.5, 0.01));
     const copy = (rows: readonly Float64Array[]) => rows.map((samples) => samples.slice());
     return { peaks, rounded, signal: copy(signal), master: copy(master) };
   });

@@ -20,21 +20,21 @@ const spare: SourceChunk['channels'][] = [];
 const mostSpare = 64;
 
 /** Prefetches source audio for an offline render. */
-export class RenderSupply {
+export class SourcePrefetcher {
   readonly store = new SourceStore();
   readonly #tracks: readonly PackedTrack[];
   readonly #page: ThreadJob<RenderProtocol>;
   /** The requested chunks, least recently used first. */
   readonly #held = new Map<string, Chunk>();
   /** The request that loads each chunk. */
-  readonly #awaited = new Map<string, Promise<void>>();
+  readonly #requests = new Map<string, Promise<void>>();
   /**
    * The end of the prefetched range on the timeline, the frames to prefetch at a time, and the number of chunks in the
    * latest range.
    */
-  #asked = Number.NEGATIVE_INFINITY;
-  #reach = sourceChunkFrames;
-  #ahead = 0;
+  #prefetchedTo = Number.NEGATIVE_INFINITY;
+  #prefetchFrames = sourceChunkFrames;
+  #prefetchedChunks = 0;
 
   constructor(tracks: readonly PackedTrack[], page: ThreadJob<RenderProtocol>) {
     this.#tracks = tracks;
@@ -43,35 +43,35 @@ export class RenderSupply {
 
   /** Waits for the audio between two frames, and prefetches what follows, up to `end`. */
   async fetch(from: number, to: number, end: number): Promise<void> {
-    if (this.#asked < Math.min(end, to + this.#reach / 2)) this.#lookAhead(from, to, end);
-    const needed = this.#ask(from, to);
+    if (this.#prefetchedTo < Math.min(end, to + this.#prefetchFrames / 2)) this.#prefetch(from, to, end);
+    const needed = this.#request(from, to);
     for (const [name, chunk] of this.#held) {
-      if (this.#held.size <= needed.size + this.#ahead + spareChunks) break;
+      if (this.#held.size <= needed.size + this.#prefetchedChunks + spareChunks) break;
       this.#held.delete(name);
       this.#drop(chunk);
     }
-    for (const name of needed) await this.#awaited.get(name);
+    for (const name of needed) await this.#requests.get(name);
   }
 
   /** Returns all arrays for reuse by the next job. */
-  end(): void {
+  free(): void {
     for (const chunk of this.#held.values()) this.#drop(chunk);
   }
 
   /** Prefetches the next range. Ranges with few chunks get longer, those with many get shorter. */
-  #lookAhead(from: number, to: number, end: number): void {
-    const until = Math.min(end, to + this.#reach);
-    this.#ahead = this.#ask(Math.max(from, this.#asked), until).size;
-    this.#asked = until;
-    if (this.#ahead < chunksAtOnce / 2) {
-      this.#reach = Math.min(2 * this.#reach, chunksAtOnce * sourceChunkFrames);
-    } else if (this.#ahead > 2 * chunksAtOnce) {
-      this.#reach = Math.max(this.#reach / 2, sourceChunkFrames);
+  #prefetch(from: number, to: number, end: number): void {
+    const until = Math.min(end, to + this.#prefetchFrames);
+    this.#prefetchedChunks = this.#request(Math.max(from, this.#prefetchedTo), until).size;
+    this.#prefetchedTo = until;
+    if (this.#prefetchedChunks < chunksAtOnce / 2) {
+      this.#prefetchFrames = Math.min(2 * this.#prefetchFrames, chunksAtOnce * sourceChunkFrames);
+    } else if (this.#prefetchedChunks > 2 * chunksAtOnce) {
+      this.#prefetchFrames = Math.max(this.#prefetchFrames / 2, sourceChunkFrames);
     }
   }
 
   /** Requests the missing chunks between two frames. Returns the names of all chunks there. */
-  #ask(from: number, to: number): Set<string> {
+  #request(from: number, to: number): Set<string> {
     const names = new Set<string>();
     const missing = new Map<string, Chunk>();
     visitChunks(this.#tracks, from, to, (key, index) => {
@@ -82,7 +82,7 @@ export class RenderSupply {
     });
     if (missing.size > 0) {
       const loading = this.#load([...missing.values()]);
-      for (const name of missing.keys()) this.#awaited.set(name, loading);
+      for (const name of missing.keys()) this.#requests.set(name, loading);
     }
     return names;
   }

@@ -20,38 +20,38 @@ type Rows = Readonly<Record<2 | 6, readonly Float64Array[]>>;
  * module's loops over them take a third of the time of the browser's, which process all other signals. Mixers with the
  * same effect host share the buffers, since they keep nothing from one block to the next.
  */
-export class SignalRoom {
+export class SignalBuffers {
   readonly #effects: EffectBlock;
   readonly #address: number;
   #track: Rows = { 2: [], 6: [] };
   #master: Rows = { 2: [], 6: [] };
 
-  /** `address` points to `roomBytes` bytes. */
+  /** `address` points to `signalBufferBytes` bytes. */
   constructor(effects: EffectBlock, address: number) {
     this.#effects = effects;
     this.#address = address;
   }
 
   track(channels: number): readonly Float64Array[] {
-    if (!this.#track[6][0]?.length) this.#makeRows();
+    if (!this.#track[6][0]?.length) this.#createViews();
     return this.#track[channels === 2 ? 2 : 6];
   }
 
   master(channels: number): readonly Float64Array[] {
-    if (!this.#master[6][0]?.length) this.#makeRows();
+    if (!this.#master[6][0]?.length) this.#createViews();
     return this.#master[channels === 2 ? 2 : 6];
   }
 
   /** Runs linked effects in one call. Returns false, and does nothing, for a signal outside of these buffers. */
-  pass(first: number, signal: readonly Float64Array[], frames: number): boolean {
-    if (!this.#holds(signal, frames)) return false;
+  process(first: number, signal: readonly Float64Array[], frames: number): boolean {
+    if (!this.#canProcess(signal, frames)) return false;
     this.#effects.dsp.fx_pass(first, this.#address, this.#effects.block, frames);
     return true;
   }
 
   /** Converts a signal to 32 bits and writes it to the effects' block. */
   toEffects(signal: readonly Float64Array[], frames: number): void {
-    if (this.#holds(signal, frames)) {
+    if (this.#canProcess(signal, frames)) {
       this.#effects.dsp.sig_round(this.#address, this.#effects.block, signal.length * frames);
       return;
     }
@@ -61,7 +61,7 @@ export class SignalRoom {
 
   /** Converts the effects' block back to the signal. */
   fromEffects(signal: readonly Float64Array[], frames: number): void {
-    if (this.#holds(signal, frames)) {
+    if (this.#canProcess(signal, frames)) {
       this.#effects.dsp.sig_widen(this.#address, this.#effects.block, signal.length * frames);
       return;
     }
@@ -71,8 +71,8 @@ export class SignalRoom {
 
   /** The absolute peak of a channel. */
   peakOf(signal: readonly Float64Array[], c: number, frames: number, gain: number, step: number): number {
-    if (!this.#holds(signal, frames)) return peakOf(signal[c], frames, gain, step);
-    return this.#effects.dsp.sig_peak(this.#rowOf(c), frames, gain, step);
+    if (!this.#canProcess(signal, frames)) return peakOf(signal[c], frames, gain, step);
+    return this.#effects.dsp.sig_peak(this.#addressOf(c), frames, gain, step);
   }
 
   /** Adds a channel of a signal to one of the master. */
@@ -84,22 +84,28 @@ export class SignalRoom {
     gain: number,
     step: number,
   ): void {
-    if (this.#holds(signal, frames)) {
-      this.#effects.dsp.sig_add(this.#rowOf(mostChannels + to), this.#rowOf(from), frames, gain, step);
+    if (this.#canProcess(signal, frames)) {
+      this.#effects.dsp.sig_add(
+        this.#addressOf(mostChannels + to),
+        this.#addressOf(from),
+        frames,
+        gain,
+        step,
+      );
     } else addSignal(this.master(6)[to], signal[from], frames, gain, step);
   }
 
   /** The address of a channel: first those of the track, then those of the master. */
-  #rowOf(index: number): number {
+  #addressOf(index: number): number {
     return this.#address + index * rowBytes;
   }
 
   /** Creates the views. Needed again whenever the module's memory has grown, which detaches them. */
-  #makeRows(): void {
+  #createViews(): void {
     const { buffer } = this.#effects.dsp.memory;
     const make = (first: number) => {
       const row = (_: unknown, c: number) =>
-        new Float64Array(buffer, this.#rowOf(first + c), automationFrames);
+        new Float64Array(buffer, this.#addressOf(first + c), automationFrames);
       const six = Array.from({ length: mostChannels }, row);
       return { 2: six.slice(0, 2), 6: six };
     };
@@ -111,9 +117,9 @@ export class SignalRoom {
    * Whether the module can process a signal: it must be the track's buffer and fill it, so that the channels are
    * contiguous.
    */
-  #holds(signal: readonly Float64Array[], frames: number): boolean {
+  #canProcess(signal: readonly Float64Array[], frames: number): boolean {
     return (signal === this.#track[2] || signal === this.#track[6]) && frames === automationFrames;
   }
 }
 
-export const roomBytes = 2 * mostChannels * rowBytes;
+export const signalBufferBytes = 2 * mostChannels * rowBytes;

@@ -1,23 +1,23 @@
 import { DryPath } from './dry-path';
-import { Glide } from './glide';
+import { LinearRamp } from './linear-ramp';
 
-interface BlendSettings {
+interface DryWetSettings {
   /** The gains of the effects' output and input. */
   wet: number;
   dry: number;
   /** The latency of these effects, and of the whole chain, in frames. */
-  late: number;
+  delay: number;
   latency: number;
 }
 
 /** The dry/wet mix of several effects. The dry signal is delayed by their latency. */
-export class Blend {
+export class DryWetMixer {
   readonly #channels: number;
   readonly #path: DryPath;
-  readonly #wet = new Glide(1);
-  readonly #dry = new Glide(0);
+  readonly #wet = new LinearRamp(1);
+  readonly #dry = new LinearRamp(0);
   /** Whether the dry signal is being recorded in the delay line. */
-  #keepsDry = true;
+  #recordsDry = true;
   /** Whether the current block is still to be mixed. */
   #open = false;
 
@@ -27,43 +27,43 @@ export class Blend {
   }
 
   /** Whether only the wet signal is heard. */
-  get rests(): boolean {
-    return !this.#keepsDry;
+  get isWet(): boolean {
+    return !this.#recordsDry;
   }
 
-  /** Ramps to other gains over `glide` frames. 0: at once. */
-  set({ wet, dry, late, latency }: BlendSettings, glide: number): void {
+  /** Ramps to other gains over `rampFrames`. 0: at once. */
+  set({ wet, dry, delay, latency }: DryWetSettings, rampFrames: number): void {
     const blends = wet < 1;
-    const wait = this.#keepsDry ? 0 : latency;
-    this.#path.delay(late, glide);
-    if (!this.#keepsDry && blends) this.#path.clear();
-    this.#wet.set(wet, glide, wait);
-    this.#dry.set(dry, glide, wait);
-    this.#keepsDry ||= blends;
+    const wait = this.#recordsDry ? 0 : latency;
+    this.#path.delay(delay, rampFrames);
+    if (!this.#recordsDry && blends) this.#path.clear();
+    this.#wet.set(wet, rampFrames, wait);
+    this.#dry.set(dry, rampFrames, wait);
+    this.#recordsDry ||= blends;
   }
 
   /** Clears the delay line and ends all ramps. */
   restart(): void {
-    this.#wet.arrive();
-    this.#dry.arrive();
+    this.#wet.finish();
+    this.#dry.finish();
     this.#path.clear();
-    this.#keepsDry = true;
+    this.#recordsDry = true;
   }
 
   /** Stores the input of the effects, channel after channel. */
-  begin(samples: Float32Array, frames: number): void {
-    this.#wet.move(frames);
-    this.#dry.move(frames);
-    this.#keepsDry = !this.#wet.restsAt(1) || !this.#dry.restsAt(0);
-    this.#open = this.#keepsDry;
-    if (this.#open) this.#path.take(samples, frames);
+  pushDry(samples: Float32Array, frames: number): void {
+    this.#wet.advance(frames);
+    this.#dry.advance(frames);
+    this.#recordsDry = !this.#wet.isConstantAt(1) || !this.#dry.isConstantAt(0);
+    this.#open = this.#recordsDry;
+    if (this.#open) this.#path.push(samples, frames);
   }
 
   /** Mixes the stored input with the effects' output, once per block. */
-  end(samples: Float32Array, frames: number): void {
+  mixWet(samples: Float32Array, frames: number): void {
     if (!this.#open) return;
     this.#open = false;
-    const { late } = this.#path;
+    const { delayed: late } = this.#path;
     const wet = this.#wet;
     const dry = this.#dry;
     for (let c = 0; c < this.#channels; c++) {

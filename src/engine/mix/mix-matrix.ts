@@ -4,24 +4,24 @@ import { panGain } from './pan';
 import { surroundMatrix } from './surround';
 
 /** One gain: channel `from` is added to channel `to`. */
-export interface Wire {
+export interface MatrixGain {
   from: number;
   to: number;
   gain: number;
 }
 
 /** A sparse mixing matrix from the channels of one signal to those of another. */
-export type Patch = readonly Wire[];
+export type MixMatrix = readonly MatrixGain[];
 
 const half = Math.SQRT1_2;
 
 /** The identity matrix. */
-function straightPatch(channels: number): Patch {
+function identityMatrix(channels: number): MixMatrix {
   return Array.from({ length: channels }, (_, channel) => ({ from: channel, to: channel, gain: 1 }));
 }
 
 /** The stereo downmix of 5.1: the centre on both sides and each surround on its own, at -3 dB, without the LFE. */
-export const foldToStereo: Patch = [
+export const stereoDownmix: MixMatrix = [
   { from: 0, to: 0, gain: 1 },
   { from: 1, to: 1, gain: 1 },
   { from: 2, to: 0, gain: half },
@@ -34,53 +34,53 @@ export const foldToStereo: Patch = [
  * The stereo downmix of a file with six or more channels. Channels beyond 5.1, such as the sides of 7.1, go left and
  * right alternately.
  */
-export function foldFile(channels: number): Patch {
+export function fileDownmix(channels: number): MixMatrix {
   const further = Array.from({ length: channels - 6 }, (_, i) => ({ from: 6 + i, to: i % 2, gain: half }));
-  return [...foldToStereo, ...further];
+  return [...stereoDownmix, ...further];
 }
 
 /** The matrix from a clip's source to the 2 or 6 channels of its track. */
-export function clipPatch(
+export function clipMatrix(
   { channels, mono }: Pick<MixClip, 'channels' | 'mono'>,
   trackChannels: number,
-): Patch {
+): MixMatrix {
   if (trackChannels === 6) {
     if (channels === 1) return [{ from: 0, to: 2, gain: 1 }];
-    return straightPatch(channels >= 6 ? 6 : 2);
+    return identityMatrix(channels >= 6 ? 6 : 2);
   }
-  if (channels === 1) return crossPatch([[1, 1]]);
-  if (channels >= 6) return mono ? foldFile(channels).flatMap(toBothSides) : foldFile(channels);
-  if (mono) return crossPatch([[0.5, 0.5], [0.5, 0.5]]); // biome-ignore format: a matrix
-  return straightPatch(2);
+  if (channels === 1) return fromRows([[1, 1]]);
+  if (channels >= 6) return mono ? fileDownmix(channels).flatMap(toBothSides) : fileDownmix(channels);
+  if (mono) return fromRows([[0.5, 0.5], [0.5, 0.5]]); // biome-ignore format: a matrix
+  return identityMatrix(2);
 }
 
-function toBothSides({ from, gain }: Wire): Patch {
+function toBothSides({ from, gain }: MatrixGain): MixMatrix {
   return [0, 1].map((to) => ({ from, to, gain: gain / 2 }));
 }
 
 /** The matrix from a track to its bus or the master. The surround panner places stereo tracks in a 5.1 mix. */
-export function outputPatch(track: PackedTrack, channels: number, targetChannels: number): Patch {
-  if (channels === targetChannels) return straightPatch(channels);
-  if (channels === 6) return foldToStereo;
-  if (!track.monoIn) return crossPatch(surroundMatrix(track.surround ?? {}, 2));
+export function outputMatrix(track: PackedTrack, channels: number, targetChannels: number): MixMatrix {
+  if (channels === targetChannels) return identityMatrix(channels);
+  if (channels === 6) return stereoDownmix;
+  if (!track.monoIn) return fromRows(surroundMatrix(track.surround ?? {}, 2));
   const [row] = surroundMatrix(track.surround ?? {}, 1);
   const halved = row.map((gain) => gain / 2);
-  return crossPatch([halved, halved]);
+  return fromRows([halved, halved]);
 }
 
 /** The matrix of a panned send. */
-export function sendPatch(gain: number, pan: number, panLaw: number): Patch {
-  return crossPatch([[gain * panGain(pan, panLaw)], [0, gain * panGain(-pan, panLaw)]]);
+export function sendMatrix(gain: number, pan: number, panLaw: number): MixMatrix {
+  return fromRows([[gain * panGain(pan, panLaw)], [0, gain * panGain(-pan, panLaw)]]);
 }
 
-/** The gains of a send of a 5.1 track: all channels to a 5.1 bus, a downmix to others. */
-export function surroundSendPatch(gain: number, targetChannels: number): Patch {
-  const patch = targetChannels === 6 ? straightPatch(6) : foldToStereo;
-  return patch.map((wire) => ({ ...wire, gain: wire.gain * gain }));
+/** The matrix of a send of a 5.1 track: all channels to a 5.1 bus, a downmix to others. */
+export function surroundSendMatrix(gain: number, targetChannels: number): MixMatrix {
+  const matrix = targetChannels === 6 ? identityMatrix(6) : stereoDownmix;
+  return matrix.map((entry) => ({ ...entry, gain: entry.gain * gain }));
 }
 
 /** Converts a dense matrix: one row of gains per input channel. */
-function crossPatch(rows: readonly (readonly number[])[]): Patch {
+function fromRows(rows: readonly (readonly number[])[]): MixMatrix {
   return rows.flatMap((row, from) =>
     row.map((gain, to) => ({ from, to, gain })).filter(({ gain }) => gain !== 0),
   );

@@ -1,4 +1,4 @@
-import { inaudible } from '../mix/ringing';
+import { silenceThreshold } from '../mix/tail-length';
 import type { LiveMix } from './live-mix';
 import type { MixerReport } from './mixer-messages';
 import { OutputTap } from './output-tap';
@@ -6,7 +6,7 @@ import { OutputTap } from './output-tap';
 type MeterReport = Extract<MixerReport, { type: 'meters' }>;
 
 /** The position of playback after a block. */
-export interface Moment {
+export interface PlaybackPosition {
   run: number | undefined;
   frame: number;
   /** The audio clock, in seconds. */
@@ -14,7 +14,7 @@ export interface Moment {
 }
 
 /** A timer that fires every `period` frames, at the end of a block. */
-class Ticker {
+class FrameTimer {
   readonly #period: number;
   #passed = 0;
 
@@ -22,7 +22,7 @@ class Ticker {
     this.#period = Math.round(period);
   }
 
-  passes(frames: number): boolean {
+  advance(frames: number): boolean {
     this.#passed += frames;
     if (this.#passed < this.#period) return false;
     this.#passed = 0;
@@ -31,15 +31,15 @@ class Ticker {
 }
 
 /** Reports what is played: meters 30 times a second, live values of effects 15 times, the output tap 20 times. */
-export class Monitor {
+export class PlaybackReporter {
   tapping = false;
   /** The number of silent frames until now. */
-  silence = 0;
+  silentFrames = 0;
   readonly #rate: number;
   readonly #post: (report: MixerReport, transfer?: Transferable[]) => void;
-  readonly #meters: Ticker;
-  readonly #readouts: Ticker;
-  readonly #taps: Ticker;
+  readonly #meters: FrameTimer;
+  readonly #readouts: FrameTimer;
+  readonly #taps: FrameTimer;
   readonly #played = new OutputTap();
   #left = 0;
   #right = 0;
@@ -47,28 +47,29 @@ export class Monitor {
   constructor(rate: number, post: (report: MixerReport, transfer?: Transferable[]) => void) {
     this.#rate = rate;
     this.#post = post;
-    this.#meters = new Ticker(rate / 30);
-    this.#readouts = new Ticker(rate / 15);
-    this.#taps = new Ticker(rate / 20);
+    this.#meters = new FrameTimer(rate / 30);
+    this.#readouts = new FrameTimer(rate / 15);
+    this.#taps = new FrameTimer(rate / 20);
   }
 
-  watch(outputs: readonly Float32Array[], mix: LiveMix, moment: Moment): void {
+  report(outputs: readonly Float32Array[], mix: LiveMix, position: PlaybackPosition): void {
     const [left, right = left] = outputs;
     const leftPeak = peakOf(left);
     const rightPeak = peakOf(right);
-    this.silence = leftPeak < inaudible && rightPeak < inaudible ? this.silence + left.length : 0;
+    this.silentFrames =
+      leftPeak < silenceThreshold && rightPeak < silenceThreshold ? this.silentFrames + left.length : 0;
     this.#left = Math.max(this.#left, leftPeak);
     this.#right = Math.max(this.#right, rightPeak);
-    if (this.tapping) this.#tap(left, right, moment.frame);
-    if (this.#meters.passes(left.length)) this.#post(this.#readMeters(mix, moment));
-    if (this.#readouts.passes(left.length)) {
+    if (this.tapping) this.#tap(left, right, position.frame);
+    if (this.#meters.advance(left.length)) this.#post(this.#readMeters(mix, position));
+    if (this.#readouts.advance(left.length)) {
       const list = mix.readouts();
-      if (list.length > 0) this.#post({ type: 'readouts', frame: moment.frame, list });
+      if (list.length > 0) this.#post({ type: 'readouts', frame: position.frame, list });
     }
   }
 
   /** Clears the peaks. Those from before a stop don't belong to the next playback. */
-  forgetPeaks({ tracks }: LiveMix): void {
+  clearPeaks({ tracks }: LiveMix): void {
     for (const { meter } of tracks.values()) meter.clear();
     this.#left = 0;
     this.#right = 0;
@@ -76,18 +77,18 @@ export class Monitor {
 
   #tap(left: Float32Array, right: Float32Array, frame: number): void {
     this.#played.push(left, right);
-    if (!this.#taps.passes(left.length)) return;
+    if (!this.#taps.advance(left.length)) return;
     const { L, R } = this.#played.read();
     this.#post({ type: 'tap', frame, rate: this.#rate, L, R }, [L.buffer, R.buffer]);
   }
 
   /** Returns the peaks since the last call, and clears them. */
-  #readMeters(mix: LiveMix, moment: Moment): MeterReport {
+  #readMeters(mix: LiveMix, position: PlaybackPosition): MeterReport {
     const tracks: MeterReport['tracks'] = [];
     for (const [id, { meter }] of mix.tracks) tracks.push([id, meter.left, meter.right]);
     const master: MeterReport['master'] = [this.#left, this.#right];
-    this.forgetPeaks(mix);
-    return { type: 'meters', ...moment, master, tracks };
+    this.clearPeaks(mix);
+    return { type: 'meters', ...position, master, tracks };
   }
 }
 

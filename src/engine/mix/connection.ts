@@ -1,23 +1,23 @@
 import { DelayLine } from './delay-line';
 import type { Gains } from './fader';
-import { Glide } from './glide';
-import type { Patch } from './patch';
+import { LinearRamp } from './linear-ramp';
+import type { MixMatrix } from './mix-matrix';
 import { addSignal } from './signal';
 import { makeBuffers, type Sum } from './sum';
 
-interface Wire {
+interface RampedGain {
   from: number;
   to: number;
-  gain: Glide;
+  gain: LinearRamp;
 }
 
 /**
- * The connection from a track to a bus or the master: gains that ramp when the patch changes, and the delay lines of
+ * The connection from a track to a bus or the master: gains that ramp when the matrix changes, and the delay lines of
  * latency compensation.
  */
-export class Cable {
+export class Connection {
   readonly to: Sum;
-  #wires: Wire[] = [];
+  #gains: RampedGain[] = [];
   /** Delay lines for latency compensation, one per channel of the destination. Empty until they are needed. */
   #delays: DelayLine[] = [];
   #delayed: readonly Float64Array[] = [];
@@ -28,55 +28,55 @@ export class Cable {
 
   /** Whether it has no gains left, so that it can be removed. */
   get idle(): boolean {
-    return this.#wires.length === 0;
+    return this.#gains.length === 0;
   }
 
-  /** Ramps to the gains of a patch over `glide` frames, after `wait` frames. 0: at once. */
-  set(patch: Patch, glide = 0, wait = 0): void {
-    for (const { from, to, gain } of this.#wires) {
-      if (!patch.some((wanted) => wanted.from === from && wanted.to === to)) gain.set(0, glide, wait);
+  /** Ramps to the gains of a matrix over `rampFrames`, after `wait` frames. 0: at once. */
+  set(matrix: MixMatrix, rampFrames = 0, wait = 0): void {
+    for (const { from, to, gain } of this.#gains) {
+      if (!matrix.some((wanted) => wanted.from === from && wanted.to === to)) gain.set(0, rampFrames, wait);
     }
-    for (const { from, to, gain } of patch) {
-      let wire = this.#wires.find((known) => known.from === from && known.to === to);
-      if (!wire) this.#wires.push((wire = { from, to, gain: new Glide(0) }));
-      wire.gain.set(gain, glide, wait);
+    for (const { from, to, gain } of matrix) {
+      let entry = this.#gains.find((known) => known.from === from && known.to === to);
+      if (!entry) this.#gains.push((entry = { from, to, gain: new LinearRamp(0) }));
+      entry.gain.set(gain, rampFrames, wait);
     }
   }
 
-  delay(frames: number, glide = 0): void {
+  delay(frames: number, rampFrames = 0): void {
     if (frames > 0 && this.#delays.length === 0) {
       this.#delays = this.to.channels.map(() => new DelayLine());
       this.#delayed = makeBuffers(this.to.channels.length);
     }
-    for (const line of this.#delays) line.set(frames, glide);
+    for (const line of this.#delays) line.set(frames, rampFrames);
   }
 
   /** Clears the delay lines and ends all ramps. */
   restart(): void {
     for (const line of this.#delays) line.clear();
-    for (const { gain } of this.#wires) gain.arrive();
+    for (const { gain } of this.#gains) gain.finish();
   }
 
-  /** Removes wires that have faded out. Returns whether others are still fading. */
+  /** Removes gains that have faded out. Returns whether others are still fading. */
   settle(): boolean {
-    const isFading = ({ gain }: Wire) => gain.target === 0;
-    if (!this.#wires.some(isFading)) return false;
-    this.#wires = this.#wires.filter((wire) => !isFading(wire) || !wire.gain.restsAt(0));
-    return this.#wires.some(isFading);
+    const isFading = ({ gain }: RampedGain) => gain.target === 0;
+    if (!this.#gains.some(isFading)) return false;
+    this.#gains = this.#gains.filter((entry) => !isFading(entry) || !entry.gain.isConstantAt(0));
+    return this.#gains.some(isFading);
   }
 
   /** Adds a block to the destination. If it is silent, only the delay lines have to be processed. */
   add(signal: readonly Float64Array[], frames: number, gains: Gains, sounding: boolean): void {
     const waits = this.#delays.length > 0;
-    if (!waits && (!sounding || this.#wires.length === 0)) {
-      for (const { gain } of this.#wires) gain.move(frames);
+    if (!waits && (!sounding || this.#gains.length === 0)) {
+      for (const { gain } of this.#gains) gain.advance(frames);
       return;
     }
-    this.to.fed = true;
+    this.to.hasInput = true;
     const delayed = this.#delayed;
     if (waits) for (const channel of delayed) channel.fill(0);
-    for (const { from, to, gain } of this.#wires) {
-      gain.move(frames);
+    for (const { from, to, gain } of this.#gains) {
+      gain.advance(frames);
       const level = from === 1 ? gains.right : gains.left;
       const step = from === 1 ? gains.rightStep : gains.leftStep;
       // The product of two linear ramps is a parabola. A line between its ends is close enough for one block.

@@ -9,8 +9,8 @@ interface MixedSpan {
  * The history of mixed timeline positions. Latency compensation reads clips from some frames ago, which can lie before
  * a jump of the playhead.
  */
-export class Trail {
-  /** Where the span begins or goes on that `look` has found, and for how many frames. */
+export class PositionHistory {
+  /** The result of `find`: the frame on the timeline, and the number of contiguous frames from there. */
   frame = 0;
   run = 0;
   /** The frame of the timeline at which all clips end. */
@@ -27,7 +27,7 @@ export class Trail {
   }
 
   /** Records that `frames` frames are mixed from `frame` on. Positions are kept for at least `longest` frames. */
-  follow(frame: number, frames: number, longest: number): void {
+  record(frame: number, frames: number, longest: number): void {
     if (frame !== this.#next) {
       this.#spans.push({ mixed: this.#mixed, frame });
       while (this.#spans.length > 1 && this.#spans[1].mixed <= this.#mixed - longest) {
@@ -41,7 +41,7 @@ export class Trail {
   /**
    * Finds the frame that was mixed `ago` frames before the end of the latest block. False: playback had not begun yet.
    */
-  look(ago: number): boolean {
+  find(ago: number): boolean {
     const moment = this.#mixed - ago;
     const spans = this.#spans;
     this.run = Number.POSITIVE_INFINITY;
@@ -60,6 +60,6 @@ export class Trail {
   before(frame: number, late: number): number {
     if (late === 0) return frame;
     const ago = this.#next - frame + late;
-    return this.look(ago) ? this.frame : frame - late;
+    return this.find(ago) ? this.frame : frame - late;
   }
 }
