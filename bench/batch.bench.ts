@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findTool } from '../scripts/tools.js';
-import { workSideBySide } from '../src/core/side-by-side';
+import { runConcurrently } from '../src/core/run-concurrently';
 import { runInBrowser } from './browser';
 import { type BenchEntry, bestOfAsync } from './run';
 
@@ -30,7 +30,7 @@ async function timeReference(): Promise<string> {
   const room = { jobs: availableParallelism() };
   try {
     spawnSync('ffmpeg', ['-f', 'lavfi', '-i', sound, song]);
-    const time = await bestOfAsync(2, () => workSideBySide([...Array(16).keys()], encode, { room }));
+    const time = await bestOfAsync(2, () => runConcurrently([...Array(16).keys()], encode, { limits: room }));
     return `ffmpeg takes ${(time / 1000).toFixed(1)} s`;
   } finally {
     rmSync(folder, { recursive: true });

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { type PlaybackSettings, type PlaybackWish, type PlayedDocument, planPlayback } from './playback-plan';
+import {
+  type PlaybackRequest,
+  type PlaybackSettings,
+  type PlayedDocument,
+  planPlayback,
+} from './playback-plan';
 
 const selecting = (start: number, end: number, length = 10) => ({
   cursor: 0,
@@ -20,18 +25,18 @@ const [loops, skips, passes]: Settings[] = [
 const plan = (
   of: PlayedDocument,
   changed: Settings,
-  wish: PlaybackWish,
+  request: PlaybackRequest,
   current?: ReturnType<typeof planPlayback>,
 ) =>
   planPlayback(
     of,
     { loop: false, skipSelection: false, stopAtSelectionEnd: true, ...changed },
-    wish,
+    request,
     current,
   );
 
 type Path = [from: number, to: number, loop?: object | null, skip?: object];
-test.each<[string, PlayedDocument, Settings, PlaybackWish, Path]>([
+test.each<[string, PlayedDocument, Settings, PlaybackRequest, Path]>([
   ['to the end', document, {}, { from: 3 }, [3, 10]],
   ['over again at the end', document, {}, { from: 10 }, [0, 10]],
   ['over again also when something is selected', selected, {}, { from: 10 }, [0, 10]],
@@ -46,11 +51,11 @@ test.each<[string, PlayedDocument, Settings, PlaybackWish, Path]>([
   ['to a frame, whatever is set', selected, { ...loops, ...skips }, { from: 5, to: 8 }, [5, 8]],
   ['to the end, whatever is selected', selected, skips, { from: 5, to: 'end' }, [5, 10]],
   ['round what a take replaces', selected, {}, { from: 3, to: 99, loop: true }, [3, 99, selection]],
-])('plays %s', (_, of, settings, wish, [from, to, loop = null, skip = null]) => {
-  expect(plan(of, settings, wish)).toMatchObject({ from, to, loop, skip });
+])('plays %s', (_, of, settings, request, [from, to, loop = null, skip = null]) => {
+  expect(plan(of, settings, request)).toMatchObject({ from, to, loop, skip });
 });
 
-test.each<[string, PlaybackWish, PlayedDocument, Settings, object]>([
+test.each<[string, PlaybackRequest, PlayedDocument, Settings, object]>([
   ['ends with the selection that it began in', { from: 5 }, selecting(2, 8), {}, { to: 8 }],
   ['goes on when that has gone elsewhere', { from: 5 }, selecting(7, 8), {}, { to: 10 }],
   ['is not ended by what is selected around it', { from: 1 }, selecting(2, 8), {}, { to: 10 }],
@@ -65,8 +70,8 @@ test.each<[string, PlaybackWish, PlayedDocument, Settings, object]>([
   ['goes round all of other audio', { loop: true }, selecting(0, 0, 8), {}, { loop: { start: 0, end: 10 } }],
   ['turns back once Loop Playback is on', {}, selected, loops, { loop: selection }],
   ['leaves out the selection once it is to', { from: 5 }, selected, skips, { to: 10, skip: selection }],
-])('playback that has come to frame 5 %s', (_, wish, of, settings, expected) => {
-  expect(plan(of, settings, { ...wish, from: 5 }, plan(selected, {}, wish))).toMatchObject(expected);
+])('playback that has come to frame 5 %s', (_, request, of, settings, expected) => {
+  expect(plan(of, settings, { ...request, from: 5 }, plan(selected, {}, request))).toMatchObject(expected);
 });
 
 test('a loop round all of it turns back with the last bar, also once the tempo is another one', () => {

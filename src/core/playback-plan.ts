@@ -15,7 +15,7 @@ export interface PlayedDocument {
 export type PlaybackSettings = Pick<PrefDefaults, 'loop' | 'skipSelection' | 'stopAtSelectionEnd'>;
 
 /** A request to play. The selection and the settings decide what it leaves open. */
-export interface PlaybackWish {
+export interface PlaybackRequest {
   /** Default: the cursor. */
   readonly from?: number;
   /** The frame to stop at, or the end of the document. Either ignores the selection. */
@@ -43,7 +43,7 @@ export interface PlaybackPlan extends PlayPath {
 export function planPlayback(
   document: PlayedDocument,
   { loop, skipSelection, stopAtSelectionEnd }: PlaybackSettings,
-  { from: wanted = document.cursor, to, ...wish }: PlaybackWish,
+  { from: wanted = document.cursor, to, ...request }: PlaybackRequest,
   current?: PlaybackPlan,
 ): PlaybackPlan {
   const { selection, length } = document;
@@ -51,14 +51,14 @@ export function planPlayback(
   // With nothing left to play, it starts from the beginning.
   const isOver = !current && wanted >= lastFrame && !isWithin(selection, wanted);
   const from = isOver ? 0 : wanted;
-  const skip = skipSelection && (wish.skips ?? to === undefined) ? filledRange(selection) : null;
+  const skip = skipSelection && (request.skips ?? to === undefined) ? filledRange(selection) : null;
   // A selection that is made around the playhead during playback does not stop it.
   const isInside = isWithin(selection, from) && (current?.isInside ?? true);
   const stopsInside = isInside && stopAtSelectionEnd && to === undefined && !skip;
   return {
     from,
     to: stopsInside ? selection.end : lastFrame,
-    loop: (wish.loop ?? (loop && typeof to !== 'number')) ? loopRange(document, current) : null,
+    loop: (request.loop ?? (loop && typeof to !== 'number')) ? loopRange(document, current) : null,
     skip,
     isInside,
     length,

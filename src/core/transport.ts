@@ -4,8 +4,8 @@ import type { AppDocument } from './documents/document';
 import { scrollToFrame } from './documents/scroll-to-frame';
 import { failureText } from './failure-text';
 import type { FrameRange } from './frame-range';
-import { HeardSound } from './heard-sound';
-import { type PlaybackPlan, type PlaybackWish, type PlayedDocument, planPlayback } from './playback-plan';
+import { GraphSync } from './graph-sync';
+import { type PlaybackPlan, type PlaybackRequest, type PlayedDocument, planPlayback } from './playback-plan';
 
 const scrubThrottleMs = 45;
 const scrubSnippetSeconds = 0.07;
@@ -19,18 +19,18 @@ export class Transport {
   pendingReturn: number | null = null;
   scrubbing = false;
   /** Keeps the engine's graph up to date. */
-  readonly sound: HeardSound;
+  readonly sound: GraphSync;
   #lastScrub = Number.NEGATIVE_INFINITY;
   #scrubTimer: ReturnType<typeof setTimeout> | undefined;
   /** The plan of the latest playback. Null after scrubbing. */
   plan: PlaybackPlan | null = null;
   /** The request behind that plan. If it names a frame to stop at, this moves with edits. */
-  #wish: PlaybackWish = {};
+  #request: PlaybackRequest = {};
   readonly #app: App;
 
   constructor(app: App) {
     this.#app = app;
-    this.sound = new HeardSound(app, () => this.document);
+    this.sound = new GraphSync(app, () => this.document);
     app.engine.on('ended', (frame) => {
       if (!this.scrubbing) this.#stopped(frame);
     });
@@ -87,11 +87,11 @@ export class Transport {
 
   /** Turns looping on or off for this playback only. Undefined: back to the Loop Playback setting. */
   setLoop(loop?: boolean): void {
-    this.#wish = { ...this.#wish, loop };
+    this.#request = { ...this.#request, loop };
     this.#follow();
   }
 
-  async play(wish: PlaybackWish = {}): Promise<void> {
+  async play(request: PlaybackRequest = {}): Promise<void> {
     const { active, engine } = this.#app;
     if (!active) return;
     if (this.isRecordedInto || this.#playsBehind) {
@@ -99,8 +99,8 @@ export class Transport {
       return;
     }
     this.endScrub();
-    this.#wish = wish;
-    this.plan = this.#planFor(active, wish);
+    this.#request = request;
+    this.plan = this.#planFor(active, request);
     const { from, to, loop, skip } = this.plan;
     this.pendingReturn = null;
     this.playStart = from;
@@ -218,11 +218,11 @@ export class Transport {
     }
     const place = (frame: number) =>
       documentKinds.get(active.kind)?.frameAfterEdit?.(frame, before, after) ?? frame;
-    const { to } = this.#wish;
-    if (typeof to === 'number') this.#wish = { ...this.#wish, to: Math.min(length, place(to - 1) + 1) };
+    const { to } = this.#request;
+    if (typeof to === 'number') this.#request = { ...this.#request, to: Math.min(length, place(to - 1) + 1) };
     const frame = Math.round(engine.position);
     const moved = place(frame);
-    const next = this.#planFor(active, { ...this.#wish, from: moved }, plan);
+    const next = this.#planFor(active, { ...this.#request, from: moved }, plan);
     this.plan = next;
     // The engine stops as soon as it is past its end. So a later end is set before the seek, and an earlier one after
     // it.
@@ -233,7 +233,7 @@ export class Transport {
     if (next.to < plan.to) engine.setEnd(next.to);
   }
 
-  #planFor(document: AppDocument, wish: PlaybackWish, current?: PlaybackPlan): PlaybackPlan {
+  #planFor(document: AppDocument, request: PlaybackRequest, current?: PlaybackPlan): PlaybackPlan {
     const { documentKinds, prefs } = this.#app;
     const { cursor, selection, kind } = document;
     const length = lengthToPlay(document);
@@ -248,7 +248,7 @@ export class Transport {
       skipSelection: prefs.get('skipSelection'),
       stopAtSelectionEnd: prefs.get('stopAtSelectionEnd'),
     };
-    return planPlayback(played, settings, wish, current);
+    return planPlayback(played, settings, request, current);
   }
 
   #explain(error: unknown): void {

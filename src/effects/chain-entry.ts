@@ -37,7 +37,7 @@ export function makeChainEntry<Values extends EffectValues>(
   if (definition.readout) entry.readout = true;
   const rate = options.rate ?? doc?.sampleRate ?? 48000;
   const complete = normalizeValues(definition, values);
-  if (definition.runIn) entry.preRoll = Math.round(definition.runIn(complete, rate));
+  if (definition.preRoll) entry.preRoll = Math.round(definition.preRoll(complete, rate));
   if (definition.data) entry.data = definition.data(complete, { doc, rate });
   return entry;
 }

@@ -141,7 +141,7 @@ export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
    * Frames of a sound that it has to hear before it treats it as it goes on to. It hears them ahead of what it is applied
    * to, and of clips that were cut. Default: none, and half a second ahead of clips.
    */
-  runIn?(values: Values, rate: number): number;
+  preRoll?(values: Values, rate: number): number;
   /** Tables that the kernel needs beside its parameters. */
   data?(values: Values, context: EffectDataContext): ChainData[];
   /** Takes what `run` needs from the document. Fails where that has not been learned yet. */

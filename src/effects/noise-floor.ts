@@ -6,7 +6,7 @@ import type { CurvePoint } from './params';
 export const noiseFloorRange = [-140, 0] as const;
 
 /** Frames after which effects that find the noise by themselves know it, however loud it is. */
-export const noiseRunIn = (_values: unknown, rate: number) => 2 * rate;
+export const noisePreRoll = (_values: unknown, rate: number) => 2 * rate;
 
 const semitone = 2 ** (1 / 12);
 

@@ -1,4 +1,4 @@
-import { onceFor } from '../core/once-for';
+import { memoize } from '../core/memoize';
 import type { AudioInput } from './input';
 
 /** The characteristics of a browser's input, as measured in a loopback, since browsers report few of them. */
@@ -39,7 +39,7 @@ export function bestInputRate(wanted: number): number {
 }
 
 /** The latency of an input, in seconds. */
-export const inputLatency = onceFor(({ stream, src: { context } }: AudioInput) => {
+export const inputLatency = memoize(({ stream, src: { context } }: AudioInput) => {
   const { seconds, conversion } = findInputTraits();
   const { latency = seconds } = (stream.getAudioTracks()[0]?.getSettings() ?? {}) as { latency?: number };
   return latency + (conversion > 0 && context.sampleRate !== findDeviceRate(context) ? conversion : 0);

@@ -5,7 +5,7 @@ import type { App } from '../core/app';
 import { unlessCancelled } from '../core/command';
 import { countOf } from '../core/count-of';
 import { type Marker, markerEnd } from '../core/documents/markers';
-import { workSideBySide } from '../core/side-by-side';
+import { runConcurrently } from '../core/run-concurrently';
 import { selectedMarkerIds } from '../timeline/marker-selection';
 import { downloadBlob } from './download';
 import {
@@ -119,7 +119,7 @@ async function writeRanges(
     };
     // Hundreds of calls of a bat take a moment each, and one after the other minutes.
     const bytesOf = ({ range }: RangeFile) => 4 * range.duration * document.channelCount;
-    await workSideBySide(files, encode, { bytesOf, signal });
+    await runConcurrently(files, encode, { bytesOf, signal });
     return waiting;
   });
   return encoded !== null && (await unlessCancelled(download(document, encoded))) !== null;

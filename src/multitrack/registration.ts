@@ -1,5 +1,5 @@
 import type { App } from '../core/app';
-import { LateScript } from '../core/late-script';
+import { LazyModule } from '../core/lazy-module';
 import { registerIcons } from '../core/ui/icons';
 import { propertySections } from '../panels/property-sections';
 import type { SessionDocument } from '../session/document';
@@ -20,7 +20,7 @@ import { trackIcons } from './track-icons';
 export function registerMultitrack(app: App): void {
   registerIcons(trackIcons);
   app.registerDocumentKind('session', {});
-  const recorder = new LateScript(async () => (await import('./session-editor')).attachSessionEditor(app));
+  const recorder = new LazyModule(async () => (await import('./session-editor')).attachSessionEditor(app));
   app.multitrack = {
     prepare: () => recorder.fetch(),
     toggleRecording: async (session) => (await recorder.fetch()).toggle(session),

@@ -1,4 +1,4 @@
-import { onceFor } from '../core/once-for';
+import { memoize } from '../core/memoize';
 import { fitClipsToSource, shortenFade } from './edits/trim';
 import { clipEnd, trackClips } from './queries';
 import type { Clip, SessionState } from './records';
@@ -77,4 +77,4 @@ function lastPiece({ offset, fadeIn }: Clip, { whole, left }: Fitted): Clip {
 }
 
 /** Where clips begin, by their ids. */
-const startsOf = onceFor((clips: readonly Clip[]) => new Map(clips.map(({ id, start }) => [id, start])));
+const startsOf = memoize((clips: readonly Clip[]) => new Map(clips.map(({ id, start }) => [id, start])));

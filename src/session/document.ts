@@ -1,6 +1,6 @@
 import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/documents/document';
 import type { EditPlacement, Quietly } from '../core/documents/timeline-document';
-import { Kept } from '../core/kept';
+import { WeakMemo } from '../core/weak-memo';
 import { regenerateDucking } from './assistant/ducking';
 import { updateClips } from './edits/clips';
 import { areCovered, bringClipsToFront } from './edits/groups';
@@ -72,7 +72,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
   recordedTo = 0;
   /** What the next edit of the gesture has to bring along to join its step, and where that step stands. */
   #coalescing: { key: string; index: number } | null = null;
-  readonly #selection = new Kept<readonly Clip[], readonly Clip[]>();
+  readonly #selection = new WeakMemo<readonly Clip[], readonly Clip[]>();
 
   constructor({ name = 'Untitled Session.qvsx', source, state, ...session }: SessionDocumentOptions = {}) {
     super({ name, source, state: state ?? createSessionState(session), firstStep: 'New Session' });

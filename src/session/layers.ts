@@ -1,6 +1,6 @@
 import { countBelow } from '../core/count-below';
 import { type FrameSpan, gapsBetween } from '../core/frame-spans';
-import { Kept } from '../core/kept';
+import { WeakMemo } from '../core/weak-memo';
 import type { Ramp } from '../engine/mix/graph';
 import type { Overlap } from './edits/overlaps';
 import { clipEnd, clipsOnTrack } from './queries';
@@ -62,7 +62,7 @@ interface Run {
   readonly ramps: Ramp[];
 }
 
-const stacks = new Kept<readonly Clip[], Stack>();
+const stacks = new WeakMemo<readonly Clip[], Stack>();
 
 /** The layers of a track. Cached for each list of clips. */
 export function stackOf(state: SessionState, trackId: string): Stack {

@@ -1,7 +1,7 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { SampleChannel } from '../audio/samples';
 import type { AudioState } from '../audio/state';
-import { onceFor } from '../core/once-for';
+import { memoize } from '../core/memoize';
 import type { SourceEntry } from './format';
 import type { Clip, ClipStretch, SessionState } from './records';
 
@@ -216,7 +216,7 @@ export function clipSourceIds(clip: Clip): string[] {
   return ids.filter((id) => id !== undefined);
 }
 
-const sourceIdsOf = onceFor((clips: readonly Clip[]) => new Set(clips.flatMap(clipSourceIds)));
+const sourceIdsOf = memoize((clips: readonly Clip[]) => new Set(clips.flatMap(clipSourceIds)));
 
 /** Every source that the state's clips need. */
 export function usedSourceIds({ clips }: Pick<SessionState, 'clips'>): ReadonlySet<string> {

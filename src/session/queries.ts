@@ -1,4 +1,4 @@
-import { onceFor } from '../core/once-for';
+import { memoize } from '../core/memoize';
 import type { Clip, SessionState, Track } from './records';
 
 export function clipEnd({ start, length }: Pick<Clip, 'start' | 'length'>): number {
@@ -12,7 +12,7 @@ export function clipsSpan(clips: readonly Clip[]): [start: number, end: number] 
 }
 
 /** Where the last clip or marker ends, which is the session's length. */
-export const sessionContentEnd = onceFor(({ clips, markers }: SessionState) => {
+export const sessionContentEnd = memoize(({ clips, markers }: SessionState) => {
   let end = 0;
   for (const clip of clips) end = Math.max(end, clipEnd(clip));
   for (const { start, duration } of markers) end = Math.max(end, start + duration);
@@ -54,7 +54,7 @@ export function armedTracks(state: Pick<SessionState, 'tracks'>): Track[] {
   return audioTracks(state).filter(({ arm }) => arm);
 }
 
-const clipsByTrack = onceFor((clips: readonly Clip[]) => {
+const clipsByTrack = memoize((clips: readonly Clip[]) => {
   const lists = new Map<string, Clip[]>();
   for (const clip of clips) {
     const list = lists.get(clip.trackId);
@@ -84,7 +84,7 @@ function knownList(list: readonly Clip[]): readonly Clip[] {
   return list;
 }
 
-const byStart = onceFor((clips: readonly Clip[]): readonly Clip[] =>
+const byStart = memoize((clips: readonly Clip[]): readonly Clip[] =>
   clips.toSorted((a, b) => a.start - b.start),
 );
 
@@ -129,7 +129,7 @@ export function clipsBeforeOrAfter(
     .sort((a, b) => a.start - b.start);
 }
 
-const ranksOf = onceFor(
+const ranksOf = memoize(
   (clips: readonly Clip[]) => new Map(clips.map(({ id, z }, index) => [id, z * 1_000_000 + index])),
 );
 

@@ -1,6 +1,6 @@
 import { newId } from '../core/documents/new-id';
 import { fileExtension } from '../core/file-names';
-import { onceFor } from '../core/once-for';
+import { memoize } from '../core/memoize';
 import { isRecord } from '../core/setting-shape';
 import type { SessionDocument } from './document';
 import { withChanges } from './edits/with-changes';
@@ -31,7 +31,7 @@ export interface VideoSource extends VideoInfo {
 }
 
 /** The videos that any step of a session shows. Like its sounds, they are no part of the steps. */
-export const videoSources = onceFor((_: SessionDocument) => new Map<string, VideoSource>());
+export const videoSources = memoize((_: SessionDocument) => new Map<string, VideoSource>());
 
 /** Takes a video in and gives its id. */
 export function addVideoSource(session: SessionDocument, given: Partial<VideoSource>): string {

@@ -63,7 +63,7 @@ describe('a run', () => {
     const seen: (readonly BatchItem[])[] = [];
     const onUpdate = (list: readonly BatchItem[]) => void seen.push(list);
     const names = ['a.wav', 'b.wav', 'c.wav'];
-    const outcome = await runBatch(items, { process, signal, names, onUpdate, room: oneByOne });
+    const outcome = await runBatch(items, { process, signal, names, onUpdate, limits: oneByOne });
     expect(seen.at(-1)).toBe(outcome.items);
     return { ...outcome, texts: outcome.items.map(({ status, message }) => `${status} ${message}`.trim()) };
   };

@@ -1,6 +1,6 @@
 import { cancellation, isCancellation } from '../../core/command';
 import { failureText } from '../../core/failure-text';
-import { type SideBySideOptions, workSideBySide } from '../../core/side-by-side';
+import { type ConcurrencyOptions, runConcurrently } from '../../core/run-concurrently';
 import type { BatchItem } from './items';
 
 /** What became of an item. */
@@ -16,7 +16,7 @@ export interface BatchControls {
   onProgress(fraction: number): void;
 }
 
-export interface BatchRunOptions extends SideBySideOptions<BatchItem> {
+export interface BatchRunOptions extends ConcurrencyOptions<BatchItem> {
   /** Does the work of one item. */
   process(item: BatchItem, controls: BatchControls): Promise<BatchResult>;
   /** Gets the whole list after every change. Items that are the same objects have not changed. */
@@ -86,7 +86,7 @@ export async function runBatch(
       output: names[i] ?? '',
     })),
   );
-  await workSideBySide(list, work, { ...options, signal: ending });
+  await runConcurrently(list, work, { ...options, signal: ending });
   show(list.map((item) => (item.status === 'waiting' ? { ...item, ...cancelled } : item)));
   const count = (wanted: BatchItem['status']) => list.filter(({ status }) => status === wanted).length;
   return { items: list, done: count('done'), failed: count('error'), cancelled: count('cancelled') };

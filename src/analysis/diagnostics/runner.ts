@@ -1,5 +1,5 @@
 import { cancellation } from '../../core/command';
-import { workSideBySide } from '../../core/side-by-side';
+import { runConcurrently } from '../../core/run-concurrently';
 import { compileDspModule, type DspModule, loadDsp } from '../../engine/dsp';
 import { ArrayPool } from '../../engine/threads/array-pool';
 import { Thread } from '../../engine/threads/thread';
@@ -141,6 +141,6 @@ export async function workThrough<Item, Result>(
     results[index] = await work(item);
     onProgress?.(++done / items.length);
   };
-  await workSideBySide(items, workOn, { room: { jobs: width } });
+  await runConcurrently(items, workOn, { limits: { jobs: width } });
   return results;
 }

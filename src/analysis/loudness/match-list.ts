@@ -3,7 +3,7 @@ import { convertChannelCount, fitChannels } from '../../audio/channels';
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
-import { workSideBySide } from '../../core/side-by-side';
+import { runConcurrently } from '../../core/run-concurrently';
 import { type LoudnessMeasurement, measureLoudness } from '../../engine/analysis/measure-loudness';
 import { type BatchExportSettings, buildEncodeOptions } from '../../files/export/batch-settings';
 import type { Delivery } from '../batch/delivery';
@@ -143,7 +143,7 @@ export class MatchList {
   /** Has each listed file that is still open worked on. */
   #work(work: (doc: AudioDocument) => Promise<void>): Promise<void> {
     const docs = this.entries.map(({ doc }) => doc);
-    return workSideBySide(
+    return runConcurrently(
       docs,
       async (doc) => {
         if (this.#app.documents.includes(doc)) await work(doc);

@@ -1,5 +1,5 @@
 import { defineEffect } from '../definition';
-import { noiseRunIn } from '../noise-floor';
+import { noisePreRoll } from '../noise-floor';
 import { boolParam, decibelParam, numberParam, percentParam, sizeParam, timeParam } from '../params';
 
 export const adaptiveNoiseReduction = defineEffect({
@@ -31,5 +31,5 @@ export const adaptiveNoiseReduction = defineEffect({
     { name: 'Low Latency', values: { reduceBy: 10, decay: 100, fftSize: 256 } },
   ],
   latency: ({ fftSize }) => fftSize,
-  runIn: noiseRunIn,
+  preRoll: noisePreRoll,
 });

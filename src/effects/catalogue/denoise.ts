@@ -1,5 +1,5 @@
 import { defineEffect } from '../definition';
-import { noiseRunIn } from '../noise-floor';
+import { noisePreRoll } from '../noise-floor';
 import { boolParam, choiceParam, decibelParam, percentParam } from '../params';
 
 /** The frequencies that the effect works on most. */
@@ -30,5 +30,5 @@ export const denoise = defineEffect({
     { name: 'High Frequency Fizz', values: { amount: 50, focus: 3 } },
   ],
   latency: () => 2048,
-  runIn: noiseRunIn,
+  preRoll: noisePreRoll,
 });

@@ -1,6 +1,6 @@
 import { defineEffect } from '../definition';
 import { contentHash, packCurvePoints } from '../kernel-data';
-import { noiseFloorRange, noiseRunIn } from '../noise-floor';
+import { noiseFloorRange, noisePreRoll } from '../noise-floor';
 import {
   boolParam,
   type CurvePoint,
@@ -52,6 +52,6 @@ export const hissReduction = defineEffect({
     } },
   ],
   latency: ({ fftSize }) => fftSize,
-  runIn: noiseRunIn,
+  preRoll: noisePreRoll,
   data: ({ floorLeft, floorRight }) => [floorData(0, floorLeft), floorData(1, floorRight)],
 });

@@ -23,7 +23,7 @@ export const speechVolumeLeveler = defineEffect({
     boolParam('boostLow', 'Boost Low Signals'),
   ],
   // It is then less than 1 dB off with most voices. Longer ones would cost more than they bring.
-  runIn: ({ release }, rate) => Math.min(5, (2 * release) / 1000) * rate,
+  preRoll: ({ release }, rate) => Math.min(5, (2 * release) / 1000) * rate,
   enabledIf: { gateThreshold: ({ gate }) => gate, dynamicRange: ({ boostLow }) => !boostLow },
   // biome-ignore format: a preset stays on as few lines as it fills
   presets: [

@@ -1,5 +1,5 @@
+import { memoize } from '../../core/memoize';
 import { clamp } from '../../core/numbers';
-import { onceFor } from '../../core/once-for';
 import type { ChainEntry } from './chain';
 import { type ClipTable, packClips } from './clip-table';
 import { type Envelope, packEnvelope } from './envelope';
@@ -41,7 +41,7 @@ export interface PackedGraph extends Omit<MixGraph, 'tracks' | 'master'> {
 }
 
 /** Packs a graph. Memoized, so that unchanged tracks and clips stay the same objects. */
-export const packGraph = onceFor(
+export const packGraph = memoize(
   ({ tracks, master = {}, ...rest }: MixGraph): PackedGraph => ({
     ...rest,
     tracks: tracks.map(packTrack),
@@ -59,7 +59,7 @@ export function effectsOf({ master, tracks }: PackedGraph): ChainEntry[] {
   return effects;
 }
 
-const packTrack = onceFor(
+const packTrack = memoize(
   (track: MixTrack): PackedTrack => ({
     ...track,
     clips: groupClips(track.clips),
@@ -69,7 +69,7 @@ const packTrack = onceFor(
 );
 
 /** One group for the clips without effects, and one for each chain. */
-const groupClips = onceFor((clips: readonly MixClip[]): ClipGroup[] => {
+const groupClips = memoize((clips: readonly MixClip[]): ClipGroup[] => {
   const groups = new Map<string | null, MixClip[]>();
   for (const clip of clips) {
     const id = clip.fx?.length ? (clip.chain ?? clip.id) : null;

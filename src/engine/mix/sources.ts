@@ -1,4 +1,4 @@
-import { onceFor } from '../../core/once-for';
+import { memoize } from '../../core/memoize';
 import { ClipReader } from './clip-table';
 import type { PackedTrack } from './packed-graph';
 
@@ -26,10 +26,10 @@ export interface SourceChunk {
 }
 
 let lastChannelNumber = 0;
-const channelNumber = onceFor((_: SourceChannel) => ++lastChannelNumber);
+const channelNumber = memoize((_: SourceChannel) => ++lastChannelNumber);
 
 /** Identifies a list of channels: the same channel objects always give the same key. */
-export const sourceKey = onceFor((channels: readonly SourceChannel[]) =>
+export const sourceKey = memoize((channels: readonly SourceChannel[]) =>
   channels.map(channelNumber).join(':'),
 );
 

@@ -1,11 +1,11 @@
 import { fileExtension } from '../../core/file-names';
-import { workSideBySide } from '../../core/side-by-side';
+import { runConcurrently } from '../../core/run-concurrently';
 import type { ProbedAudio } from '../formats/header-probe';
 import { isFolderItem, readCloudFileRange } from '../sdk';
 import { type LocalFolderRoot, readLocalFile } from './local-folders';
 import { isAudioFileName, isLocalItem, type MediaItem } from './media-items';
 
-const room = { jobs: 3 };
+const limits = { jobs: 3 };
 /** How many files are looked into each time that a folder is opened. */
 const mostFiles = 300;
 
@@ -35,7 +35,7 @@ export async function probeItems(
     known.set(keyOf(item), await probe(item, roots));
     if (goesOn()) found();
   };
-  await workSideBySide(waiting, look, { room });
+  await runConcurrently(waiting, look, { limits });
 }
 
 async function probe(item: MediaItem, roots: readonly LocalFolderRoot[]): Promise<ProbedAudio> {

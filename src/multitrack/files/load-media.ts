@@ -3,7 +3,7 @@ import { resampleChannels } from '../../audio/resample';
 import type { App } from '../../core/app';
 import type { DocumentSource } from '../../core/documents/document';
 import { startPacing } from '../../core/pacing';
-import { workSideBySide } from '../../core/side-by-side';
+import { runConcurrently } from '../../core/run-concurrently';
 import { stripAudioExtension } from '../../files/export/export-names';
 import type { FileFlaw } from '../../files/formats/decoded-audio';
 import { openAudioFile } from '../../files/open';
@@ -13,7 +13,7 @@ import type { SessionDocument } from '../../session/document';
 import type { SourceEntry } from '../../session/format';
 
 /** The limit of concurrent reads. Each takes several threads and the memory of its samples. */
-const room = { jobs: 3 };
+const limits = { jobs: 3 };
 
 export type MediaEntry = { readonly id: string; readonly file?: string; readonly name: string };
 
@@ -82,7 +82,7 @@ export class MediaLoader {
       }
       reportShare(1);
     };
-    await workSideBySide(sources, load, { room, signal: this.#signal });
+    await runConcurrently(sources, load, { limits, signal: this.#signal });
     this.#signal.throwIfAborted();
     return loaded;
   }

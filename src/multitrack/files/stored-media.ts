@@ -1,7 +1,7 @@
 import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { searchForm } from '../../core/file-names';
-import { workSideBySide } from '../../core/side-by-side';
+import { runConcurrently } from '../../core/run-concurrently';
 import type { EncodeControls } from '../../files/export/encode-audio';
 import { reportStoredFile } from '../../files/replaced-files';
 import { nameMissingFields } from '../../files/save-notices';
@@ -21,7 +21,7 @@ import { isOwnCopy, isStored, type PoolSource } from '../../session/pool';
 import { encodeMedia } from './media-file';
 
 /** The limit of concurrent encoding. Each file waits for its thread to start and for the page. */
-const room = { jobs: 3 };
+const limits = { jobs: 3 };
 
 /** The current contents of a session's media folder, which other sessions, tabs and people can change. */
 export interface MediaFolder {
@@ -96,7 +96,7 @@ export async function stageChangedMedia(
     }
   };
   try {
-    await workSideBySide(due, stage, { room, signal });
+    await runConcurrently(due, stage, { limits, signal });
     signal.throwIfAborted();
     return changed;
   } catch (error) {

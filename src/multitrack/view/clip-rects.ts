@@ -1,6 +1,6 @@
 import type { FrameSpan } from '../../core/frame-spans';
-import { Kept } from '../../core/kept';
-import { onceFor } from '../../core/once-for';
+import { memoize } from '../../core/memoize';
+import { WeakMemo } from '../../core/weak-memo';
 import { type ClipParts, clipRenderParts } from '../../session/graph/parts';
 import { clipEnd, clipStackOrder, clipsOnTrack } from '../../session/queries';
 import { type Clip, type SessionState, type Track, trackColors } from '../../session/records';
@@ -62,9 +62,9 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
   });
 }
 
-const freeOf = onceFor((clips: readonly Clip[]) => freeParts(clips, clipStackOrder({ clips })));
+const freeOf = memoize((clips: readonly Clip[]) => freeParts(clips, clipStackOrder({ clips })));
 
-const knownParts = new Kept<readonly Clip[], ReadonlyMap<string, ClipParts>>();
+const knownParts = new WeakMemo<readonly Clip[], ReadonlyMap<string, ClipParts>>();
 
 /** Muted takes lie below the one that is heard, and would show through its sound. */
 function shownParts(state: SessionState, trackId: string): ReadonlyMap<string, ClipParts> {

@@ -3,9 +3,9 @@ import { defaultFadeCurveValue } from '../../audio/edit-prefs';
 import { PeakBudget } from '../../audio/peaks';
 import type { App } from '../../core/app';
 import type { DocumentChange } from '../../core/documents/document';
-import { Kept } from '../../core/kept';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { openContextMenu } from '../../core/ui/menu';
+import { WeakMemo } from '../../core/weak-memo';
 import type { MeterLevels } from '../../engine/engine';
 import type { SessionDocument } from '../../session/document';
 import { moveTrackTo, updateTrack } from '../../session/edits/tracks';
@@ -77,7 +77,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   readonly #tracksOverview = new TracksOverview(this);
   readonly #videoLane = new VideoLane(this);
   readonly #sessionOverview = new SessionOverview(this.doc);
-  readonly #overviewKeys = new Kept<readonly Clip[], symbol>();
+  readonly #overviewKeys = new WeakMemo<readonly Clip[], symbol>();
   #rects: { readonly key: readonly unknown[]; readonly list: readonly ClipRect[] } = { key: [], list: [] };
   /** What the rows were laid out for: the session, and its vertical zoom. */
   #rowsState: SessionState | null = null;

@@ -1,5 +1,5 @@
 import type { SampleChannel } from '../../audio/samples';
-import { onceFor } from '../../core/once-for';
+import { memoize } from '../../core/memoize';
 import { readAgain } from '../../effects/apply/run-on-range';
 import { runInThread } from '../../engine/threads/thread';
 import { ThreadPool } from '../../engine/threads/thread-pool';
@@ -37,7 +37,7 @@ export function analyzeInThread(
 
 let planners: ThreadPool<PlanProtocol> | undefined;
 let songCount = 0;
-const songNumber = onceFor((_: MusicAnalysis) => ++songCount);
+const songNumber = memoize((_: MusicAnalysis) => ++songCount);
 
 /** Plans a remix. The thread stays for a while, since people try one setting after another. */
 export function planInThread(analysis: MusicAnalysis, options: PlanOptions): Promise<RemixPlan> {

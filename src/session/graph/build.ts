@@ -1,6 +1,6 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { PlaybackGraph } from '../../core/documents/document';
-import { Kept } from '../../core/kept';
+import { WeakMemo } from '../../core/weak-memo';
 import { chainSetting } from '../../effects/rack/rack-chain';
 import type { MixGraph, MixMaster, MixSend, MixTrack, PanLaw } from '../../engine/mix/graph';
 import { type SourceMap, sourceKey } from '../../engine/mix/sources';
@@ -63,8 +63,8 @@ interface MixContext extends ClipContext {
   readonly overrides?: LevelOverrides;
 }
 
-const tracks = new Kept<Track, MixTrack>();
-const masters = new Kept<Track, MixMaster>();
+const tracks = new WeakMemo<Track, MixTrack>();
+const masters = new WeakMemo<Track, MixMaster>();
 
 function trackOf(track: Track, mix: MixContext): MixTrack {
   const { state, surround, buses, busNames, overrides } = mix;

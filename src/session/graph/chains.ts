@@ -1,5 +1,5 @@
+import { memoize } from '../../core/memoize';
 import { clamp } from '../../core/numbers';
-import { onceFor } from '../../core/once-for';
 import type { RackSlots } from '../../effects/rack/rack';
 import { chainSetting, gainFx, rackTailLatency, slotsToGraphFx } from '../../effects/rack/rack-chain';
 import type { ChainEntry } from '../../engine/mix/chain';
@@ -15,7 +15,7 @@ export interface ChainPlace {
   readonly channels?: number;
 }
 
-const chainsOf = onceFor((_: object) => new Map<string, ChainEntry[]>());
+const chainsOf = memoize((_: object) => new Map<string, ChainEntry[]>());
 
 /** Slots as the engine plays them, with their tables. The same slots in the same place give the same list. */
 export function slotChain(slots: RackSlots, place: ChainPlace): ChainEntry[] {
@@ -47,7 +47,7 @@ export function trackChainEntries(track: Track, place: Omit<ChainPlace, 'prefix'
   return fxMix < 1 ? { fx, fxMix, fxWet: wet.length, fxDry: dbToGain(fxIn) } : { fx };
 }
 
-const tailsOf = onceFor((_: RackSlots) => new Map<string, number>());
+const tailsOf = memoize((_: RackSlots) => new Map<string, number>());
 
 /** For how many frames effects sound on after a clip. */
 export function effectsTail(slots: RackSlots, rate: number): number {

@@ -1,12 +1,12 @@
 import type { SampleChannel } from '../../audio/samples';
-import { Kept } from '../../core/kept';
+import { WeakMemo } from '../../core/weak-memo';
 import type { MixTrack } from '../../engine/mix/graph';
 import { sourceKey } from '../../engine/mix/sources';
 import type { SessionState } from '../records';
 
 const mostClicks = 20_000;
 
-const clickTracks = new Kept<readonly SampleChannel[], MixTrack>();
+const clickTracks = new WeakMemo<readonly SampleChannel[], MixTrack>();
 
 /**
  * The metronome, over the whole session and whatever is soloed. Its bars begin where the grid has them: most tempos have

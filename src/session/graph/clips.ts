@@ -1,6 +1,6 @@
 import type { SampleChannel } from '../../audio/samples';
-import { Kept } from '../../core/kept';
 import { modulo } from '../../core/numbers';
+import { WeakMemo } from '../../core/weak-memo';
 import { chainSetting } from '../../effects/rack/rack-chain';
 import type { MixClip, Ramp } from '../../engine/mix/graph';
 import { sourceKey } from '../../engine/mix/sources';
@@ -21,7 +21,7 @@ export interface ClipContext {
   readonly clipIds: ReadonlySet<string> | null;
 }
 
-const clipLists = new Kept<readonly Clip[], MixClip[]>();
+const clipLists = new WeakMemo<readonly Clip[], MixClip[]>();
 const noClips: MixClip[] = [];
 
 /**

@@ -1,5 +1,5 @@
+import { memoize } from '../../core/memoize';
 import { roundTo } from '../../core/numbers';
-import { onceFor } from '../../core/once-for';
 import { automationFrames } from '../../engine/mix/fader';
 import type { MixEnvelopePoint } from '../../engine/mix/graph';
 import {
@@ -24,7 +24,7 @@ const evenStep = 3;
 const mostSteps = 16;
 
 /** An envelope in dB as one in gain, with points between where it is steep. */
-export const dbEnvelopeToGain = onceFor((points: Envelope): MixEnvelopePoint[] =>
+export const dbEnvelopeToGain = memoize((points: Envelope): MixEnvelopePoint[] =>
   points.flatMap((point, index) => {
     const before = points[index - 1];
     const corner = { t: point.t, v: dbToGain(point.v) };
@@ -33,7 +33,7 @@ export const dbEnvelopeToGain = onceFor((points: Envelope): MixEnvelopePoint[] =
 );
 
 /** An envelope of -100 to 100 as the mixer has pans. */
-export const panEnvelopeToUnit = onceFor((points: Envelope): MixEnvelopePoint[] =>
+export const panEnvelopeToUnit = memoize((points: Envelope): MixEnvelopePoint[] =>
   points.map(({ t, v }) => ({ t, v: v / 100 })),
 );
 

@@ -1,5 +1,5 @@
 import type { FrameSpan } from '../../core/frame-spans';
-import { Kept } from '../../core/kept';
+import { WeakMemo } from '../../core/weak-memo';
 import { fadeCurve } from '../../engine/mix/fade';
 import type { Ramp } from '../../engine/mix/graph';
 import { cutFade, wholeFade } from '../edits/fades';
@@ -24,7 +24,7 @@ export interface ClipParts {
   readonly ramps?: readonly Ramp[];
 }
 
-const known = new Kept<readonly Clip[], ReadonlyMap<string, ClipParts>>();
+const known = new WeakMemo<readonly Clip[], ReadonlyMap<string, ClipParts>>();
 
 /**
  * What is audible of the clips of a track, for playback and for drawing. Muted clips have no entry. Computed once for

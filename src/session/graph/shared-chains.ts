@@ -1,4 +1,4 @@
-import { onceFor } from '../../core/once-for';
+import { memoize } from '../../core/memoize';
 import type { ChainEntry } from '../../engine/mix/chain';
 import type { MixClip } from '../../engine/mix/graph';
 
@@ -36,7 +36,7 @@ function preRollOf(chain: readonly ChainEntry[], rate: number): number {
 }
 
 /** The same for chains that sound the same, whatever their effects are called. */
-export const soundOf = onceFor((chain: readonly ChainEntry[]) =>
+export const soundOf = memoize((chain: readonly ChainEntry[]) =>
   JSON.stringify(
     chain.map(({ key, data = [], ...entry }) => [entry, data.map(({ slot, id }) => [slot, id])]),
   ),

@@ -2,7 +2,7 @@ import type { SampleChannel } from '../../audio/samples';
 import { type AudioState, changesSamplesInPlace, stateLength } from '../../audio/state';
 import { cancellation } from '../../core/command';
 import { startPacing } from '../../core/pacing';
-import { workSideBySide } from '../../core/side-by-side';
+import { runConcurrently } from '../../core/run-concurrently';
 import { compileDspModule } from '../../engine/dsp';
 import { ArrayPool } from '../../engine/threads/array-pool';
 import { transfer } from '../../engine/threads/thread-protocol';
@@ -116,7 +116,7 @@ async function editSpectrum(
     });
     onProgress?.(++done / pieces.length);
   };
-  await workSideBySide(pieces, rewrite, { room: { jobs: mostAtOnce } });
+  await runConcurrently(pieces, rewrite, { limits: { jobs: mostAtOnce } });
   return channels.every((channel, c) => channel === state.channels[c]) ? state : { ...state, channels };
 }
 

@@ -1,12 +1,12 @@
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { failureText } from '../../core/failure-text';
-import { LateScript } from '../../core/late-script';
+import { LazyModule } from '../../core/lazy-module';
 import { WaveformView } from '../view/waveform-view';
 import type { SpectralLayer } from './layer';
 
 /** What draws spectra. It is fetched when they are first shown. */
-export const spectralDisplay = new LateScript(async () => (await import('./layer')).SpectralLayer);
+export const spectralDisplay = new LazyModule(async () => (await import('./layer')).SpectralLayer);
 
 /** Gives every waveform view its spectral display, and answers with that of a document. */
 export function attachSpectralDisplay(app: App): (document: AppDocument) => SpectralLayer | undefined {

@@ -1,5 +1,5 @@
 import type { SampleChannel } from '../../audio/samples';
-import { onceFor } from '../../core/once-for';
+import { memoize } from '../../core/memoize';
 import { spanContentKey, tileKeyHash, windowContentKey } from './tile-keys';
 
 /** How spectra are made. */
@@ -130,7 +130,7 @@ function blockTileKey(
 }
 
 /** What was found out about a channel's tiles. A channel never changes, so it stays true. */
-const gridTilesOf = onceFor((_: SampleChannel) => new Map<string, SpectrogramTile>());
+const gridTilesOf = memoize((_: SampleChannel) => new Map<string, SpectrogramTile>());
 
 function planGridTiles(
   channel: SampleChannel,

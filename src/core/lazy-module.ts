@@ -2,7 +2,7 @@
  * A lazily loaded part of the program. Its script is fetched as soon as the window is up. After `fetch`, `part` can
  * be used synchronously, as views need it.
  */
-export class LateScript<Part> {
+export class LazyModule<Part> {
   /** Undefined until it has come. */
   part?: Part;
   #coming?: Promise<Part>;

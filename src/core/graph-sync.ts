@@ -5,7 +5,7 @@ import type { AppDocument, PlaybackGraph } from './documents/document';
 const longestLiveDelayMs = 40;
 
 /** Keeps the engine's graph in step with the document that plays. */
-export class HeardSound {
+export class GraphSync {
   /** What the engine was last given. */
   playback: PlaybackGraph | null = null;
   /** The same before an edit that is still to be synced. Undefined: there is none. */

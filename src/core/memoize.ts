@@ -1,5 +1,5 @@
 /** Memoizes a function of one object. The cache is weak: a value goes with its object. */
-export function onceFor<Key extends object, Value>(work: (key: Key) => Value): (key: Key) => Value {
+export function memoize<Key extends object, Value>(work: (key: Key) => Value): (key: Key) => Value {
   const known = new WeakMap<Key, Value>();
   return (key) => {
     let value = known.get(key);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { workSideBySide } from './side-by-side';
+import { runConcurrently } from './run-concurrently';
 
 test('work runs side by side as far as the memory goes, and a large piece alone', async () => {
   let used = 0;
@@ -9,7 +9,10 @@ test('work runs side by side as far as the memory goes, and a large piece alone'
     await new Promise((resolve) => setTimeout(resolve));
     used -= bytes;
   };
-  await workSideBySide([1, 1, 1, 9, 2, 2], work, { bytesOf: (bytes) => bytes, room: { jobs: 2, bytes: 4 } });
+  await runConcurrently([1, 1, 1, 9, 2, 2], work, {
+    bytesOf: (bytes) => bytes,
+    limits: { jobs: 2, bytes: 4 },
+  });
   expect(log.indexOf(9)).toBe(3);
   expect(Math.max(...log.toSpliced(3, 1))).toBe(4);
 });

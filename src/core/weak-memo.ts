@@ -1,5 +1,5 @@
 /** Memoizes a value for each object, for as long as all other inputs stay the same, too. */
-export class Kept<Key extends object, Value> {
+export class WeakMemo<Key extends object, Value> {
   readonly #entries = new WeakMap<Key, { inputs: readonly unknown[]; value: Value }>();
 
   get(key: Key, inputs: readonly unknown[], make: () => Value): Value {
