@@ -167,7 +167,7 @@ describe('routing', () => {
       0.1,
     ],
     [
-      'a soloed bus is heard with all that reaches it, by output or send, and nothing beside it',
+      'a soloed bus plays all that feeds it, by output or send, and nothing else',
       [
         at('a', '0.1', { output: 'one' }),
         at('b', '0.2', { sends: [{ target: 'two', gain: 0.5, pan: 0 }] }),
@@ -176,6 +176,26 @@ describe('routing', () => {
         track('one', { bus: true, output: 'two' }),
       ],
       0.2,
+    ],
+    [
+      'a soloed reverb plays with its nested group, and without the dry signal of either',
+      [
+        at('a', '0.1', { output: 'group' }),
+        at('b', '0.2', { output: 'group' }),
+        track('group', { bus: true, sends: [{ target: 'reverb', gain: 0.5, pan: 0, pre: true }] }),
+        track('reverb', { bus: true, solo: true }),
+      ],
+      0.15,
+    ],
+    [
+      'a soloed track beside a soloed reverb plays dry and with reverb',
+      [
+        at('a', '0.1', { solo: true, output: 'group', sends: [{ target: 'reverb', gain: 0.5, pan: 0 }] }),
+        at('b', '0.2', { output: 'group', sends: [{ target: 'reverb', gain: 0.5, pan: 0 }] }),
+        track('group', { bus: true }),
+        track('reverb', { bus: true, solo: true }),
+      ],
+      0.25,
     ],
     [
       'an output that is no bus is the master',

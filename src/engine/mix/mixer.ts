@@ -180,17 +180,19 @@ export class Mixer {
   }
 
   #destinationsOf(track: PackedTrack, channels: number): Destination[] {
-    const { outputs, passes } = this.#routing;
+    const { outputs, isAudibleAt } = this.#routing;
     const outputBus = outputs.get(track.id);
     const output = this.#tracks.get(outputBus ?? '')?.input ?? this.#master.input;
     const matrix = outputMatrix(track, channels, output.channels.length);
-    const destinations: Destination[] = [{ to: output, matrix: passes(track.id, outputBus) ? matrix : [] }];
+    const destinations: Destination[] = [
+      { to: output, matrix: isAudibleAt(track.id, outputBus) ? matrix : [] },
+    ];
     for (const { target, gain, pan, pre } of track.sends ?? []) {
       const bus = this.#tracks.get(target);
       if (!bus?.isBus || target === track.id) continue;
       const sent =
         channels === 6 ? surroundSendMatrix(gain, bus.channels) : sendMatrix(gain, pan, this.#context.panLaw);
-      destinations.push({ to: bus.input, matrix: passes(track.id, target) ? sent : [], preFader: pre });
+      destinations.push({ to: bus.input, matrix: isAudibleAt(track.id, target) ? sent : [], preFader: pre });
     }
     return destinations;
   }

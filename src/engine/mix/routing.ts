@@ -7,8 +7,8 @@ export interface Routing {
   /** The bus that each track's output feeds. Tracks without an entry feed the master. */
   readonly outputs: ReadonlyMap<string, string>;
   readonly audible: ReadonlySet<string>;
-  /** Whether a track is heard where it goes: at a bus or, without one, at the master. */
-  readonly passes: (track: string, bus?: string) => boolean;
+  /** Whether a track is audible at a bus that it feeds or, without a bus, at the master. */
+  readonly isAudibleAt: (track: string, bus?: string) => boolean;
 }
 
 type Tracks = readonly PackedTrack[];
@@ -31,19 +31,19 @@ export function routeTracks(tracks: Tracks): Routing {
   return {
     order: [...plain, ...inFeedingOrder([...buses], feeding)],
     outputs,
-    ...audibleTracks(tracks, feeding),
+    ...applyMuteAndSolo(tracks, feeding),
   };
 }
 
 /** The tracks that reach the master, by output or send. Tracks that only feed a muted bus don't. */
 export function tracksInMix(tracks: Tracks): ReadonlySet<string> {
-  const { outputs, audible } = routeTracks(tracks);
-  const reaching = new Set([...audible].filter((id) => !outputs.has(id)));
-  // A breadth-first search: the loop also visits what it adds.
+  const { outputs, isAudibleAt } = routeTracks(tracks);
+  // A breadth-first search from the master, which has no id: the loop also visits what it adds.
+  const reaching = new Set(['']);
   for (const bus of reaching) {
     for (const { id, sends = [] } of tracks) {
-      const feeds = outputs.get(id) === bus || sends.some(({ target }) => target === bus);
-      if (feeds && audible.has(id)) reaching.add(id);
+      const feeds = (outputs.get(id) ?? '') === bus || sends.some(({ target }) => target === bus);
+      if (feeds && isAudibleAt(id, bus)) reaching.add(id);
     }
   }
   return reaching;
@@ -77,26 +77,27 @@ function inFeedingOrder(buses: readonly string[], feeding: Feeding): string[] {
 }
 
 /**
- * Applies mute and solo. While any track is soloed, only these are audible: soloed and solo-safe tracks, and all that
- * soloed ones feed or are fed by. Tracks that only feed a soloed bus are not routed anywhere else, so a soloed reverb
- * plays without the dry tracks.
+ * While any track is soloed, a connection is audible only if a soloed track comes before or after it on the way to the
+ * master. So a soloed reverb plays without the dry tracks that feed it.
  */
-function audibleTracks(tracks: Tracks, feeding: Feeding): Pick<Routing, 'audible' | 'passes'> {
+function applyMuteAndSolo(tracks: Tracks, feeding: Feeding): Pick<Routing, 'audible' | 'isAudibleAt'> {
   const soloing = tracks.some((track) => track.solo && !track.soloSafe);
   const soloed = new Set(tracks.filter((track) => track.solo).map(({ id }) => id));
-  const whole = new Set(soloing ? [] : tracks.map(({ id }) => id));
-  const feeders = new Set<string>();
+  /** Soloed tracks and all that they feed. */
+  const behindSolo = new Set<string>();
+  /** Soloed tracks and all that feed them. */
+  const beforeSolo = new Set<string>();
   for (const { id, solo, soloSafe } of tracks) {
-    const reached = reachedFrom(id, feeding);
-    if (solo || soloSafe) whole.add(id);
-    if (solo) for (const bus of reached) whole.add(bus);
-    if ([...reached].some((bus) => soloed.has(bus))) feeders.add(id);
+    const path = [id, ...reachedFrom(id, feeding)];
+    if (solo) for (const track of path) behindSolo.add(track);
+    if (soloSafe || !soloing) behindSolo.add(id);
+    if (path.some((track) => soloed.has(track))) beforeSolo.add(id);
   }
-  const audible = new Set([...whole, ...feeders]);
-  for (const { id, mute } of tracks) if (mute) audible.delete(id);
-  const passes = (id: string, bus = '') =>
-    audible.has(id) && (whole.has(id) || soloed.has(bus) || feeders.has(bus));
-  return { audible, passes };
+  const isAudible = ({ id, mute }: PackedTrack) => !mute && (behindSolo.has(id) || beforeSolo.has(id));
+  const audible = new Set(tracks.filter(isAudible).map(({ id }) => id));
+  const isAudibleAt = (id: string, bus = '') =>
+    audible.has(id) && (behindSolo.has(id) || beforeSolo.has(bus));
+  return { audible, isAudibleAt };
 }
 
 /** All buses that a track feeds, directly or through others. */
