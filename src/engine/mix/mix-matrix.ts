@@ -1,4 +1,4 @@
-import type { MixClip } from './graph';
+import type { MixClip, MixSend } from './graph';
 import type { PackedTrack } from './packed-graph';
 import { panGain } from './pan';
 import { surroundMatrix } from './surround';
@@ -68,15 +68,17 @@ export function outputMatrix(track: PackedTrack, channels: number, targetChannel
   return fromRows([halved, halved]);
 }
 
-/** The matrix of a panned send. */
-export function sendMatrix(gain: number, pan: number, panLaw: number): MixMatrix {
-  return fromRows([[gain * panGain(pan, panLaw)], [0, gain * panGain(-pan, panLaw)]]);
-}
-
-/** The matrix of a send of a 5.1 track: all channels to a 5.1 bus, a downmix to others. */
-export function surroundSendMatrix(gain: number, targetChannels: number): MixMatrix {
-  const matrix = targetChannels === 6 ? identityMatrix(6) : stereoDownmix;
-  return matrix.map((entry) => ({ ...entry, gain: entry.gain * gain }));
+/** The matrix of a send. The pan has no effect from a 5.1 track to a 5.1 bus. */
+export function sendMatrix(
+  { gain, pan }: MixSend,
+  channels: number,
+  targetChannels: number,
+  panLaw: number,
+): MixMatrix {
+  if (channels === 6 && targetChannels === 6) return identityMatrix(6).map((entry) => ({ ...entry, gain }));
+  const sides = [gain * panGain(pan, panLaw), gain * panGain(-pan, panLaw)];
+  const matrix = channels === 6 ? stereoDownmix : identityMatrix(2);
+  return matrix.map((entry) => ({ ...entry, gain: entry.gain * sides[entry.to] }));
 }
 
 /** Converts a dense matrix: one row of gains per input channel. */

@@ -359,6 +359,19 @@ describe('5.1', () => {
       [0.24142, 0.42426, 0, 0, 0, 0],
     ],
     [
+      'a 5.1 track that is sent to a stereo bus, panned and without its LFE',
+      [
+        track('a', {
+          six: true,
+          gain: 0,
+          sends: [{ target: 'bus', gain: 0.5, pan: 0.5, pre: true }],
+          clips: [clip('0.1 0 0.2 1 0 0.4')],
+        }),
+        track('bus', { bus: true }),
+      ],
+      [0.06036, 0.21213, 0, 0, 0, 0],
+    ],
+    [
       'a 5.1 track that is sent to a 5.1 bus',
       [
         track('a', {

@@ -1,7 +1,7 @@
 import type { EffectHost } from './effect-host';
 import { automationFrames, automationOffset } from './fader';
 import { MasterMixer } from './master-mixer';
-import { outputMatrix, sendMatrix, surroundSendMatrix } from './mix-matrix';
+import { outputMatrix, sendMatrix } from './mix-matrix';
 import type { PackedGraph, PackedTrack } from './packed-graph';
 import { panExponent } from './pan';
 import { PositionHistory } from './position-history';
@@ -187,12 +187,15 @@ export class Mixer {
     const destinations: Destination[] = [
       { to: output, matrix: isAudibleAt(track.id, outputBus) ? matrix : [] },
     ];
-    for (const { target, gain, pan, pre } of track.sends ?? []) {
-      const bus = this.#tracks.get(target);
-      if (!bus?.isBus || target === track.id) continue;
-      const sent =
-        channels === 6 ? surroundSendMatrix(gain, bus.channels) : sendMatrix(gain, pan, this.#context.panLaw);
-      destinations.push({ to: bus.input, matrix: isAudibleAt(track.id, target) ? sent : [], preFader: pre });
+    for (const send of track.sends ?? []) {
+      const bus = this.#tracks.get(send.target);
+      if (!bus?.isBus || send.target === track.id) continue;
+      const sent = sendMatrix(send, channels, bus.channels, this.#context.panLaw);
+      destinations.push({
+        to: bus.input,
+        matrix: isAudibleAt(track.id, send.target) ? sent : [],
+        preFader: send.pre,
+      });
     }
     return destinations;
   }
