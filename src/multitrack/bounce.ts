@@ -125,7 +125,10 @@ async function clipFromRender(
   return createClip({ trackId: '', sourceId, name: stripExtension(document.name), start, length });
 }
 
-/** Puts a part of the session as one clip on a track of its own, below the one that it belongs to. */
+/**
+ * Renders a part of the session to one clip on a new track below `belowId`. With the original muted, the mix sounds the
+ * same: a bounced track keeps its output, sends and 5.1 panner.
+ */
 export async function bounce(
   app: App,
   session: SessionDocument,
@@ -133,26 +136,32 @@ export async function bounce(
   part: SessionPart,
   belowId: string | null,
 ): Promise<void> {
-  const rendered = await render(app, session, 'Bouncing', { ...part, forTrack: true });
+  const { sends = [] } = findTrack(session.state, part.trackId) ?? {};
+  // Pre-fader sends need the signal before the fader. The new track then takes over the fader, too.
+  const preFader = sends.some(({ on, pre, target }) => on && pre && target);
+  const rendered = await render(app, session, 'Bouncing', { ...part, preFader, forTrack: true });
   if (!rendered) return;
   const { channels, start } = rendered;
   const clip = await clipFromRender(app, session, channels, name, start);
   const { state } = session;
-  // A track alone is taken before the bus that it goes to, its place in a 5.1 mix, and what it sends.
-  const alone = findTrack(state, part.trackId);
-  const keepsPlace = alone && state.master.channels === 6;
+  const original = findTrack(state, part.trackId);
+  const isSurround = state.master.channels === 6;
   const { track, state: extended } = addTrack(state, {
     name: clip.name,
-    channels: keepsPlace ? alone.channels : channels.length === 6 ? 6 : 2,
+    channels: isSurround ? (original?.channels ?? 6) : 2,
     afterId: findTrack(state, belowId)?.type === 'audio' ? belowId : undefined,
-    output: alone?.output,
+    like: original && unrenderedSettings(original, preFader, isSurround),
   });
-  const routed = updateTrack(extended, track.id, {
-    surround: alone?.surround ?? null,
-    sends: alone?.sends.filter(({ pre }) => !pre) ?? [],
-  });
-  const bounced = addClips(routed, [{ ...clip, trackId: track.id }]);
+  const bounced = addClips(extended, [{ ...clip, trackId: track.id }]);
   session.apply('Bounce to New Track', bounced, { clips: [clip.id], track: track.id });
+}
+
+/** The settings of a track that its render does not include. */
+function unrenderedSettings(track: Track, preFader: boolean, isSurround: boolean): Partial<Track> {
+  const { output, sends, surround, volume, pan, mode, automation } = track;
+  if (preFader) return { output, sends, surround, volume, pan, mode, automation };
+  if (isSurround) return { output, sends, surround, pan, mode, automation: { ...automation, volume: [] } };
+  return { output, sends, surround };
 }
 
 /** What a track would do to its clips, which it goes on doing to the merged one. */

@@ -1,11 +1,12 @@
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
 import { createMarker } from '../../core/documents/markers';
 import { createRackSlot } from '../../effects/rack/rack';
+import { surroundDefaults } from '../../engine/mix/surround';
 import { setTrackSend } from '../../session/edits/routing';
 import { addTrack, updateTrack } from '../../session/edits/tracks';
-import { createClip, type Track } from '../../session/records';
+import { createClip, type Track, type TrackChannels, type TrackSend } from '../../session/records';
 import { showSession } from '../test-session';
 
 const second = 48000;
@@ -39,27 +40,39 @@ test.each<[string, Partial<Track>, number]>([
   after.forEach((level, index) => expect(level).toBeCloseTo(before[index], 4));
 });
 
-test('a bounced track goes to the bus of the one that it was made from', async () => {
-  const { app, session } = await open();
-  const { state, track: bus } = addTrack(session.state, { type: 'bus' });
-  session.apply('Route', updateTrack(state, session.selectedTrack!, { output: bus.id }));
-  await app.commands.run('mt.bounceTrack');
-  expect(session.trackSelection).toMatchObject({ type: 'audio', output: bus.id });
-});
-
-test('a bounced track sounds from where it did in a 5.1 mix, and sends what it sent', async () => {
-  const { app, session, mixdown } = await open({ channels: 1, pan: 50 });
-  const { state, track: bus } = addTrack(session.state, { type: 'bus' });
-  const id = session.selectedTrack!;
-  const sent = setTrackSend({ ...state, master: { ...state.master, channels: 6 } }, id, 0, {
-    target: bus.id,
+describe('a bounced track and a bounced bus replace the originals in the mix', () => {
+  const automation = { volume: [{ t: 0, v: -96 }, { t: second, v: -6 }], pan: [] }; // biome-ignore format: points
+  test.each<[string, TrackChannels, Partial<Track>, TrackChannels | null, Partial<TrackSend>]>([
+    ['with a panned stereo bus and a send', 2, { pan: 50, volume: -3 }, 2, { level: -6, pan: -30 }],
+    ['with a pre-fader send', 2, { pan: 50, automation }, 2, { pre: true }],
+    ['with a pre-fader send and its fader down', 2, { volume: -96 }, null, { pre: true }],
+    [
+      'placed by the 5.1 panner',
+      6,
+      { channels: 1, pan: 50, surround: { ...surroundDefaults, angle: 20 } },
+      6,
+      {},
+    ],
+    ['on a stereo bus in a 5.1 mix', 6, { pan: 50, volume: -3 }, 2, {}],
+    ['with six channels', 6, { channels: 6, volume: -3 }, null, { level: -6 }],
+  ])('%s', async (_, channels, fields, outputChannels, send) => {
+    const { app, session, mixdown } = await open(fields);
+    app.prefs.set('panLaw', 'equalPower');
+    const id = session.selectedTrack!;
+    const { state, track: reverb } = addTrack(session.state, { type: 'bus' });
+    const sending = setTrackSend(state, id, 0, { target: reverb.id, ...send });
+    const { state: extended, track: bus } = addTrack(sending, { type: 'bus', channels: outputChannels ?? 2 });
+    const routed = updateTrack(extended, id, { output: outputChannels ? bus.id : 'master' });
+    session.apply('Route', { ...routed, master: { ...routed.master, channels } });
+    const before = await mixdown();
+    expect(Math.max(...before)).toBeGreaterThan(0.1);
+    for (const original of [id, reverb.id]) {
+      session.selectTrack(original);
+      await app.commands.run('mt.bounceTrack');
+      session.changeTrack('Mute', original, { mute: true });
+      expect(await mixdown()).toEqual(before.map((level) => expect.closeTo(level, 5)));
+    }
   });
-  session.apply('Surround', sent);
-  const before = await mixdown();
-  expect(before.map((level) => Math.round(level * 100))).toEqual([50, 50, 50, 0, 0, 0]);
-  await app.commands.run('mt.bounceTrack');
-  session.changeTrack('Mute', id, { mute: true });
-  expect(await mixdown()).toEqual(before);
 });
 
 test('what rings behind the last clip is mixed down and merged, as far as there is room for it', async () => {

@@ -27,8 +27,10 @@ export interface SessionRender {
   ringsOut?: boolean;
   /** Only these are heard. */
   clipIds?: ReadonlySet<string> | null;
-  /** Only this track with those that it mixes, at its own output. */
+  /** Only this track with all that feeds it, at its own output. */
   trackId?: string | null;
+  /** Renders that track without its fader and pan. A 5.1 mix never includes the pan. */
+  preFader?: boolean;
   /**
    * The result goes back onto a track: it passes the master then, so it does not now, and at 0 dB in the centre it
    * sounds as it did.
@@ -74,9 +76,10 @@ export async function renderSession(
   }
   app.setStatus(`${label} done`);
   blocks.sort((a, b) => a.at - b.at);
-  const mix = blocks[0].channels.map((_, c) =>
-    SampleChannel.empty().concat(...blocks.map(({ channels }) => channels[c])),
-  );
+  const track = graph.tracks.find(({ id }) => id === options.trackId);
+  const mix = blocks[0].channels
+    .slice(0, track && !track.six ? 2 : 6)
+    .map((_, c) => SampleChannel.empty().concat(...blocks.map(({ channels }) => channels[c])));
   const length = ringsOut ? soundingLength(mix, last - start) : last - start;
   return mix.map((channel) => channel.slice(0, length));
 }
@@ -93,11 +96,11 @@ function soundingLength(channels: readonly SampleChannel[], least: number): numb
 function graphToRender(
   app: App,
   { state: current, pool }: SessionDocument,
-  { state = current, clipIds, trackId = null, forTrack = trackId !== null }: SessionRender,
+  { state = current, clipIds, trackId = null, preFader, forTrack = trackId !== null }: SessionRender,
 ): PlaybackGraph {
   const panLaw = { mode: app.prefs.get('panLaw'), centerDb: app.prefs.get('panLawDb') };
   const { graph: whole, sources } = buildSessionGraph(state, pool, { clipIds, panLaw });
-  const graph = trackId === null ? { ...whole } : soloGraph(whole, trackId);
+  const graph = trackId === null ? { ...whole } : soloGraph(whole, trackId, preFader);
   if (forTrack) graph.master = { gain: gainForTrack(graph, panLaw) };
   return { graph, sources };
 }
@@ -119,40 +122,32 @@ export function clipsToRender(app: App, session: SessionDocument, options: Sessi
   return { clips, heard, offline: heard.filter(({ sourceId }) => session.sourceLength(sourceId) === 0) };
 }
 
-/** Where tracks go that are heard only through what they send. */
-const aside: MixTrack = {
-  id: '__aside',
-  bus: true,
-  mute: true,
-  gain: 0,
-  pan: 0,
-  solo: false,
-  fx: [],
-  clips: [],
-};
-
-/** The track with all that reaches it through outputs and sends, however they are muted or soloed beside others. */
-function soloGraph({ tracks, surround, ...graph }: MixGraph, trackId: string): MixGraph {
-  const reaching = new Set([trackId]);
-  // Those that are found go on to be asked about.
-  for (const id of reaching) {
-    for (const { id: from, output, sends = [] } of tracks) {
-      if (output === id || sends.some(({ target }) => target === id)) reaching.add(from);
+/** Solos a track at its own output, even if it is muted. Leaves out the tracks that don't feed it. */
+function soloGraph({ tracks, ...graph }: MixGraph, trackId: string, preFader = false): MixGraph {
+  const feeding = new Set([trackId]);
+  // A breadth-first search: the loop also visits what it adds.
+  for (const bus of feeding) {
+    for (const { id, output, sends = [] } of tracks) {
+      if (output === bus || sends.some(({ target }) => target === bus)) feeding.add(id);
     }
   }
-  /** In a 5.1 mix, the pan rests. */
-  const unpanned = surround ? { pan: 0, panEnv: undefined } : {};
-  const kept = tracks
-    .filter(({ id }) => reaching.has(id))
-    .map((track) => {
-      if (track.id === trackId) {
-        return { ...track, ...unpanned, output: undefined, mute: false, solo: false };
-      }
-      const { output = '' } = track;
-      return { ...track, solo: false, output: reaching.has(output) ? output : aside.id };
-    });
-  const six = tracks.find(({ id }) => id === trackId)?.six;
-  return { ...graph, tracks: [...kept, aside], surround: surround && six };
+  const soloed: Partial<MixTrack> = {
+    output: undefined,
+    sends: undefined,
+    mute: false,
+    solo: true,
+    // In a 5.1 mix, this feeds a stereo track to the front left and right channels.
+    surround: undefined,
+    monoIn: false,
+    ...(preFader && { gain: 1, volumeEnv: undefined, pan: 0, panEnv: undefined }),
+  };
+  const changes = ({ id }: MixTrack): Partial<MixTrack> => {
+    if (id === trackId) return soloed;
+    // The pan of a track depends on its output, so the other buses stay.
+    return feeding.has(id) ? { solo: false } : { solo: false, fx: [] };
+  };
+  const kept = tracks.filter(({ id, bus }) => bus || feeding.has(id));
+  return { ...graph, tracks: kept.map((track) => ({ ...track, ...changes(track) })) };
 }
 
 /** What makes up for the level that a track in the centre has under the pan law. */

@@ -33,8 +33,8 @@ export interface NewTrack {
   afterId?: string | null;
   /** Where it leads. Default: the master. */
   output?: string | null;
-  /** The track whose levels, automation, effects and routing it takes over. */
-  like?: Track | null;
+  /** The track whose levels, automation, effects and routing it takes over, or some of these. */
+  like?: Partial<Track> | null;
 }
 
 /** Adds a track with the next free name and colour. */
