@@ -287,7 +287,8 @@ it('the Loudness Meter reads a full measurement, from the last reset on', () => 
     expect(dsp.x.fx_readout(meter, out.ptr, 64)).toBe(11);
     return [...out.view()];
   };
-  const tone = sine(997, -23, 4 * rate);
+  // While sound plays, a block that ends at the crest of a wave is no jump to silence.
+  const tone = sine(997, -23, 4 * rate + 12);
   expect(process(meter, [tone, tone])).toEqual([tone, tone]);
   const [momentary, shortTerm, integrated, range, left, , most, , seconds, input] = read();
   for (const loudness of [momentary, shortTerm, integrated, most]) expect(loudness).toBeCloseTo(-23, 1);

@@ -196,7 +196,8 @@ it('reads the same from two stretches that were measured apart', () => {
     dsp.x.lufs_lead(meter, at(start - lead), lead * rate);
     const count = dsp.x.lufs_push(meter, at(start), seconds * rate, hops.ptr + 400 * start);
     expect(count).toBe(100 * seconds);
-    dsp.x.lufs_result(meter, out.ptr, start === 0);
+    const end = start + seconds;
+    dsp.x.lufs_result(meter, out.ptr, at(end), end < 8 ? 32 : 0);
     dsp.x.lufs_free(meter);
     return out.view()[6];
   });

@@ -102,10 +102,9 @@ export class LoudnessMeter {
 
   /**
    * Writes the integrated loudness, the loudness range, the momentary and the short-term loudness, the highest values
-   * of both, and the true peak and the sample peak of each channel. The last true peaks assume that silence follows,
-   * unless `goesOn`.
+   * of both, and the true peak and the sample peak of each channel.
    */
-  write(out: usize, goesOn: bool = false): void {
+  write(out: usize): void {
     setFloat(out, 0, reading(this.blocks.gatedMean(integratedGate)));
     setFloat(out, 1, <f32>this.shortTermBlocks.range(rangeGate));
     setFloat(out, 2, reading(this.momentary));
@@ -114,8 +113,16 @@ export class LoudnessMeter {
     setFloat(out, 5, reading(this.highestShortTerm));
     for (let channel = 0; channel < this.channels; channel++) {
       const peaks = this.peaks[channel];
-      setFloat(out, 6 + channel, goesOn ? peaks.truePeak : peaks.currentTruePeak());
+      setFloat(out, 6 + channel, max(peaks.truePeak, peaks.samplePeak));
       setFloat(out, 6 + this.channels + channel, peaks.samplePeak);
+    }
+  }
+
+  /** Writes the true peak of each channel, up to the end. `next` contains the `frames` frames after it. */
+  writeFinalPeaks(out: usize, next: usize, frames: i32): void {
+    for (let channel = 0; channel < this.channels; channel++) {
+      const peak = this.peaks[channel].finalTruePeak(pointerTo(next, channel * frames), frames);
+      setFloat(out, channel, peak);
     }
   }
 
@@ -200,8 +207,10 @@ export function lufs_join(meter: LoudnessMeter, hops: usize, count: i32): void {
   for (let i = 0; i < count; i++) meter.addHop(floatAt(hops, i));
 }
 
-export function lufs_result(meter: LoudnessMeter, out: usize, goesOn: bool): void {
-  meter.write(out, goesOn);
+/** `next` contains the `frames` frames after the measured part. Behind them is silence. */
+export function lufs_result(meter: LoudnessMeter, out: usize, next: usize, frames: i32): void {
+  meter.write(out);
+  meter.writeFinalPeaks(pointerTo(out, 6), next, frames);
 }
 
 export function lufs_free(meter: usize): void {

@@ -12,7 +12,7 @@ const skippedBlock = 64;
 /** Measures the sample peak and the true peak of one channel. */
 export class PeakMeter {
   samplePeak: f32 = 0;
-  /** The true peak of all samples whose interpolation is complete. */
+  /** The true peak so far, without the last few samples: their interpolation needs those that follow. */
   truePeak: f32 = 0;
   /** The latest samples, and the previous ones that are still needed. */
   private samples: usize;
@@ -27,9 +27,11 @@ export class PeakMeter {
     this.samples = allocateFloats(longest + 3 * (before + after));
   }
 
+  /** Clears the peaks. Points before the next sample no longer count. */
   forgetPeaks(): void {
     this.samplePeak = 0;
     this.truePeak = 0;
+    this.done = this.length - before;
   }
 
   restart(): void {
@@ -47,15 +49,19 @@ export class PeakMeter {
     copyFloats(copy, samples, count);
     admitSamples(copy, count);
     this.length = kept + count;
-    this.done = (this.length - before - after) & ~3;
+    this.done = max(0, this.length - before - after) & ~3;
     this.samplePeak = max(this.samplePeak, largestSize(copy, count));
     this.truePeak = this.highest(0, this.done);
     return copy;
   }
 
-  /** The true peak so far, if silence follows. */
-  currentTruePeak(): f32 {
-    clearFloats(pointerTo(this.samples, this.length), before + after);
+  /** The true peak up to the last sample. `next` contains the `count` samples after it. Behind them is silence. */
+  finalTruePeak(next: usize, count: i32): f32 {
+    const following = pointerTo(this.samples, this.length);
+    const known = min(count, after);
+    clearFloats(following, before + after);
+    copyFloats(following, next, known);
+    admitSamples(following, known);
     return max(this.samplePeak, this.highest(this.done, this.length - before));
   }
 
@@ -68,7 +74,8 @@ export class PeakMeter {
       if (largestSize(first, before + count + after) * this.finder.overshoot <= highest) continue;
       let peaks = f32x4.splat(0);
       for (let i = 0; i < count; i += 4) {
-        peaks = f32x4.pmax(peaks, this.finder.after(pointerTo(first, before + i)));
+        const isWanted = i32x4.lt_s(i32x4(0, 1, 2, 3), i32x4.splat(count - i));
+        peaks = f32x4.pmax(peaks, v128.and(this.finder.after(pointerTo(first, before + i)), isWanted));
       }
       highest = max(highest, largestLane(peaks));
     }

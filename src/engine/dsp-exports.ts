@@ -95,8 +95,8 @@ export interface DspExports {
   lufs_push(meter: number, samples: number, frames: number, hops?: number): number;
   /** Adds hops that other meters have measured. */
   lufs_join(meter: number, hops: number, count: number): void;
-  /** `goesOn`: the audio continues, so its end is not a peak. */
-  lufs_result(meter: number, out: number, goesOn?: boolean): void;
+  /** `next`: the audio after the measured part, which the last true peaks depend on. Default: silence. */
+  lufs_result(meter: number, out: number, next?: number, frames?: number): void;
   lufs_free(meter: number): void;
   lim_new(
     rate: number,

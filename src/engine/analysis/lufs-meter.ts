@@ -25,8 +25,8 @@ export interface LufsMeter {
   lead(arrays: readonly Float32Array[]): void;
   /** Adds hops that other meters have measured. */
   join(hops: Float32Array): void;
-  /** `goesOn`: the audio continues, so its end is not a peak. */
-  result(goesOn?: boolean): LoudnessResult;
+  /** `next`: the audio after the measured part, which the last true peaks depend on. Default: silence. */
+  result(next?: readonly Float32Array[]): LoudnessResult;
   free(): void;
 }
 
@@ -63,10 +63,10 @@ export function createLufsMeter(dsp: DspModule, rate: number, channels: number):
     },
     lead: (arrays) => withSamples(arrays, (samples, frames) => x.lufs_lead(meter, samples, frames)),
     join: (hops) => dsp.borrow((keep) => x.lufs_join(meter, keep(dsp.copyIn(hops)).ptr, hops.length)),
-    result: (goesOn = false) =>
+    result: (next = [new Float32Array(0)]) =>
       dsp.borrow((keep) => {
         const buffer = keep(dsp.floats(6 + 2 * channels));
-        x.lufs_result(meter, buffer.ptr, goesOn);
+        withSamples(next, (samples, frames) => x.lufs_result(meter, buffer.ptr, samples, frames));
         const values = Array.from(buffer.view());
         const level = (index: number) =>
           values[index] <= silence ? Number.NEGATIVE_INFINITY : values[index];

@@ -26,6 +26,9 @@ export interface MeasuringOptions {
 /** The approximate number of frames per message to a worker. */
 const pieceFrames = 2 ** 18;
 
+/** Frames after a part that its last true peaks depend on. */
+const peakReach = 32;
+
 /** In seconds. Shorter parts would save no time. */
 const shortestPart = 30;
 
@@ -46,13 +49,13 @@ export async function measureParts<Kind extends 'stats' | 'loudness'>(
   let done = 0;
 
   const measure = async (from: number, to: number) => {
-    // Sound that goes on beside what is measured does not jump there, which would pass for a peak.
-    const stream = { rate, channels: channels.length, goesOn: to < (channels[0]?.length ?? 0) };
+    const stream = { rate, channels: channels.length };
     const measurement = await pool.measure({ kind, windowMs, ...stream } as MeasurementOptions & {
       kind: Kind;
     });
     const read = (first: number, last: number) => channels.map((channel) => channel.toArray(first, last));
     try {
+      // With silence around a part, the jumps at its edges would count as peaks.
       if (from > 0) await measurement.lead(read(Math.max(0, from - rate), from));
       let previous: Promise<unknown> | undefined;
       for (let at = from; at < to; at += piece) {
@@ -74,7 +77,7 @@ export async function measureParts<Kind extends 'stats' | 'loudness'>(
       await measurement.close().catch(() => undefined);
       throw error;
     }
-    const result = await measurement.close();
+    const result = await measurement.close(read(to, to + peakReach));
     if (!result) throw new Error('Analysis failed');
     return result;
   };

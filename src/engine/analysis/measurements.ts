@@ -10,8 +10,8 @@ export interface OpenMeasurement {
   push(channels: Samples[]): Samples[] | null;
   /** Primes the filters with the audio before the part that is measured. */
   lead?(channels: Samples[]): void;
-  /** Returns the result and frees all buffers. */
-  close(): MeasurementResults[MeasurementKind];
+  /** Returns the result and frees all buffers. `next`: the audio after the measured part. Default: silence. */
+  close(next?: Samples[]): MeasurementResults[MeasurementKind];
 }
 
 export function openMeasurement(dsp: DspModule, options: MeasurementOptions): OpenMeasurement {
@@ -30,12 +30,10 @@ export function openMeasurement(dsp: DspModule, options: MeasurementOptions): Op
 /** The loudness meter of a measurement. */
 class Loudness {
   readonly #meter: LufsMeter;
-  readonly #goesOn: boolean | undefined;
   readonly #hops: Samples[] = [];
 
-  constructor(dsp: DspModule, { rate, channels, goesOn }: MeasurementOptions) {
+  constructor(dsp: DspModule, { rate, channels }: MeasurementOptions) {
     this.#meter = createLufsMeter(dsp, rate, channels);
-    this.#goesOn = goesOn;
   }
 
   push(channels: Samples[]): void {
@@ -46,9 +44,9 @@ class Loudness {
     this.#meter.lead(channels);
   }
 
-  close() {
+  close(next?: Samples[]) {
     try {
-      return { loudness: this.#meter.result(this.#goesOn), hops: joinSamples(this.#hops) };
+      return { loudness: this.#meter.result(next), hops: joinSamples(this.#hops) };
     } finally {
       this.#meter.free();
     }
@@ -75,8 +73,8 @@ class LoudnessMeasurement implements OpenMeasurement {
     this.#loudness.lead(channels);
   }
 
-  close() {
-    return { ...this.#loudness.close(), latency: 0, squares: this.#squares };
+  close(next?: Samples[]) {
+    return { ...this.#loudness.close(next), latency: 0, squares: this.#squares };
   }
 }
 
@@ -103,8 +101,8 @@ class StatsMeasurement implements OpenMeasurement {
     this.#loudness.lead(channels);
   }
 
-  close() {
-    return { channels: this.#channels, ...this.#loudness.close() };
+  close(next?: Samples[]) {
+    return { channels: this.#channels, ...this.#loudness.close(next) };
   }
 
   #measure(stats: ChannelStats, samples: Samples): void {

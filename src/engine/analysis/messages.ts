@@ -37,8 +37,8 @@ export interface AnalysisOperations {
   push: { request: { id: number; channels: Samples[] }; result: Samples[] | null };
   /** Primes a measurement with the audio before the part that is measured. */
   lead: { request: { id: number; channels: Samples[] }; result: null };
-  /** Null where no such measurement is open. */
-  close: { request: { id: number }; result: MeasurementResults[MeasurementKind] | null };
+  /** `next`: the audio after the measured part. Null where no such measurement is open. */
+  close: { request: { id: number; next?: Samples[] }; result: MeasurementResults[MeasurementKind] | null };
   /** The loudness of the whole, from the hops of its parts. */
   join: { request: { rate: number; hops: Samples }; result: LoudnessReadings };
 }
@@ -60,8 +60,6 @@ interface Stream {
   rate: number;
   /** The number of channels. */
   channels: number;
-  /** Whether the audio continues after the part that is measured. */
-  goesOn?: boolean;
 }
 
 /** The options of a streaming measurement. */

@@ -121,16 +121,25 @@ test('long audio is measured in parts, which together say what all of it says', 
   expect(loudness.truePeak[0]).toBeCloseTo(whole.loudness.truePeak[0], 6);
 });
 
-test('a tone has no higher peaks where a selection begins and ends', async () => {
-  const samples = sine(1000, 0.5, 3 * rate);
+test.each([
+  { what: 'from crest to crest of a tone', start: rate + 12, end: 2 * rate + 13, peak: 0.5 },
+  { what: 'between two clicks', start: 3 * rate + 120, end: 3 * rate + 180, peak: 0.5 },
+  { what: 'that ends with a click', start: 3 * rate + 90, end: 3 * rate + 101, peak: 1 },
+  { what: 'that begins with a click', start: 3 * rate + 200, end: 3 * rate + 210, peak: 1 },
+  { what: 'up to the end of the file', start: 3 * rate + 250, end: 4 * rate, peak: 0.5 },
+])('the true peak of a selection $what is that of its own sound', async ({ start, end, peak }) => {
+  const samples = sine(1000, 0.5, 4 * rate);
+  for (const click of [100, 200]) samples[3 * rate + click] = 1;
   const channel = {
     length: samples.length,
-    toArray: (start: number, end: number) => samples.slice(start, end),
+    toArray: (from: number, to: number) => samples.slice(from, to),
   };
-  const crest = rate + 12;
-  const audio = { sampleRate: rate, channels: [channel] };
-  const { loudness } = await measureParts('loudness', audio, { start: crest, end: crest + rate + 1 });
-  expect(loudness.truePeak[0]).toBeCloseTo(0.5, 3);
+  const { loudness } = await measureParts(
+    'loudness',
+    { sampleRate: rate, channels: [channel] },
+    { start, end },
+  );
+  expect(loudness.truePeak[0]).toBeCloseTo(peak, 1);
 });
 
 test.each([

@@ -24,7 +24,8 @@ export interface Measurement<Result> {
   push(channels: Float32Array<ArrayBuffer>[]): Promise<Float32Array<ArrayBuffer>[] | null>;
   /** Primes the measurement with the audio before the part that is measured. */
   lead(channels: Float32Array<ArrayBuffer>[]): Promise<unknown>;
-  close(): Promise<Result>;
+  /** `next`: the audio after the measured part, which the last true peaks depend on. Default: silence. */
+  close(next?: Float32Array<ArrayBuffer>[]): Promise<Result>;
 }
 
 /** A pool of workers that measure spectra, pitch, levels and loudness. */
@@ -65,8 +66,13 @@ export class AnalysisPool {
     return {
       push: (channels) => this.#send(thread, module, { op: 'push', id, channels }, channels),
       lead: (channels) => this.#send(thread, module, { op: 'lead', id, channels }, channels),
-      close: async () =>
-        (await this.#send(thread, module, { op: 'close', id })) as MeasurementResults[Options['kind']],
+      close: async (next) =>
+        (await this.#send(
+          thread,
+          module,
+          { op: 'close', id, next },
+          next,
+        )) as MeasurementResults[Options['kind']],
     };
   }
 

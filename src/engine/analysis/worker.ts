@@ -46,7 +46,7 @@ function run(dsp: DspModule, work: AnalysisWork): AnalysisProtocol['result'] {
     case 'close': {
       const measurement = measurements.get(work.id);
       measurements.delete(work.id);
-      return measurement?.close() ?? null;
+      return measurement?.close(work.next) ?? null;
     }
     case 'join': {
       const meter = createLufsMeter(dsp, work.rate, 1);
