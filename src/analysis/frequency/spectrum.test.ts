@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { makeDsp } from '../../../tests/built-dsp';
 import {
   averageFrames,
   describeFrequency,
@@ -39,10 +40,18 @@ test('the reading names the highest frequency, which is never 0 Hz, or the one u
   expect(describeFrequency(878, spectrum, series)).toBe('878 Hz  A5 -4 ct  L -40.0 dB  R -∞ dB');
 });
 
-test('a tone between two bins is named by its own frequency and level', () => {
-  const hum = Float32Array.of(-90, -36, -21, -21, -36, -90);
-  const reading = describePeak({ ...spectrum, rate: 80, L: hum, R: hum }, [{ name: 'L', levels: hum }]);
-  expect(reading).toBe('Selection: peak 50 Hz (G1) at -19.1 dB');
+test.each([
+  [50, '50 Hz (G1)'],
+  [100, '100 Hz (G2)'],
+  [445, '445 Hz (A4)'],
+  [1000, '1,000 Hz (B5)'],
+])('the peak of a tone of %d Hz is read between the bins', (frequency, name) => {
+  const fft = 4096;
+  const rate = 48000;
+  const tone = Float32Array.from({ length: fft }, (_, i) => Math.cos((2 * Math.PI * frequency * i) / rate));
+  const levels = makeDsp().analyzer(fft).frame(tone);
+  const reading = describePeak({ ...spectrum, rate, fft }, [{ name: 'L', levels }]);
+  expect(reading).toBe(`Selection: peak ${name} at 0.0 dB`);
 });
 
 test('levels that play rise at once and fall slowly, but not over spectra of another size', () => {

@@ -64,23 +64,30 @@ export function describePeak({ rate, fft, label }: Spectrum, series: readonly Sp
   const peaks = series.map(({ levels }) => {
     let bin = 1;
     for (let next = 2; next < levels.length; next++) if (levels[next] > levels[bin]) bin = next;
-    const { place, level } = topBetweenBins(levels, bin);
-    return { frequency: (place * rate) / fft, level };
+    const { offset, level } = interpolatePeak(levels, bin);
+    return { frequency: ((bin + offset) * rate) / fft, level };
   });
   const { frequency, level } = peaks.reduce((loudest, peak) => (peak.level > loudest.level ? peak : loudest));
   const note = noteOfFrequency(frequency);
   return `${label}: peak ${formatHz(frequency)}${note ? ` (${note.name})` : ''} at ${formatReading(level, 1)} dB`;
 }
 
-/** Where a tone lies whose highest bin this is, and its level: at the top of a parabola through three bins. */
-function topBetweenBins(levels: Float32Array, bin: number): { place: number; level: number } {
+/**
+ * The share of the parabola's height above the highest bin that counts. Heuristic. With 1, tones between two bins read up
+ * to 0.4 dB too high.
+ */
+const heightShare = 0.8;
+
+/**
+ * Finds a spectral peak between bins by parabolic interpolation: its offset from its highest bin, in bins, and its
+ * level.
+ */
+function interpolatePeak(levels: Float32Array, bin: number): { offset: number; level: number } {
   const [before, highest, after] = levels.subarray(bin - 1, bin + 2);
-  const bend = 2 * highest - before - after;
-  if (!(highest >= before && highest >= after && bend > 0 && bend < Infinity)) {
-    return { place: bin, level: highest };
-  }
-  const shift = (after - before) / (2 * bend);
-  return { place: bin + shift, level: highest + ((after - before) * shift) / 4 };
+  const isPeak = before <= highest && after <= highest && before + after < 2 * highest;
+  if (!isPeak) return { offset: 0, level: highest };
+  const offset = (after - before) / (4 * highest - 2 * before - 2 * after);
+  return { offset, level: highest + (heightShare * (after - before) * offset) / 4 };
 }
 
 /** "440 Hz  A4 +0 ct  L -12.0 dB  R -14.5 dB" */
