@@ -35,14 +35,15 @@ export async function foreignPartsOf(
   fileRate: number,
 ): Promise<readonly ForeignPart[]> {
   const opened = openedFiles.get(document);
-  const sameLength = opened && Math.abs(length - (opened.length * sampleRate) / opened.sampleRate) < 1;
-  const sameFrames = sameLength && opened.sampleRate === fileRate;
+  const sameDuration = opened && Math.abs(length - (opened.length * sampleRate) / opened.sampleRate) < 1;
+  const sameFrames = sameDuration && opened.sampleRate === fileRate;
   const sameMarkers = sameFrames && opened.markers === markers;
   return (await (opened?.parts ?? readStoredParts(document))).flatMap((part) => {
     if (part.holdsFor === 'same markers') return sameMarkers ? [part] : [];
+    if (part.holdsFor === 'same duration') return sameDuration ? [part] : [];
     if (part.holdsFor !== 'same length' || sameFrames) return [part];
     const resample = part.place === 'cart-timers' ? resampleCartTimers : part.id === 'smpl' && resampleLoops;
-    return resample && sameLength
+    return resample && sameDuration
       ? [{ ...part, body: resample(part.body, opened.sampleRate, fileRate) }]
       : [];
   });

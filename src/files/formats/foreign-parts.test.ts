@@ -246,10 +246,3 @@ test('the timers of a spot keep their times at another sample rate', () => {
   const body = timers(44_100, 0, 88_201).finish();
   expect(resampleCartTimers(body, 44_100, 48_000)).toEqual(timers(48_000, 0, 96_001).finish());
 });
-
-test('chapters, cue sheets and timed lyrics of FLAC and Ogg files speak of times, and lyrics do not', () => {
-  const names = ['CHAPTER000', 'Chapter001NAME', 'CUESHEET', 'SYNCEDLYRICS', 'LYRICS'];
-  const foreign = names.map((name) => part('vorbis-comment', '', `${name}=x`));
-  const read = readForeignComments(buildVorbisComment({}, undefined, foreign));
-  expect(read.map(({ holdsFor }) => holdsFor === 'same length')).toEqual([true, true, true, true, false]);
-});

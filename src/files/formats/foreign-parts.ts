@@ -33,8 +33,11 @@ export interface ForeignPart {
   /** The name of its chunk, frame or atom, or the type of its block. */
   readonly id: string;
   readonly body: Uint8Array<ArrayBuffer>;
-  /** Speaks of places in the sound, or of markers by their number: of no use once those are others. */
-  readonly holdsFor?: 'same length' | 'same markers';
+  /**
+   * What must not have changed for it to remain valid: the duration, if it contains times; also the sample rate, if it
+   * contains positions in frames; and all markers, if it refers to them by number.
+   */
+  readonly holdsFor?: 'same duration' | 'same length' | 'same markers';
   /** A further value of a field, which goes with the first one. */
   readonly besides?: { readonly field: string; readonly text: string };
   /** All the values of a field that has several. They stand for the text that the record has of them. */

@@ -89,7 +89,14 @@ function freeName(body: Uint8Array): string {
 /** Frames about the encoding and the bytes of the file that they were written for. */
 const staleFrames = ['TLEN', 'TSIZ', 'TSSE', 'MLLT', 'ASPI', 'SEEK', 'RBUF', 'ENCR', 'GRID', 'POSS', 'AENC'];
 
-const timedFrames = ['SYLT', 'SYTC', 'ETCO', 'CHAP', 'CTOC'];
+/** What timed frames depend on. All but chapters may contain positions in MP3 frames. */
+const timedFrames: Readonly<Record<string, ForeignPart['holdsFor']>> = {
+  CHAP: 'same duration',
+  CTOC: 'same duration',
+  SYLT: 'same length',
+  SYTC: 'same length',
+  ETCO: 'same length',
+};
 
 /** Frames of version 2.2 that are the same in later ones but for their names. */
 const longNames = new Map([
@@ -125,8 +132,7 @@ export function readForeignFrames(bytes: Uint8Array): ForeignPart[] {
     } else if (id === 'PIC') {
       parts.push({ place, id: 'APIC', body: buildPicture(body) });
     } else if (version > 2 || longNames.has(id)) {
-      const holdsFor = timedFrames.includes(id) ? 'same length' : undefined;
-      parts.push({ place, id: longNames.get(id) ?? id, body: body.slice(), holdsFor });
+      parts.push({ place, id: longNames.get(id) ?? id, body: body.slice(), holdsFor: timedFrames[id] });
     }
   }
   return parts;

@@ -46,8 +46,8 @@ const longestName = 256;
 /** What encoders write about themselves. */
 const staleNames = ['', 'ENCODER', 'ENCODER_OPTIONS'];
 
-/** Chapters, cue sheets and lyrics that say when. */
-const timedName = /^(CHAPTER\d|CUESHEET$|SYNCEDLYRICS$)/;
+/** The names of chapters, cue sheets and synchronized lyrics, which contain times. */
+const timedNames = /^(CHAPTER\d|CUESHEET$|SYNCEDLYRICS$)/;
 
 /** The texts that no field stands for, pictures among them, and further values of those that one does. */
 export function readForeignComments(body: Uint8Array): ForeignPart[] {
@@ -63,7 +63,7 @@ export function readForeignComments(body: Uint8Array): ForeignPart[] {
     if (isFirst && field === 'year') parts.push(...keepDate(splitEntry(utf8Text(entry))[1]));
     if (isFirst) continue;
     const besides = field ? { field, text: record[field] ?? '' } : undefined;
-    const holdsFor = timedName.test(name) ? 'same length' : undefined;
+    const holdsFor = timedNames.test(name) ? 'same duration' : undefined;
     parts.push({ place: 'vorbis-comment', id: '', body: entry.slice(), besides, holdsFor });
   }
   return parts;
