@@ -47,6 +47,10 @@ test.each([
     'MP3 Audio, 192 kbps, 44100 Hz, mono; to ~/Quavelle',
   ],
   [
+    { format: 'mp3', sampleRate: 22050, settings: { bitrate: 320 } },
+    'MP3 Audio, 160 kbps, 22050 Hz; downloaded (several files as one ZIP)',
+  ],
+  [
     { format: 'flac', settings: { level: 8 }, location: 'ombrix', dir: '/me/Mixes' },
     'FLAC, 24-bit, compression level 8, source rate; to /me/Mixes',
   ],

@@ -1,6 +1,7 @@
 import { folderText } from '../../core/storage-place';
 import type { BatchExportSettings } from '../../files/export/batch-settings';
 import { exportFormats, formatName, getExportFormat } from '../../files/export/export-formats';
+import { fitSettings } from '../../files/export/export-options';
 import { appFolderName } from '../../files/sdk';
 
 /** How the files are written and where they go, such as "Wave PCM, 24-bit, source rate; to ~/Quavelle". */
@@ -11,11 +12,12 @@ export function batchExportText(settings: BatchExportSettings): string {
 export function batchExportSummary(settings: BatchExportSettings): string {
   const { format: id, bitDepth, sampleRate, channels } = settings;
   const format = getExportFormat(id) ?? exportFormats[0];
+  const fitted = fitSettings(format, sampleRate === 'source' ? 48_000 : sampleRate, settings.settings);
   return [
     formatName(format),
     format.bitDepths && (bitDepth === 32 ? '32-bit float' : `${bitDepth}-bit`),
     ...format.settings.map((setting) => {
-      const value = settings.settings[setting.id] ?? setting.default;
+      const value = fitted[setting.id];
       return setting.unit ? `${value} ${setting.unit}` : `${setting.label.toLowerCase()} ${value}`;
     }),
     sampleRate === 'source' ? 'source rate' : `${sampleRate} Hz`,
