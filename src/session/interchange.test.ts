@@ -45,6 +45,29 @@ test('the pieces of a take that was cut keep in step with each other', () => {
   expect(outs.map((out, i) => out - ins[i])).toEqual(ends.map((end, i) => end - starts[i]));
 });
 
+test.each(['smpte25', 'smpte2997', 'smpte2398'])(
+  'items follow the rules of other editors in %s',
+  (format) => {
+    const loop = { length: 40 * rate, loop: true };
+    // Crossfades over several passes of a loop, and clips that begin and end between frames.
+    const clips = [loop, { start: 15.01 * rate, length: 9.99 * rate }, { ...loop, start: 20 * rate }];
+    const click = { start: 70.001 * rate, length: 0.001 * rate };
+    const { xml, values } = write([...clips, click, { start: 61.23 * rate, length: 3.21 * rate }], format);
+    const [starts, ends, ins, outs] = ['start', 'end', 'in', 'out'].map((name) => values(name).map(Number));
+    const duration = Number(values('duration')[1]);
+    const perTrack = starts.length / 2;
+    expect(xml.match(/<clipindex>(\d+)/g)!.at(-1)).toBe(`<clipindex>${perTrack}`);
+    expect(ends[perTrack - 1]).toBeGreaterThan(60 * 23);
+    starts.forEach((start, item) => {
+      expect(ends[item]).toBeGreaterThan(start);
+      expect(outs[item] - ins[item]).toBe(ends[item] - start);
+      expect(ins[item]).toBeGreaterThanOrEqual(0);
+      expect(outs[item]).toBeLessThanOrEqual(duration);
+      if (item % perTrack > 0) expect(start).toBeGreaterThanOrEqual(ends[item - 1]);
+    });
+  },
+);
+
 test('what a clip covers is left out, and clips that crossfade meet in the middle', () => {
   const items = (...clips: Partial<ClipSeed>[]) => {
     const { values } = write(clips, 'smpte25');

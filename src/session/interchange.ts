@@ -1,7 +1,7 @@
 import { sanitizeFileName } from '../files/export/export-names';
 import { escapeXml } from '../files/formats/text';
 import { dbToGain } from './graph/levels';
-import { clipRenderParts, loopPieces } from './graph/parts';
+import { clipRenderParts, type LoopPiece, loopPieces } from './graph/parts';
 import { takeMediaName } from './media-names';
 import { type Pool, sourceLength } from './pool';
 import { clipEnd, trackClips } from './queries';
@@ -72,6 +72,19 @@ export function writeInterchangeXml(
   return `<?xml version="1.0" encoding="UTF-8"?>\n<!DOCTYPE xmeml>\n${document}\n`;
 }
 
+/** An audible part of a clip, in session frames. */
+interface ClipPart {
+  readonly clip: Clip;
+  readonly start: number;
+  readonly end: number;
+}
+
+/** One item of a track. Its times, and the duration of its source, are in frames of the timebase. */
+interface Piece extends LoopPiece {
+  readonly clip: Clip;
+  readonly duration: number;
+}
+
 class SequenceWriter {
   readonly rate: string;
   readonly characteristics: string;
@@ -105,11 +118,8 @@ class SequenceWriter {
     const count = channels === 1 ? 1 : 2;
     const first = this.#tracks + 1;
     this.#tracks += count;
-    const pieces = trackClips(this.#state, id)
-      .filter((clip) => !clip.mute && this.#files.has(clip.sourceId))
-      .flatMap((clip) => this.#piecesOf(clip))
-      .sort((a, b) => a.start - b.start);
-    const items = partInMiddle(pieces).map((clip, index) => this.#clip(clip, count, first, index + 1));
+    const pieces = this.#piecesOf(id);
+    const items = pieces.map((piece, index) => this.#clip(piece, count, first, index + 1));
     return Array.from({ length: count }, (_, channel) =>
       element('track', {}, [
         leaf('enabled', mute ? 'FALSE' : 'TRUE'),
@@ -118,23 +128,33 @@ class SequenceWriter {
     ).join('');
   }
 
-  /** What is heard of a clip: what others cover would lie on top elsewhere. */
-  #piecesOf(clip: Clip): Clip[] {
-    const length = sourceLength(this.#pool, clip.sourceId);
-    const { parts = [] } = clipRenderParts(this.#state, clip.trackId).get(clip.id) ?? {};
-    return parts.flatMap(([from, to]) =>
-      loopPieces(clip, from, to, length).map((piece) => ({ ...clip, ...piece })),
+  /** The audible parts of a track's clips, in order. A looped clip gives one for each pass. */
+  #piecesOf(trackId: string): Piece[] {
+    const rendered = clipRenderParts(this.#state, trackId);
+    const parts = trackClips(this.#state, trackId)
+      .filter(({ sourceId }) => this.#files.has(sourceId))
+      .flatMap((clip) => rendered.get(clip.id)?.parts.map(([start, end]) => ({ clip, start, end })) ?? []);
+    return cutOverlaps(parts).flatMap(({ clip, start, end }) =>
+      loopPieces(clip, start, end, sourceLength(this.#pool, clip.sourceId)).flatMap(
+        (piece) => this.#toTimebase(clip, piece) ?? [],
+      ),
     );
   }
 
-  #clip(clip: Clip, channels: number, firstTrack: number, index: number): string[] {
-    const { sourceId, start, offset, length, gain } = clip;
-    const source = this.#pool.get(sourceId)!;
-    const duration = this.frames(source.channels[0].length);
+  /** Null: the piece is shorter than a frame of picture. */
+  #toTimebase(clip: Clip, { start, offset, length }: LoopPiece): Piece | null {
+    const duration = this.frames(sourceLength(this.#pool, clip.sourceId));
     const first = this.frames(start);
-    // Rounded by itself, it would leave the pieces of one take up to a frame apart.
-    const from = first + this.frames(offset - start);
-    const count = Math.max(0, Math.min(this.frames(start + length) - first, duration - from));
+    // Rounded separately, the offsets of adjacent pieces of a take would differ by up to a frame.
+    const from = first - this.frames(start - offset);
+    const count = Math.min(this.frames(start + length) - first, duration - from);
+    return count > 0 ? { clip, duration, start: first, offset: from, length: count } : null;
+  }
+
+  #clip(piece: Piece, channels: number, firstTrack: number, index: number): string[] {
+    const { clip, duration, start, offset, length } = piece;
+    const { sourceId, gain } = clip;
+    const source = this.#pool.get(sourceId)!;
     const ids = Array.from({ length: channels }, () => `clipitem-${++this.#items}`);
     const links = ids.map((id, channel) =>
       element('link', {}, [
@@ -149,10 +169,10 @@ class SequenceWriter {
         leaf('name', clip.name),
         leaf('duration', duration),
         this.rate,
-        leaf('start', first),
-        leaf('end', first + count),
-        leaf('in', from),
-        leaf('out', from + count),
+        leaf('start', start),
+        leaf('end', start + length),
+        leaf('in', offset),
+        leaf('out', offset + length),
         this.#file(sourceId),
         element('sourcetrack', {}, [
           leaf('mediatype', 'audio'),
@@ -184,15 +204,19 @@ class SequenceWriter {
   }
 }
 
-/** The items of a track must not overlap. Clips that crossfade meet in the middle. */
-function partInMiddle(pieces: readonly Clip[]): Clip[] {
-  const meeting = (one: Clip, next?: Clip) =>
-    next && clipEnd(one) > next.start ? Math.round((clipEnd(one) + next.start) / 2) : null;
-  return pieces.map((piece, i) => {
-    const start = (i > 0 && meeting(pieces[i - 1], piece)) || piece.start;
-    const end = meeting(piece, pieces[i + 1]) ?? clipEnd(piece);
-    return { ...piece, start, offset: piece.offset + start - piece.start, length: end - start };
-  });
+/** Sorts the parts of a track, whose items must not overlap, and cuts crossfades in the middle. */
+function cutOverlaps(parts: readonly ClipPart[]): ClipPart[] {
+  const cut: ClipPart[] = [];
+  for (const part of parts.toSorted((a, b) => a.start - b.start)) {
+    const last = cut.at(-1);
+    if (!last || last.end <= part.start) {
+      cut.push(part);
+    } else if (part.end > last.end) {
+      const middle = Math.round((part.start + last.end) / 2);
+      cut.splice(-1, 1, { ...last, end: middle }, { ...part, start: middle });
+    }
+  }
+  return cut;
 }
 
 function levelFilter(gain: number): string {
