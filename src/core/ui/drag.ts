@@ -9,6 +9,11 @@ export interface Drag {
   takeBack?(): void;
 }
 
+/** The distance in pixels from which on a moving press is a drag. Below it, the press is a click with a tremor. */
+export function dragThreshold({ pointerType }: PointerEvent): number {
+  return pointerType === 'touch' ? 8 : 3;
+}
+
 /**
  * Follows the pointer from a press on the element until it is let go, wherever it goes meanwhile. `begin`
  * answers with nothing where a press starts no drag. Escape ends the drag, and does nothing else then.

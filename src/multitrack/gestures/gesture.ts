@@ -1,10 +1,9 @@
+import { dragThreshold } from '../../core/ui/drag';
 import type { SessionPlacement } from '../../session/document';
 import type { SessionState } from '../../session/records';
 import { type SurfaceDrag, scrollAtEdges } from '../../timeline/surface-pointer';
 import type { MultitrackView } from '../view/multitrack-view';
 
-/** How far a pointer goes before its press is a drag, in layout pixels along either axis. */
-const thresholds: Readonly<Record<string, number>> = { mouse: 3, pen: 3, touch: 8 };
 /** Ctrl and Command hold the clips back, to place them finely. */
 const fineShare = 0.25;
 const scrollPixels = 12;
@@ -43,8 +42,8 @@ export class Gesture implements SurfaceDrag {
   move(event: PointerEvent): void {
     const { view } = this;
     const { x, y } = view.pointIn(event);
-    const least = thresholds[event.pointerType] ?? thresholds.mouse;
-    this.started ||= Math.max(Math.abs(x - this.press.x), Math.abs(y - this.press.y)) >= least;
+    const moved = Math.max(Math.abs(x - this.press.x), Math.abs(y - this.press.y));
+    this.started ||= moved >= dragThreshold(event);
     if (!this.started) return;
     view.snapLine = null;
     this.follow(event);

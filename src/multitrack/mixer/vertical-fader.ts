@@ -1,5 +1,5 @@
 import { onValueKeys } from '../../core/ui/controls/held-key';
-import { onDrag } from '../../core/ui/drag';
+import { dragThreshold, onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { createStillAnimation } from '../../core/ui/still-animation';
 import { silentVolume } from '../../session/records';
@@ -9,8 +9,6 @@ import { formatVolumeDb } from '../level-text';
 /** What lies below can't be told from silence, and is. */
 const lowestDb = -60;
 const fineDrag = 0.2;
-/** How far a finger goes before it is clear where to. In pixels. */
-const touchSlop = 6;
 
 interface FaderOptions {
   readonly value: number;
@@ -81,7 +79,7 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
     const finish = () => follows && set(value);
     return {
       move({ clientY, shiftKey }) {
-        if (!follows && Math.abs(clientY - y) < touchSlop) return;
+        if (!follows && Math.abs(clientY - y) < dragThreshold(press)) return;
         if (follows) place += ((y - clientY) / height) * (shiftKey ? fineDrag : 1);
         follows = true;
         y = clientY;

@@ -1,3 +1,4 @@
+import { dragThreshold } from '../../core/ui/drag';
 import type { Lane } from '../view/lanes';
 import type { SpectralBand, SpectralPlace } from './band';
 import { healSpot } from './healing';
@@ -6,8 +7,6 @@ import { getSpectralSettings } from './settings';
 import { addBrushDot, type BrushShape, type SpectralSelection, type SpectralShape } from './shapes';
 import type { SpectralTool } from './tools';
 
-/** A press that moves no further is a click. Fingers tremble. */
-const clickPixels = { mouse: 3, touch: 8 };
 const lassoPixels = 2;
 
 /** A gesture of one of the spectral tools, from its press on. */
@@ -28,7 +27,7 @@ export class SpectralDrag {
     this.tool = tool;
     this.#base = press.shiftKey && tool !== 'heal' ? getSpectralSelection(app, doc) : null;
     this.#start = this.#last = start;
-    this.#clickPixels = press.pointerType === 'touch' ? clickPixels.touch : clickPixels.mouse;
+    this.#clickPixels = dragThreshold(press);
     this.shape = startShape(band, tool, start);
     this.#moved = this.shape.type === 'brush';
   }

@@ -2,7 +2,7 @@ import { defaultFadeCurveValue } from '../../audio/edit-prefs';
 import { fade } from '../../audio/processing';
 import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
-import { type Drag, onDrag } from '../../core/ui/drag';
+import { type Drag, dragThreshold, onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { cosineCurve, fadeCurve } from '../../engine/mix/fade';
 import type { WaveformView } from './waveform-view';
@@ -18,7 +18,6 @@ interface FadeDraft {
 
 const curvePoints = 64;
 const keyPixels = 10;
-const clickSlop = 4;
 
 /** The handles at the file's two ends that draw out a fade. Up and down bend its curve. */
 export class FadeHandles {
@@ -114,8 +113,8 @@ export class FadeHandles {
     return {
       move: ({ clientX, clientY }) => {
         const across = direction === 'in' ? clientX - press.clientX : press.clientX - clientX;
-        // A click is no fade, however the hand trembled: in a long file, a few pixels are many seconds.
-        if (!this.#draft?.frames && across < clickSlop) return;
+        // In a long file, the tremor of a click spans many seconds.
+        if (!this.#draft?.frames && across < dragThreshold(press)) return;
         const frames = Math.min(doc.length, Math.max(0, Math.round(across * this.#view.fpp)));
         this.#show({ direction, frames, curve: bendCurve(usualCurve, press.clientY - clientY) });
       },

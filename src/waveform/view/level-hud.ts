@@ -2,7 +2,7 @@ import { editSmoothFrames } from '../../audio/edit-prefs';
 import { amplify } from '../../audio/processing';
 import { dbToGain, formatDb } from '../../core/decibels';
 import { setPressed } from '../../core/shell/command-buttons';
-import { type Drag, onDrag } from '../../core/ui/drag';
+import { type Drag, dragThreshold, onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';
 import './level-hud.css';
@@ -11,7 +11,6 @@ import type { WaveformView } from './waveform-view';
 const quietest = -60;
 const loudest = 30;
 const pixelsPerDb = 4;
-const clickSlop = 4;
 /** The Amplify effect in the DSP module. */
 const amplifyKind = 1;
 
@@ -157,13 +156,15 @@ export class LevelHud {
 
   #turn(press: PointerEvent): Drag | undefined {
     if (press.button !== 0) return;
+    let started = false;
     return {
       move: ({ clientX, clientY }) => {
-        const pixels = clientX - press.clientX + press.clientY - clientY;
-        // A click changes nothing, however the hand trembled.
-        if (this.#gain !== 0 || Math.abs(pixels) >= clickSlop) this.#setGain(pixels / pixelsPerDb);
+        const right = clientX - press.clientX;
+        const up = press.clientY - clientY;
+        started ||= Math.max(Math.abs(right), Math.abs(up)) >= dragThreshold(press);
+        if (started) this.#setGain((right + up) / pixelsPerDb);
       },
-      end: () => void this.#apply(),
+      end: () => started && void this.#apply(),
       cancel: () => this.#setGain(0),
     };
   }

@@ -1,4 +1,5 @@
 import type { DocumentSelection } from '../../core/documents/document';
+import { dragThreshold } from '../../core/ui/drag';
 import { type SurfaceDrag, scrollAtEdges } from '../../timeline/surface-pointer';
 import { channelsAt } from './lanes';
 import type { WaveformView } from './waveform-view';
@@ -6,8 +7,6 @@ import type { WaveformView } from './waveform-view';
 export const grabPixels = 6;
 /** A finger hides the edge that it reaches for. */
 const touchGrabPixels = 16;
-const mouseThreshold = 3;
-const touchThreshold = 8;
 
 /**
  * The end of the selection that stays where it is while a press at `frame` moves the other one, or the
@@ -53,7 +52,7 @@ export class SelectingDrag implements SurfaceDrag {
     this.#x = x;
     this.#clicks = clicks;
     this.#anchor = held ?? view.snap(frame);
-    this.#threshold = finger ? touchThreshold : mouseThreshold;
+    this.#threshold = dragThreshold(press);
     this.#before = { selection: doc.selection, cursor: doc.cursor };
     this.#channels =
       held === undefined ? channelsAt(y, view.lanes(), view.waveHeight) : doc.selection.channels;

@@ -40,11 +40,11 @@ test('a fade is made by keys alone, and Escape takes it back', async () => {
   expect([sampleAt(doc, 90_000), sampleAt(doc, 99_999)]).toEqual([0.5, 0]);
 });
 
-test('a click by a trembling hand fades and amplifies nothing, nor does a fade that is taken away', async () => {
+test('a click with a tremor neither fades nor amplifies, and a cancelled drag does not fade', async () => {
   const { doc, view } = await showAudio(app, [half]);
   const handle = view.el.querySelector('.fade-handle')!;
-  await drag(handle, [6, 6], [9, 6]);
-  await drag(view.el.querySelector('.hud-knob')!, [9, 9], [11, 8]);
+  await drag(handle, [6, 6], [8, 6]);
+  await drag(view.el.querySelector('.hud-knob')!, [9, 9], [11, 7]);
   const release = await press(handle, [6, 6], [206, 6]);
   handle.dispatchEvent(new PointerEvent('pointercancel', { pointerId: 1 }));
   await release();

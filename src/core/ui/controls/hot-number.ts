@@ -1,4 +1,4 @@
-import { onDrag } from '../drag';
+import { dragThreshold, onDrag } from '../drag';
 import { buildElement } from '../element';
 import { parseNumber } from '../number-text';
 import { composesText, keepTypingKeys } from '../text-keys';
@@ -33,9 +33,6 @@ export interface HotNumber extends HTMLButtonElement {
   setValue(value: number): void;
   getValue(): number;
 }
-
-/** Below this a press is a click, however the hand trembled. */
-const clickSlop = 3;
 
 const unitAtEnd = /(?<=[\d\s])\s*(?:dB|%|Hz|ms|s)$/i;
 
@@ -99,7 +96,7 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
     let steps = 0;
     return {
       move(event) {
-        if (!dragged && Math.abs(event.clientX - press.clientX) < clickSlop) return;
+        if (!dragged && Math.abs(event.clientX - press.clientX) < dragThreshold(press)) return;
         dragged = true;
         const speed = event.shiftKey ? 10 : event.altKey || event.metaKey ? 0.1 : 1;
         steps += ((event.clientX - x) / pixelsPerStep) * speed;
