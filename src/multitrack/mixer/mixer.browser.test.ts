@@ -110,6 +110,25 @@ test('the mixer goes to a track that is selected elsewhere, and stays where a fi
   el.remove();
 });
 
+test('a finger turns a knob upwards and scrolls the mixer sideways', async () => {
+  const { app, session } = await showSession({});
+  const { el, show } = createMixerPanel(app);
+  Object.assign(el.style, { position: 'fixed', inset: '0 auto auto 0', width: '400px', height: '700px' });
+  document.body.append(el);
+  show!();
+  const knob = el.querySelector('.knob[aria-label="Pan"]')!;
+  const swipe = async (...path: [x: number, y: number][]) => {
+    await touch(knob, 'touchStart', [11, 11]);
+    for (const point of path) await touch(knob, 'touchMove', point);
+    await touch(knob, 'touchEnd');
+    return session.state.tracks[0].pan;
+  };
+  const pan = await swipe([11, -9], [11, -29]);
+  expect(pan).toBeGreaterThan(20);
+  expect(await swipe([-9, 12], [-29, 12], [-49, 13])).toBe(pan);
+  el.remove();
+});
+
 test('an empty effect slot offers the effects at once', async () => {
   const { app, session } = await showSession({});
   const { el, show } = createMixerPanel(app);

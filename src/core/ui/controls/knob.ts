@@ -1,4 +1,4 @@
-import { onDrag } from '../drag';
+import { dragThreshold, onDrag } from '../drag';
 import { buildElement } from '../element';
 import { buildSvg } from '../svg';
 import { type ControlRange, coerceToRange, moveInRange, placeInRange, stepInRange } from './control-range';
@@ -74,16 +74,21 @@ export function createKnob(options: KnobOptions): Knob {
     const stepsPerPixel = (scale ? 1 : max - min) / step / dragPixels;
     let { clientX: x, clientY: y } = press;
     let steps = 0;
+    // If the style lets a finger scroll sideways, the knob waits until it moves up or down.
+    const scrolls = press.pointerType === 'touch' && getComputedStyle(knob).touchAction === 'pan-x';
+    let follows = !scrolls;
     return {
       move(event) {
+        follows ||= Math.abs(event.clientY - press.clientY) >= dragThreshold(press);
+        if (!follows) return;
         steps += (event.clientX - x - (event.clientY - y)) * stepsPerPixel * (event.shiftKey ? 0.2 : 1);
         x = event.clientX;
         y = event.clientY;
         input(moveInRange(range, from, steps));
       },
-      end: () => commit(getValue()),
-      cancel: () => commit(getValue()),
-      takeBack: () => commit(from),
+      end: () => follows && commit(getValue()),
+      cancel: () => follows && commit(getValue()),
+      takeBack: () => follows && commit(from),
     };
   });
   knob.addEventListener('dblclick', restoreDefault);
