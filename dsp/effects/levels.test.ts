@@ -225,11 +225,18 @@ describe('the Speech Volume Leveler', () => {
     expect(peakOf(output)).toBeLessThanOrEqual(1);
   });
 
-  it('soon has a soft voice as loud again after a long pause', () => {
-    const [output] = apply(speechVolumeLeveler, { amount: 100 }, speech(-30, 12).fill(0, 6 * rate, 8 * rate));
-    const heard = (second: number) =>
-      decibels(peakOf(output.subarray(second * rate, (second + 0.25) * rate)));
-    expect(heard(8.5) - heard(11.5)).toBeGreaterThan(-6);
+  it('has the first word after a long pause as loud as the last one, also behind a breath', () => {
+    const breath = pinkNoise(0.4 * rate).map((sample) => 0.01 * sample);
+    const difference = (level: number, before: Float32Array) => {
+      const input = speech(level, 10).fill(0, 4 * rate, 6 * rate);
+      input.set(before, 6 * rate - before.length);
+      const [output] = apply(speechVolumeLeveler, { amount: 100 }, input);
+      const heard = (second: number) =>
+        decibels(peakOf(output.subarray(second * rate, (second + 0.25) * rate)));
+      return heard(6) - heard(9.5);
+    };
+    expect(Math.abs(difference(-30, new Float32Array(0)))).toBeLessThan(1);
+    expect(Math.abs(difference(-15, breath))).toBeLessThan(4);
   });
 
   it('leaves the background alone, unless it is to come up too', () => {

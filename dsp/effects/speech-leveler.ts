@@ -24,11 +24,16 @@ const gateKnee: f32 = 6;
 const gateAttack: f32 = 5;
 const gateRelease: f32 = 200;
 
-/** So long, in seconds, the gain waits in a pause for speech to go on. Then it leaves the background as it is. */
-const patience: f64 = 1;
+/** The hold time of the gain in a pause, in seconds. Then it returns to 0 dB, so as not to raise the background. */
+const holdSeconds: f64 = 1;
 
-/** At first, and after longer pauses, the gain moves as if it had been at 0 dB for no longer than this, in seconds. */
+/** At first, the gain moves as if it had been at 0 dB for no longer than this, in seconds. */
 const headStart: f64 = 0.2;
+
+/** When speech resumes, its former gain returns with this time constant, in seconds. Higher: the first syllable is soft. */
+const resumeSeconds: f64 = 0.02;
+/** The intervals in which it does. */
+const resumeIntervals: i32 = 15;
 
 /** When a loud word follows soft ones, their boost doesn't take it over full scale. In ms. */
 const peakRelease: f32 = 200;
@@ -43,7 +48,11 @@ export class SpeechLeveler extends StereoEffect {
   private peaks: Compressor = new Compressor(this.rate);
   /** In dB. */
   private gain: f64 = 0;
+  /** The gain before the last long pause. */
+  private formerGain: f64 = 0;
+  /** Intervals in which speech has moved the gain, in all and since the last long pause. */
   private elapsed: i32 = 0;
+  private resumed: i32 = 0;
   /** Frames until the gain is thought over. */
   private rest: i32 = 0;
 
@@ -58,7 +67,9 @@ export class SpeechLeveler extends StereoEffect {
     this.peaks.curve.setLimit(0);
     this.peaks.setTimes(0, peakRelease);
     this.gain = 0;
+    this.formerGain = 0;
     this.elapsed = 0;
+    this.resumed = 0;
     this.rest = this.interval;
   }
 
@@ -99,15 +110,38 @@ export class SpeechLeveler extends StereoEffect {
     const gateFloor = this.isOn(gateOn) ? within(this.setting(gateThreshold), -80, -20) : -200;
     const floor = this.isOn(boostLow) ? gateFloor : max(gateFloor, background);
     this.speech.take(this.detector.input.latest, floor);
-    const wanted = this.speech.pauseSeconds < patience ? this.gainFor(aim) : 0;
-    const time = within(wanted < this.gain ? this.setting(attack) : this.setting(release), 10, 10000) / 1000;
-    if (this.speech.pauseSeconds >= patience) this.elapsed = 0;
-    this.elapsed++;
-    const seconds = Math.min(time, headStart + <f64>this.elapsed / levelsPerSecond);
-    this.gain += (wanted - this.gain) * (1 - Math.exp(-1 / (seconds * levelsPerSecond)));
+    if (this.speech.pauseSeconds < holdSeconds) this.follow(this.gainFor(aim));
+    else this.pause();
     this.rest = this.interval;
     this.level.slideToDecibels(<f32>this.gain, this.rest);
     this.peaks.share.slideTo(<f32>Math.max(0, Math.min(1, this.gain)), this.rest);
+  }
+
+  private follow(wanted: f64): void {
+    this.elapsed++;
+    this.resumed++;
+    if (this.resumed <= resumeIntervals) {
+      // Never beyond the former gain: what resumes may be a breath, or another speaker.
+      const lowest = Math.min(0, Math.min(this.gain, this.formerGain));
+      const highest = Math.max(0, Math.max(this.gain, this.formerGain));
+      this.moveTo(Math.max(lowest, Math.min(highest, wanted)), resumeSeconds);
+    }
+    this.rideTo(wanted);
+  }
+
+  private pause(): void {
+    if (this.resumed > resumeIntervals) this.formerGain = this.gain;
+    this.resumed = 0;
+    this.rideTo(0);
+  }
+
+  private rideTo(wanted: f64): void {
+    const time = within(this.setting(wanted < this.gain ? attack : release), 10, 10000) / 1000;
+    this.moveTo(wanted, Math.min(time, headStart + <f64>this.elapsed / levelsPerSecond));
+  }
+
+  private moveTo(wanted: f64, seconds: f64): void {
+    this.gain += (wanted - this.gain) * (1 - Math.exp(-1 / (seconds * levelsPerSecond)));
   }
 
   private gainFor(aim: f64): f64 {
