@@ -138,8 +138,8 @@ export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
   /** Frames that it goes on sounding after its input ends. */
   tail?(values: Values, rate: number): number;
   /**
-   * Frames of a sound that it has to hear before it treats it as it goes on to. It hears them ahead of what it is applied
-   * to, and of clips that were cut. Default: none, and half a second ahead of clips.
+   * The pre-roll that it needs to settle, in frames, before a range that it is applied to or a clip that was cut. Default:
+   * none for ranges, half a second for clips.
    */
   preRoll?(values: Values, rate: number): number;
   /** Tables that the kernel needs beside its parameters. */

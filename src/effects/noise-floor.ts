@@ -5,7 +5,7 @@ import type { CurvePoint } from './params';
 /** The levels that a noise floor may have, in dB. */
 export const noiseFloorRange = [-140, 0] as const;
 
-/** Frames after which effects that find the noise by themselves know it, however loud it is. */
+/** The pre-roll of effects that estimate the noise floor from the audio. Lower: loud noise stays at the beginning. */
 export const noisePreRoll = (_values: unknown, rate: number) => 2 * rate;
 
 const semitone = 2 ** (1 / 12);

@@ -26,11 +26,9 @@ export async function applyChain(
 ): Promise<SampleChannel[]> {
   const before = Math.min(smooth, tail, start);
   const behind = Math.min(smooth, tail, (channels[0]?.length ?? 0) - end);
-  // What has to know a sound for longer than others hears its beginning ahead, backwards.
-  const longest = Math.max(0, ...(chain.fx ?? []).map(({ preRoll = 0 }) => preRoll));
-  const preRoll = Math.min(longest, end - start);
+  const preRoll = Math.max(0, ...(chain.fx ?? []).map((entry) => entry.preRoll ?? 0));
   const heard = channels.map((channel) =>
-    SampleChannel.fromSamples(channel.toArray(start, start + preRoll).reverse()).concat(
+    mirrored(channel, start, end, preRoll).concat(
       faded(channel, start - before, start, (share) => share),
       channel.slice(start, end),
       faded(channel, end, end + behind, (share) => 1 - share),
@@ -39,6 +37,20 @@ export async function applyChain(
   const work = { type: 'chain', chain, preRoll, tail: tail - behind } as const;
   const rendered = await runOnRange(work, heard, rate, options);
   return rendered.channels.map((channel) => channel.slice(preRoll + before));
+}
+
+/**
+ * The pre-roll of a range: its beginning backwards, which leads up to it without a break. A shorter range goes back and
+ * forth, since half a second of noise is too little to estimate its floor.
+ */
+function mirrored(channel: SampleChannel, start: number, end: number, preRoll: number): SampleChannel {
+  const range = channel.toArray(start, Math.min(end, start + preRoll));
+  const samples = new Float32Array(preRoll);
+  for (let distance = 0; distance < preRoll; distance++) {
+    const place = distance % (2 * range.length);
+    samples[preRoll - 1 - distance] = range[Math.min(place, 2 * range.length - 1 - place)];
+  }
+  return SampleChannel.fromSamples(samples);
 }
 
 /** The frames from `from` to `to`, with a gain for each share of the way. */

@@ -16,7 +16,7 @@ export type RangeWork =
   | {
       readonly type: 'chain';
       readonly chain: ChainHost;
-      /** Frames at the beginning of the range that effects hear ahead of it, unless they ring. Default: 0. */
+      /** Frames at the beginning of the range that are a pre-roll. Effects with a tail skip it. Default: 0. */
       readonly preRoll?: number;
       /** Frames to add to the range. */
       readonly tail: number;

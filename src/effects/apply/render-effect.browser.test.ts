@@ -69,14 +69,14 @@ test('levels a soft voice from the first word on as it goes on to', async () => 
   expect(levelAt(4)).toBeGreaterThan(0.05);
 });
 
-test('turns loud noise down from the first moment on', async () => {
+test.each([3, 0.4])('reduces loud noise from the first frame of %d seconds on', async (seconds) => {
   const rate = 48000;
   let last = 1;
   const next = () => (last = (last * 48271) % 2147483647) / 2147483647;
-  const hiss = Float32Array.from({ length: 3 * rate }, () => 0.2 * next() - 0.1);
+  const hiss = Float32Array.from({ length: 4 * rate }, () => 0.2 * next() - 0.1);
   const state = { ...makeState([]), channels: [SampleChannel.fromSamples(hiss)] };
-  const cleaned = await renderEffect({ def: denoise, state, start: 0, end: 3 * rate });
-  expect(Math.max(...cleaned.state.channels[0].toArray(0, rate / 10))).toBeLessThan(0.05);
+  const cleaned = await renderEffect({ def: denoise, state, start: rate, end: (1 + seconds) * rate });
+  expect(Math.max(...cleaned.state.channels[0].toArray(rate, 1.1 * rate))).toBeLessThan(0.05);
 });
 
 test('leads a stereo file through the effect as the route says', async () => {
