@@ -2,8 +2,8 @@ import { FilterDesign } from '../kit/filter-design';
 import { clearFloats, copyFloats, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { Sections } from '../kit/sections';
-import { pieceBytes } from '../reverb/line-bank';
-import { Onset } from '../reverb/onset';
+import { pieceBytes } from '../reverb/delay-lines';
+import { PreDelay } from '../reverb/pre-delay';
 import { RearRoom } from '../reverb/rear-room';
 import { Convolver } from './convolver';
 import { stepFrames } from './partition-size';
@@ -29,7 +29,7 @@ const half = f32x4.splat(0.5);
  */
 export class ImpulseRoom {
   private convolver: Convolver;
-  private onset: Onset;
+  private onset: PreDelay;
   private rearRoom: RearRoom;
   private lows: Sections = new Sections(1);
   /** Both inputs fill up for a step while the answer to an earlier one is heard. */
@@ -39,7 +39,7 @@ export class ImpulseRoom {
 
   constructor(rate: f32) {
     this.convolver = new Convolver(<i32>(longestImpulse * min<f32>(rate, 192000)));
-    this.onset = new Onset(rate, longestDelay, 0);
+    this.onset = new PreDelay(rate, longestDelay, 0);
     this.rearRoom = new RearRoom(rate);
     new FilterDesign(rate).lowpass(this.lows.at(0), highestLfe, Math.SQRT1_2, 0);
   }

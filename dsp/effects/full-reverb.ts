@@ -40,25 +40,25 @@ export class FullReverb extends RoomEffect {
       this.setting(decay) / 1000,
     );
     this.ring(decay, 0.4 + 0.5 * this.part(perception));
-    room.onset.set(within(this.setting(preDelay) / 1000, 0, 0.5), 0);
+    room.preDelay.set(within(this.setting(preDelay) / 1000, 0, 0.5), 0);
     room.diffusion = this.part(diffusion);
-    room.cutBelow(within(this.setting(highPass), 10, 20000), glide);
+    room.setLowCut(within(this.setting(highPass), 10, 20000), glide);
     room.design.lowShelf(
-      room.colours.at(0),
+      room.equalizer.at(0),
       within(this.setting(lowShelfFrequency), 20, 1000),
       Math.SQRT1_2,
       this.colour(lowShelfGain),
       glide,
     );
     room.design.bell(
-      room.colours.at(1),
+      room.equalizer.at(1),
       within(this.setting(midFrequency), 100, 10000),
       within(this.setting(midQ), 0.2, 10),
       this.colour(midGain),
       glide,
     );
     room.design.highShelf(
-      room.colours.at(2),
+      room.equalizer.at(2),
       within(this.setting(highShelfFrequency), 1000, 20000),
       Math.SQRT1_2,
       this.colour(highShelfGain),

@@ -138,6 +138,6 @@ function furnish(room: Room): void {
   room.late.setDecay(1.4, 1.4, 0.8);
   room.diffusion = 0.9;
   room.earlyLevel.target = 0.4;
-  room.cutBelow(200, 0);
-  room.cutAbove(11000, 0);
+  room.setLowCut(200, 0);
+  room.setHighCut(11000, 0);
 }

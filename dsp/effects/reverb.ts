@@ -24,9 +24,12 @@ export class Reverb extends RoomEffect {
     const volume = Mathf.pow(within(this.setting(decay) / 1000, 0.2, 6), 1.5) * 90;
     room.setSize(volume, 1.4, 0, within(this.setting(perception) / 200, 0, 1), this.setting(decay) / 1000);
     this.ring(decay, 0.3 + 0.3 * hardness);
-    room.onset.set(within(this.setting(preDelay) / 1000, 0, 0.5), within(this.setting(attack) / 1000, 0, 1));
-    room.cutBelow(within(this.setting(lowCut), 10, 2000), this.slideFrames);
-    room.cutAbove(within(this.setting(highCut), 500, 20000), this.slideFrames);
+    room.preDelay.set(
+      within(this.setting(preDelay) / 1000, 0, 0.5),
+      within(this.setting(attack) / 1000, 0, 1),
+    );
+    room.setLowCut(within(this.setting(lowCut), 10, 2000), this.slideFrames);
+    room.setHighCut(within(this.setting(highCut), 500, 20000), this.slideFrames);
     room.diffusion = this.part(diffusion);
     room.earlyLevel.target = hardness / 2;
     this.send(this.toggle(sumInputs), frames);

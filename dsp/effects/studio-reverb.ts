@@ -20,8 +20,8 @@ export class StudioReverb extends RoomEffect {
     const volume = Mathf.pow(1500, within(this.setting(roomSize) / 100, 0, 1)) * 8;
     room.setSize(volume, 1.3, 0, 0.5, this.setting(decay) / 1000);
     this.ring(decay, Mathf.exp(-1.8 * this.part(damping)));
-    room.cutBelow(within(this.setting(lowCut), 20, 4000), this.slideFrames);
-    room.cutAbove(within(this.setting(highCut), 20, 20000), this.slideFrames);
+    room.setLowCut(within(this.setting(lowCut), 20, 4000), this.slideFrames);
+    room.setHighCut(within(this.setting(highCut), 20, 20000), this.slideFrames);
     room.diffusion = this.part(diffusion);
     room.earlyLevel.target = this.part(early);
     this.send(0, frames);

@@ -1,19 +1,19 @@
-import { audible } from '../kit/audible';
+import { flushDenormals } from '../kit/denormals';
 import { clearFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
-import { pieceBytes, roomPiece } from './line-bank';
+import { pieceBytes, pieceFrames } from './delay-lines';
 import { Ramp } from './ramp';
 
 const stages: i32 = 5;
 
-/** The longest delay of a stage, in seconds. */
-const longest: f32 = 0.0081;
+/** The delay of the last stage, in seconds. */
+const maxDelaySeconds: f32 = 0.0081;
 
-/** Smears both channels in time without a change of colour: all-passes in a row, after Schroeder. */
+/** Schroeder all-passes in series: they spread transients in time and keep the spectrum. */
 export class Diffuser {
-  /** How much each stage feeds back: from 0, where a click stays a click, to about 0.7. */
-  readonly strength: Ramp = new Ramp();
-  /** A row a stage and channel. Its first piece stands a second time after its last. */
+  /** The feedback gain of each all-pass: 0 passes a click unchanged, 0.7 spreads it widely. */
+  readonly feedback: Ramp = new Ramp();
+  /** A ring buffer for each stage and channel. Its first piece is repeated behind its end, so that reads never wrap. */
   private rows: usize;
   private rowLength: i32;
   private capacity: i32;
@@ -21,51 +21,51 @@ export class Diffuser {
   private delays: usize = allocateFloats(2 * stages);
 
   constructor(rate: f32) {
-    this.capacity = (<i32>(longest * rate) / roomPiece + 2) * roomPiece;
-    this.rowLength = this.capacity + roomPiece;
+    this.capacity = (<i32>(maxDelaySeconds * rate) / pieceFrames + 2) * pieceFrames;
+    this.rowLength = this.capacity + pieceFrames;
     this.rows = allocateFloats(2 * stages * this.rowLength);
     for (let stage = 0; stage < stages; stage++) {
-      const seconds = longest * Mathf.pow(1.74, <f32>(stage + 1 - stages));
+      const seconds = maxDelaySeconds * Mathf.pow(1.74, <f32>(stage + 1 - stages));
       this.setDelay(stage, seconds * rate);
       this.setDelay(stages + stage, seconds * rate * (stage & 1 ? 0.94 : 0.89));
     }
   }
 
   clear(): void {
-    this.strength.clear();
+    this.feedback.clear();
     clearFloats(this.rows, 2 * stages * this.rowLength);
     this.head = 0;
   }
 
-  /** Changes a piece of either channel in place. */
+  /** Processes a piece of both channels in place. */
   process(left: usize, right: usize): void {
-    this.strength.begin();
+    this.feedback.begin();
     for (let stage = 0; stage < stages; stage++) {
-      this.smear(stage, left);
-      this.smear(stages + stage, right);
+      this.processStage(stage, left);
+      this.processStage(stages + stage, right);
     }
-    this.head += roomPiece;
+    this.head += pieceFrames;
     if (this.head == this.capacity) this.head = 0;
   }
 
   private setDelay(row: i32, frames: f32): void {
-    setFloat(this.delays, row, max<f32>(<f32>roomPiece, floor(frames)));
+    setFloat(this.delays, row, max<f32>(<f32>pieceFrames, floor(frames)));
   }
 
-  private smear(row: i32, samples: usize): void {
+  private processStage(row: i32, samples: usize): void {
     const start = pointerTo(this.rows, row * this.rowLength);
-    let place = this.head - <i32>floatAt(this.delays, row);
-    if (place < 0) place += this.capacity;
-    const delayed = pointerTo(start, place);
+    let position = this.head - <i32>floatAt(this.delays, row);
+    if (position < 0) position += this.capacity;
+    const delayed = pointerTo(start, position);
     const target = pointerTo(start, this.head);
-    const growth = this.strength.growth;
-    let strength = this.strength.factors;
+    const increment = this.feedback.increment;
+    let gain = this.feedback.factors;
     for (let i: usize = 0; i < pieceBytes; i += 16) {
       const old = v128.load(delayed + i);
-      const kept = audible(f32x4.add(v128.load(samples + i), f32x4.mul(strength, old)));
+      const kept = flushDenormals(f32x4.add(v128.load(samples + i), f32x4.mul(gain, old)));
       v128.store(target + i, kept);
-      v128.store(samples + i, f32x4.sub(old, f32x4.mul(strength, kept)));
-      strength = f32x4.add(strength, growth);
+      v128.store(samples + i, f32x4.sub(old, f32x4.mul(gain, kept)));
+      gain = f32x4.add(gain, increment);
     }
     if (this.head == 0) memory.copy(pointerTo(start, this.capacity), start, pieceBytes);
   }

@@ -1,49 +1,49 @@
-import { audible } from '../kit/audible';
+import { flushDenormals } from '../kit/denormals';
 import { floatAt, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { onePoleShare } from '../kit/one-pole';
-import { pieceBytes, roomPiece } from './line-bank';
-import { TapBank } from './tap-bank';
+import { pieceBytes, pieceFrames } from './delay-lines';
+import { MultiTapDelay } from './multi-tap-delay';
 
 /** In metres a second. */
 export const speedOfSound: f32 = 343;
 
-/** The latest reflections that count as early, in seconds. */
-const latest: f32 = 0.25;
+/** The delay of the latest reflections that count as early, in seconds. */
+const maxDelay: f32 = 0.25;
 
-/** How much later sound from one side reaches the other ear, in seconds. */
-const earDelay: f32 = 0.00026;
+/** The interaural time difference of sound from one side, in seconds. */
+const interauralDelay: f32 = 0.00026;
 
-/** How far apart the two channels stand in the room, as part of its width. */
-const spread: f32 = 0.13;
+/** The distance of each channel from the middle of the room, relative to its width. */
+const sourceDistance: f32 = 0.13;
 
-/** Above these frequencies in Hz, the softest and the hardest walls take much away. */
-const softest: f32 = 2500;
-const hardest: f32 = 15000;
+/** The low-pass cutoff of the softest and of the hardest walls, in Hz. */
+const softCutoff: f32 = 2500;
+const hardCutoff: f32 = 15000;
 
-/** New walls come closer by this part in each piece. */
-const pace: f32 = 0.06;
+/** The share of a change of the walls that each piece makes. */
+const smoothing: f32 = 0.06;
 
-/** Walls that a reflection has met, at most. */
-const mostWalls: i32 = 2;
+/** The highest order of reflections: the number of walls they have met. */
+const maxOrder: i32 = 2;
 
 /**
- * The first reflections of a rectangular room, from the mirror images of both channels behind its walls
- * (Allen and Berkley). They tell the ear how large the room is and where in it the sound comes from.
+ * The early reflections of a rectangular room by the image source method of Allen and Berkley. They convey the size of
+ * the room and the position of the source.
  */
 export class EarlyReflections {
-  private taps: TapBank;
+  private taps: MultiTapDelay;
   private room: usize = allocateFloats(5);
-  private wantedRoom: usize = allocateFloats(5);
-  /** What the walls have taken the highs from: left and right after one wall, then after two. */
-  private softened: usize = allocateFloats(4 * roomPiece);
+  private targetRoom: usize = allocateFloats(5);
+  /** The low-passed input: left and right after one wall, then after two. */
+  private reflected: usize = allocateFloats(4 * pieceFrames);
   private states: usize = allocateFloats(4);
-  /** How much of each new sample the walls let through to the next. */
-  private share: f32 = 0;
-  private wantedShare: f32 = 0;
+  /** The coefficient of the low-pass. */
+  private coefficient: f32 = 0;
+  private targetCoefficient: f32 = 0;
 
   constructor(private rate: f32) {
-    this.taps = new TapBank(2 * mostWalls, <i32>(latest * rate), 48);
+    this.taps = new MultiTapDelay(2 * maxOrder, <i32>(maxDelay * rate), 48);
   }
 
   clear(): void {
@@ -53,92 +53,102 @@ export class EarlyReflections {
   }
 
   /**
-   * Sets the room in metres. `place` puts the sound between the left wall at -1 and the right one at 1, and
-   * `hardness` tells the walls from soft at 0 to hard at 1.
+   * Sets the size of the room in metres, the `place` of the source between the left wall at -1 and the right one at 1,
+   * and the `hardness` of the walls from 0 to 1.
    */
   setRoom(width: f32, depth: f32, height: f32, place: f32, hardness: f32): void {
-    setFloat(this.wantedRoom, 0, width);
-    setFloat(this.wantedRoom, 1, depth);
-    setFloat(this.wantedRoom, 2, height);
-    setFloat(this.wantedRoom, 3, place);
-    setFloat(this.wantedRoom, 4, hardness);
+    setFloat(this.targetRoom, 0, width);
+    setFloat(this.targetRoom, 1, depth);
+    setFloat(this.targetRoom, 2, height);
+    setFloat(this.targetRoom, 3, place);
+    setFloat(this.targetRoom, 4, hardness);
   }
 
-  /** Writes the reflections of a piece of either channel. */
+  /** Writes the reflections of a piece of both channels. */
   process(left: usize, right: usize, leftEchoes: usize, rightEchoes: usize): void {
-    if (this.taps.steady && memory.compare(this.room, this.wantedRoom, 20) != 0) this.build();
-    this.soften(left, right);
-    for (let line = 0; line < 2 * mostWalls; line++) {
-      this.taps.write(line, this.softened + <usize>line * pieceBytes);
+    if (this.taps.steady && memory.compare(this.room, this.targetRoom, 20) != 0) this.updateTaps();
+    this.filter(left, right);
+    for (let line = 0; line < 2 * maxOrder; line++) {
+      this.taps.write(line, this.reflected + <usize>line * pieceBytes);
     }
     this.taps.read(leftEchoes, rightEchoes);
   }
 
-  private soften(left: usize, right: usize): void {
-    this.share += pace * (this.wantedShare - this.share);
-    const share = this.share;
-    const rest: f32 = 1 - share;
+  private filter(left: usize, right: usize): void {
+    this.coefficient += smoothing * (this.targetCoefficient - this.coefficient);
+    const coefficient = this.coefficient;
+    const rest: f32 = 1 - coefficient;
     let left1 = load<f32>(this.states);
     let right1 = load<f32>(this.states, 4);
     let left2 = load<f32>(this.states, 8);
     let right2 = load<f32>(this.states, 12);
-    let target = this.softened;
+    let target = this.reflected;
     for (const end = left + pieceBytes; left < end; left += 4, right += 4, target += 4) {
-      // What one wall sends back is what the next one hears.
-      left2 = left2 * rest + left1 * share;
-      right2 = right2 * rest + right1 * share;
-      left1 = left1 * rest + load<f32>(left) * share;
-      right1 = right1 * rest + load<f32>(right) * share;
+      // The output of the first wall is the input of the second.
+      left2 = left2 * rest + left1 * coefficient;
+      right2 = right2 * rest + right1 * coefficient;
+      left1 = left1 * rest + load<f32>(left) * coefficient;
+      right1 = right1 * rest + load<f32>(right) * coefficient;
       store<f32>(target, left1);
       store<f32>(target, right1, pieceBytes);
       store<f32>(target, left2, 2 * pieceBytes);
       store<f32>(target, right2, 3 * pieceBytes);
     }
-    v128.store(this.states, audible(f32x4(left1, right1, left2, right2)));
+    v128.store(this.states, flushDenormals(f32x4(left1, right1, left2, right2)));
   }
 
-  private build(): void {
-    memory.copy(this.room, this.wantedRoom, 20);
-    this.taps.retune();
-    const cutoff = softest * Mathf.pow(hardest / softest, floatAt(this.room, 4));
-    this.wantedShare = onePoleShare(cutoff, this.rate);
-    if (this.taps.steady) this.share = this.wantedShare;
-    // The first round finds how loud the reflections are together. The second one makes them as loud as the sound
-    // itself, of which the walls then take half.
-    const energy = this.reflect(0);
-    this.reflect(Mathf.sqrt(4 / max<f32>(1e-12, energy)));
+  private updateTaps(): void {
+    memory.copy(this.room, this.targetRoom, 20);
+    this.taps.beginTaps();
+    const cutoff = softCutoff * Mathf.pow(hardCutoff / softCutoff, floatAt(this.room, 4));
+    this.targetCoefficient = onePoleShare(cutoff, this.rate);
+    if (this.taps.steady) this.coefficient = this.targetCoefficient;
+    // The first pass measures the energy of all reflections. The second one scales it to that of the input, of which
+    // the walls then absorb half.
+    const energy = this.addReflections(0);
+    this.addReflections(Mathf.sqrt(4 / max<f32>(1e-12, energy)));
   }
 
-  /** Adds all reflections with a gain, or none when that is 0, and answers their energy without it. */
-  private reflect(gain: f32): f32 {
+  /** Adds all reflections with a gain, or none if that is 0. Returns their energy at a gain of 1. */
+  private addReflections(gain: f32): f32 {
     const width = floatAt(this.room, 0);
     const depth = floatAt(this.room, 1);
     const height = floatAt(this.room, 2);
-    const kept: f32 = 0.55 + 0.4 * floatAt(this.room, 4);
+    const reflectivity: f32 = 0.55 + 0.4 * floatAt(this.room, 4);
     let energy: f32 = 0;
     for (let source = 0; source < 2; source++) {
-      const side: f32 = source ? spread : -spread;
+      const side: f32 = source ? sourceDistance : -sourceDistance;
       const place = width * (0.5 + 0.34 * floatAt(this.room, 3) + side);
       const direct = distance(place - 0.47 * width, 0.4 * depth, 0.12 * height);
-      for (let i = -mostWalls; i <= mostWalls; i++) {
-        const x = mirrored(place, width, i) - 0.47 * width;
-        for (let j = -mostWalls; j <= mostWalls; j++) {
-          const y = mirrored(0.71 * depth, depth, j) - 0.31 * depth;
+      for (let i = -maxOrder; i <= maxOrder; i++) {
+        const x = imagePosition(place, width, i) - 0.47 * width;
+        for (let j = -maxOrder; j <= maxOrder; j++) {
+          const y = imagePosition(0.71 * depth, depth, j) - 0.31 * depth;
           for (let k = -1; k <= 1; k++) {
-            const walls = abs(i) + abs(j) + abs(k);
-            if (walls == 0 || walls > mostWalls) continue;
-            const z = mirrored(0.55 * height, height, k) - 0.43 * height;
-            const way = distance(x, y, z);
-            // Images of one sign would add up to a boom in small rooms.
+            const order = abs(i) + abs(j) + abs(k);
+            if (order == 0 || order > maxOrder) continue;
+            const z = imagePosition(0.55 * height, height, k) - 0.43 * height;
+            const path = distance(x, y, z);
+            // With equal signs, the images would add up to a boom in small rooms.
             const sign: f32 = (3 * i + 5 * j + k) & 2 ? -1 : 1;
-            const level = (sign * direct * (walls == 1 ? kept : kept * kept)) / way;
+            const level = (sign * direct * (order == 1 ? reflectivity : reflectivity * reflectivity)) / path;
             energy += level * level;
             if (gain == 0) continue;
-            const right = x / way;
-            const line = source + 2 * (walls - 1);
-            const delay = (way - direct) / speedOfSound;
-            this.hear(0, line, delay + earDelay * right, gain * level * Mathf.sqrt(0.5 - 0.42 * right));
-            this.hear(1, line, delay - earDelay * right, gain * level * Mathf.sqrt(0.5 + 0.42 * right));
+            const right = x / path;
+            const line = source + 2 * (order - 1);
+            const delay = (path - direct) / speedOfSound;
+            this.addTap(
+              0,
+              line,
+              delay + interauralDelay * right,
+              gain * level * Mathf.sqrt(0.5 - 0.42 * right),
+            );
+            this.addTap(
+              1,
+              line,
+              delay - interauralDelay * right,
+              gain * level * Mathf.sqrt(0.5 + 0.42 * right),
+            );
           }
         }
       }
@@ -146,14 +156,14 @@ export class EarlyReflections {
     return energy;
   }
 
-  private hear(ear: i32, line: i32, delay: f32, gain: f32): void {
-    // What comes out is already a piece late.
-    this.taps.add(ear, line, max(0, <i32>(delay * this.rate + 0.5) - roomPiece), gain);
+  private addTap(ear: i32, line: i32, delay: f32, gain: f32): void {
+    // The latency of the room is a piece.
+    this.taps.add(ear, line, max(0, <i32>(delay * this.rate + 0.5) - pieceFrames), gain);
   }
 }
 
-/** Where the image of `place` lies in the row of mirrored rooms `length` long. */
-function mirrored(place: f32, length: f32, room: i32): f32 {
+/** The position of the image of `place` in a row of mirrored rooms of one length. */
+function imagePosition(place: f32, length: f32, room: i32): f32 {
   return room & 1 ? <f32>(room + 1) * length - place : <f32>room * length + place;
 }
 

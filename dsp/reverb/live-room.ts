@@ -1,19 +1,19 @@
 import { addFloats, clearFloats, copyFloats, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { StereoMatrix } from '../kit/stereo-matrix';
-import { pieceBytes, roomPiece } from './line-bank';
+import { pieceBytes, pieceFrames } from './delay-lines';
 import { Room } from './room';
 
-/** A room for blocks of any length, beside the dry sound. */
+/** Runs a room on blocks of any length, and mixes its output with the dry signal. */
 export class LiveRoom {
   readonly room: Room;
-  /** How both channels go into the room, what stays of them, and how what comes back is heard. */
+  /** The stereo matrices of the send, the dry signal and the reverb's output. */
   readonly send: StereoMatrix = new StereoMatrix();
   readonly dry: StereoMatrix = new StereoMatrix();
   readonly wet: StereoMatrix = new StereoMatrix();
-  /** The room takes whole pieces: one fills up while what it made of the last one is heard. */
-  private filling: usize = allocateFloats(2 * roomPiece);
-  private heard: usize = allocateFloats(2 * roomPiece);
+  /** Since the room processes whole pieces, the next one is collected while the last one is played. */
+  private input: usize = allocateFloats(2 * pieceFrames);
+  private output: usize = allocateFloats(2 * pieceFrames);
   private filled: i32 = 0;
 
   constructor(rate: f32) {
@@ -23,13 +23,13 @@ export class LiveRoom {
   clear(): void {
     this.room.clear();
     this.filled = 0;
-    clearFloats(this.heard, 2 * roomPiece);
+    clearFloats(this.output, 2 * pieceFrames);
   }
 
-  /** Changes both channels in place. */
+  /** Processes both channels in place. */
   process(left: usize, right: usize, frames: i32): void {
     while (frames > 0) {
-      const count = min(frames, roomPiece - this.filled);
+      const count = min(frames, pieceFrames - this.filled);
       this.mix(left, right, count);
       left = pointerTo(left, count);
       right = pointerTo(right, count);
@@ -38,23 +38,23 @@ export class LiveRoom {
   }
 
   private mix(left: usize, right: usize, count: i32): void {
-    const leftIn = pointerTo(this.filling, this.filled);
+    const leftIn = pointerTo(this.input, this.filled);
     const rightIn = leftIn + pieceBytes;
     copyFloats(leftIn, left, count);
     copyFloats(rightIn, right, count);
     this.send.apply(leftIn, rightIn, count);
     this.dry.apply(left, right, count);
-    const leftOut = pointerTo(this.heard, this.filled);
+    const leftOut = pointerTo(this.output, this.filled);
     const rightOut = leftOut + pieceBytes;
     this.wet.apply(leftOut, rightOut, count);
     addFloats(left, leftOut, count);
     addFloats(right, rightOut, count);
     this.filled += count;
-    if (this.filled < roomPiece) return;
+    if (this.filled < pieceFrames) return;
     this.filled = 0;
-    const made = this.filling;
-    this.filling = this.heard;
-    this.heard = made;
+    const made = this.input;
+    this.input = this.output;
+    this.output = made;
     this.room.process(made, made + pieceBytes);
   }
 }

@@ -1,20 +1,20 @@
-import { roomPiece } from './line-bank';
+import { pieceFrames } from './delay-lines';
 
-const laneSteps = f32x4(1, 2, 3, 4);
+const laneOffsets = f32x4(1, 2, 3, 4);
 
-/** A factor that moves evenly over each piece, towards where it was set. */
+/** A gain that changes linearly within each piece, towards its target. */
 export class Ramp {
   target: f32 = 0;
-  /** The factors of the next four frames, and what they grow by for the four after them. */
+  /** The values of the next four frames, and the increment to the four after them. */
   factors: v128 = f32x4.splat(0);
-  growth: v128 = f32x4.splat(0);
+  increment: v128 = f32x4.splat(0);
   private value: f32 = 0;
   private fresh: bool = true;
 
-  /** Goes `pace` of the way to its target in each piece: 1 for all of it. */
-  constructor(private pace: f32 = 1) {}
+  /** Covers `fraction` of the distance to the target in each piece. 1: a linear ramp of one piece. */
+  constructor(private fraction: f32 = 1) {}
 
-  /** Starts over at its target. */
+  /** Jumps to the target when the next piece begins. */
   clear(): void {
     this.fresh = true;
   }
@@ -23,9 +23,9 @@ export class Ramp {
   begin(): void {
     if (this.fresh) this.value = this.target;
     this.fresh = false;
-    const slope = ((this.target - this.value) * this.pace) / <f32>roomPiece;
-    this.factors = f32x4.add(f32x4.splat(this.value), f32x4.mul(laneSteps, f32x4.splat(slope)));
-    this.growth = f32x4.splat(4 * slope);
-    this.value += slope * <f32>roomPiece;
+    const slope = ((this.target - this.value) * this.fraction) / <f32>pieceFrames;
+    this.factors = f32x4.add(f32x4.splat(this.value), f32x4.mul(laneOffsets, f32x4.splat(slope)));
+    this.increment = f32x4.splat(4 * slope);
+    this.value += slope * <f32>pieceFrames;
   }
 }

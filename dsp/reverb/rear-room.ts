@@ -1,29 +1,29 @@
+import { pieceBytes, pieceFrames } from './delay-lines';
 import { Diffuser } from './diffuser';
-import { pieceBytes, roomPiece } from './line-bank';
-import { Onset } from './onset';
+import { PreDelay } from './pre-delay';
 
-/** How much later a room answers from behind, in seconds. */
-const lateness: f32 = 0.023;
+/** The delay of the rear channels, in seconds. */
+const rearDelay: f32 = 0.023;
 
-/** What a room that is heard from the front sounds like from behind: later, and with its details smeared. */
+/** Derives rear channels from the front channels of a reverb: delayed and more diffuse. */
 export class RearRoom {
-  private onset: Onset = new Onset(this.rate, lateness, 0);
+  private preDelay: PreDelay = new PreDelay(this.rate, rearDelay, 0);
   private diffuser: Diffuser = new Diffuser(this.rate);
 
   constructor(private rate: f32) {
-    this.onset.set(lateness, 0);
-    this.diffuser.strength.target = 0.6;
+    this.preDelay.set(rearDelay, 0);
+    this.diffuser.feedback.target = 0.6;
   }
 
   clear(): void {
-    this.onset.clear();
+    this.preDelay.clear();
     this.diffuser.clear();
   }
 
-  /** Changes both channels in place, in whole pieces. */
+  /** Processes whole pieces of both channels in place. */
   process(left: usize, right: usize, frames: i32): void {
-    for (let done = 0; done < frames; done += roomPiece, left += pieceBytes, right += pieceBytes) {
-      this.onset.process(left, right);
+    for (let done = 0; done < frames; done += pieceFrames, left += pieceBytes, right += pieceBytes) {
+      this.preDelay.process(left, right);
       this.diffuser.process(left, right);
     }
   }

@@ -2,43 +2,43 @@ import { FilterDesign } from '../kit/filter-design';
 import { allocateFloats } from '../kit/memory';
 import { within } from '../kit/range';
 import { Sections } from '../kit/sections';
+import { pieceBytes, pieceFrames } from './delay-lines';
 import { Diffuser } from './diffuser';
 import { EarlyReflections, speedOfSound } from './early-reflections';
-import { LateReverb, longestPath } from './late-reverb';
-import { pieceBytes, roomPiece } from './line-bank';
-import { Onset } from './onset';
+import { LateReverb, maxFreePath } from './late-reverb';
+import { PreDelay } from './pre-delay';
 import { Ramp } from './ramp';
 
-const longestOnset: f32 = 0.5;
-const longestRise: f32 = 1;
+const maxPreDelay: f32 = 0.5;
+const maxAttack: f32 = 1;
 
-const shortestPath: f32 = 0.006;
+const minFreePath: f32 = 0.006;
 
-/** With 0.72, an all-pass smears most without ringing itself. */
-const strongestDiffusion: f32 = 0.72;
+/** The all-pass feedback at full diffusion. Higher: the all-passes ring. */
+const maxDiffusion: f32 = 0.72;
 
 const butterworth: f64 = Math.SQRT1_2;
 
 /**
- * A room to put sound into: what comes out are its reflections and its reverberation, without the sound
- * itself.
+ * An algorithmic reverb: early reflections, and late reverberation by a feedback delay network. Its output has no dry
+ * signal.
  */
 export class Room {
-  readonly onset: Onset;
+  readonly preDelay: PreDelay;
   readonly early: EarlyReflections;
   readonly late: LateReverb;
-  /** The levels of the two parts. */
+  /** The gains of the two parts. */
   readonly earlyLevel: Ramp = new Ramp();
   readonly lateLevel: Ramp = new Ramp();
   private diffuser: Diffuser;
-  private cuts: Sections = new Sections(2);
+  private inputFilters: Sections = new Sections(2);
   readonly design: FilterDesign;
-  /** Colours what the room answers: three sections that pass all until they are set. */
-  readonly colours: Sections = new Sections(3);
-  private echoes: usize = allocateFloats(2 * roomPiece);
+  /** Three sections that filter the output. They pass everything until they are set. */
+  readonly equalizer: Sections = new Sections(3);
+  private reflections: usize = allocateFloats(2 * pieceFrames);
 
   constructor(rate: f32) {
-    this.onset = new Onset(rate, longestOnset, longestRise, roomPiece);
+    this.preDelay = new PreDelay(rate, maxPreDelay, maxAttack, pieceFrames);
     this.early = new EarlyReflections(rate);
     this.late = new LateReverb(rate);
     this.diffuser = new Diffuser(rate);
@@ -47,9 +47,9 @@ export class Room {
   }
 
   clear(): void {
-    this.cuts.clear();
-    this.colours.clear();
-    this.onset.clear();
+    this.inputFilters.clear();
+    this.equalizer.clear();
+    this.preDelay.clear();
     this.early.clear();
     this.diffuser.clear();
     this.late.clear();
@@ -58,10 +58,9 @@ export class Room {
   }
 
   /**
-   * The room's volume in m³ and its width as a multiple of its depth. `place` puts the sound between the left
-   * wall at -1 and the right one at 1, and `hardness` tells its walls from soft at 0 to hard at 1. A room
-   * that reverberates for `decay` seconds gets longer ways where it is too small to stay free of single tones
-   * for so long.
+   * Sets the volume in m³, the width relative to the depth, the `place` of the source between the left wall at -1 and
+   * the right one at 1, and the `hardness` of the walls from 0 to 1. With a long `decay`, small rooms get a longer mean
+   * free path, since they would ring otherwise.
    */
   setSize(volume: f32, ratio: f32, place: f32, hardness: f32, decay: f32): void {
     const height = within(Mathf.cbrt(volume) * 0.6, 2.4, 25);
@@ -70,28 +69,28 @@ export class Room {
     this.early.setRoom(width, depth, height, place, hardness);
     const surface = (width * depth + (width + depth) * height) * 2;
     const path = (volume * 4) / surface / speedOfSound;
-    this.late.setPath(within(max(path * 1.7, Mathf.pow(decay, 0.45) * 0.045), shortestPath, longestPath));
+    this.late.setFreePath(within(max(path * 1.7, Mathf.pow(decay, 0.45) * 0.045), minFreePath, maxFreePath));
   }
 
-  /** Keeps frequencies in Hz below `frequency` out of the room, from `frames` frames on. */
-  cutBelow(frequency: f32, frames: i32): void {
-    this.design.highpass(this.cuts.at(0), frequency, butterworth, frames);
+  /** Removes the input below a frequency in Hz, after a ramp of `frames` frames. */
+  setLowCut(frequency: f32, frames: i32): void {
+    this.design.highpass(this.inputFilters.at(0), frequency, butterworth, frames);
   }
 
-  cutAbove(frequency: f32, frames: i32): void {
-    this.design.lowpass(this.cuts.at(1), frequency, butterworth, frames);
+  setHighCut(frequency: f32, frames: i32): void {
+    this.design.lowpass(this.inputFilters.at(1), frequency, butterworth, frames);
   }
 
-  /** How far a click spreads before it reverberates, from 0 to 1. */
+  /** Sets the diffusion of transients before the late reverberation, from 0 to 1. */
   set diffusion(share: f32) {
-    this.diffuser.strength.target = strongestDiffusion * share;
+    this.diffuser.feedback.target = maxDiffusion * share;
   }
 
-  /** Turns a piece of either channel into what the room makes of it, a piece later. */
+  /** Replaces a piece of both channels by the reverb's output. The latency is a piece. */
   process(left: usize, right: usize): void {
-    this.cuts.process(left, right, roomPiece);
-    this.onset.process(left, right);
-    const leftEchoes = this.echoes;
+    this.inputFilters.process(left, right, pieceFrames);
+    this.preDelay.process(left, right);
+    const leftEchoes = this.reflections;
     const rightEchoes = leftEchoes + pieceBytes;
     this.early.process(left, right, leftEchoes, rightEchoes);
     this.diffuser.process(left, right);
@@ -105,9 +104,9 @@ export class Room {
       const r = f32x4.mul(early, v128.load(rightEchoes + i));
       v128.store(left + i, f32x4.add(l, f32x4.mul(late, v128.load(left + i))));
       v128.store(right + i, f32x4.add(r, f32x4.mul(late, v128.load(right + i))));
-      early = f32x4.add(early, this.earlyLevel.growth);
-      late = f32x4.add(late, this.lateLevel.growth);
+      early = f32x4.add(early, this.earlyLevel.increment);
+      late = f32x4.add(late, this.lateLevel.increment);
     }
-    this.colours.process(left, right, roomPiece);
+    this.equalizer.process(left, right, pieceFrames);
   }
 }

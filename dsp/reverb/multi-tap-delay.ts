@@ -1,63 +1,60 @@
 import { clearFloats, copyFloats, pointerTo } from '../kit/floats';
 import { allocate, allocateFloats } from '../kit/memory';
-import { pieceBytes, roomPiece } from './line-bank';
+import { pieceBytes, pieceFrames } from './delay-lines';
 
-/** A change of taps fades over so many pieces. */
+/** The length of the crossfade after a change of taps, in pieces. */
 const fadePieces: i32 = 48;
 
-/** A tap: the line, its delay in frames, and its gain. */
+/** The size of a tap: its line, its delay in frames and its gain. */
 const tapBytes: usize = 12;
 
-/**
- * Delay lines that both channels hear at many points at once, each an echo of its own. New points fade over
- * from the old ones.
- */
-export class TapBank {
-  readonly longest: i32;
+/** Delay lines with many taps for each output channel. Changes of the taps are crossfaded. */
+export class MultiTapDelay {
+  readonly maxDelay: i32;
   private rows: usize;
   private rowBytes: usize;
   private capacity: i32;
   private head: i32 = 0;
   private written: i32 = 0;
-  /** Taps of the left channel, then of the right one: those heard, those before them, and those being set. */
+  /** The taps of the left and then of the right channel, now and before the last change. */
   private taps: usize;
   private oldTaps: usize;
   private counts: StaticArray<i32> = new StaticArray<i32>(2);
   private oldCounts: StaticArray<i32> = new StaticArray<i32>(2);
-  private faded: i32 = fadePieces;
-  private echoes: usize = allocateFloats(2 * roomPiece);
+  private fadedPieces: i32 = fadePieces;
+  private oldOutput: usize = allocateFloats(2 * pieceFrames);
 
   constructor(
     private lines: i32,
-    longest: i32,
-    private mostTaps: i32,
+    maxDelay: i32,
+    private maxTaps: i32,
   ) {
-    this.longest = longest;
-    this.capacity = (longest / roomPiece + 2) * roomPiece;
-    const rowLength = this.capacity + roomPiece;
+    this.maxDelay = maxDelay;
+    this.capacity = (maxDelay / pieceFrames + 2) * pieceFrames;
+    const rowLength = this.capacity + pieceFrames;
     this.rowBytes = pointerTo(0, rowLength);
     this.rows = allocateFloats(lines * rowLength);
-    this.taps = allocate(<u32>(2 * mostTaps) * <u32>tapBytes);
-    this.oldTaps = allocate(<u32>(2 * mostTaps) * <u32>tapBytes);
+    this.taps = allocate(<u32>(2 * maxTaps) * <u32>tapBytes);
+    this.oldTaps = allocate(<u32>(2 * maxTaps) * <u32>tapBytes);
   }
 
-  /** What lies in the lines from before counts as silence: clearing costs the same for any length. */
+  /** Marks older contents as silence in place of clearing them, so the cost does not depend on the length. */
   clear(): void {
     for (let line = 0; line < this.lines; line++) {
-      clearFloats(pointerTo(this.rowOf(line), this.capacity - roomPiece), 2 * roomPiece);
+      clearFloats(pointerTo(this.rowOf(line), this.capacity - pieceFrames), 2 * pieceFrames);
     }
     this.head = 0;
     this.written = 0;
-    this.faded = fadePieces;
+    this.fadedPieces = fadePieces;
   }
 
-  /** Whether new taps can be set; until then the last ones are still fading in. */
+  /** Whether no crossfade is running, so that new taps can be set. */
   get steady(): bool {
-    return this.faded >= fadePieces;
+    return this.fadedPieces >= fadePieces;
   }
 
-  /** Begins a new set of taps. */
-  retune(): void {
+  /** Removes all taps. `add` sets the new ones. */
+  beginTaps(): void {
     const taps = this.oldTaps;
     const counts = this.oldCounts;
     this.oldTaps = this.taps;
@@ -66,45 +63,45 @@ export class TapBank {
     this.counts = counts;
     counts[0] = 0;
     counts[1] = 0;
-    if (this.written > 0) this.faded = 0;
+    if (this.written > 0) this.fadedPieces = 0;
   }
 
-  /** Lets channel 0 or 1 hear a line `delay` frames late. Taps beyond the longest delay are left out. */
+  /** Adds a tap of a line to output channel 0 or 1. Taps beyond the longest delay are ignored. */
   add(channel: i32, line: i32, delay: i32, gain: f32): void {
     const count = this.counts[channel];
-    if (count == this.mostTaps || delay < 0 || delay > this.longest) return;
-    const tap = this.taps + <usize>(channel * this.mostTaps + count) * tapBytes;
+    if (count == this.maxTaps || delay < 0 || delay > this.maxDelay) return;
+    const tap = this.taps + <usize>(channel * this.maxTaps + count) * tapBytes;
     store<i32>(tap, line);
     store<i32>(tap, delay, 4);
     store<f32>(tap, gain, 8);
     this.counts[channel] = count + 1;
   }
 
-  /** Puts a piece into a line; every line must get one before `read`. */
+  /** Writes a piece to a line. Every line must be written before `read`. */
   write(line: i32, piece: usize): void {
     const row = this.rowOf(line);
-    copyFloats(pointerTo(row, this.head), piece, roomPiece);
-    if (this.head == 0) copyFloats(pointerTo(row, this.capacity), piece, roomPiece);
+    copyFloats(pointerTo(row, this.head), piece, pieceFrames);
+    if (this.head == 0) copyFloats(pointerTo(row, this.capacity), piece, pieceFrames);
   }
 
-  /** Writes what both channels hear. */
+  /** Writes a piece of both output channels. */
   read(left: usize, right: usize): void {
-    this.gather(this.taps, this.counts[0], left);
-    this.gather(this.taps + <usize>this.mostTaps * tapBytes, this.counts[1], right);
+    this.sumTaps(this.taps, this.counts[0], left);
+    this.sumTaps(this.taps + <usize>this.maxTaps * tapBytes, this.counts[1], right);
     if (!this.steady) {
-      this.gather(this.oldTaps, this.oldCounts[0], this.echoes);
-      this.gather(
-        this.oldTaps + <usize>this.mostTaps * tapBytes,
+      this.sumTaps(this.oldTaps, this.oldCounts[0], this.oldOutput);
+      this.sumTaps(
+        this.oldTaps + <usize>this.maxTaps * tapBytes,
         this.oldCounts[1],
-        this.echoes + pieceBytes,
+        this.oldOutput + pieceBytes,
       );
-      fade(this.echoes, left, this.faded);
-      fade(this.echoes + pieceBytes, right, this.faded);
-      this.faded++;
+      fade(this.oldOutput, left, this.fadedPieces);
+      fade(this.oldOutput + pieceBytes, right, this.fadedPieces);
+      this.fadedPieces++;
     }
-    this.head += roomPiece;
+    this.head += pieceFrames;
     if (this.head == this.capacity) this.head = 0;
-    this.written = min(this.written + roomPiece, this.capacity);
+    this.written = min(this.written + pieceFrames, this.capacity);
   }
 
   private rowOf(line: i32): usize {
@@ -112,7 +109,7 @@ export class TapBank {
   }
 
   /** Adds up the taps of one channel. */
-  private gather(tap: usize, count: i32, target: usize): void {
+  private sumTaps(tap: usize, count: i32, target: usize): void {
     let sum0 = f32x4.splat(0);
     let sum1 = sum0;
     let sum2 = sum0;
@@ -123,7 +120,7 @@ export class TapBank {
     let sum7 = sum0;
     for (const end = tap + <usize>count * tapBytes; tap < end; tap += tapBytes) {
       const delay = load<i32>(tap, 4);
-      if (delay >= this.written + roomPiece) continue;
+      if (delay >= this.written + pieceFrames) continue;
       let place = this.head - delay;
       if (place < 0) place += this.capacity;
       const source = pointerTo(this.rowOf(load<i32>(tap)), place);
@@ -148,9 +145,9 @@ export class TapBank {
   }
 }
 
-/** Brings `to` in over `from`. */
+/** Crossfades linearly from `from` to `to`. */
 function fade(from: usize, to: usize, elapsed: i32): void {
-  const step: f32 = 1 / <f32>(fadePieces * roomPiece);
+  const step: f32 = 1 / <f32>(fadePieces * pieceFrames);
   let share = f32x4.splat(<f32>elapsed / <f32>fadePieces);
   share = f32x4.add(share, f32x4(0, step, 2 * step, 3 * step));
   for (let i: usize = 0; i < pieceBytes; i += 16) {
