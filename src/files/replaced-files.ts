@@ -8,7 +8,9 @@ import { isNotThere, ombrixSdk, readCloudFile, statCloudPath, storedVersion } fr
 
 declare module '../core/services' {
   interface AppEvents {
-    /** A file was written into the storage, here or in another tab. An open file that becomes it may still be `arriving`. */
+    /**
+     * A stored file was written or deleted, here or in another tab. An open file that becomes it may still be `arriving`.
+     */
     'file-stored': [path: string, arriving?: Promise<void>];
   }
 }
@@ -24,6 +26,7 @@ export function watchReplacedFiles(app: App): void {
     return;
   }
   channel.addEventListener('message', ({ data }) => {
+    if (data?.deleted) return followDeletion(app, data.deleted);
     const path = String(data);
     const unchanged = openAudioDocuments(app).find(({ source, dirty }) => source.path === path && !dirty);
     markReplaced(app, path, unchanged);
@@ -59,6 +62,17 @@ export function reportStoredFile(app: App, path: string, owner: AppDocument | nu
   app.emit('file-stored', path);
   channel?.postMessage(path);
   void warnOfPrivateWindow(app);
+}
+
+/** Reports to all tabs that a stored file or folder was deleted. What is open from there counts as changed. */
+export function reportDeletedFile(app: App, path: string): void {
+  followDeletion(app, path);
+  channel?.postMessage({ deleted: path });
+}
+
+function followDeletion(app: App, path: string): void {
+  void markLostFiles(app);
+  app.emit('file-stored', path);
 }
 
 /** Counts documents as changed whose stored file has gone: browsers that run out of room clear what pages have stored. */

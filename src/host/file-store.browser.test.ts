@@ -141,14 +141,14 @@ test('a folder moves with all it holds, and never onto something else', async ()
   await expect(files.rename('/a', 'b')).rejects.toThrow('File not found');
 });
 
-test('a delete asks, and spares what only begins with the same name', async () => {
-  await files.write('/a/c.wav', 'sound');
-  await files.write('/ab/d.wav', 'other');
+test('a delete asks once, and spares what only begins with the same name', async () => {
+  for (const path of ['/a/c.wav', '/ab/d.wav', '/b.wav']) await files.write(path, 'sound');
   const confirm = vi.spyOn(window, 'confirm').mockReturnValue(false);
-  await expect(files.delete('/a')).rejects.toMatchObject({ name: 'AbortError' });
-  expect(await textOf('/a/c.wav')).toBe('sound');
-  confirm.mockReturnValue(true);
-  await files.delete('/a');
+  await expect(files.delete('/a', '/b.wav')).rejects.toMatchObject({ name: 'AbortError' });
+  expect([await textOf('/a/c.wav'), await textOf('/b.wav')]).toEqual(['sound', 'sound']);
+  confirm.mockReset().mockReturnValue(true);
+  await files.delete('/a', '/b.wav');
+  expect(confirm).toHaveBeenCalledOnce();
   expect([await listed(), await listed('/a')]).toEqual([['/ab'], []]);
 });
 

@@ -74,13 +74,18 @@ export class FileStore {
       if (place.startsWith(`${hostFolder}/`))
         await this.#exportToHost(isStaged(content) ? await content.read() : content, nameOf(place), options);
     const own: StagedData[] = [];
+    const stage = async (data: Blob) => {
+      const staged = await this.stage(data);
+      own.push(staged);
+      return staged;
+    };
     try {
-      for (const { content } of contents) if (!isStaged(content)) own.push(await this.stage(content));
-      const left = [...own];
+      const staged: StagedData[] = [];
+      for (const { content } of contents) staged.push(isStaged(content) ? content : await stage(content));
       const rows = await changeStore(this.#database, 'files', async (store) => {
         const written: FileRow[] = [];
-        for (const { place, content, options } of contents)
-          written.push(await putFile(store, place, isStaged(content) ? content : left.shift()!, options));
+        for (const [index, { place, options }] of contents.entries())
+          written.push(await putFile(store, place, staged[index], options));
         return written;
       });
       return rows.map((row) => this.#toItem(row));
@@ -116,18 +121,18 @@ export class FileStore {
     return rows.filter((row) => parentPath(row.path) === place).map((row) => this.#toItem(row));
   };
 
-  /** Asks the user first. */
-  readonly delete = async (path: PathLike): Promise<boolean> => {
+  /** Asks the user first, and only about the first path. */
+  readonly delete = async (path: PathLike, ...others: PathLike[]): Promise<boolean> => {
     const place = normalizePath(path);
     if (!confirm(texts.confirmDelete(place))) throw userCancelled();
-    return place === '/' || this.discard(place);
+    return place === '/' || this.discard(place, ...others);
   };
 
-  /** Removes a file or folder without asking: for copies that nobody made by hand. */
-  readonly discard = async (path: PathLike): Promise<boolean> => {
-    const place = normalizePath(path);
+  /** Removes files and folders in one transaction, without asking: for copies that nobody made by hand. */
+  readonly discard = async (...paths: PathLike[]): Promise<boolean> => {
+    const places = paths.map(normalizePath);
     return changeStore(this.#database, 'files', async (store) => {
-      for (const row of await rowsIn(store, place)) removeRow(store, row);
+      for (const place of places) for (const row of await rowsIn(store, place)) removeRow(store, row);
       return true;
     });
   };

@@ -89,8 +89,8 @@ export interface OmbrixSdk {
     readdir(path: string): Promise<CloudItem[]>;
     stat(path: string): Promise<CloudItem>;
     getReadURL(path: string, lifetime?: string): Promise<string>;
-    /** Asks the user first. */
-    delete?(path: string): Promise<unknown>;
+    /** Asks the user first, and only about the first path. The others are deleted together with it. */
+    delete?(path: string, ...others: string[]): Promise<unknown>;
     /** Removes a copy that the storage made of its own accord, without asking. Storages without such copies have none. */
     discard?(path: string): Promise<unknown>;
     /** Has the handler called when the browser has cleared all files while the page was open. */

@@ -28,6 +28,8 @@ export function registerMultitrack(app: App): void {
     recordedTracks: (session) => recorder.part?.recordedTracks(session) ?? [],
     offerBackups: () => offerSessionBackups(app),
     takesInBackups: () => takesInBackups(app),
+    deleteWithMedia: async (path, remove) =>
+      (await import('./files/delete-media')).deleteWithMedia(path, remove),
   };
   app.registerPanel({
     id: 'mixer',
@@ -73,6 +75,8 @@ export interface MultitrackService {
   offerBackups(): Promise<void>;
   /** The autosaved takes that come back with them. */
   takesInBackups(): Promise<ReadonlySet<string>>;
+  /** Deletes a stored file or folder by `remove`, which is given the media of a session to delete along with it. */
+  deleteWithMedia(path: string, remove: (media: readonly string[]) => Promise<void>): Promise<void>;
 }
 
 declare module '../core/services' {

@@ -1,5 +1,4 @@
 import type { App } from '../../core/app';
-import { unlessCancelled } from '../../core/command';
 import { fileExtension } from '../../core/file-names';
 import { clamp } from '../../core/numbers';
 import { isSessionFileName } from '../../core/session';
@@ -9,8 +8,8 @@ import { createIcon } from '../../core/ui/icons';
 import { buildLongName } from '../../core/ui/long-name';
 import type { MenuItem } from '../../core/ui/menu-items';
 import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
-import { markLostFiles } from '../replaced-files';
 import { isFolderItem, ombrixSdk } from '../sdk';
+import { deleteStored } from './delete-stored';
 import type { MediaFolders } from './media-folders';
 import {
   formatSeconds,
@@ -116,13 +115,11 @@ export function createFileTable(
     if (!isFolder && isAudioFileName(item.name)) {
       items.push({ type: 'sep' }, { type: 'cmd', label: 'Play Preview', run: () => preview.play(item) });
     }
-    const { fs } = ombrixSdk() ?? {};
-    if (fs?.delete && !isLocalItem(item)) {
-      const remove = async () => {
-        await unlessCancelled(fs.delete!(item.path));
-        await Promise.all([folders.relist(), markLostFiles(app)]);
+    if (ombrixSdk()?.fs.delete && !isLocalItem(item)) {
+      const run = async () => {
+        if (await deleteStored(app, item.path)) preview.stop();
       };
-      items.push({ type: 'sep' }, { type: 'cmd', label: 'Delete...', run: remove });
+      items.push({ type: 'sep' }, { type: 'cmd', label: 'Delete...', run });
     }
     app.openMenu(items, { x: event.clientX, y: event.clientY });
   });

@@ -34,7 +34,7 @@ import {
   stageChangedMedia,
   updateStoredSources,
 } from './stored-media';
-import { saveSessionVideo } from './video-media';
+import { detachDeletedVideo, saveSessionVideo } from './video-media';
 
 export interface SaveSessionOptions {
   readonly saveAs?: boolean;
@@ -141,6 +141,7 @@ async function write(
     const isOther = path !== session.source.path;
     const sources = isOther ? [] : session.pool.values();
     const { own, taken } = await readMediaFolder(sources, mediaFolder);
+    await detachDeletedVideo(session);
     const { state } = session;
     const serialized = serializeSession(session, { name, folder, own, taken });
     if (serialized.video) await saveSessionVideo(app, session, serialized.video, folder, copy);
@@ -179,8 +180,11 @@ function mediaFolderOf({ path, name }: SavePlace): string {
  * Holds a lock on the media folder, so that sessions that share it choose their file names one after the other, also in
  * other tabs.
  */
-function withFolderLock(mediaFolder: string, work: () => Promise<boolean>): Promise<boolean> {
-  return navigator.locks ? navigator.locks.request(`quavelle-media ${mediaFolder}`, work) : work();
+export async function withFolderLock<Result>(
+  mediaFolder: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  return navigator.locks ? await navigator.locks.request(`quavelle-media ${mediaFolder}`, work) : work();
 }
 
 function jsonFile({ text }: SerializedSession): Blob {

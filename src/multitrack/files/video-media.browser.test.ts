@@ -36,5 +36,10 @@ test('a video is stored with its session, also one that was opened from the devi
   for (const open of app.documents) await app.closeDocument(open, { force: true });
   const [opened] = await app.files!.openItems([{ name: 'Film.qvsx', path: `${folder}/Film.qvsx` }]);
   const source = activeVideoSource(opened as SessionDocument)!;
-  expect([source.blob?.size, source.path]).toEqual([video.size, `${folder}/Film_Media/Scene.webm`]);
+  const path = `${folder}/Film_Media/Scene.webm`;
+  expect([source.blob?.size, source.path]).toEqual([video.size, path]);
+
+  await fs.discard!(path);
+  await saveSession(app, opened as SessionDocument);
+  expect((await fs.read(path)).size).toBe(video.size);
 });

@@ -3,9 +3,22 @@ import { failureText } from '../../core/failure-text';
 import { fileExtension } from '../../core/file-names';
 import { videoExtensions } from '../../files/formats/file-types';
 import { withFreedRoom } from '../../files/no-room';
-import { joinPath, ombrixSdk, readCloudFile, writeCloudFile } from '../../files/sdk';
+import {
+  isNotThere,
+  joinPath,
+  ombrixSdk,
+  readCloudFile,
+  statCloudPath,
+  writeCloudFile,
+} from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
-import { addVideoSource, type VideoEntry, type VideoMedia, videoSources } from '../../session/video';
+import {
+  activeVideoSource,
+  addVideoSource,
+  type VideoEntry,
+  type VideoMedia,
+  videoSources,
+} from '../../session/video';
 import type { MediaPlaces } from './load-media';
 
 /**
@@ -31,6 +44,14 @@ async function findVideo(entry: VideoEntry, findMedia: MediaPlaces['findMedia'])
   if (!path) return findMedia(entry);
   const isVideo = videoExtensions.includes(fileExtension(path)) && !path.split(/[\\/]/).includes('..');
   return isVideo && ombrixSdk() ? readCloudFile(path) : null;
+}
+
+/** Detaches the video of a session from a stored file that was deleted, so that the next save stores it again. */
+export async function detachDeletedVideo(session: SessionDocument): Promise<void> {
+  const source = activeVideoSource(session);
+  if (!source?.blob || !source.path) return;
+  const isDeleted = await statCloudPath(source.path).then(() => false, isNotThere);
+  if (isDeleted) addVideoSource(session, { ...source, path: null });
 }
 
 /** Saves a session's video next to its media. If it is too large for the storage, the rest is saved nevertheless. */
