@@ -104,6 +104,7 @@ export function registerStatusFields(app: App): void {
   };
   app.on('documents', measureFreeSpace);
   app.on('exported', measureFreeSpace);
+  app.on('file-stored', measureFreeSpace);
   app.on('prefs', (key) => {
     if (key === 'statusFields') measureFreeSpace();
   });
