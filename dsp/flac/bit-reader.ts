@@ -1,9 +1,9 @@
-/** Reads numbers of any width, highest bit first, from bytes that 8 zeros follow. Behind them it finds only zeros. */
+/** Reads big-endian numbers of any width. Eight zeros must follow the bytes. Beyond them, it reads zeros. */
 export class BitReader {
   private end: usize = 0;
-  /** The next byte that has not been taken up whole. */
+  /** The address of the next byte that is not completely in `pending`. */
   private position: usize = 0;
-  /** The next bits, at the top. Those that are not ready yet are the same that the next bytes hold. */
+  /** The next bits, left-aligned. Behind the `ready` ones, there are some that the next `fill` sets again. */
   private pending: u64 = 0;
   private ready: i32 = 0;
 
@@ -14,18 +14,18 @@ export class BitReader {
     this.ready = 0;
   }
 
-  /** The bits up to the end; below 0 once more was read than there is. */
+  /** The number of bits up to the end. Negative: the reader has passed the end. */
   get left(): i64 {
     return ((<i64>this.end - <i64>this.position) << 3) + this.ready;
   }
 
-  /** Passes what is left of a byte, and answers where the next one is. */
+  /** Skips to the next whole byte, and returns its address. */
   align(): usize {
     this.read(this.ready & 7);
     return this.position - (this.ready >> 3);
   }
 
-  /** The next `width` bits; at most 32. */
+  /** Reads up to 32 bits. */
   read(width: i32): u32 {
     this.fill();
     const value = <u32>((this.pending >> 1) >> (63 - width));
@@ -34,12 +34,12 @@ export class BitReader {
     return value;
   }
 
-  /** The same as a number that may be below 0. */
+  /** The same in two's complement. */
   readSigned(width: i32): i32 {
     return width == 0 ? 0 : <i32>(this.read(width) << (32 - width)) >> (32 - width);
   }
 
-  /** How many zeros there are before the next one, which is passed too. */
+  /** Counts the zeros before the next 1, and skips that, too. */
   readZeros(): u32 {
     let zeros: u32 = 0;
     this.fill();
@@ -55,7 +55,7 @@ export class BitReader {
     return zeros + run;
   }
 
-  /** `count` numbers as `BitWriter.writeRice` stores them. */
+  /** Reads `count` Rice codes. */
   readRice<Sample>(numbers: usize, count: i32, parameter: i32): void {
     const last = numbers + sizeof<Sample>() * count;
     const end = this.end;
@@ -84,15 +84,15 @@ export class BitReader {
         pending = this.pending;
         ready = this.ready;
       }
-      const folded = (zeros << parameter) | low;
-      store<Sample>(numbers, <Sample>(<i32>(folded >> 1) ^ -(<i32>(folded & 1))));
+      const zigzag = (zeros << parameter) | low;
+      store<Sample>(numbers, <Sample>(<i32>(zigzag >> 1) ^ -(<i32>(zigzag & 1))));
     }
     this.position = position;
     this.pending = pending;
     this.ready = ready;
   }
 
-  /** Makes at least 56 bits ready. */
+  /** Fills `pending` with at least 56 bits. */
   private fill(): void {
     if (this.position < this.end) this.pending |= loadBytes(this.position) >> this.ready;
     this.position += (63 - this.ready) >> 3;
@@ -100,7 +100,7 @@ export class BitReader {
   }
 }
 
-/** Eight bytes, the first one highest. */
+/** Loads eight bytes in big-endian order. */
 function loadBytes(position: usize): u64 {
   const value = v128.load64_zero(position);
   return i64x2.extract_lane(i8x16.shuffle(value, value, 7, 6, 5, 4, 3, 2, 1, 0, 7, 6, 5, 4, 3, 2, 1, 0), 0);

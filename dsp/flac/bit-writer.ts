@@ -1,12 +1,12 @@
 import { allocate } from '../kit/memory';
 import { crc16 } from './crc';
 
-/** Writes numbers of any width, highest bit first, into a block of memory that it owns. */
+/** Writes big-endian numbers of any width to memory of its own. */
 export class BitWriter {
   readonly start: usize;
-  /** Where the next whole byte goes. */
+  /** The address of the next whole byte. */
   private position: usize;
-  /** The bits after the last whole byte, at the top. */
+  /** The bits after the last whole byte, left-aligned. */
   private pending: u64 = 0;
   private used: i32 = 0;
 
@@ -22,12 +22,12 @@ export class BitWriter {
     this.used = 0;
   }
 
-  /** Whole bytes written since the start. */
+  /** The number of whole bytes since the start. */
   get length(): i32 {
     return <i32>(this.position - this.start);
   }
 
-  /** The lowest `width` bits of `value`; at most 56. */
+  /** Writes the lowest `width` bits of `value`, at most 56. */
   write(value: u64, width: i32): void {
     const used = this.used + width;
     const pending = this.pending | ((value & ((1 << (<u64>width)) - 1)) << (64 - used));
@@ -37,17 +37,20 @@ export class BitWriter {
     this.used = used & 7;
   }
 
-  /** Fills the last byte with zeros. */
+  /** Pads the last byte with zeros. */
   align(): void {
     if (this.used > 0) this.write(0, 8 - this.used);
   }
 
-  /** The checksum of all whole bytes. */
+  /** The CRC-16 of all whole bytes. */
   checksum(): u32 {
     return crc16(this.start, this.position);
   }
 
-  /** Each number as a Rice code: what lies above its lowest `parameter` bits as so many zeros, a one, those bits. */
+  /**
+   * Writes Rice codes. Each value is zigzag-encoded, its high bits are stored in unary, and its lowest `parameter` bits
+   * follow.
+   */
   writeRice(numbers: usize, count: i32, parameter: i32): void {
     const end = numbers + 4 * <usize>count;
     const stop = (<u32>1) << parameter;
@@ -57,8 +60,8 @@ export class BitWriter {
     let used = this.used;
     for (; numbers < end; numbers += 4) {
       const number = load<i32>(numbers);
-      const folded = <u32>((number << 1) ^ (number >> 31));
-      let zeros = folded >> parameter;
+      const zigzag = <u32>((number << 1) ^ (number >> 31));
+      let zeros = zigzag >> parameter;
       while (zeros + shortest > 56) {
         storeBytes(position, pending);
         position += 3;
@@ -66,7 +69,7 @@ export class BitWriter {
         zeros -= 24;
       }
       used += zeros + shortest;
-      pending |= (<u64>((folded & (stop - 1)) | stop)) << (64 - used);
+      pending |= (<u64>((zigzag & (stop - 1)) | stop)) << (64 - used);
       storeBytes(position, pending);
       position += used >> 3;
       pending <<= used & ~7;
@@ -78,7 +81,7 @@ export class BitWriter {
   }
 }
 
-/** Stores eight bytes, the highest first. */
+/** Stores eight bytes in big-endian order. */
 function storeBytes(position: usize, bits: u64): void {
   const value = i64x2.splat(bits);
   v128.store64_lane(position, i8x16.shuffle(value, value, 7, 6, 5, 4, 3, 2, 1, 0, 7, 6, 5, 4, 3, 2, 1, 0), 0);

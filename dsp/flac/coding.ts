@@ -1,36 +1,36 @@
 import { BitWriter } from './bit-writer';
 import { Residual } from './residual';
 
-export const mostTaps = 12;
+export const maxTaps = 12;
 
 export const enum Method {
-  /** One sample stands for all. */
+  /** All samples are equal: one is stored. */
   Constant,
-  /** The samples as they are. */
+  /** Uncompressed samples. */
   Verbatim,
   Fixed,
   Linear,
 }
 
-/** One way to store a block of samples. */
+/** One encoding of a subframe: a block of one channel. */
 export class Coding {
   method: Method = Method.Verbatim;
-  /** What the samples take, in bits. */
+  /** The size in bits. */
   bits: i32 = 0;
-  /** How many samples the predictor looks back. As many at the start are stored as they are. */
+  /** The order of the predictor. The first `taps` samples are stored uncompressed, as its warm-up. */
   taps: i32 = 0;
-  /** The factors of a linear predictor are whole numbers of `precision` bits, over 2 to the power of `shift`. */
+  /** The coefficients of a linear predictor are integers of `precision` bits, divided by 2 to the power of `shift`. */
   precision: i32 = 0;
   shift: i32 = 0;
-  /** The whole numbers, that of the latest sample first. */
-  readonly coefficients: StaticArray<i32> = new StaticArray<i32>(mostTaps);
+  /** The integers, beginning with that of the latest sample. */
+  readonly coefficients: StaticArray<i32> = new StaticArray<i32>(maxTaps);
   readonly residual: Residual;
 
   constructor(blockSize: i32, partitionOrder: i32) {
     this.residual = new Residual(blockSize, partitionOrder);
   }
 
-  /** A factor of the linear predictor; 0 beyond its taps. */
+  /** Returns a coefficient of the linear predictor, or 0 beyond its order. */
   factor(tap: i32): f64 {
     return tap < this.taps ? <f64>this.coefficients[tap] / <f64>(1 << this.shift) : 0;
   }

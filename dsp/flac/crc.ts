@@ -1,7 +1,7 @@
-/** Eight tables, so that eight bytes take eight look-ups that do not wait for each other. */
+/** Slicing by eight: eight bytes take eight independent lookups. */
 const tables = makeTables(memory.data(8 * 256 * 2, 16));
 
-/** The checksum of a frame: polynomial 0x8005, from 0. */
+/** The CRC-16 of a frame: polynomial 0x8005, initially 0. */
 export function crc16(from: usize, to: usize): u32 {
   let sum: u32 = 0;
   for (; from + 8 <= to; from += 8) {
@@ -21,7 +21,7 @@ export function crc16(from: usize, to: usize): u32 {
   return sum;
 }
 
-/** The checksum of a frame's header: polynomial 0x07, from 0. */
+/** The CRC-8 of a frame header: polynomial 0x07, initially 0. */
 export function crc8(from: usize, to: usize): u32 {
   let sum: u32 = 0;
   for (; from < to; from++) {
@@ -31,7 +31,7 @@ export function crc8(from: usize, to: usize): u32 {
   return sum;
 }
 
-/** What `byte` adds to the checksum when `table` more bytes follow it. */
+/** The contribution of `byte` to the checksum when `table` more bytes follow it. */
 function entry(table: u32, byte: u32): u32 {
   return load<u16>(tables + (table << 9) + (byte << 1));
 }

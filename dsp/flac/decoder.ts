@@ -5,18 +5,18 @@ import { FrameHeader } from './frame-reader';
 import { leftAndSide, sideAndRight } from './stereo-pair';
 import { readSubframe } from './subframe-reader';
 
-/** Zeros behind the input, which readers of whole words run into. */
+/** The zeros behind the input. `BitReader` needs them. */
 const spareBytes = 64;
 
-/** Reads the frames of a lossless stream, from wherever one begins. */
+/** A FLAC decoder, which can start at any frame. */
 class Decoder {
   readonly input: usize;
-  /** The last frame's samples, planar, as floats. */
+  /** The samples of the last frame, planar, as floats. */
   readonly output: usize;
-  /** The difference of two channels where it has more bits than they have room for. */
+  /** The side signal of 32-bit channels, which has 33 bits. */
   private wideSide: usize = 0;
   readonly header: FrameHeader = new FrameHeader();
-  /** Where the last frame began, from the input's start. */
+  /** The offset of the last frame in the input. */
   frameStart: i32 = 0;
   private bits: BitReader = new BitReader();
 
@@ -24,14 +24,14 @@ class Decoder {
     readonly inputBytes: i32,
     private channels: i32,
     private depth: i32,
-    readonly longestBlock: i32,
+    readonly maxBlockFrames: i32,
   ) {
     this.input = allocate(inputBytes + spareBytes);
-    this.output = allocate(4 * channels * longestBlock);
-    if (depth == 32) this.wideSide = allocate(8 * longestBlock);
+    this.output = allocate(4 * channels * maxBlockFrames);
+    if (depth == 32) this.wideSide = allocate(8 * maxBlockFrames);
   }
 
-  /** Reads the first whole frame from `at` on. Answers where it ends, or 0 when there is none. */
+  /** Decodes the first whole frame from `at` on. Returns the offset of its end, or 0 if there is none. */
   read(at: i32, length: i32): i32 {
     const end = this.input + min(length, this.inputBytes);
     memory.fill(end, 0, spareBytes);
@@ -45,16 +45,17 @@ class Decoder {
     return 0;
   }
 
-  /** Where the frame ends that begins at that byte; 0 when it is none, or damaged. */
+  /** Decodes the frame at an address. Returns the address of its end, or 0 if there is none or it is damaged. */
   private decode(start: usize, end: usize): usize {
     const bits = this.bits;
     const header = this.header;
     bits.open(start, end);
-    if (!header.read(bits) || header.channels != this.channels || header.frames > this.longestBlock) return 0;
+    if (!header.read(bits) || header.channels != this.channels || header.frames > this.maxBlockFrames)
+      return 0;
     const soundStart = bits.align();
     if (soundStart > end || crc8(start, soundStart - 1) != load<u8>(soundStart - 1)) return 0;
     const depth = header.depth || this.depth;
-    const stride = 4 * this.longestBlock;
+    const stride = 4 * this.maxBlockFrames;
     for (let channel = 0; channel < this.channels; channel++) {
       const width = depth + header.extraBits(channel);
       const isRead =
@@ -81,7 +82,7 @@ class Decoder {
     }
   }
 
-  /** Makes left and right of their difference and one of them, or their middle, and floats of both. */
+  /** Converts two channels with a side signal to left and right floats. */
   private pairToFloats<Side>(sides: usize, stride: i32, step: f32): void {
     const layout = this.header.layout;
     const others = layout == sideAndRight ? this.output + stride : this.output;
@@ -106,48 +107,51 @@ class Decoder {
   }
 }
 
-/** What a decoder needs at most beside its input and output, in bytes. */
+/** The memory that a decoder needs besides its input and output, in bytes. */
 const otherMemory = 1 << 16;
-const mostChannels = 8;
-const longestBlock = 65535;
+const maxChannels = 8;
+const formatMaxBlockFrames = 65535;
 
 /**
- * A decoder's handle, or 0 where memory has no room for it or the format none for such a stream. Takes as many bytes at
- * a time as the frames that belong together have.
+ * Returns the handle of a new decoder, or 0 if the memory is full or the format does not support such a stream. The
+ * input must have room for the largest frame.
  */
 export function unflac_new(inputBytes: i32, channels: i32, depth: i32, blockFrames: i32): usize {
-  const isPossible = channels >= 1 && channels <= mostChannels && depth >= 4 && depth <= 32;
-  if (!isPossible || blockFrames < 1 || blockFrames > longestBlock || inputBytes < 0) return 0;
+  const isPossible = channels >= 1 && channels <= maxChannels && depth >= 4 && depth <= 32;
+  if (!isPossible || blockFrames < 1 || blockFrames > formatMaxBlockFrames || inputBytes < 0) return 0;
   if (!openInstance(inputBytes + 4 * (channels + 2) * blockFrames + otherMemory)) return 0;
   return closeInstance(new Decoder(inputBytes, channels, depth, blockFrames));
 }
 
-/** Where the stream's bytes go. */
+/** The address for the bytes of the stream. */
 export function unflac_input(decoder: Decoder): usize {
   return decoder.input;
 }
 
-/** Decodes the first whole frame behind `at` in `length` bytes of input. Answers where it ends, or 0 without one. */
+/**
+ * Decodes the first whole frame from `at` on in `length` bytes of input. Returns the offset of its end, or 0 if there
+ * is none.
+ */
 export function unflac_read(decoder: Decoder, at: i32, length: i32): i32 {
   return decoder.read(at, length);
 }
 
-/** Where that frame begins in the input. */
+/** The offset of that frame in the input. */
 export function unflac_start(decoder: Decoder): i32 {
   return decoder.frameStart;
 }
 
-/** Its first sample's place in the stream. */
+/** The position of the frame's first sample in the stream. */
 export function unflac_position(decoder: Decoder): f64 {
   const header = decoder.header;
-  return header.isSampleNumber ? header.number : header.number * decoder.longestBlock;
+  return header.isSampleNumber ? header.number : header.number * decoder.maxBlockFrames;
 }
 
 export function unflac_frames(decoder: Decoder): i32 {
   return decoder.header.frames;
 }
 
-/** Its samples as floats, each channel `blockFrames` after the one before. */
+/** The samples of the frame as floats. Channels are `blockFrames` samples apart. */
 export function unflac_output(decoder: Decoder): usize {
   return decoder.output;
 }

@@ -6,13 +6,13 @@ import { StereoPair } from './stereo-pair';
 import { StreamInfo } from './stream-info';
 import { Predictors, Subframe } from './subframe';
 
-const highestRate = 1048575;
-const mostChannels = 8;
+const maxRate = 1048575;
+const maxChannels = 8;
 
-/** What an encoder needs at most, in bytes. */
-const mostMemory = 4 << 20;
+/** The memory that an encoder needs at most, in bytes. */
+const maxMemory = 4 << 20;
 
-/** A lossless stream, written block by block. */
+/** A FLAC encoder, which writes a stream block by block. */
 class Encoder {
   readonly blockSize: i32;
   /** The next block: planar 32-bit samples. */
@@ -21,7 +21,7 @@ class Encoder {
   readonly out: BitWriter;
   private blocks: i32 = 0;
   private isPart: bool = false;
-  /** Takes the channels one after the other, unless they are stored as a pair. */
+  /** Encodes the channels one after the other, unless they are encoded as a pair. */
   private single: Subframe;
   private pair: StereoPair | null = null;
 
@@ -36,7 +36,8 @@ class Encoder {
     this.blockSize = effort.blockSize;
     this.input = allocate(4 * (channels * effort.blockSize + 4));
     this.info = new StreamInfo(rate, channels, depth, effort.blockSize);
-    // No channel takes more than its samples as they are, and Rice codes miss their estimate by less than that.
+    // A channel is never larger than its uncompressed samples, and the estimated size of its Rice codes is exact to
+    // less than that.
     this.out = new BitWriter(channels * effort.blockSize * 5 + 64);
     this.single = new Subframe(predictors);
     if (channels == 2 && effort.stereo != StereoSearch.Off) this.pair = new StereoPair(predictors);
@@ -55,7 +56,7 @@ class Encoder {
     } else {
       writeFrameHeader(out, this.blocks, frames, this.rate, this.channels - 1, this.depth);
       for (let channel = 0; channel < this.channels; channel++) {
-        this.single.take(this.input + channel * stride, frames, this.depth);
+        this.single.load(this.input + channel * stride, frames, this.depth);
         this.single.fit();
         this.single.write(out);
       }
@@ -73,10 +74,10 @@ class Encoder {
   }
 }
 
-/** An encoder's handle, or 0 for settings that the format has no place for. */
+/** Returns the handle of a new encoder, or 0 for settings that the format does not support. */
 export function flac_new(rate: i32, channels: i32, depth: i32, level: i32): usize {
-  if (rate < 1 || rate > highestRate || channels < 1 || channels > mostChannels) return 0;
-  if (depth < 8 || depth > 24 || !openInstance(mostMemory)) return 0;
+  if (rate < 1 || rate > maxRate || channels < 1 || channels > maxChannels) return 0;
+  if (depth < 8 || depth > 24 || !openInstance(maxMemory)) return 0;
   return closeInstance(new Encoder(rate, channels, depth, level));
 }
 
@@ -88,20 +89,22 @@ export function flac_input(encoder: Encoder): usize {
   return encoder.input;
 }
 
-/** Encodes the first `frames` frames of the input, and answers how many bytes they take. */
+/** Encodes the first `frames` frames of the input. Returns the size in bytes. */
 export function flac_encode(encoder: Encoder, frames: i32): i32 {
   return frames > 0 ? encoder.encode(min(frames, encoder.blockSize)) : 0;
 }
 
 /**
- * Makes this encoder one of several that encode parts of a stream side by side. Its own begins with that block. What
- * `flac_streaminfo` tells comes from an encoder that counts in the blocks of them all, in order.
+ * Prepares one of several encoders that encode parts of a stream in parallel. Its part begins with that block.
+ * `flac_streaminfo` comes from an encoder to which `flac_count` has reported all blocks in order.
  */
 export function flac_start_part(encoder: Encoder, block: i32): void {
   encoder.startPart(block);
 }
 
-/** Counts in the first `frames` frames of the input, which another encoder has put into `bytes` bytes. */
+/**
+ * Adds the first `frames` frames of the input to the stream info. Another encoder has encoded them to `bytes` bytes.
+ */
 export function flac_count(encoder: Encoder, frames: i32, bytes: i32): void {
   encoder.info.addSamples(encoder.input, min(frames, encoder.blockSize));
   encoder.info.addBytes(bytes);

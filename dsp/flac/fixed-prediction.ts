@@ -1,13 +1,13 @@
 /**
- * The five predictors that need no coefficients in the file. The one with k taps leaves the differences of
- * neighbouring samples, taken k times over.
+ * The five fixed predictors, whose coefficients are not stored. The residual of order k is the k-th difference of the
+ * samples.
  */
 export class FixedPrediction {
-  /** Taps of the predictor that leaves the least, and the sum of the sizes of what it leaves. */
+  /** The order of the predictor with the smallest residual, and the sum of its magnitudes. */
   taps: i32 = 0;
   sum: f32 = 0;
 
-  /** Tries all five on the frames from the fifth on. */
+  /** Compares all five on the frames from the fifth on. */
   choose(samples: usize, frames: i32): void {
     const end = samples + 4 * frames;
     let sums0 = f32x4.splat(0);
@@ -29,11 +29,11 @@ export class FixedPrediction {
       const second3 = i32x4.sub(first3, first4);
       const third1 = i32x4.sub(second1, second2);
       const third2 = i32x4.sub(second2, second3);
-      sums0 = addSizes(sums0, now);
-      sums1 = addSizes(sums1, first1);
-      sums2 = addSizes(sums2, second1);
-      sums3 = addSizes(sums3, third1);
-      sums4 = addSizes(sums4, i32x4.sub(third1, third2));
+      sums0 = addMagnitudes(sums0, now);
+      sums1 = addMagnitudes(sums1, first1);
+      sums2 = addMagnitudes(sums2, second1);
+      sums3 = addMagnitudes(sums3, third1);
+      sums4 = addMagnitudes(sums4, i32x4.sub(third1, third2));
     }
     this.taps = 0;
     this.sum = total(sums0);
@@ -43,7 +43,7 @@ export class FixedPrediction {
     this.consider(4, total(sums4));
   }
 
-  /** Writes what the chosen predictor leaves, one number a frame; the first `taps` numbers mean nothing. */
+  /** Computes the residual, one value a frame. The first `taps` values are undefined. */
   predict(samples: usize, frames: i32, numbers: usize): void {
     const taps = this.taps;
     const factor1 = i32x4.splat(taps);
@@ -51,7 +51,7 @@ export class FixedPrediction {
     const factor3 = i32x4.splat((taps * (taps - 1) * (taps - 2)) / 6);
     const factor4 = i32x4.splat(taps == 4 ? -1 : 0);
     const end = samples + 4 * frames;
-    // Four samples before the first one are read as well, and count for nothing.
+    // The four samples before the first one are read, too, but only affect undefined values.
     for (; samples < end; samples += 16, numbers += 16) {
       const near = i32x4.add(
         i32x4.mul(factor1, v128.load(samples - 4)),
@@ -72,7 +72,7 @@ export class FixedPrediction {
   }
 }
 
-function addSizes(sums: v128, numbers: v128): v128 {
+function addMagnitudes(sums: v128, numbers: v128): v128 {
   return f32x4.add(sums, f32x4.convert_i32x4_s(i32x4.abs(numbers)));
 }
 

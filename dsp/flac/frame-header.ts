@@ -1,7 +1,10 @@
 import { BitWriter } from './bit-writer';
 import { crc8 } from './crc';
 
-/** Starts a block. `layout` is the count of channels less one, or one of the ways to store a stereo pair. */
+/**
+ * Writes the header of a frame. `layout` is the channel assignment: the number of channels less one, or a kind of
+ * stereo pair.
+ */
 export function writeFrameHeader(
   out: BitWriter,
   index: i32,
@@ -25,7 +28,10 @@ export function writeFrameHeader(
   out.write(crc8(out.start, out.start + out.length), 8);
 }
 
-/** 12, 13 and 14 say that the rate follows in kHz, in Hz or in tens of Hz, and 0 that only the stream has it. */
+/**
+ * Returns 12, 13 or 14 for a rate that follows in kHz, in Hz or in tens of Hz, and 0 for one that only the stream info
+ * has.
+ */
 function codeOfRate(rate: i32): i32 {
   switch (rate) {
     case 88200:
@@ -56,7 +62,7 @@ function codeOfRate(rate: i32): i32 {
   return rate % 10 == 0 && rate <= 655350 ? 14 : 0;
 }
 
-/** 0 says that only the stream has the depth. */
+/** Returns 0 for a depth that only the stream info has. */
 function codeOfDepth(depth: i32): i32 {
   switch (depth) {
     case 8:
@@ -74,7 +80,7 @@ function codeOfDepth(depth: i32): i32 {
   }
 }
 
-/** The block's place in the stream, in as many bytes as it needs, the way that UTF-8 writes a letter. */
+/** Writes the index of the block in the variable-length code of UTF-8. */
 function writeIndex(out: BitWriter, index: i32): void {
   if (index < 0x80) {
     out.write(index, 8);

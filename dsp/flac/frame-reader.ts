@@ -1,28 +1,28 @@
 import { BitReader } from './bit-reader';
 import { leftAndSide, middleAndSide, sideAndRight } from './stereo-pair';
 
-/** What a frame says about itself, as `writeFrameHeader` writes it. */
+/** The header of a frame, as `writeFrameHeader` writes it. */
 export class FrameHeader {
-  /** Of the frame among others, or of its first sample where frames differ in length. */
+  /** The index of the frame, or that of its first sample in streams with blocks of variable length. */
   number: f64 = 0;
   isSampleNumber: bool = false;
   frames: i32 = 0;
-  /** The count of channels less one, or one of the ways to store a stereo pair. */
+  /** The channel assignment: the number of channels less one, or a kind of stereo pair. */
   layout: i32 = 0;
-  /** Bits a sample; 0 where only the stream has them. */
+  /** Bits per sample. 0: only the stream info has them. */
   depth: i32 = 0;
 
   get channels(): i32 {
     return this.layout < leftAndSide ? this.layout + 1 : 2;
   }
 
-  /** The difference of two channels takes one bit more than they do. */
+  /** The side signal has one bit more than the channels. */
   extraBits(channel: i32): i32 {
     if (this.layout == sideAndRight) return channel == 0 ? 1 : 0;
     return this.layout >= leftAndSide && channel == 1 ? 1 : 0;
   }
 
-  /** Answers whether there can be such a frame. */
+  /** Reads a header. False: it is invalid. */
   read(bits: BitReader): bool {
     if (bits.read(15) != 0x7ffc) return false;
     this.isSampleNumber = bits.read(1) == 1;
@@ -41,7 +41,7 @@ export class FrameHeader {
     for (let more: u32 = 1; more < ones; more++) this.number = this.number * 64 + (bits.read(8) & 63);
     this.frames = lengthOf(lengthCode, bits);
     if (rateCode >= 12) bits.read(rateCode == 12 ? 8 : 16);
-    // The header's checksum.
+    // The CRC-8, which the decoder checks.
     bits.read(8);
     return true;
   }

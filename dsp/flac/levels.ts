@@ -1,24 +1,24 @@
-/** How hard the encoder looks for a small file, by compression level. */
+/** The search effort at a compression level. */
 export class Effort {
   constructor(
-    /** Frames a block. */
+    /** Frames per block. */
     readonly blockSize: i32,
     readonly stereo: StereoSearch,
-    /** Longest linear predictor; 0 to use the fixed ones alone. */
+    /** The maximum order of linear predictors. 0: fixed ones only. */
     readonly taps: i32,
-    /** Rice codes adapt to at most 2 to this power parts of a block. */
+    /** The maximum partition order: a block has up to 2 to this power Rice parameters. */
     readonly partitionOrder: i32,
-    /** Predictors are fitted to the whole block, and from 2 on to its halves, thirds and so on. */
+    /** Predictors are fitted to the whole block, and with 2 or more to its halves, thirds and so on. */
     readonly divisions: i32,
   ) {}
 }
 
 export const enum StereoSearch {
-  /** Left and right as they are. */
+  /** Left and right only. */
   Off,
-  /** The pair of signals that changes least from sample to sample. */
+  /** The pair with the smallest estimated size. */
   Estimated,
-  /** Left, right, middle and side are all coded, and the smallest pair is kept. */
+  /** Encodes left, right, middle and side, and keeps the smallest pair. */
   Full,
 }
 

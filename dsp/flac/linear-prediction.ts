@@ -1,20 +1,20 @@
 import { allocate } from '../kit/memory';
-import { Coding, mostTaps } from './coding';
-import { Correlation } from './correlation';
+import { Autocorrelation } from './autocorrelation';
+import { Coding, maxTaps } from './coding';
 
-const widestPrecision = 15;
-const longestShift = 15;
+const maxPrecision = 15;
+const maxShift = 15;
 
 /**
- * Fits linear predictors to a block. Samples are 64-bit floats here: these hold each sum of samples times
- * coefficients exactly, so a decoder that counts in whole numbers predicts the same.
+ * Fits linear predictors to a block. Samples are 64-bit floats here. These represent the sums of products exactly, so a
+ * decoder with integers predicts the same.
  */
 export class LinearPrediction {
   private frames: i32 = 0;
   /** The block, with zeros before it. */
   private samples: usize;
-  private correlation: Correlation;
-  /** The best predictors with 1, 2, 3 ... taps, that of the latest sample first. */
+  private correlation: Autocorrelation;
+  /** The optimal predictors of order 1, 2, 3 and so on, with the coefficient of the latest sample first. */
   private predictors: StaticArray<StaticArray<f64>>;
 
   constructor(
@@ -22,13 +22,13 @@ export class LinearPrediction {
     private taps: i32,
     divisions: i32,
   ) {
-    this.samples = allocate(8 * (mostTaps + blockSize + 4)) + 8 * mostTaps;
-    this.correlation = new Correlation(blockSize, taps, divisions);
+    this.samples = allocate(8 * (maxTaps + blockSize + 4)) + 8 * maxTaps;
+    this.correlation = new Autocorrelation(blockSize, taps, divisions);
     this.predictors = new StaticArray<StaticArray<f64>>(taps);
     for (let i = 0; i < taps; i++) this.predictors[i] = new StaticArray<f64>(i + 1);
   }
 
-  /** Takes in a block that is longer than the predictors. */
+  /** Loads a block that is longer than the predictors. */
   load(samples: usize, frames: i32): void {
     this.frames = frames;
     for (let frame = 0; frame < frames; frame += 2) {
@@ -38,17 +38,17 @@ export class LinearPrediction {
   }
 
   /**
-   * Gives `coding` the predictor that suits one of `parts` equal parts of the block. Answers false where there is
-   * nothing to predict from.
+   * Sets the predictor of `coding` to the best one for one of `parts` equal parts of the block. False: the part is
+   * silent.
    */
   fit(coding: Coding, part: i32, parts: i32, depth: i32): bool {
     const length = this.correlation.measure(this.samples, this.frames, part, parts);
-    const taps = this.solve(length, depth);
-    if (taps > 0) quantize(this.predictors[taps - 1], min(depth, widestPrecision), coding);
+    const taps = this.solveLevinsonDurbin(length, depth);
+    if (taps > 0) quantize(this.predictors[taps - 1], min(depth, maxPrecision), coding);
     return taps > 0;
   }
 
-  /** Writes what the predictor leaves, one number a frame; the first `taps` numbers mean nothing. */
+  /** Computes the residual, one value a frame. The first `taps` values are undefined. */
   predict(coding: Coding): void {
     const factor0 = f64x2.splat(coding.factor(0));
     const factor1 = f64x2.splat(coding.factor(1));
@@ -67,16 +67,16 @@ export class LinearPrediction {
     let numbers = coding.residual.numbers;
     for (let at = this.samples; at < end; at += 32, numbers += 16) {
       let early = f64x2.add(
-        weigh(at, factor0, factor1, factor2, factor3),
-        weigh(at - 32, factor4, factor5, factor6, factor7),
+        weighTaps(at, factor0, factor1, factor2, factor3),
+        weighTaps(at - 32, factor4, factor5, factor6, factor7),
       );
       let late = f64x2.add(
-        weigh(at + 16, factor0, factor1, factor2, factor3),
-        weigh(at - 16, factor4, factor5, factor6, factor7),
+        weighTaps(at + 16, factor0, factor1, factor2, factor3),
+        weighTaps(at - 16, factor4, factor5, factor6, factor7),
       );
       if (long) {
-        early = f64x2.add(early, weigh(at - 64, factor8, factor9, factor10, factor11));
-        late = f64x2.add(late, weigh(at - 48, factor8, factor9, factor10, factor11));
+        early = f64x2.add(early, weighTaps(at - 64, factor8, factor9, factor10, factor11));
+        late = f64x2.add(late, weighTaps(at - 48, factor8, factor9, factor10, factor11));
       }
       early = f64x2.sub(v128.load(at), f64x2.floor(early));
       late = f64x2.sub(v128.load(at, 16), f64x2.floor(late));
@@ -85,8 +85,11 @@ export class LinearPrediction {
     }
   }
 
-  /** Finds the best predictor of each length, and answers the length that promises the smallest block. */
-  private solve(length: i32, depth: i32): i32 {
+  /**
+   * Computes the predictors of all orders by the Levinson-Durbin recursion. Returns the order with the smallest
+   * estimated block.
+   */
+  private solveLevinsonDurbin(length: i32, depth: i32): i32 {
     const correlation = this.correlation.sums;
     let error = correlation[0];
     let fewest = Infinity;
@@ -101,9 +104,9 @@ export class LinearPrediction {
         predictor[tap] = shorter[tap] - reflection * shorter[last - 1 - tap];
       predictor[last] = reflection;
       error *= 1 - reflection * reflection;
-      // What is left is rounded to whole numbers, which adds a twelfth to its power.
+      // Rounding to integers adds a twelfth to the power of the residual.
       const power = Math.max(0, error / length) + 1.0 / 12;
-      const bits = 0.5 * this.frames * Math.log2(power) + (last + 1) * (depth + widestPrecision);
+      const bits = 0.5 * this.frames * Math.log2(power) + (last + 1) * (depth + maxPrecision);
       if (bits < fewest) {
         fewest = bits;
         best = last + 1;
@@ -113,27 +116,27 @@ export class LinearPrediction {
   }
 }
 
-/** Rounds a predictor to whole numbers, each making up for the error of those before it. */
+/** Quantizes a predictor. The rounding error of each coefficient is carried over to the next one. */
 function quantize(predictor: StaticArray<f64>, precision: i32, coding: Coding): void {
   let largest: f64 = 0;
   for (let tap = 0; tap < predictor.length; tap++) largest = Math.max(largest, Math.abs(predictor[tap]));
   const shift = precision - 2 - <i32>Math.floor(Math.log2(largest));
   coding.taps = predictor.length;
   coding.precision = precision;
-  coding.shift = max(0, min(longestShift, shift));
+  coding.shift = max(0, min(maxShift, shift));
   const scale = <f64>(1 << coding.shift);
   const limit = <f64>((1 << (precision - 1)) - 1);
-  let missing: f64 = 0;
+  let roundingError: f64 = 0;
   for (let tap = 0; tap < predictor.length; tap++) {
-    missing += predictor[tap] * scale;
-    const rounded = Math.max(-limit, Math.min(limit, Math.round(missing)));
-    missing -= rounded;
+    roundingError += predictor[tap] * scale;
+    const rounded = Math.max(-limit, Math.min(limit, Math.round(roundingError)));
+    roundingError -= rounded;
     coding.coefficients[tap] = <i32>rounded;
   }
 }
 
-/** The last four pairs of samples before `at`, each times its factor. */
-function weigh(at: usize, factor0: v128, factor1: v128, factor2: v128, factor3: v128): v128 {
+/** Multiplies the four samples before each of two positions by four coefficients, and adds them up. */
+function weighTaps(at: usize, factor0: v128, factor1: v128, factor2: v128, factor3: v128): v128 {
   return f64x2.add(
     f64x2.add(f64x2.mul(factor0, v128.load(at - 8)), f64x2.mul(factor1, v128.load(at - 16))),
     f64x2.add(f64x2.mul(factor2, v128.load(at - 24)), f64x2.mul(factor3, v128.load(at - 32))),

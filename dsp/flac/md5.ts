@@ -2,14 +2,14 @@ import { allocate } from '../kit/memory';
 
 const chunk: usize = 64;
 
-/** The MD5 digest of bytes that arrive piece by piece. */
+/** An incremental MD5 digest. */
 export class Md5 {
   private a: u32 = 0x67452301;
   private b: u32 = 0xefcdab89;
   private c: u32 = 0x98badcfe;
   private d: u32 = 0x10325476;
   private length: u64 = 0;
-  /** The bytes that don't fill a chunk yet. */
+  /** The bytes of an incomplete chunk. */
   private rest: usize = allocate(<u32>chunk * 2);
 
   add(from: usize, to: usize): void {
@@ -50,7 +50,7 @@ export class Md5 {
     this.d = d;
   }
 
-  /** Takes in whole chunks. */
+  /** Processes whole chunks. */
   private digest(from: usize, to: usize): void {
     let a = this.a;
     let b = this.b;

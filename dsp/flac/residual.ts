@@ -1,42 +1,42 @@
 import { allocate } from '../kit/memory';
 import { BitWriter } from './bit-writer';
 
-/** More bits than any block takes. */
+/** Larger than the size of any block. */
 export const tooManyBits: i32 = i32.MAX_VALUE;
 
-/** A parameter above this one needs the wider of the two code methods. */
-const widestShortParameter: i32 = 14;
+/** Larger parameters need the coding method with 5-bit parameters. */
+const maxShortParameter: i32 = 14;
 
 /**
- * What a predictor leaves of a block, in Rice codes. The block is cut into equal parts, a power of two of them,
- * each with a parameter of its own. The parts of all sizes form a tree in which `2^order + i` is part i of
- * 2^order: 1 is the whole block, and 2n and 2n + 1 are the halves of n.
+ * The Rice-coded residual of a subframe: 2 to the power of the partition order equal partitions, each with its own
+ * parameter. The partitions of all orders form a binary tree in an array: `2^order + i` is partition i, 1 is the whole
+ * block, and 2n and 2n + 1 are the halves of n.
  */
 export class Residual {
-  /** One number a frame. Those of the first frames, which the predictor starts from, are not coded. */
+  /** One value a frame. Those of the predictor's warm-up are not coded. */
   readonly numbers: usize;
   private sums: StaticArray<u64>;
   private parameters: StaticArray<i32>;
   private order: i32 = 0;
   private frames: i32 = 0;
-  private skipped: i32 = 0;
+  private warmUp: i32 = 0;
 
   constructor(
     blockSize: i32,
-    private highestOrder: i32,
+    private maxOrder: i32,
   ) {
     this.numbers = allocate(4 * (blockSize + 4));
-    this.sums = new StaticArray<u64>(2 << highestOrder);
-    this.parameters = new StaticArray<i32>(2 << highestOrder);
+    this.sums = new StaticArray<u64>(2 << maxOrder);
+    this.parameters = new StaticArray<i32>(2 << maxOrder);
   }
 
-  /** Finds the parts and parameters that take the fewest bits, and answers how many. */
-  fit(frames: i32, skipped: i32): i32 {
+  /** Finds the partitions and parameters with the smallest size. Returns it in bits. */
+  fit(frames: i32, warmUp: i32): i32 {
     this.frames = frames;
-    this.skipped = skipped;
-    let order = this.highestOrder;
-    while (order > 0 && (frames & ((1 << order) - 1) || frames >> order <= skipped)) order--;
-    if (!this.sumUp(order)) return tooManyBits;
+    this.warmUp = warmUp;
+    let order = this.maxOrder;
+    while (order > 0 && (frames & ((1 << order) - 1) || frames >> order <= warmUp)) order--;
+    if (!this.sumPartitions(order)) return tooManyBits;
     let fewest = tooManyBits;
     for (; order >= 0; order--) {
       const bits = this.chooseParameters(order);
@@ -52,7 +52,7 @@ export class Residual {
     const parts = 1 << this.order;
     let widest: i32 = 0;
     for (let part = 0; part < parts; part++) widest = max(widest, this.parameters[parts + part]);
-    const method = widest > widestShortParameter ? 1 : 0;
+    const method = widest > maxShortParameter ? 1 : 0;
     out.write(method, 2);
     out.write(this.order, 4);
     for (let part = 0; part < parts; part++) {
@@ -64,14 +64,14 @@ export class Residual {
   }
 
   /**
-   * Adds up the sizes of the numbers in every part. Answers false where a sum is beyond 31 bits: such a part is
-   * better stored as it is, and its numbers may have been clipped to 32 bits.
+   * Sums the magnitudes in each partition. False: a sum exceeds 31 bits. Such a block is stored uncompressed, since
+   * values may have been clipped to 32 bits.
    */
-  private sumUp(order: i32): bool {
+  private sumPartitions(order: i32): bool {
     const parts = 1 << order;
     for (let part = 0; part < parts; part++) {
       const from = this.numbers + 4 * this.startOf(part, order);
-      const sum = sumOfSizes(from, this.numbers + 4 * this.startOf(part + 1, order));
+      const sum = sumMagnitudes(from, this.numbers + 4 * this.startOf(part + 1, order));
       if (sum >= <u64>i32.MAX_VALUE) return false;
       this.sums[parts + part] = sum;
     }
@@ -81,7 +81,7 @@ export class Residual {
     return true;
   }
 
-  /** Answers the bits that 2^order parts take, each with its best parameter. */
+  /** Finds the best parameter of each of 2^order partitions. Returns the size in bits. */
   private chooseParameters(order: i32): i32 {
     const parts = 1 << order;
     let bits: u64 = 6;
@@ -97,13 +97,13 @@ export class Residual {
     return <i32>bits;
   }
 
-  /** The first frame coded in a part of 2^order. */
+  /** The first coded frame of a partition. */
   private startOf(part: i32, order: i32): i32 {
-    return part == 0 ? this.skipped : part * (this.frames >> order);
+    return part == 0 ? this.warmUp : part * (this.frames >> order);
   }
 }
 
-function sumOfSizes(from: usize, to: usize): u64 {
+function sumMagnitudes(from: usize, to: usize): u64 {
   let sums = i64x2.splat(0);
   for (; from + 16 <= to; from += 16) {
     const sizes = i32x4.abs(v128.load(from));

@@ -3,13 +3,13 @@ import { BitWriter } from './bit-writer';
 import { StereoSearch } from './levels';
 import { Predictors, Subframe } from './subframe';
 
-/** The ways to store two channels, as a block's header numbers them. */
+/** The channel assignments of a frame header. */
 const leftAndRight = 1;
 export const leftAndSide = 8;
 export const sideAndRight = 9;
 export const middleAndSide = 10;
 
-/** Two channels, of which either may give way to their difference, or both to their middle and difference. */
+/** A stereo pair, encoded as left and right, with the side signal in place of either, or as middle and side. */
 export class StereoPair {
   private left: Subframe;
   private right: Subframe;
@@ -17,7 +17,7 @@ export class StereoPair {
   private side: Subframe;
   private middleSamples: usize;
   private sideSamples: usize;
-  /** What is kept of the four. */
+  /** The two subframes that are written. */
   private first: Subframe;
   private second: Subframe;
   private search: StereoSearch;
@@ -33,13 +33,13 @@ export class StereoPair {
     this.sideSamples = allocate(4 * (blockSize + 4));
   }
 
-  /** Finds the smallest way to store a block, and answers its number. */
+  /** Finds the smallest encoding of a block. Returns its channel assignment. */
   fit(left: usize, right: usize, frames: i32, depth: i32): i32 {
     this.derive(left, right, frames);
-    this.left.take(left, frames, depth);
-    this.right.take(right, frames, depth);
-    this.middle.take(this.middleSamples, frames, depth);
-    this.side.take(this.sideSamples, frames, depth + 1);
+    this.left.load(left, frames, depth);
+    this.right.load(right, frames, depth);
+    this.middle.load(this.middleSamples, frames, depth);
+    this.side.load(this.sideSamples, frames, depth + 1);
     const leftBits = this.weigh(this.left);
     const rightBits = this.weigh(this.right);
     const middleBits = this.weigh(this.middle);

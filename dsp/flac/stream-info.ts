@@ -4,14 +4,14 @@ import { Md5 } from './md5';
 
 const infoBytes = 34;
 
-/** The block at the head of a stream: its format, its length and a digest of all its samples. */
+/** The STREAMINFO block: the format, the length, and the MD5 digest of all samples. */
 export class StreamInfo {
   private frames: u64 = 0;
   private smallest: i32 = 0;
   private largest: i32 = 0;
   private digest: Md5 = new Md5();
   private block: BitWriter = new BitWriter(infoBytes);
-  /** A block of samples as a file of plain samples would hold them. */
+  /** A block of interleaved little-endian samples, as the digest covers them. */
   private interleaved: usize;
 
   constructor(
@@ -23,7 +23,7 @@ export class StreamInfo {
     this.interleaved = allocate(channels * blockSize * 3 + 4);
   }
 
-  /** Counts in a block of planar samples. */
+  /** Adds a block of planar samples. */
   addSamples(samples: usize, frames: i32): void {
     const width = (this.depth + 7) >> 3;
     const stride = 4 * this.blockSize;
@@ -31,7 +31,7 @@ export class StreamInfo {
     let to = this.interleaved;
     for (let frame = 0; frame < frames; frame++, samples += 4) {
       for (let channel = 0; channel < end; channel += stride, to += width) {
-        // The bytes above the sample's own are written over by the next one.
+        // The next sample overwrites the excess bytes.
         store<i32>(to, load<i32>(samples + channel));
       }
     }
@@ -39,13 +39,13 @@ export class StreamInfo {
     this.frames += frames;
   }
 
-  /** Counts in the size of an encoded block. */
+  /** Adds the size of an encoded block. */
   addBytes(bytes: i32): void {
     this.smallest = this.smallest == 0 ? bytes : min(this.smallest, bytes);
     this.largest = max(this.largest, bytes);
   }
 
-  /** The address of the block as it stands. */
+  /** Writes the block as of now, and returns its address. */
   write(): usize {
     const block = this.block;
     block.restart();

@@ -5,10 +5,10 @@ import { Effort } from './levels';
 import { LinearPrediction } from './linear-prediction';
 import { tooManyBits } from './residual';
 
-/** Shorter blocks are stored as they are. */
-const shortestPredicted = 32;
+/** Shorter blocks are stored uncompressed. */
+const minPredictedFrames = 32;
 
-/** What all channels of a stream take turns with. */
+/** The predictors, which all channels of a stream share. */
 export class Predictors {
   readonly fixed: FixedPrediction = new FixedPrediction();
   readonly linear: LinearPrediction;
@@ -21,13 +21,13 @@ export class Predictors {
   }
 }
 
-/** The block of one channel, in the smallest form that was found for it. */
+/** A subframe: the block of one channel, in the smallest encoding that was found. */
 export class Subframe {
   private samples: usize = 0;
   private frames: i32 = 0;
-  /** Bits of a sample, without the lowest ones where those are 0 in all of them. */
+  /** Bits per sample, without the wasted ones: the lowest bits, if they are 0 in all samples. */
   private depth: i32 = 0;
-  private emptyBits: i32 = 0;
+  private wastedBits: i32 = 0;
   private coding: Coding;
 
   constructor(private predictors: Predictors) {
@@ -35,33 +35,30 @@ export class Subframe {
     this.coding = new Coding(effort.blockSize, effort.partitionOrder);
   }
 
-  take(samples: usize, frames: i32, depth: i32): void {
+  load(samples: usize, frames: i32, depth: i32): void {
     this.samples = samples;
     this.frames = frames;
     this.depth = depth;
-    this.emptyBits = 0;
+    this.wastedBits = 0;
   }
 
-  /** The bits that `fit` may come to, in a fraction of its time and good enough to compare channels. */
+  /** Estimates the size from `fit` in a fraction of its time, exactly enough to compare channels. */
   estimate(): f64 {
     this.predictors.fixed.choose(this.samples, this.frames);
     return this.frames * Math.log2(1 + this.predictors.fixed.sum);
   }
 
-  /**
-   * Finds the smallest form, and answers its bits. Where the lowest bits of all samples are 0, the samples are
-   * shifted down in place.
-   */
+  /** Finds the smallest encoding, and returns its size in bits. Shifts out wasted bits in place. */
   fit(): i32 {
     if (this.isConstant()) {
       this.coding.method = Method.Constant;
       this.coding.bits = this.depth;
       return this.depth;
     }
-    this.dropEmptyBits();
+    this.dropWastedBits();
     this.coding.method = Method.Verbatim;
     this.coding.bits = this.frames * this.depth;
-    if (this.frames >= shortestPredicted) {
+    if (this.frames >= minPredictedFrames) {
       this.tryFixed();
       this.tryLinear();
     }
@@ -71,8 +68,8 @@ export class Subframe {
   write(out: BitWriter): void {
     const coding = this.coding;
     out.write(typeCode(coding), 7);
-    out.write(this.emptyBits > 0 ? 1 : 0, 1);
-    if (this.emptyBits > 0) out.write(1, this.emptyBits);
+    out.write(this.wastedBits > 0 ? 1 : 0, 1);
+    if (this.wastedBits > 0) out.write(1, this.wastedBits);
     coding.write(out, this.samples, this.frames, this.depth);
   }
 
@@ -84,14 +81,14 @@ export class Subframe {
     return true;
   }
 
-  private dropEmptyBits(): void {
+  private dropWastedBits(): void {
     const end = this.samples + 4 * this.frames;
     let used: i32 = 0;
     for (let at = this.samples; at < end && !(used & 1); at += 4) used |= load<i32>(at);
-    this.emptyBits = ctz(used);
-    if (this.emptyBits == 0) return;
-    this.depth -= this.emptyBits;
-    for (let at = this.samples; at < end; at += 4) store<i32>(at, load<i32>(at) >> this.emptyBits);
+    this.wastedBits = ctz(used);
+    if (this.wastedBits == 0) return;
+    this.depth -= this.wastedBits;
+    for (let at = this.samples; at < end; at += 4) store<i32>(at, load<i32>(at) >> this.wastedBits);
   }
 
   private tryFixed(): void {
@@ -120,7 +117,7 @@ export class Subframe {
     }
   }
 
-  /** Takes the trial over where its predictor, described in `extra` bits, makes the block smaller. */
+  /** Keeps the trial if it is smaller than the best encoding so far. `extra`: the size of its predictor in bits. */
   private keepSmaller(extra: i32): void {
     const trial = this.predictors.trial;
     const numbers = trial.residual.fit(this.frames, trial.taps);

@@ -1,21 +1,21 @@
 import { allocate } from '../kit/memory';
 
-/** Worked out in one pass over the samples. */
+/** The number of lags that one pass over the samples computes. */
 const lagsAtOnce = 5;
 
-/** The part of a window that fades in and out. */
-const fadedPart = 0.5;
+/** The share of the window that is tapered. */
+const taperedShare = 0.5;
 
 /**
- * The autocorrelation of a block, from which its best linear predictor follows. The block is windowed first, so that
- * its edges don't count.
+ * The autocorrelation of a block, from which its optimal linear predictor follows. A Tukey window reduces the influence
+ * of the edges.
  */
-export class Correlation {
+export class Autocorrelation {
   /** The autocorrelation at a lag of 0, 1, 2 ... frames. */
   readonly sums: StaticArray<f64>;
   /** The windowed block, padded with zeros. */
-  private faded: usize;
-  /** The windows for a whole block, for halves of one, and so on. */
+  private windowed: usize;
+  /** The windows for a whole block, for half a block, and so on. */
   private windows: usize;
   private frames: i32 = 0;
 
@@ -26,37 +26,40 @@ export class Correlation {
   ) {
     const passes = lags / lagsAtOnce + 1;
     this.sums = new StaticArray<f64>(passes * lagsAtOnce);
-    this.faded = allocate(8 * (blockSize + this.slack));
+    this.windowed = allocate(8 * (blockSize + this.padding));
     this.windows = allocate(8 * (blockSize + 2) * divisions);
   }
 
-  /** Measures one of `parts` equal parts of a block of 64-bit samples, and answers its length. */
+  /**
+   * Computes the autocorrelation of one of `parts` equal parts of a block of 64-bit samples. Returns the length of the
+   * part.
+   */
   measure(samples: usize, frames: i32, part: i32, parts: i32): i32 {
-    if (frames != this.frames) this.shapeWindows(frames);
+    if (frames != this.frames) this.computeWindows(frames);
     const length = frames / parts;
     const start = samples + 8 * part * length;
     const window = this.windowOf(parts);
     for (let at = 0; at < 8 * length; at += 16) {
-      v128.store(this.faded + at, f64x2.mul(v128.load(start + at), v128.load(window + at)));
+      v128.store(this.windowed + at, f64x2.mul(v128.load(start + at), v128.load(window + at)));
     }
-    memory.fill(this.faded + 8 * length, 0, 8 * this.slack);
+    memory.fill(this.windowed + 8 * length, 0, 8 * this.padding);
     for (let lag = 0; lag < this.sums.length; lag += lagsAtOnce) this.sumProducts(length, lag);
     return length;
   }
 
-  /** Samples that are read beyond the end. */
-  private get slack(): i32 {
+  /** The number of zeros that are read behind the end. */
+  private get padding(): i32 {
     return this.sums.length + 4;
   }
 
   private sumProducts(length: i32, lag: i32): void {
-    const end = this.faded + 8 * length;
+    const end = this.windowed + 8 * length;
     let sums0 = f64x2.splat(0);
     let sums1 = sums0;
     let sums2 = sums0;
     let sums3 = sums0;
     let sums4 = sums0;
-    for (let at = this.faded; at < end; at += 32) {
+    for (let at = this.windowed; at < end; at += 32) {
       const early = v128.load(at);
       const late = v128.load(at, 16);
       const later = at + 8 * lag;
@@ -73,12 +76,12 @@ export class Correlation {
     this.sums[lag + 4] = total(sums4);
   }
 
-  private shapeWindows(frames: i32): void {
+  private computeWindows(frames: i32): void {
     this.frames = frames;
     for (let parts = 1; parts <= this.divisions; parts++) {
       const window = this.windowOf(parts);
       const length = frames / parts;
-      const fade = <f64>length * (fadedPart / 2);
+      const fade = <f64>length * (taperedShare / 2);
       for (let frame = 0; frame < length; frame++) {
         const edge = <f64>min(frame, length - 1 - frame) + 0.5;
         const weight = edge < fade ? 0.5 - 0.5 * Math.cos((Math.PI * edge) / fade) : 1;
