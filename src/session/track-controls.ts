@@ -5,11 +5,8 @@ export type TrackSwitch = 'mute' | 'solo' | 'arm' | 'monitor' | 'fxPower' | 'inv
 /** Levels that are being written right now, in place of what the track and its automation hold. By track. */
 export type LevelOverrides = ReadonlyMap<string, Readonly<Partial<Record<TrackLevel, number>>>>;
 
-/**
- * Moves with the phase "input" belong to a gesture that goes on until a "change". What never tells when it is let go, as
- * the faders of a control surface, is "loose".
- */
-export type MovePhase = 'input' | 'change' | 'loose';
+/** Moves with the phase "input" belong to a gesture that lasts until a "change" or a `release`. */
+export type MovePhase = 'input' | 'change';
 
 /**
  * The live faders, knobs and switches of a session's tracks. Whatever moves one goes through here, so that moves are
@@ -21,6 +18,8 @@ export interface TrackControls {
   /** Whether the control follows automation. */
   automated(track: Track, level: TrackLevel): boolean;
   set(track: string, level: TrackLevel, value: number, phase?: MovePhase): void;
+  /** Ends the gesture of a control where it is. */
+  release(track: string, level: TrackLevel): void;
   /** Turns the switch over, or to `on`. */
   toggle(track: string, property: TrackSwitch, on?: boolean): void;
   /** Playback has begun. */

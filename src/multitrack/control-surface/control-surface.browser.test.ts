@@ -52,6 +52,19 @@ test('a surface drives the program, shows what it does, and may be unplugged and
   expect(app.loop).toBe(false);
 });
 
+test('only changes are sent, and all lights again after a button was pressed', async () => {
+  const { app, output, send, turnOn } = plugIn();
+  await turnOn({ output: 'out' });
+  await expect.poll(() => output.send.mock.calls.length).toBeGreaterThan(40);
+  const all = output.send.mock.calls.length;
+  output.send.mockClear();
+  app.prefs.set('loop', true);
+  await expect.poll(() => output.send.mock.calls).toEqual([[[0x90, 86, 127]]]);
+  output.send.mockClear();
+  send(0x90, 0, 127);
+  await expect.poll(() => output.send.mock.calls.length).toBe(all);
+});
+
 test('another device does not stand in for the one that was chosen', async () => {
   const { surface, turnOn } = plugIn();
   await turnOn({ input: 'unplugged' });

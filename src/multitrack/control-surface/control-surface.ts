@@ -6,7 +6,7 @@ import { type ControlSurfaceSettings, readControlSurfaceSettings } from './setti
 import type { SurfaceAction } from './surface-action';
 import { SurfaceMixer } from './surface-mixer';
 
-/** What changes within this time is shown on the surface at once. */
+/** Changes within this time are sent to the surface together. */
 const feedbackDelayMs = 50;
 
 export const hasMidi = () => 'requestMIDIAccess' in navigator;
@@ -22,14 +22,14 @@ export class ControlSurface {
   #output: MIDIOutput | undefined;
   #learn: { readonly notes: boolean; resolve(key?: string): void } | null = null;
   #feedback: ReturnType<typeof setTimeout> | undefined;
-  /** What the surface was last told, message by message. */
-  #shown: readonly string[] = [];
+  /** The state of the surface, as the messages that were last sent for it. */
+  #sent: ReadonlySet<string> = new Set();
   /** Where each controller stood that the user has given to an action. */
   readonly #lastValues = new Map<string, number>();
 
   constructor(app: App) {
     this.#app = app;
-    this.#mixer = new SurfaceMixer(app);
+    this.#mixer = new SurfaceMixer(app, () => this.requestFeedback());
   }
 
   get #settings(): ControlSurfaceSettings {
@@ -88,9 +88,8 @@ export class ControlSurface {
     this.requestFeedback();
   }
 
-  /** Shows on the surface how things stand a moment from now: everything, or what is not as it was shown last. */
-  requestFeedback({ changesOnly = false } = {}): void {
-    if (!changesOnly) this.#shown = [];
+  /** Updates the lights and motor faders of the surface soon. */
+  requestFeedback(): void {
     if (this.#feedback !== undefined || !this.#output || this.#settings.protocol !== 'mcu') return;
     this.#feedback = setTimeout(() => {
       this.#feedback = undefined;
@@ -130,6 +129,7 @@ export class ControlSurface {
     const { input, output } = this.#wantedPorts();
     this.#input = input;
     this.#output = output;
+    this.#sent = new Set();
     if (input) input.onmidimessage = ({ data }) => data && this.#receive(data);
     this.#report(input ? `Listening to ${input.name || input.id}` : 'No MIDI input connected.');
     this.requestFeedback();
@@ -138,6 +138,7 @@ export class ControlSurface {
   #detach(): void {
     if (this.#input) this.#input.onmidimessage = null;
     this.#input = this.#output = undefined;
+    this.#mixer.releaseAll();
   }
 
   #report(status: string): void {
@@ -155,6 +156,8 @@ export class ControlSurface {
     const { protocol, mappings } = this.#settings;
     const action =
       protocol === 'mcu' ? decodeMcuMessage(event) : decodeLearnedMessage(event, mappings, this.#lastValues);
+    // Some surfaces switch the lights of their buttons themselves, so all are sent again.
+    if (event.kind === 'noteon') this.#sent = new Set();
     if (action) this.perform(action);
   }
 
@@ -166,12 +169,10 @@ export class ControlSurface {
 
   #sendFeedback(): void {
     const messages = mcuFeedback(this.#mixer.display());
-    const before = this.#shown;
-    this.#shown = messages.map(String);
+    const changed = messages.filter((message) => !this.#sent.has(String(message)));
+    this.#sent = new Set(messages.map(String));
     try {
-      messages.forEach((message, i) => {
-        if (this.#shown[i] !== before[i]) this.#output?.send(message);
-      });
+      for (const message of changed) this.#output?.send(message);
     } catch {
       // The device has just been unplugged.
     }

@@ -12,7 +12,7 @@ export const mcuStripNotes = { arm: 0, solo: 8, mute: 16, select: 24 };
 const stripButtons = Object.keys(mcuStripNotes) as (keyof typeof mcuStripNotes)[];
 const masterChannel = 8;
 const firstEncoder = 16;
-/** Of the notes that faders send when they are touched. The master's comes last. */
+/** The first of the notes that report whether a fader is touched. The master's comes last. */
 const firstTouch = 104;
 
 export const mcuTransportNotes: ReadonlyMap<number, string> = new Map([
@@ -74,10 +74,10 @@ export interface SurfaceDisplay {
     readonly mute: boolean;
     /** This track is selected. */
     readonly select: boolean;
-    /** In dB, as all volumes here. */
-    readonly volume: number;
+    /** In dB. Absent: the motor of the fader must not work against the hand that moves it. */
+    readonly volume?: number;
   }[];
-  /** Absent without a session. */
+  /** The same for the master. Also absent without a session. */
   readonly masterVolume?: number;
   readonly playing: boolean;
   readonly recording: boolean;
@@ -90,10 +90,10 @@ export function mcuFeedback({ strips, masterVolume, playing, recording, loop }: 
     const strip = strips[i];
     return [
       ...stripButtons.map((button) => light(mcuStripNotes[button] + i, strip?.[button])),
-      fader(i, strip?.volume ?? silentVolume),
+      ...fader(i, strip ? strip.volume : silentVolume),
     ];
   }).flat();
-  if (masterVolume !== undefined) messages.push(fader(masterChannel, masterVolume));
+  messages.push(...fader(masterChannel, masterVolume));
   messages.push(light(94, playing), light(93, !playing && !recording), light(95, recording), light(86, loop));
   return messages;
 }
@@ -102,7 +102,8 @@ function light(note: number, lit = false): number[] {
   return [0x90, note, lit ? 127 : 0];
 }
 
-function fader(channel: number, volume: number): number[] {
+function fader(channel: number, volume?: number): number[][] {
+  if (volume === undefined) return [];
   const position = Math.round(faderDbToPosition(volume) * 16383);
-  return [0xe0 | channel, position & 127, position >> 7];
+  return [[0xe0 | channel, position & 127, position >> 7]];
 }

@@ -10,8 +10,8 @@ export function registerControlSurface(app: App): void {
   preferenceSections.add(controlSurfaceSection);
   const showState = () => surface.requestFeedback();
   for (const event of ['transport', 'active', 'doc-change'] as const) app.on(event, showState);
-  // Faders follow the automation: a hand takes them up where they are heard.
-  app.engine.on('meters', () => surface.requestFeedback({ changesOnly: true }));
+  // Motor faders follow the automation during playback.
+  app.engine.on('meters', showState);
   app.on('prefs', (key) => {
     if (key === 'controlSurface') void surface.connect();
     if (key === 'loop') showState();

@@ -8,7 +8,7 @@ export type SurfaceAction =
   | { readonly kind: 'pan'; strip: number; delta: number }
   | { readonly kind: 'toggle'; strip: number; key: Exclude<TrackSwitch, 'monitor'> }
   | { readonly kind: 'select'; strip: number }
-  /** A hand comes to a fader, or leaves it. The master's is behind the strips. */
+  /** From the touch sensor of a fader. The master's follows those of the strips. */
   | { readonly kind: 'touch'; strip: number; on: boolean }
   /** Moves the strips along the tracks. */
   | { readonly kind: 'bank'; delta: number };

@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { activeSession } from '../../core/session';
 import type { SessionDocument } from '../../session/document';
-import { silentVolume, type Track, type TrackLevel } from '../../session/records';
+import type { Track, TrackLevel } from '../../session/records';
 import { faderPositionToDb } from '../fader-curve';
 import { mcuStrips, type SurfaceDisplay } from './mcu-protocol';
 import type { SurfaceAction } from './surface-action';
@@ -9,27 +9,41 @@ import type { SurfaceAction } from './surface-action';
 type MixerAction = Exclude<SurfaceAction, { kind: 'command' }>;
 type LevelAction = Exclude<MixerAction, { kind: 'bank' | 'select' | 'toggle' | 'touch' }>;
 
+/** Controls without a touch sensor count as released after a pause this long. */
+const releaseMs = 500;
+
+/** A move of a fader or knob that has not been released yet. */
+interface Gesture {
+  readonly trackId: string;
+  readonly timer?: ReturnType<typeof setTimeout>;
+  release(): void;
+}
+
 /**
- * The mixer of the session in front, as the surface has it: strips for eight of the tracks that are shown. Moves go
- * through the track's own controls. Their gesture ends as the hand leaves the fader, if that tells: else all moves of it in
- * a row are one step to undo.
+ * Connects a surface to the mixer of the active session: its strips control eight of the visible tracks. Moves go through
+ * the tracks' own controls.
  */
 export class SurfaceMixer {
-  /** Which of the shown tracks the first strip has. */
+  /** The index of the first strip's track among the visible ones. */
   #bank = 0;
   readonly #app: App;
-  /** The faders that a hand is on, and what ends its gesture once it has moved them. */
-  readonly #touched = new Map<number, (() => void) | null>();
+  readonly #onRelease: () => void;
+  /** The faders whose sensors report a touch. */
+  readonly #touched = new Set<string>();
+  /** By control. */
+  readonly #gestures = new Map<string, Gesture>();
 
-  constructor(app: App) {
+  /** `onRelease` is called when a control without a touch sensor counts as released. */
+  constructor(app: App, onRelease: () => void) {
     this.#app = app;
+    this.#onRelease = onRelease;
   }
 
   perform(action: MixerAction): void {
     if (action.kind === 'touch') {
-      this.#touched.get(action.strip)?.();
-      if (action.on) this.#touched.set(action.strip, null);
-      else this.#touched.delete(action.strip);
+      const fader = faderOf(action.strip);
+      this.#release(fader);
+      if (action.on) this.#touched.add(fader);
       return;
     }
     const session = activeSession(this.#app);
@@ -39,32 +53,62 @@ export class SurfaceMixer {
       return;
     }
     const track = this.#trackFor(session, action);
-    const { controls } = session;
     if (!track) return;
     if (action.kind === 'select') session.selectTrack(track.id);
-    else if (action.kind === 'toggle') controls.toggle(track.id, action.key);
-    else {
-      const move = movedLevel(action, () => controls.value(track, 'pan'));
-      const fader = action.kind === 'fader' ? action.strip : action.kind === 'master' ? mcuStrips : -1;
-      const isTouched = this.#touched.has(fader);
-      controls.set(track.id, ...move, isTouched ? 'input' : 'loose');
-      if (isTouched) this.#touched.set(fader, () => controls.set(track.id, ...move, 'change'));
-    }
+    else if (action.kind === 'toggle') session.controls.toggle(track.id, action.key);
+    else this.#move(session, track, action);
   }
 
-  /** What the surface should show now. Its faders stand where those on the screen do. */
+  /** Releases all controls, for a surface that is disconnected. */
+  releaseAll(): void {
+    for (const control of [...this.#touched, ...this.#gestures.keys()]) this.#release(control);
+  }
+
+  #move({ controls }: SessionDocument, track: Track, action: LevelAction): void {
+    const control = controlOf(action);
+    const last = this.#gestures.get(control);
+    clearTimeout(last?.timer);
+    // The strip may have got another track meanwhile.
+    if (last && last.trackId !== track.id) last.release();
+    const [level, value] = movedLevel(action, () => controls.value(track, 'pan'));
+    controls.set(track.id, level, value, 'input');
+    const pause = () => {
+      this.#release(control);
+      this.#onRelease();
+    };
+    this.#gestures.set(control, {
+      trackId: track.id,
+      timer: this.#touched.has(control) ? undefined : setTimeout(pause, releaseMs),
+      release: () => controls.release(track.id, level),
+    });
+  }
+
+  #release(control: string): void {
+    const gesture = this.#gestures.get(control);
+    this.#touched.delete(control);
+    this.#gestures.delete(control);
+    clearTimeout(gesture?.timer);
+    gesture?.release();
+  }
+
+  /** The current state of the mixer, for the lights and motor faders of the surface. */
   display(): SurfaceDisplay {
     const { engine, recording = false, loop } = this.#app;
     const session = activeSession(this.#app);
-    const volume = (track: Track) => session?.controls.value(track, 'volume') ?? silentVolume;
+    const volume = (track: Track, strip: number) => {
+      const fader = faderOf(strip);
+      // Touch-sensitive faders stop their motors themselves, and expect their position back.
+      const isMoving = this.#gestures.has(fader) && !this.#touched.has(fader);
+      return isMoving ? undefined : session?.controls.value(track, 'volume');
+    };
     const strips = session ? this.#strips(session) : [];
     return {
-      strips: strips.map((track) => ({
+      strips: strips.map((track, strip) => ({
         ...track,
         select: track.id === session?.selectedTrack,
-        volume: volume(track),
+        volume: volume(track, strip),
       })),
-      masterVolume: session ? volume(session.state.master) : undefined,
+      masterVolume: session ? volume(session.state.master, mcuStrips) : undefined,
       playing: engine.playing,
       recording,
       loop,
@@ -92,7 +136,14 @@ export class SurfaceMixer {
   }
 }
 
-/** Where a fader or knob goes. Encoders turn the pan from where it is. */
+const faderOf = (strip: number) => `fader ${strip}`;
+
+function controlOf(action: LevelAction): string {
+  if (action.kind === 'master') return faderOf(mcuStrips);
+  return 'strip' in action ? `${action.kind} ${action.strip}` : action.kind;
+}
+
+/** The level that a move changes, and its new value. Encoders turn the pan from where it is. */
 function movedLevel(action: LevelAction, pan: () => number): [level: TrackLevel, value: number] {
   if (action.kind === 'pan') return ['pan', Math.min(100, Math.max(-100, pan() + action.delta))];
   if (action.kind === 'selectedPan') return ['pan', Math.round(action.value * 200 - 100)];

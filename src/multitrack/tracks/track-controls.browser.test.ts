@@ -50,24 +50,20 @@ test('a seek leaves the automation alone that it passes over', async () => {
   expect(untouched).toEqual(volume.slice(3, 50));
 });
 
-test.each([
-  ['latch', 'input'],
-  ['read', 'input'],
-  ['latch', 'loose'],
-] as const)(
-  'a fader that outlasts playback in "%s" leaves the beginning as it was (%s)',
-  async (mode, phase) => {
+test.each(['latch', 'read'] as const)(
+  'a fader that outlasts playback in "%s" leaves the beginning as it was',
+  async (mode) => {
     const volume = [{ t: 0, v: 0 }];
     const { app, session, id, track, playTo } = await open({ mode, automation: { volume, pan: [] } });
     const controls = session.controls;
     await app.play();
     await playTo(second / 4);
-    controls.set(id, 'volume', -20, phase);
+    controls.set(id, 'volume', -20, 'input');
     app.stop();
     session.setCursor(0);
     const written = track().automation.volume;
-    controls.set(id, 'volume', -30, phase);
-    controls.set(id, 'volume', -30, 'change');
+    controls.set(id, 'volume', -30, 'input');
+    controls.release(id, 'volume');
     expect(track().automation.volume).toBe(written);
     expect(written[0]).toEqual({ t: 0, v: 0 });
     controls.set(id, 'volume', -6);
@@ -75,15 +71,20 @@ test.each([
   },
 );
 
-test('in "touch", the lane goes on behind a control that never tells when it is let go', async () => {
+test('in "touch", the lane continues once a control is released', async () => {
   const volume = [{ t: 0, v: -10 }];
   const { app, session, id, track, playTo } = await open({ mode: 'touch', automation: { volume, pan: [] } });
   await app.play();
   await playTo(second / 4);
-  session.controls.set(id, 'volume', -20, 'loose');
-  await expect.poll(() => session.controls.value(track(), 'volume')).toBe(-10);
+  session.controls.set(id, 'volume', -20, 'input');
+  await playTo(second / 2);
+  session.controls.release(id, 'volume');
+  expect(session.controls.value(track(), 'volume')).toBe(-10);
+  await playTo(second);
   app.stop();
-  expect(track().automation.volume.at(-1)!.v).toBe(-10);
+  const written = track().automation.volume;
+  expect(written.map(({ v }) => v)).toEqual([-10, -10, -20, -20, -20, -10]);
+  expect(written.at(-1)!.t).toBeLessThan(0.9 * second);
 });
 
 test('with a lane that plays, a move by hand sets the point at the playhead', async () => {

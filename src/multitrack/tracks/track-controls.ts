@@ -12,8 +12,6 @@ import { AutomationPass } from './automation-pass';
 const writeModes: ReadonlySet<AutomationMode> = new Set(['write', 'latch', 'touch']);
 /** A point that is set by hand takes the place of those around it. */
 const pointSeconds = 0.005;
-/** After a pause this long, a loose control was let go. */
-const loosePauseMs = 500;
 
 const switchNames: Record<TrackSwitch, string> = {
   mute: 'Mute',
@@ -31,8 +29,8 @@ export class LiveTrackControls implements TrackControls {
   /** In the order in which they began. */
   #passes: AutomationPass[] = [];
   #begun = false;
-  /** The controls that moved automation during playback, and until when each is held for sure. */
-  readonly #held = new Map<string, number>();
+  /** The controls that moved automation during playback and have not been released since. */
+  readonly #held = new Set<string>();
   /** Those of the mixer that have not been heard yet. */
   #jumps: { readonly from: number; readonly to: number }[] = [];
 
@@ -86,6 +84,13 @@ export class LiveTrackControls implements TrackControls {
     if (phase === 'change') doc.endGesture();
   }
 
+  release(trackId: string, level: TrackLevel): void {
+    this.#held.delete(`${level}:${trackId}`);
+    const track = findTrack(this.#doc.state, trackId);
+    if (track && this.#passOf(track, level)) this.#record(track, level, this.value(track, level), 'change');
+    this.#doc.endGesture();
+  }
+
   toggle(trackId: string, property: TrackSwitch, on?: boolean): void {
     const doc = this.#doc;
     const track = findTrack(doc.state, trackId);
@@ -123,7 +128,6 @@ export class LiveTrackControls implements TrackControls {
       for (const pass of this.#passes) pass.jump(from, to);
       this.#jumps.shift();
     }
-    for (const { trackId, level, released } of this.#passes) if (!released) this.#endTouch(trackId, level);
   }
 
   commit(end = this.#doc.cursor): void {
@@ -145,27 +149,14 @@ export class LiveTrackControls implements TrackControls {
     this.#doc.emit('change', { kind: 'automation' });
   }
 
-  /** Lets go of a loose control that has come to rest: "touch" would write its last value up to the end. */
-  #endTouch(trackId: string, level: TrackLevel): void {
-    const control = `${level}:${trackId}`;
-    const track = findTrack(this.#doc.state, trackId);
-    if (track?.mode !== 'touch' || performance.now() < (this.#held.get(control) ?? Number.POSITIVE_INFINITY))
-      return;
-    this.#held.delete(control);
-    this.#record(track, level, this.value(track, level), 'change');
-  }
-
   /**
    * Whether a move belongs to a gesture that moved automation while that played. Playback is over, and the playhead back
    * at its start as a rule, where the hand never meant to change anything.
    */
   #outlastsPlayback(control: string, phase: MovePhase, automated: boolean): boolean {
-    const now = performance.now();
-    const outlasts = !this.playing && now < (this.#held.get(control) ?? 0);
+    const outlasts = !this.playing && this.#held.has(control);
     if (phase === 'change') this.#held.delete(control);
-    else if (outlasts || (this.playing && automated)) {
-      this.#held.set(control, phase === 'loose' ? now + loosePauseMs : Number.POSITIVE_INFINITY);
-    }
+    else if (this.playing && automated) this.#held.add(control);
     return outlasts;
   }
 
@@ -173,20 +164,23 @@ export class LiveTrackControls implements TrackControls {
     return this.#app.transport.playheadOf(this.#doc);
   }
 
+  /** The pass that a control is writing. */
+  #passOf({ id }: Track, level: TrackLevel): AutomationPass | undefined {
+    return this.#passes.find((pass) => !pass.released && pass.trackId === id && pass.level === level);
+  }
+
   #record(track: Track, level: TrackLevel, value: number, phase: MovePhase): void {
     this.follow();
     const doc = this.#doc;
     const frame = Math.round(this.#playhead);
-    const isOwn = (pass: AutomationPass) =>
-      !pass.released && pass.trackId === track.id && pass.level === level;
-    const pass = this.#passes.find(isOwn);
+    let pass = this.#passOf(track, level);
     if (pass) pass.move(frame, value);
-    else this.#passes.push(new AutomationPass(track.id, level, doc.sampleRate, frame, value));
+    else this.#passes.push((pass = new AutomationPass(track.id, level, doc.sampleRate, frame, value)));
     const overrides = new Map(doc.overrides);
     const own = { ...overrides.get(track.id), [level]: value };
     if (phase === 'change' && track.mode === 'touch') {
       // Playback returns to the lane, and the next touch is a pass of its own.
-      this.#passes.find(isOwn)!.released = true;
+      pass.released = true;
       delete own[level];
     }
     overrides.set(track.id, own);
