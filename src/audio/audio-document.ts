@@ -50,8 +50,6 @@ export class AudioDocument extends TimelineDocument<AudioState> {
   /** The noise print and sound model that restoration effects have learned from this file. */
   noisePrint: NoisePrint | null = null;
   soundModel: SoundModel | null = null;
-  /** Its loudness being matched, while that goes on. Edits may overtake that, but no file is written without it. */
-  matching?: Promise<unknown>;
   /** What is missing in the file that whoever exports it may expect. */
   exportNote = '';
   /** The bit depth from before the first conversion. */

@@ -71,6 +71,16 @@ test('several ranges are one download, and none is refused', async () => {
   expect([channels[0].length, meta]).toEqual([200, { title: 'Verse', track: '2', artist: 'A' }]);
 });
 
+test('ranges contain an edit that is still being computed when they are exported', async () => {
+  const exporting = exportRangeMarkers(app, document, [document.state.markers[0].id]);
+  const silent = { ...document.state, channels: [SampleChannel.silence(document.length)] };
+  document.awaitSound(Promise.resolve().then(() => document.record('Silence', silent)));
+  await dialog.getByRole('button', { name: 'Export' }).click();
+  await exporting;
+  const { channels } = await readFile(vi.mocked(download.downloadBlob).mock.lastCall![0]);
+  expect(channels[0]).toEqual(new Float32Array(50));
+});
+
 test('a download that is cancelled in the Android app is no error, and is not said to have arrived', async () => {
   vi.mocked(download.downloadBlob).mockRejectedValueOnce(cancellation());
   const exporting = exportRangeMarkers(app, document);

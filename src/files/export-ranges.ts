@@ -27,6 +27,7 @@ import { keepStorage } from './persistent-storage';
 import { reportStoredFile } from './replaced-files';
 import { placeText } from './save';
 import { appFolder, ensureSignedIn, joinPath, listCloudFolder, writeCloudFile } from './sdk';
+import { settledState } from './settled-state';
 
 /** A part of the audio that becomes a file. */
 interface RangeFile {
@@ -94,7 +95,8 @@ async function writeRanges(
   options: ExportOptions,
   folder: string | null,
 ): Promise<boolean> {
-  const { state } = document;
+  const state = await settledState(document);
+  if (!state) return false;
   const title = `Exporting ${countOf(files.length, 'range')}`;
   const encoded = await runFileTask(title, async (report, signal) => {
     const waiting: { name: string; data: Blob }[] = [];

@@ -57,14 +57,20 @@ test('files are appended in order at the rate of the first, with their markers, 
 });
 
 test('Save All saves every changed file and returns to the one in use', async () => {
-  const documents = ['a', 'b', 'c'].map((name) => openAudio(app, [createChannel(10, () => 1)], { name }));
+  const documents = ['a', 'b', 'c', 'd'].map((name) =>
+    openAudio(app, [createChannel(10, () => 1)], { name }),
+  );
   for (const document of [documents[0], documents[2]]) {
     app.activate(document);
     await app.commands.run('fx.invert');
   }
   app.activate(documents[1]);
+  // An edit that is still being computed.
+  const { state } = documents[3];
+  const edit = () => documents[3].record('Louder', { ...state, channels: [createChannel(10, () => 2)] });
+  documents[3].awaitSound(Promise.resolve().then(edit));
   await app.commands.run('file.saveAll');
-  expect([saved, app.active]).toEqual([['a', 'c'], documents[1]]);
+  expect([saved, app.active]).toEqual([['a', 'c', 'd'], documents[1]]);
   expect(app.commands.isEnabled('file.saveAll')).toBe(false);
 });
 

@@ -16,6 +16,9 @@ export const saveCommands: Command[] = [
     enabled: ({ documents }) => documents.some(({ dirty }) => dirty),
     async run(app) {
       const { active } = app;
+      const { waitForEdits } = await import('./settled-state');
+      // What they change is to be saved, too.
+      for (const document of openAudioDocuments(app)) if (!(await waitForEdits(document))) return;
       // Sessions take their own media along: both are stored at once then, and nobody is asked where a take is to go.
       for (const document of app.documents.toSorted((a, b) => Number(isSession(b)) - Number(isSession(a)))) {
         if (!document.dirty) continue;

@@ -359,6 +359,23 @@ test('an export that is cancelled half-way leaves no file', async () => {
   await expect(globalThis.ombrix!.fs.stat(`${folder}/Take.mp3`)).rejects.toThrow('File not found');
 });
 
+test('a file is saved after an edit that is still being computed, unless the user cancels that', async () => {
+  const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Take.wav` } });
+  let finish = () => {};
+  const computed = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  document.awaitSound(computed.then(() => fill(document, 0.5)));
+  const cancelled = saveDocument(app, document);
+  await press('Finishing edits of Take', 'Cancel');
+  expect(await cancelled).toBe(false);
+  const saving = saveDocument(app, document);
+  await expect.element(dialog('Finishing edits of Take')).toBeVisible();
+  finish();
+  expect([await saving, document.dirty]).toEqual([true, false]);
+  expect((await readStored('Take.wav')).channels[0][0]).toBe(0.5);
+});
+
 test('Save does not wait for a copy that is being made', async () => {
   const document = openDocument({
     channels: [SampleChannel.silence(3600 * 48000)],

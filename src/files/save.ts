@@ -2,14 +2,13 @@ import type { AudioDocument } from '../audio/audio-document';
 import { highestPeak } from '../audio/peaks';
 import { type AudioState, stateLength } from '../audio/state';
 import type { App } from '../core/app';
-import { cancellation, isCancellation, unlessCancelled } from '../core/command';
+import { cancellation, isCancellation } from '../core/command';
 import { saveInTurn } from '../core/documents/save-in-turn';
 import { failureText } from '../core/failure-text';
 import { fileExtension } from '../core/file-names';
 import type { FrameRange } from '../core/frame-range';
 import { folderText, isInHostFolder, keepsFilesInBrowser } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
-import { runWithProgress } from '../core/ui/progress';
 import type { CloudItem } from '../host/sdk';
 import { texts } from '../host/texts';
 import { downloadBlob } from './download';
@@ -31,6 +30,7 @@ import { retagOwnFile } from './retag-own-file';
 import { explainImportedFile, nameMissingFields } from './save-notices';
 import { askForTarget, confirmNewest } from './save-target';
 import { ensureSignedIn, isTaken, joinPath, storedVersion, versionOf, writeCloudFile } from './sdk';
+import { settledState } from './settled-state';
 
 declare module '../core/services' {
   interface AppEvents {
@@ -81,8 +81,9 @@ async function saveAfter(
 async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions): Promise<boolean> {
   const options = saveAs ? null : await findFileOptions(document);
   if (!options) return saveDocumentAs(app, document, { mode: 'saveAs' });
-  if (!(await ensureSignedIn()) || !(await isMatched(document))) return false;
-  const { state, name, source } = document;
+  const state = (await ensureSignedIn()) && (await settledState(document));
+  if (!state) return false;
+  const { name, source } = document;
   const path = source.path!;
   const title = `Saving ${name}`;
   const retagged = await retagOwnFile(document, options).catch(() => null);
@@ -110,11 +111,11 @@ export async function saveDocumentAs(
   { mode = 'export', range }: { mode?: ExportMode; range?: FrameRange } = {},
 ): Promise<boolean> {
   const target = await askForTarget(app, document, mode, range);
-  if (!target || !(await isMatched(document))) return false;
+  if (!target) return false;
   const { fileName, options, folder } = target;
-  const { state } = document;
   const title = `${mode === 'export' || mode === 'download' ? 'Exporting' : 'Saving'} ${fileName}`;
-  const data = await encode(title, document, state, options, range);
+  const state = await settledState(document);
+  const data = state && (await encode(title, document, state, options, range));
   if (!data) {
     app.setStatus('Cancelled');
     return false;
@@ -142,15 +143,6 @@ export async function saveDocumentAs(
   nameMissingFields(app, document, options);
   app.emit('exported', { doc: document, path, fileName, options, mode });
   return true;
-}
-
-/** Waits for a match of the loudness that is under way. False when the user cancels that. */
-async function isMatched({ matching }: AudioDocument): Promise<boolean> {
-  if (!matching) return true;
-  const wait = () => Promise.allSettled([matching]);
-  return (
-    (await unlessCancelled(runWithProgress('Matching Loudness', wait, { indeterminate: true }))) !== null
-  );
 }
 
 /** Markers that the user has saved a document without, having read that its format does not store them. */

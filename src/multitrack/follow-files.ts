@@ -2,7 +2,7 @@ import { AudioDocument, openAudioDocuments } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { isSession } from '../core/session';
 import type { SessionDocument } from '../session/document';
-import { resyncDocumentSources, resyncSession } from '../session-work/media/mirrors';
+import { mirrorsOf, resyncDocumentSources, resyncSession } from '../session-work/media/mirrors';
 import {
   dropUnsavedEdits,
   followSavedFile,
@@ -25,7 +25,11 @@ export function followFiles(app: App): void {
     files = openAudioDocuments(app);
     for (const file of closed) dropUnsavedEdits(app, file);
     for (const session of app.documents.filter(isSession)) {
-      if (!known.has(session)) resyncSession(app, session);
+      if (!known.has(session)) {
+        session.findFiles = () =>
+          openAudioDocuments(app).filter((file) => mirrorsOf(session, file).length > 0);
+        resyncSession(app, session);
+      }
       relinkMedia(app, session);
       known.add(session);
     }

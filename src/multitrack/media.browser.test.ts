@@ -170,6 +170,12 @@ test('a mix has the latest edit of a file at another rate in it', async () => {
   const [left] = await renderSession(app, session);
   expect(left.toArray(24_000, 24_001)[0]).toBeCloseTo(0.5, 3);
 
+  // One that is still being computed, such as a loudness match.
+  const quiet = { ...file.state, channels: [createChannel(44_100, () => 0.125)] };
+  file.awaitSound(Promise.resolve().then(() => file.record('Quieter', quiet)));
+  const [quieter] = await renderSession(app, session);
+  expect(quieter.toArray(24_000, 24_001)[0]).toBeCloseTo(0.125, 3);
+
   file.apply('Delete', deleteRange(file.state, 0, 22_050));
   await session.whenSettled();
   expect(session.length).toBe(24_000);

@@ -4,6 +4,7 @@ import { countOf } from '../core/count-of';
 import { failureText } from '../core/failure-text';
 import { runWithProgress } from '../core/ui/progress';
 import { announce } from '../core/ui/toast';
+import { untilAborted } from '../core/until-aborted';
 import type { SessionDocument } from '../session/document';
 import { findClip } from '../session/queries';
 import type { RemixPlan } from '../session/remix/plan';
@@ -47,14 +48,6 @@ export async function runRemix(
     }
     return null;
   }
-}
-
-/** Stops waiting, not the work. */
-function untilAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    signal.addEventListener('abort', () => reject(signal.reason));
-    work.then(resolve, reject);
-  });
 }
 
 /** Such as "3 segments, 0:40.010 (target 0:40.000)". */

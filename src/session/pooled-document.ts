@@ -1,3 +1,4 @@
+import type { AudioDocument } from '../audio/audio-document';
 import { newId } from '../core/documents/new-id';
 import { type EditPlacement, TimelineDocument } from '../core/documents/timeline-document';
 import { ClipFitter } from './clip-fitter';
@@ -27,13 +28,14 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
   poolVersion = 0;
   /** The queue of stretched and remixed clips, once there are any. */
   renders?: DerivedRenders;
+  /** Finds the open files that clips play. Set by what makes the session follow their edits. */
+  findFiles: () => readonly AudioDocument[] = () => [];
   /** How long a source would have to be for its clips to be as they were before a step that has led to these. */
   readonly #shortenings = new WeakMap<
     readonly Clip[],
     { readonly sourceId: string; readonly needed: number }
   >();
   readonly #fitter = new ClipFitter();
-  readonly #arriving = new Set<Promise<unknown>>();
   #unsavedMedia = { poolVersion: -1, state: null as SessionState | null, found: false };
 
   /** Also when the audio of a stored session was edited since: its own copy is out of date then. */
@@ -57,19 +59,10 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
     return usedSourceIds(this.state);
   }
 
-  /** Has whoever reads the session's sound wait for work that is going to change it. */
-  awaitSound(work: Promise<unknown>): void {
-    const arriving = work
-      .catch((error) => console.error('[session]', error))
-      .finally(() => this.#arriving.delete(arriving));
-    this.#arriving.add(arriving);
-  }
-
-  /** Resolves when clips sound as they are meant to: with the latest edits of their files, stretched and remixed. */
-  async whenSettled(): Promise<void> {
-    while (this.#arriving.size > 0 || this.renders?.busy) {
-      await Promise.all([...this.#arriving, this.renders?.whenIdle()]);
-    }
+  /** Includes edits of the files that clips play, and the rendering of stretched clips. */
+  override get pendingWork(): readonly Promise<unknown>[] {
+    const edits = this.findFiles().flatMap(({ pendingWork }) => pendingWork);
+    return [...super.pendingWork, ...edits, ...(this.renders?.busy ? [this.renders.whenIdle()] : [])];
   }
 
   /**

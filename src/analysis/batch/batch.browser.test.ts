@@ -63,6 +63,27 @@ test('files become files, and those that did not arrive are sent again', async (
   expect([...first.channels[0]]).toEqual([0.5, 0.25]);
 });
 
+test('an open file is processed after an edit that is still being computed, unless the run is cancelled', async () => {
+  const open = openAudio(app, [SampleChannel.fromSamples(Float32Array.of(0.5))], { name: 'Mix.wav' });
+  let finish = () => {};
+  const computed = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  const edited = { ...open.state, channels: [SampleChannel.fromSamples(Float32Array.of(0.25))] };
+  open.awaitSound(computed.then(() => open.record('Quieter', edited)));
+  batch.add([{ type: 'doc', doc: open }]);
+  const cancelled = batch.run();
+  await vi.waitFor(() => expect(batch.items[0].status).toBe('running'));
+  batch.cancel();
+  await cancelled;
+  expect(batch.items.map(({ status }) => status)).toEqual(['cancelled']);
+  const run = batch.run();
+  finish();
+  await run;
+  const { channels } = readWav(new Uint8Array(await sent.mock.lastCall![0].arrayBuffer()));
+  expect([...channels[0]]).toEqual([0.25]);
+});
+
 test('a row says when its file is too loud for the format', async () => {
   batch.add([{ type: 'local', file: fileOf('loud.wav', 0.5, -2) }]);
   await batch.run();

@@ -5,6 +5,7 @@ import { type AudioState, stateLength } from '../../audio/state';
 import { cancellation } from '../../core/command';
 import { fileExtension } from '../../core/file-names';
 import { startPacing } from '../../core/pacing';
+import { untilAborted } from '../../core/until-aborted';
 import type { Favorite } from '../../effect-ui/favorites/favorite';
 import { type BatchExportSettings, buildEncodeOptions } from '../../files/export/batch-settings';
 import { encodeAudio } from '../../files/export/encode-audio';
@@ -109,10 +110,11 @@ async function findPeak({ channels }: AudioState): Promise<number> {
 
 /** Files that are not open are read into a document that goes with the row. */
 async function loadBatchItem({ name, source }: BatchItem, signal: AbortSignal): Promise<LoadedItem> {
-  if (source.type === 'doc') return { doc: source.doc, state: source.doc.state };
-  if (source.type === 'range') {
-    const { doc, start, end } = source;
-    return { doc, state: cropToRange(doc.state, start, end) };
+  if (source.type === 'doc' || source.type === 'range') {
+    const { doc } = source;
+    await untilAborted(doc.whenSettled(), signal);
+    const { state } = doc;
+    return { doc, state: source.type === 'doc' ? state : cropToRange(state, source.start, source.end) };
   }
   let flaw: string | undefined;
   const doc = await openAudioFile(

@@ -71,7 +71,7 @@ export class MatchList {
     let matched = 0;
     let missed = 0;
     let unmeasured = 0;
-    const matching = this.#work(async (doc) => {
+    const match = async (doc: AudioDocument) => {
       const { loudness, state: before } = await this.#measure(doc);
       const plan = planLoudnessMatch(loudness, settings);
       if (plan.action === 'skip') {
@@ -90,13 +90,16 @@ export class MatchList {
       matched++;
       await this.#measure(doc);
       this.#update(doc, { status: made.plan.note || `Gain ${signedGain(made.plan)}` });
-    });
-    const docs = this.entries.map(({ doc }) => doc);
-    for (const doc of docs) doc.matching = matching;
+    };
+    // Files that are written meanwhile have to contain the match.
+    const endings = new Map<AudioDocument, () => void>();
+    for (const { doc } of this.entries) {
+      doc.awaitSound(new Promise<void>((resolve) => endings.set(doc, resolve)));
+    }
     try {
-      await matching;
+      await this.#work((doc) => match(doc).finally(endings.get(doc)));
     } finally {
-      for (const doc of docs) doc.matching = undefined;
+      for (const end of endings.values()) end();
     }
     return { matched, missed, unmeasured };
   }

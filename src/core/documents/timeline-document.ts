@@ -88,6 +88,7 @@ export abstract class TimelineDocument<
   #announced: State;
   /** Every edit passes them in this order before it is recorded. */
   readonly filters: EditFilter<State>[] = [];
+  readonly #arriving = new Set<Promise<unknown>>();
 
   constructor({ name, state, source = { type: 'new' }, firstStep }: TimelineDocumentOptions<State>) {
     super();
@@ -190,6 +191,25 @@ export abstract class TimelineDocument<
     }
     this.emit('change', { kind: 'edit', label, before });
     return true;
+  }
+
+  /** Makes `whenSettled` wait for work that is going to change the audio. */
+  awaitSound(work: Promise<unknown>): void {
+    const arriving = work
+      .catch((error) => console.error(`[${this.kind}]`, error))
+      .finally(() => this.#arriving.delete(arriving));
+    this.#arriving.add(arriving);
+  }
+
+  /** The work under way that is going to change the audio. */
+  get pendingWork(): readonly Promise<unknown>[] {
+    return this.unfinished ? [...this.#arriving, this.unfinished] : [...this.#arriving];
+  }
+
+  /** Resolves when no such work is left. Whatever writes the audio to a file awaits it first. */
+  async whenSettled(): Promise<void> {
+    for (let work = this.pendingWork; work.length > 0; work = this.pendingWork)
+      await Promise.allSettled(work);
   }
 
   /** Edits made since that state leave the document changed. Null: no stored file holds any state of it. */
