@@ -167,13 +167,14 @@ test('where time is taken out of a clip, nothing clicks, and what follows is the
   expect(heard.subarray(12_000, 40_000)).toEqual(hear(whole).subarray(12_094, 40_094));
 });
 
-test('nothing is heard of a click that was cut out', () => {
+test.each([0.8, 0.05])('a click of %f that was cut out is silent, and nothing else clicks there', (peak) => {
+  const tone = (frame: number) => 0.1 * Math.cos(frame / 30);
   const [id, clicking] = makeSource('clicking', rate, (frame) => {
-    return frame >= 11_900 && frame < 12_000 ? 0.8 : 0.1 * Math.cos(frame / 30);
+    return frame >= 11_900 && frame < 12_000 ? (frame % 4 < 2 ? peak : -peak) : tone(frame);
   });
   pool.set(id, clicking);
   const heard = hear(rippleDeleteTime(session([{ sourceId: id }]), 11_900, 12_000));
-  expect(Math.max(...heard)).toBeLessThan(0.11);
+  expect(largestStep(heard.subarray(0, 40_000))).toBeLessThan(0.005);
 });
 
 test('effects that are late leave every clip in its place', () => {

@@ -107,9 +107,11 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
     heardAt,
     ramps,
     lead,
-    // Counted only where another clip ends: most never need it.
-    get quietLead() {
-      return countQuiet(channels, offset, rendered.rate);
+    // Computed only where another clip ends.
+    get followsClick() {
+      return clicks.get(clip, [channels, rendered.rate], () =>
+        hasClickBefore(channels, offset, rendered.rate),
+      );
     },
     whole,
     before,
@@ -117,29 +119,34 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
   };
 }
 
-/** In seconds: how far in front of a clip to look, and the beginning that this is held against. */
-const [leadSeconds, beginningSeconds] = [0.002, 0.005];
+/** Whether a clip follows a click in its source. */
+const clicks = new WeakMemo<Clip, boolean>();
 
-/** How many times as loud as a beginning the sound before it may be, as any noise is now and then. */
-const mostAbove = 2;
+/** In seconds, before and after the start of a clip. */
+const [clickSeconds, beginningSeconds] = [0.002, 0.005];
 
-/** The frames in front of one of a source that are about as quiet as what begins there. */
-function countQuiet(channels: readonly SampleChannel[], offset: number, rate: number): number {
-  let highest = 0;
-  let from = offset - Math.round(leadSeconds * rate);
-  const end = offset + Math.round(beginningSeconds * rate);
+/** Heuristic. Lower: noise counts as clicks. Higher: soft clicks are audible. */
+const minClickRatio = 2;
+
+/**
+ * Whether the samples of a source right before a frame have steeper steps than those after it. This also finds clicks
+ * whose peaks are lower than those of the music.
+ */
+function hasClickBefore(channels: readonly SampleChannel[], frame: number, rate: number): boolean {
+  const start = Math.max(0, frame - Math.round(clickSeconds * rate));
+  const end = frame + Math.round(beginningSeconds * rate);
+  return largestStep(channels, start, frame + 1) > minClickRatio * largestStep(channels, frame, end);
+}
+
+function largestStep(channels: readonly SampleChannel[], start: number, end: number): number {
+  let largest = 0;
   for (const channel of channels) {
-    channel.forEachRun(offset, end, (samples) => {
-      for (let i = 0; i < samples.length; i++) highest = Math.max(highest, Math.abs(samples[i]));
-    });
+    const samples = channel.toArray(start, Math.min(end, channel.length));
+    for (let i = 1; i < samples.length; i++) {
+      largest = Math.max(largest, Math.abs(samples[i] - samples[i - 1]));
+    }
   }
-  for (const channel of channels) {
-    channel.forEachRun(from, offset, (samples, first) => {
-      const last = samples.findLastIndex((sample) => Math.abs(sample) > mostAbove * highest);
-      if (last >= 0) from = first + last + 1;
-    });
-  }
-  return offset - from;
+  return largest;
 }
 
 /** A ramp at an edge of a clip, which also holds for what is heard of the clip's source beyond that. */

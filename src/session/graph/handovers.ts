@@ -23,8 +23,8 @@ export interface PlayedClip {
   readonly ramps?: readonly Ramp[];
   /** How many frames before its start it could play: as far as its source and its fade go back. */
   readonly lead: number;
-  /** As many of them as are no louder than its beginning. Whoever has cut out a click never hears the end of it. */
-  readonly quietLead: number;
+  /** Whether its source has a click there, or anything else that is brighter than its beginning. */
+  readonly followsClick: boolean;
 }
 
 /** Frames of the timeline in which a clip plays. */
@@ -54,7 +54,7 @@ export function playedSpans(clips: readonly PlayedClip[], rate: number): PlayedS
       handOver(going, coming, frame, frame + room(next)) ||
       handOver(coming, going, frame, frame - room(before)) ||
       changeOver(going, coming, frame, frame + room(next));
-    if (!isJoined) joinUp(going, coming, frame, frame - room(before));
+    if (!isJoined) joinUp(going, coming, frame, [frame - room(before), frame + room(next)]);
   }
   return sounds.flatMap(({ heard, fades, below }) => [...fadeAt(heard, fades), ...below]);
 }
@@ -191,19 +191,22 @@ function changeOver(going: readonly Sound[], coming: readonly Sound[], frame: nu
 
 /**
  * Lets clips that begin where others end fade in early, under the last moment of those, with what their sources have
- * there. So a drum right behind a cut keeps its full attack.
+ * there. So a drum right behind a cut keeps its full attack. Where that would play a click that was cut out, they fade
+ * in late.
  */
-function joinUp(going: readonly Sound[], coming: readonly Sound[], frame: number, limit: number): void {
+function joinUp(going: readonly Sound[], coming: readonly Sound[], frame: number, limits: FrameSpan): void {
   const beginning = coming.map(({ clips, starts }) => {
     const next = clips[countBelow(starts, frame)];
     return next?.clip.start === frame ? next : null;
   });
-  const start = Math.max(limit, frame - Math.max(...beginning.map((next) => next?.lead ?? 0)));
+  const start = Math.max(limits[0], frame - Math.max(...beginning.map((next) => next?.lead ?? 0)));
   if (start === frame) return;
   for (const [index, next] of beginning.entries()) {
-    const from = Math.max(start, frame - Math.min(next?.lead ?? 0, next?.quietLead ?? 0));
+    const from = Math.max(start, frame - (next?.lead ?? 0));
     if (!next || from === frame) continue;
-    coming[index].below.push({ clip: next.clip, start: from, end: frame, handover: [from, frame] });
+    const { below, fades } = coming[index];
+    if (next.followsClick) fades.push([frame, limits[1]]);
+    else below.push({ clip: next.clip, start: from, end: frame, handover: [from, frame] });
   }
   for (const { fades } of going) fades.push([frame, start]);
 }
