@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { addClips } from './edits/clips';
 import { sessionWith } from './edits/test-session';
 import { rippleDeleteTime } from './edits/time';
-import { splitClipsAt } from './edits/trim';
+import { splitClipsAt, trimClip } from './edits/trim';
 import { hearSession, makeSource } from './graph/test-hear';
 import { clipEnd } from './queries';
 import type { Clip, SessionState } from './records';
@@ -60,6 +60,16 @@ test('a phrase covers a take with cuts as it covers one without', () => {
   for (const cut of [splitClipsAt(take, null, 500), rippleDeleteTime(take, 500, 600)]) {
     expect(hear(addClips(cut, clips)).subarray(0, 1000)).toEqual(covered);
   }
+});
+
+test('a split within a crossfade stays inaudible when both ends of the clip are trimmed', () => {
+  const whole = sessionWith({ take: { span: [0, 600] }, phrase });
+  const split = splitClipsAt(whole, ['phrase'], 400);
+  const trimmed = [whole, split].map((state) => {
+    const begun = trimClip(state, 'phrase', 'in', 230);
+    return hear(trimClip(begun, begun.clips.at(-1)!.id, 'out', 750));
+  });
+  expect(trimmed[1]).toEqual(trimmed[0]);
 });
 
 /** The same random sessions every time, with frames to cut them at. */

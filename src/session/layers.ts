@@ -87,21 +87,21 @@ function layClips(clips: readonly Clip[], state: SessionState): Stack {
       fadeOver(run, edge, lower);
       crossfades.push(...(edge === 'in' ? findPairs(lower, run) : findPairs(run, lower)));
     }
-    for (const clip of run.pieces) layers.set(clip.id, layerOf(clip, run));
+    for (const [clip, layer] of layersOf(run)) layers.set(clip.id, layer);
   }
   crossfades.sort((a, b) => a.start - b.start || a.end - b.end);
   return { layers, crossfades };
 }
 
 /** The runs of unmuted clips in their stacking order, from the bottom. */
-function findRuns(clips: readonly Clip[]): Run[] {
+export function findRuns(clips: readonly Clip[]): Run[] {
   const runs: Run[] = [];
   for (const clip of clips.filter(({ mute }) => !mute).sort((a, b) => a.z - b.z)) {
     const last = runs.at(-1);
     const isCut = last !== undefined && isCutBetween(last.pieces.at(-1)!, clip);
     const reach: Run['reach'] = isCut ? last.reach : [clip.start, 0];
     reach[1] = clipEnd(clip);
-    if (isCut && edges.every((edge) => wholeEdge(last.pieces[0], edge) === wholeEdge(clip, edge))) {
+    if (isCut && isSplitBetween(last.pieces.at(-1)!, clip)) {
       last.pieces.push(clip);
       last.length += clip.length;
       last.slopes.out = last.computed.out = ownSlope(clip, 'out');
@@ -128,6 +128,12 @@ function findRuns(clips: readonly Clip[]): Run[] {
 function isCutBetween(left: Clip, right: Clip): boolean {
   const areCut = !!left.fadeOut.beyond && !!right.fadeIn.beyond;
   return areCut && left.sourceId === right.sourceId && clipEnd(left) === right.start;
+}
+
+/** Whether no time was deleted between adjacent pieces. Their outer edges can have been trimmed since the split. */
+function isSplitBetween(left: Clip, right: Clip): boolean {
+  const continues = left.offset + left.length === right.offset;
+  return continues || edges.some((edge) => wholeEdge(left, edge) === wholeEdge(right, edge));
 }
 
 /** Finds the parts of each run that no other one covers. Returns the runs that are visible side by side. */
@@ -211,12 +217,14 @@ function fadeOver(run: Run, edge: ClipEdge, lower: Run): void {
   if (!lower.below[opposite[edge]]) lower.slopes[opposite[edge]] = null;
 }
 
-/** The pieces of two crossfading runs that overlap each other. */
-function findPairs(left: Run, right: Run): Overlap[] {
+/** The pieces of two overlapping runs that overlap each other. */
+export function findPairs(left: Run, right: Run): Overlap[] {
   const [start, end] = [right.start, clipEnd(left)];
+  const isInside = (clip: Clip) => clip.start < end && clipEnd(clip) > start;
+  const entering = right.pieces.filter(isInside);
   const pairs: Overlap[] = [];
-  for (const out of left.pieces) {
-    for (const into of right.pieces) {
+  for (const out of left.pieces.filter(isInside)) {
+    for (const into of entering) {
       if (out.start >= clipEnd(into) || into.start >= clipEnd(out)) continue;
       pairs.push({ trackId: out.trackId, out: out.id, in: into.id, start, end });
     }
@@ -224,16 +232,23 @@ function findPairs(left: Run, right: Run): Overlap[] {
   return pairs;
 }
 
-function layerOf(clip: Clip, run: Run): Layer {
-  const span: FrameSpan = [clip.start, clipEnd(clip)];
-  return {
-    parts: run.parts.flatMap((part) => overlapOf(part, span)),
-    slopes: { in: slopeOf(clip, 'in', run), out: slopeOf(clip, 'out', run) },
-    computed: run.computed,
-    ramps: run.ramps.flatMap((ramp) =>
-      overlapOf([ramp.start, ramp.end], span).map(([start, end]) => ({ ...ramp, start, end })),
-    ),
-  };
+/** The layers of the pieces of a run, which can be thousands, as can its parts. */
+function layersOf(run: Run): [Clip, Layer][] {
+  const starts = run.parts.map(([start]) => start);
+  const ends = run.parts.map(([, end]) => end);
+  return run.pieces.map((clip) => {
+    const span: FrameSpan = [clip.start, clipEnd(clip)];
+    const near = run.parts.slice(countBelow(ends, span[0] + 1), countBelow(starts, span[1]));
+    const layer = {
+      parts: near.flatMap((part) => overlapOf(part, span)),
+      slopes: { in: slopeOf(clip, 'in', run), out: slopeOf(clip, 'out', run) },
+      computed: run.computed,
+      ramps: run.ramps.flatMap((ramp) =>
+        overlapOf([ramp.start, ramp.end], span).map(([start, end]) => ({ ...ramp, start, end })),
+      ),
+    };
+    return [clip, layer];
+  });
 }
 
 /** The fade at an edge of a piece: at a split, the rest of the run's crossfade or a fade of its own. */

@@ -71,3 +71,10 @@ test('a piece in the midst of a crossfade stays in it when its own fade changes'
   expect(activeCrossfades(faded)).toEqual(activeCrossfades(split));
   expect(activeCrossfades(faded)).toHaveLength(2);
 });
+
+test('a clip that was split within a crossfade can leave it, and return', () => {
+  const split = splitClipsAt(sessionWith({ a: { span: [0, 100] }, b: { span: [50, 150] } }), ['b'], 70);
+  const left = setClipFadeMode(split, ['b'], 'in', 'none');
+  expect(activeCrossfades(left)).toEqual([]);
+  expect(activeCrossfades(setClipFadeMode(left, ['b'], 'in', 'crossfade'))).toEqual(activeCrossfades(split));
+});

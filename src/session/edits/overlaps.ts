@@ -1,4 +1,4 @@
-import { stackOf } from '../layers';
+import { findPairs, findRuns, stackOf } from '../layers';
 import { clipEnd, clipsOnTrack } from '../queries';
 import type { Clip, SessionState } from '../records';
 
@@ -12,7 +12,7 @@ export interface Overlap {
   readonly end: number;
 }
 
-/** Where a later clip begins within an earlier one and outlasts it. Muted clips do not count. */
+/** Where a later clip begins within an earlier one and outlasts it. Muted clips do not count, split ones count as one. */
 export function findOverlaps(state: Pick<SessionState, 'clips'>): Overlap[] {
   return tracksWithClips(state).flatMap((id) => overlapsOf(clipsOnTrack(state, id)));
 }
@@ -31,7 +31,7 @@ function tracksWithClips({ clips }: Pick<SessionState, 'clips'>): string[] {
 }
 
 function overlapsOf(clips: readonly Clip[]): Overlap[] {
-  const list = clips.filter(({ mute }) => !mute).sort((a, b) => a.start - b.start || a.length - b.length);
+  const list = findRuns(clips).sort((a, b) => a.start - b.start || a.length - b.length);
   const overlaps: Overlap[] = [];
   let later = 0;
   for (const out of list) {
@@ -39,8 +39,7 @@ function overlapsOf(clips: readonly Clip[]): Overlap[] {
     // Those that start together make no pair. Thousands may lie at one place.
     while (later < list.length && list[later].start <= out.start) later++;
     for (let i = later; i < list.length && list[i].start < end; i++) {
-      const { id, start } = list[i];
-      if (clipEnd(list[i]) > end) overlaps.push({ trackId: out.trackId, out: out.id, in: id, start, end });
+      if (clipEnd(list[i]) > end) overlaps.push(...findPairs(out, list[i]));
     }
   }
   return overlaps;
