@@ -93,6 +93,13 @@ test('a patch still lies on its take after both were moved, raised or lowered', 
   }
 });
 
+test('the stacking levels stay small when the top clip is moved with others, one after the other', () => {
+  const ids = Array.from({ length: 60 }, (_, index) => `${index}`);
+  const before = sessionWith(Object.fromEntries(ids.map((id) => [id, { span: [0, 100] }])));
+  const after = ids.slice(1).reduce((state, id) => moveClips(state, ['0', id], 1), before);
+  expect(Math.max(...after.clips.map(({ z }) => z))).toBeLessThan(200);
+});
+
 test('copies lie on top, in a group of their own', () => {
   const copied = moveClips(session, ['first', 'second', 'third'], 1000, 0, { copy: true });
   expect(copied.clips.slice(0, 5)).toEqual(session.clips);
@@ -104,7 +111,7 @@ test('copies lie on top, in a group of their own', () => {
   ]);
   expect(first.groupId).toBe(second.groupId);
   expect([null, 'g1']).not.toContain(first.groupId);
-  expect(third).toMatchObject({ groupId: null, z: 9 });
+  expect(third).toMatchObject({ groupId: null, z: 6 });
 });
 
 test('a group of two ends when one clip leaves it', () => {

@@ -62,11 +62,11 @@ export function moveClips(
   const [top, bottom] = [Math.min(...movingRows), Math.max(...movingRows)];
   const down = movingRows.length > 0 ? clamp(rowsDown, -top, tracks.length - 1 - bottom) : 0;
   if (by === 0 && down === 0 && !copy) return state;
-  const raisedBy = levelsToTop(state, moving);
+  const levels = restack(moving, topLevel(state) + 1);
   const move = (clip: Clip): Clip => {
     const row = rows.get(clip.trackId);
     const trackId = row === undefined ? clip.trackId : tracks[row + down].id;
-    return { ...clip, start: clip.start + by, trackId, z: clip.z + raisedBy };
+    return { ...clip, start: clip.start + by, trackId, z: levels.get(clip.z)! };
   };
   if (copy) return addClips(state, copyClips(moving.map(move)));
   return replaceClips(state, listed, (clip) => (clip.locked ? clip : move(clip)));
@@ -82,9 +82,10 @@ function copyClips(clips: readonly Clip[]): Clip[] {
   });
 }
 
-/** By how many levels clips have to go up to lie over all others. As they lie on each other, so they stay. */
-export function levelsToTop(state: SessionState, clips: readonly Clip[]): number {
-  return topLevel(state) + 1 - Math.min(...clips.map(({ z }) => z));
+/** Successive levels from `lowest` up for those of some clips, which keep their stacking order. */
+export function restack(clips: readonly Clip[], lowest: number): ReadonlyMap<number, number> {
+  const levels = [...new Set(clips.map(({ z }) => z))].sort((a, b) => a - b);
+  return new Map(levels.map((z, index) => [z, lowest + index]));
 }
 
 /** The level of the highest clip. New clips need no higher one: of two at one level, the later one lies on top. */

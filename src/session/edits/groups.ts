@@ -1,16 +1,14 @@
 import { newId } from '../../core/documents/new-id';
 import { clipEnd, clipStackOrder, expandGroups, findClip } from '../queries';
 import type { SessionState } from '../records';
-import { levelsToTop, updateClips } from './clips';
+import { restack, topLevel, updateClips } from './clips';
 
 /** Puts clips over all others. */
 export function bringClipsToFront(state: SessionState, ids: Iterable<string>): SessionState {
   const listed = new Set(ids);
-  const raisedBy = levelsToTop(
-    state,
-    state.clips.filter(({ id }) => listed.has(id)),
-  );
-  return updateClips(state, listed, ({ z }) => ({ z: z + raisedBy }));
+  const clips = state.clips.filter(({ id }) => listed.has(id));
+  const levels = restack(clips, topLevel(state) + 1);
+  return updateClips(state, listed, ({ z }) => ({ z: levels.get(z)! }));
 }
 
 /** Whether a clip that is not listed lies over one that is. */
@@ -35,8 +33,9 @@ export function areCovered(state: SessionState, listedIds: Iterable<string>): bo
 export function sendClipsToBack(state: SessionState, ids: Iterable<string>): SessionState {
   const listed = new Set(ids);
   const lowest = state.clips.reduce((level, { z }) => Math.min(level, z), 0);
-  const highest = Math.max(...state.clips.filter(({ id }) => listed.has(id)).map(({ z }) => z));
-  return updateClips(state, listed, ({ z }) => ({ z: z + lowest - 1 - highest }));
+  const clips = state.clips.filter(({ id }) => listed.has(id));
+  const levels = restack(clips, 0);
+  return updateClips(state, listed, ({ z }) => ({ z: lowest - levels.size + levels.get(z)! }));
 }
 
 /** Makes one group of clips, out of whatever groups they are in. One clip alone is no group. */

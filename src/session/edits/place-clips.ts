@@ -1,7 +1,7 @@
 import type { FrameRange } from '../../core/frame-range';
 import { audioTracks, audioTracksInSight, clipEnd, trackClips } from '../queries';
 import { type Clip, createClip, type SessionState, type Track, type TrackChannels } from '../records';
-import { addClips, topLevel } from './clips';
+import { addClips, restack, topLevel } from './clips';
 import { addTrack } from './tracks';
 import { trackInSight } from './visibility';
 
@@ -44,7 +44,7 @@ export function placeClips(
   }));
   const first = row < 0 ? audioTracksInSight(before).length : row;
   const top = avoidsOverlap ? first + freeTrackOffset(before, first, blocks) : first;
-  const raisedBy = topLevel(before) - Math.min(...arriving.map(({ z }) => z));
+  const levels = restack(arriving, topLevel(before));
   const placed: Clip[] = [];
   /** What each track was taken for. */
   const offsets = new Map<string, number>();
@@ -64,7 +64,13 @@ export function placeClips(
     }
     offsets.set(track.id, trackOffset);
     placed.push(
-      createClip({ ...clip, id: undefined, trackId: track.id, start: blocks[i].start, z: clip.z + raisedBy }),
+      createClip({
+        ...clip,
+        id: undefined,
+        trackId: track.id,
+        start: blocks[i].start,
+        z: levels.get(clip.z)!,
+      }),
     );
   }
   return { state: addClips(state, placed), clips: placed };
