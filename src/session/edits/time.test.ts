@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SessionState } from '../records';
+import { updateClips } from './clips';
 import { places, sessionWith } from './test-session';
 import {
   closeGap,
@@ -74,6 +75,8 @@ test('automation goes along with the time of its track, with the old levels on b
   ]);
   expect(points(rippleDeleteTime(automated, 200, 300, { ids: ['long'] }))).toEqual([before, before, before]);
   expect(points(rippleDeleteTime(automated, 200, 300, { ids: ['other'] }))).toEqual([before, after, before]);
+  const muted = updateClips(automated, ['later'], { mute: true });
+  expect(points(rippleDeleteTime(muted, 200, 300, { ids: ['long'] }))).toEqual([after, before, before]);
   expect(points(rippleDeleteTime(automated, 0, 100))).toEqual(Array(3).fill('0 150 300'));
   expect(points(rippleDeleteTime(automated, 500, 600))).toEqual([before, before, before]);
 });

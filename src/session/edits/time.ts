@@ -35,9 +35,9 @@ export function cutTimeFromClips(
 }
 
 /**
- * Takes out what lies between two frames and closes the gap, in the clips and the automation of tracks. Where it is taken
- * out of everything, the master, the markers and the picture go along. Where other clips stay behind listed ones, they keep
- * the automation of their track.
+ * Deletes the time between two frames and closes the gap, in the clips and the automation of tracks. Without a scope, the
+ * master, the markers and the video are shortened, too. With listed clips, the automation of a track stays as it is if
+ * other unmuted clips follow there.
  */
 export function rippleDeleteTime(
   state: SessionState,
@@ -63,7 +63,7 @@ export function rippleDeleteTime(
   if (listed) {
     const later = state.clips.filter((clip) => clipEnd(clip) > from);
     const moving = new Set(later.filter(({ id }) => listed.has(id)).map(({ trackId }) => trackId));
-    for (const { id, trackId } of later) if (!listed.has(id)) moving.delete(trackId);
+    for (const { id, trackId, mute } of later) if (!listed.has(id) && !mute) moving.delete(trackId);
     return withChanges(closed, { tracks: deleteWhere((id) => moving.has(id)) });
   }
   const kept = keepSound(cut, closed, tracks ?? state.tracks.map(({ id }) => id));
