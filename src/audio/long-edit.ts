@@ -34,6 +34,8 @@ interface RenderedRange {
   readonly smooth: number;
   /** Whether it was selected. The selection adapts to its new length. */
   readonly selected?: boolean;
+  /** Whether the filters of the document are skipped, such as a selection of frequencies. */
+  readonly unfiltered?: boolean;
   /** The name of the operation in messages. Default: the label of the step. */
   readonly name?: string;
 }
@@ -45,7 +47,17 @@ interface RenderedRange {
 export async function applyRendered(
   document: AudioDocument,
   label: string,
-  { before, after, start, end, mask, smooth, selected = false, name = label }: RenderedRange,
+  {
+    before,
+    after,
+    start,
+    end,
+    mask,
+    smooth,
+    selected = false,
+    unfiltered = false,
+    name = label,
+  }: RenderedRange,
 ): Promise<boolean> {
   if (document.state !== before) {
     throw new UserError(`${name} was not applied because the file changed while it was processing.`);
@@ -54,20 +66,23 @@ export async function applyRendered(
   const faded = crossfadeEditBoundaries(before, after, start, end, smooth, mask);
   // If some channels are off, audio of another length was cut to the range.
   const moved = stateLength(after) - stateLength(before);
-  return document.apply(label, faded, selected ? { selection: { start, end: end + moved } } : {});
+  const placement = selected ? { selection: { start, end: end + moved } } : {};
+  return unfiltered ? document.record(label, faded, placement) : document.apply(label, faded, placement);
 }
 
-/** Processes a range of the enabled channels as one undo step, with crossfades of `smooth` frames at its edges. */
+/** Processes a range of the enabled channels as one undo step. */
 export async function applyProcess(
   document: AudioDocument,
   label: string,
   process: Process,
   [start, end] = document.editRange(),
-  smooth = 0,
+  { smooth = 0, unfiltered }: Partial<Pick<RenderedRange, 'smooth' | 'unfiltered'>> = {},
 ): Promise<boolean> {
   const { state: before, channelMask: mask } = document;
   const after = await runInSlices(label, (checkpoint) =>
     processRange(before, start, end, process, mask, checkpoint),
   );
-  return after ? applyRendered(document, label, { before, after, start, end, mask, smooth }) : false;
+  return after
+    ? applyRendered(document, label, { before, after, start, end, mask, smooth, unfiltered })
+    : false;
 }

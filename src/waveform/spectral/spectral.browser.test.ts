@@ -65,13 +65,15 @@ test('Delete takes out the selected frequencies, nothing else, and comes back wi
   expect(getSpectralSelection(app, doc)).toBeNull();
 });
 
-test('a fade drawn out by its handle fades all frequencies while others are selected elsewhere', async () => {
+test('a fade handle fades all frequencies and keeps the spectral selection', async () => {
   const app = await createApp();
-  const { doc, view } = await showAudio(app, [tones(4 * rate, 1500)]);
-  setSpectralSelection(app, doc, band(2 * rate, 3 * rate, 1000, 2000));
+  const { doc, view } = await showAudio(app, [tones(4 * rate, 5000)]);
+  setSpectralSelection(app, doc, band(0, 3 * rate, 1000, 2000));
   const handle = view.el.querySelector('.fade-handle[data-direction=in]')!;
   for (const key of ['ArrowRight', 'Enter']) handle.dispatchEvent(new KeyboardEvent('keydown', { key }));
   await expect.poll(() => doc.history.undoLabel).toBe('Fade In');
+  expect(levelAt(doc.state.channels[0], 5000, 0, 1000)).toBeLessThan(-6);
+  expect(getSpectralSelection(app, doc)).not.toBeNull();
 });
 
 test.each([

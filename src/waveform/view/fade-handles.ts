@@ -144,15 +144,13 @@ export class FadeHandles {
   }
 
   #apply({ direction, frames, curve }: FadeDraft): void {
-    const { app, doc } = this.#view;
-    const { length } = doc;
-    // It was drawn over all frequencies, wherever some are still selected.
-    app.spectral?.clear(doc);
+    const { length } = this.#view.doc;
     const label = direction === 'in' ? 'Fade In' : 'Fade Out';
     const range: [number, number] = direction === 'in' ? [0, frames] : [length - frames, length];
     const command = direction === 'in' ? 'fx.fadeIn' : 'fx.fadeOut';
     const as = { type: 'command', command, args: { curve } } as const;
-    this.#view.process(label, fade(direction, curve), range, { as });
+    // The handles fade the waveform, also while frequencies are selected somewhere.
+    this.#view.process(label, fade(direction, curve), range, { as, unfiltered: true });
   }
 }
 

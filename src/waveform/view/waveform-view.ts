@@ -150,14 +150,14 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     label: string,
     process: Process,
     range: [number, number],
-    { as, smooth = 0 }: { as: EffectAction | CommandAction; smooth?: number },
+    { as, ...options }: { as: EffectAction | CommandAction; smooth?: number; unfiltered?: boolean },
   ): Promise<void> {
     if (!isNotRecording(this.doc, this.app)) {
       this.app.notify(`${label} can be applied when the recording has ended.`, { error: true });
       return;
     }
     try {
-      if (await applyProcess(this.doc, label, process, range, smooth))
+      if (await applyProcess(this.doc, label, process, range, options))
         this.app.emit('done-by-hand', this.doc, as, range);
     } catch (error) {
       this.app.notify(failureText(error), { error: true });
