@@ -109,13 +109,16 @@ test('one channel always stays on, also when the others go', async () => {
   expect([document.selection.channels, document.channelMask]).toEqual([[true], null]);
 });
 
-test('undo and redo switch no channel on or off', () => {
+test('undo and redo switch no channel on or off', async () => {
   const document = open();
   document.apply('Delete', deleteRange(document.state, 0, 1000));
   document.setChannelEnabled(1, false);
   document.history.undo();
   expect(document.channelMask).toEqual([true, false]);
   document.history.redo();
+  expect(document.channelMask).toEqual([true, false]);
+  document.apply('Convert', await convertChannelCount(document.state, 1));
+  document.history.undo();
   expect(document.channelMask).toEqual([true, false]);
 });
 

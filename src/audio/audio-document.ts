@@ -38,10 +38,15 @@ export interface AudioSelection extends DocumentSelection {
   channels: boolean[];
 }
 
+interface AudioPlacement extends EditPlacement {
+  /** The enabled channels, if the edit has changed the number of channels. */
+  channels?: readonly boolean[];
+}
+
 let documentCount = 0;
 
 /** An open audio file: a timeline document whose states hold samples. */
-export class AudioDocument extends TimelineDocument<AudioState> {
+export class AudioDocument extends TimelineDocument<AudioState, AudioPlacement> {
   readonly id = `f${++documentCount}`;
   readonly kind = 'audio';
   readonly info: AudioInfo;
@@ -103,7 +108,7 @@ export class AudioDocument extends TimelineDocument<AudioState> {
     return this.selection.channels.every(Boolean) ? null : this.selection.channels;
   }
 
-  override record(label: string, state: AudioState, placement?: EditPlacement): boolean {
+  override record(label: string, state: AudioState, placement?: AudioPlacement): boolean {
     if (state.bitDepth && !this.state.bitDepth) this.baseBitDepth ??= this.info.bitDepth;
     return super.record(label, state, placement);
   }
@@ -138,16 +143,25 @@ export class AudioDocument extends TimelineDocument<AudioState> {
     super.followState(before);
   }
 
-  /** Which channels are on is no part of it: undo leaves those switches alone. */
-  protected override get selected(): EditPlacement {
-    const { start, end } = this.selection;
-    return { selection: { start, end }, cursor: this.cursor };
+  protected override get selected(): AudioPlacement {
+    const { start, end, channels } = this.selection;
+    return { selection: { start, end }, cursor: this.cursor, channels };
   }
 
-  /** In audio that has got longer or shorter, other frames mean the same place. */
-  protected override partsChanged(selected: EditPlacement, before: AudioState): (keyof EditPlacement)[] {
-    if (stateLength(before) !== this.length) return ['selection', 'cursor'];
-    return super.partsChanged(selected, before);
+  protected override partsChanged(selected: AudioPlacement, before: AudioState): (keyof AudioPlacement)[] {
+    // In audio that has got longer or shorter, other frames mean the same place.
+    const isResized = stateLength(before) !== this.length;
+    const parts: (keyof AudioPlacement)[] = isResized
+      ? ['selection', 'cursor']
+      : super.partsChanged(selected, before);
+    // Undo restores the switches of channels that it brings back, and leaves all others alone.
+    return before.channels.length === this.channelCount ? parts : [...parts, 'channels'];
+  }
+
+  protected override place(placement: AudioPlacement = {}): void {
+    super.place(placement);
+    const { channels } = placement;
+    if (channels) this.selection = { ...this.selection, channels: fitFlags(channels, this.channelCount) };
   }
 }
 
