@@ -32,13 +32,18 @@ test('five pixels inside its start a clip is trimmed, six pixels inside it moves
   expect(steps()).toEqual(['Trim Clip', 'Move Clip']);
 });
 
-test('a clip of a few pixels moves, wherever in its middle or by its name one takes it', async () => {
+test('a clip of a few pixels moves when it is dragged by its middle or by its name', async () => {
   const { session, lanes, clip, steps } = await open();
   session.changeClips('Shorten', ['a'], { length: 1200 });
   await drag(lanes, [104, 90], [114, 90], [124, 90]);
   await drag(lanes, [124, 8], [134, 8], [144, 8]);
   expect([clip().start, clip().length, clip().fadeIn.length]).toEqual([14_000, 1200, 0]);
   expect(steps()).toEqual(['Shorten', 'Move Clip', 'Move Clip']);
+  // Its neighbour, whose edge lies two pixels away, stays.
+  const other = createClip({ ...clip(), id: 'b', start: clip().start + 400, length: 400 });
+  session.apply('Insert', { ...session.state, clips: [{ ...clip(), length: 400 }, other] });
+  await drag(lanes, [142, 90], [152, 90], [162, 90]);
+  expect(session.state.clips.map(({ start }) => start)).toEqual([16_000, 14_400]);
 });
 
 test('a fade handle sets the length sideways and the curve upwards, and says so while it is held', async () => {
@@ -83,12 +88,26 @@ test('the line of an envelope takes a point, which one click keeps and one undo 
   expect(clip().volumeEnv).toEqual([]);
 });
 
-test('a clip that an insertion has selected is moved by its middle, where the volume runs', async () => {
-  const { session, lanes, clip, view } = await open();
+test('clips that no click has selected are moved by their volume lines, again and again', async () => {
+  const { app, session, lanes, view } = await open();
+  const other = createClip({ ...session.state.clips[0], id: 'b', start: 40_000 });
+  session.apply('Insert', { ...session.state, clips: [...session.state.clips, other] });
   const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;
-  session.selectClips(['a']);
+  const places = () => session.state.clips.map(({ start, volumeEnv }) => [start, volumeEnv.length]);
+  session.selectClips(['b']);
+  await drag(lanes, [450, middle], [460, middle], [470, middle]);
+  await drag(lanes, [470, middle], [480, middle], [490, middle]);
+  expect(places()).toEqual([
+    [10_000, 0],
+    [44_000, 0],
+  ]);
+  await drag(lanes, [150, middle]);
+  await app.commands.run('edit.selectAll');
   await drag(lanes, [150, middle], [160, middle], [170, middle]);
-  expect([clip().start, clip().volumeEnv]).toEqual([12_000, []]);
+  expect(places()).toEqual([
+    [12_000, 0],
+    [46_000, 0],
+  ]);
 });
 
 test('a finger moves a clip by its middle, where the volume runs, and gives that a point by a tap', async () => {
@@ -244,6 +263,7 @@ test('Delete is for what was pressed last, and for a point only while there is o
   await app.commands.run('edit.delete');
   expect(steps()).toEqual(['Delete Clip']);
   session.history.undo();
+  await drag(lanes, [200, middle], { time: Date.now() / 1000 - 5 });
   await drag(lanes, [200, middle]);
   app.setTool('time');
   await drag(lanes, [150, 90], [160, 90], [180, 90]);
@@ -306,7 +326,16 @@ test('two quick clicks open what a clip plays, but not with Shift, nor when the 
     await drag(lanes, [150, y], { shift, time: time + 0.1 });
     expect([opened(), session.selectedClips.size]).toEqual(shift ? [0, 0] : [1, 1]);
   }
-  expect(clip().volumeEnv).toEqual([]);
+});
+
+test('a double-click on the volume line of a selected clip opens its source and adds no point', async () => {
+  const { app, session, lanes, clip, view } = await open();
+  const run = vi.spyOn(app.commands, 'run');
+  const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;
+  const now = Date.now() / 1000;
+  for (const time of [now - 10, now - 1, now - 0.9]) await drag(lanes, [150, middle], { time });
+  expect(run).toHaveBeenCalledWith('clip.editSource', { id: 'a' });
+  expect([clip().volumeEnv, session.history.canRedo]).toEqual([[], false]);
 });
 
 test('a finger beside the lanes belongs to a pinch, whichever comes first: no clip is dragged', async () => {

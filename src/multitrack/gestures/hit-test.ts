@@ -56,10 +56,12 @@ export function hitTest(view: MultitrackView, x: number, y: number, touch = fals
   if (!row) return { part: 'none', row };
   const reach = touch ? touchReach : 1;
   if (row.autoHeight > 0 && y + view.scrollY >= row.autoTop) return hitAutomation(view, row, x, y, reach);
-  const rect = clipRects(view, [row]).findLast(
-    ({ left, right, boxTop, boxHeight }) =>
-      x >= left - 2 * reach && x <= right + 2 * reach && y >= boxTop && y <= boxTop + boxHeight,
+  const distance = ({ left, right }: ClipRect) => Math.max(0, left - x, x - right);
+  const near = clipRects(view, [row]).filter(
+    (rect) => distance(rect) <= 2 * reach && y >= rect.boxTop && y <= rect.boxTop + rect.boxHeight,
   );
+  // A short clip has no edge to grab beside it, and does not get in the way of its neighbour.
+  const rect = near.findLast((one) => distance(one) <= reachIn(one, edgeReach, reach)) ?? near.at(-1);
   return rect ? hitClip(view, rect, x, y, reach) : { part: 'empty', row };
 }
 
@@ -95,9 +97,10 @@ function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number, rea
   const edge = reachIn(rect, edgeReach, reach);
   if (Math.abs(x - left) <= edge) return clipPart('edgeIn');
   if (Math.abs(x - right) <= edge) return clipPart('edgeOut');
-  // Through the middle of a clip runs the line of its volume. Whoever presses there first means the clip, which may be
-  // selected because it has just been inserted.
-  if (!view.doc.selectedClips.has(clip.id) || view.pressedClip !== clip.id) return clipPart('body');
+  // The volume line runs through the middle of a clip, where people drag the clip itself. So it responds only after a
+  // click on the clip. A clip can also be selected because it was inserted, or together with others.
+  const { clickedClip, doc } = view;
+  if (clickedClip?.id !== clip.id || clickedClip.selection !== doc.selectedClips) return clipPart('body');
   const level = levels.find((one) => Math.abs(lineY(view, rect, area, one, x) - y) <= 3 * reach);
   return level ? { part: 'line', row, rect, level } : clipPart('body');
 }

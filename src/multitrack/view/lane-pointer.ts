@@ -1,3 +1,4 @@
+import type { SessionState } from '../../session/records';
 import { isRemixed } from '../../session/remix/settings';
 import { SurfacePointer } from '../../timeline/surface-pointer';
 import { Gesture, hasModifier, isFine } from '../gestures/gesture';
@@ -14,8 +15,10 @@ import type { MultitrackView } from './multitrack-view';
 
 /** Has presses on the lanes edit what lies there, as the tool says. */
 export function followPointer(view: MultitrackView): void {
-  /** What a click has selected alone. The next one opens it. */
+  /** The clip that the last plain click was on. The second click of a double-click opens it. */
   let lastClip: string | null = null;
+  /** The session with an envelope point that the last click added. */
+  let withPoint: SessionState | null = null;
   const { doc } = view;
   const selected = () => {
     const { selectedClips, selectedTrack, selectedKeys, focusClipId } = doc;
@@ -33,24 +36,36 @@ export function followPointer(view: MultitrackView): void {
       // Whoever holds a key selects several clips, or copies this one.
       const isPlain = !hasModifier(event) && !event.altKey;
       const isAgain = pointer.countClicks(event) === 2 && isPlain && clip === lastClip;
-      // The line of the volume runs through the middle of a clip, where a finger and a double click mean the clip itself.
-      const line = (finger || isAgain) && under.part === 'line' ? under : null;
-      const hit: Hit = line ? { ...line, part: 'body' } : under;
-      lastClip = isPlain && takesWhole(hit) ? clip : null;
+      // The volume line runs through the middle of a clip, where a finger drags and a double-click opens the clip itself.
+      const line = under.part === 'line' ? under : null;
+      const hit: Hit = line && (finger || isAgain) ? { ...line, part: 'body' } : under;
+      const isWhole = takesWhole(hit);
+      lastClip = isPlain && (isWhole || line) ? clip : null;
       const gesture = begin(view, event, hit);
-      view.pressedClip = clip;
-      if (!gesture || clip === null) return gesture;
+      if (!gesture || clip === null || view.app.tool === 'razor') return gesture;
       const { onClick } = gesture;
-      const wasSelected = beforePress.selectedClips.has(clip) && view.app.tool !== 'razor';
-      if (isAgain && takesWhole(hit)) {
-        gesture.onClick = () => view.app.commands.run('clip.editSource', { id: clip });
-      } else if (line && wasSelected) {
-        gesture.onClick = () => new MoveClipKey(view, event, line).end(event);
-      } else if (wasSelected && hasModifier(event) && takesWhole(hit)) {
-        // What is selected can be dragged with a key held, too. Only a click lets go of it.
+      const wasSelected = beforePress.selectedClips.has(clip);
+      const addedPoint = doc.state === withPoint;
+      withPoint = null;
+      if (isAgain && (isWhole || addedPoint)) {
+        gesture.onClick = () => {
+          // The first click of the two was on the line.
+          if (addedPoint && doc.history.undo()) doc.history.dropRedo();
+          view.app.commands.run('clip.editSource', { id: clip });
+        };
+      } else if (line) {
+        gesture.onClick = () => {
+          const { state } = doc;
+          if (finger) new MoveClipKey(view, event, line).end(event);
+          else onClick(event);
+          if (doc.state !== state) withPoint = doc.state;
+        };
+      } else if (isWhole) {
         gesture.onClick = () => {
           onClick(event);
-          doc.selectClips([clip], 'toggle');
+          // What is selected can be dragged with a key held, too. Only a click lets go of it.
+          if (wasSelected && hasModifier(event)) doc.selectClips([clip], 'toggle');
+          view.clickedClip = isPlain ? { id: clip, selection: doc.selectedClips } : null;
         };
       }
       return gesture;

@@ -60,8 +60,8 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   /** Of all rows, in layout pixels. */
   contentHeight = 0;
   scrollY = 0;
-  /** The clip that was pressed last. */
-  pressedClip: string | null = null;
+  /** The clip that was clicked last, and the selection that this left. */
+  clickedClip: { readonly id: string; readonly selection: ReadonlySet<string> } | null = null;
   /** What goes on on the lanes. The view does not follow the playhead meanwhile. */
   gesture: Gesture | null = null;
   /** The frame that a gesture has caught on. */
