@@ -16,6 +16,11 @@ export async function usableStorage(): Promise<number> {
   return ((await freeStorage()) ?? Number.POSITIVE_INFINITY) * usableShare;
 }
 
+/** Rejects a copy that would exceed `usableStorage`, like the browser rejects what exceeds its quota. */
+export function fullStorageError(): Error {
+  return new DOMException('The storage is nearly full.', 'QuotaExceededError');
+}
+
 /** How long a write without room tells more than what the browser says. */
 const fullMs = 600_000;
 let fullSince = Number.NEGATIVE_INFINITY;

@@ -1,6 +1,6 @@
-import type { App } from '../core/app';
-import { noteFullStorage } from '../core/free-storage';
+import { noteFullStorage, usableStorage } from '../core/free-storage';
 import { formatFileSize } from '../core/ui/byte-size';
+import type { SessionBackup } from '../multitrack/backups/session-backup';
 
 /** For a file that the browser could not keep. Its own errors have no words for it, or the wrong ones. */
 export class NoRoomError extends Error {
@@ -17,20 +17,37 @@ const fullNames = ['QuotaExceededError', 'DataError', 'UnknownError'];
 
 /** What to tell of a write of that many bytes that has failed. */
 export function explainFailedWrite(error: Error, bytes: number): Error {
-  return fullNames.includes(error.name) ? new NoRoomError(bytes) : error;
+  if (!fullNames.includes(error.name)) return error;
+  noteFullStorage();
+  return new NoRoomError(bytes);
 }
 
+export function isFullStorage(error: unknown): boolean {
+  return error instanceof NoRoomError || fullNames.includes((error as Error).name);
+}
+
+type App = { readonly sessionBackup?: Pick<SessionBackup, 'makeRoom'> };
+
 /**
- * Does work that fills the storage. Where that has no room, older backups of sessions make some, and it is done once more:
- * browsers promise room that the disk does not have.
+ * Runs work that writes to the storage. If there is no room, session backups that nobody needs are deleted, and it runs again.
+ * Browsers report free storage that the disk does not have, so only a failed write tells.
  */
-export async function withFreedRoom<Result>(app: App, work: () => Promise<Result>): Promise<Result> {
-  try {
-    return await work();
-  } catch (error) {
-    if (!(error instanceof NoRoomError)) throw error;
-    noteFullStorage();
-    if (!(await app.sessionBackup?.makeRoom())) throw error;
-    return work();
+export async function withFreedRoom<Result>(
+  { sessionBackup }: App,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  for (;;) {
+    try {
+      return await work();
+    } catch (error) {
+      if (!isFullStorage(error) || !(await sessionBackup?.makeRoom())) throw error;
+    }
   }
+}
+
+/** Returns `usableStorage`. If that is less than `bytes`, session backups that nobody needs are deleted first. */
+export async function freeStorageFor({ sessionBackup }: App, bytes: number): Promise<number> {
+  let usable = await usableStorage();
+  while (usable < bytes && (await sessionBackup?.makeRoom())) usable = await usableStorage();
+  return usable;
 }

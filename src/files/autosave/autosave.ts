@@ -2,12 +2,12 @@ import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
-import { usableStorage } from '../../core/free-storage';
 import { liveTabs } from '../../core/live-tabs';
 import { keepsFilesInBrowser } from '../../core/storage-place';
 import type { RecordedTake, Recording } from '../../recording/recording';
 import { stripAudioExtension } from '../export/export-names';
 import { runFileTask } from '../file-task';
+import { freeStorageFor, isFullStorage, withFreedRoom } from '../no-room';
 import { keepStorage } from '../persistent-storage';
 import { markLostFiles } from '../replaced-files';
 import { hasNewerFile, leavePlace } from '../stored-place';
@@ -170,8 +170,11 @@ export class Autosave {
       (document) => !this.copies.isComplete(document) && !this.#isOnlyTake(document),
     );
     if (changed.length === 0) return;
-    const room = await usableStorage();
     const bytesOf = (document: AudioDocument) => this.copies.of(document).samples.bytesFor(document.state);
+    const room = await freeStorageFor(
+      this.#app,
+      changed.reduce((sum, document) => sum + bytesOf(document), 0),
+    );
     for (const document of pickAutosaveDocuments(changed, room, bytesOf)) await this.#write(document);
     for (const document of changed) {
       const isKept = this.copies.of(document).originState === document.state;
@@ -187,9 +190,9 @@ export class Autosave {
     }
   }
 
-  async #write(document: AudioDocument, isAgain = false): Promise<void> {
-    try {
-      await this.#enqueue(async () => {
+  async #write(document: AudioDocument): Promise<void> {
+    const write = () =>
+      this.#enqueue(async () => {
         if (!needsCopy(document) || !this.#app.documents.includes(document)) return;
         keepStorage();
         const copy = this.copies.of(document);
@@ -208,11 +211,7 @@ export class Autosave {
           if (!this.copies.isNeeded(key)) await this.store.remove(key).catch(() => {});
         }
       });
-    } catch (error) {
-      // Browsers promise room that older backups of sessions have taken.
-      if (!isAgain && (await this.#app.sessionBackup?.makeRoom(2))) await this.#write(document, true);
-      else this.#warn(wayToKeep(), error);
-    }
+    await withFreedRoom(this.#app, write).catch((error) => this.#warn(wayToKeep(), error));
   }
 
   /** Follows a recording, so that a crash cannot take it. Whatever goes wrong here, the recording goes on. */
@@ -226,8 +225,9 @@ export class Autosave {
       if (begins) void this.#runAnew();
       await this.#take.update();
     } catch (error) {
-      // The next piece is due in a second.
-      if (!(await this.#app.sessionBackup?.makeRoom(2))) this.#warn(adviceWhileRecording, error);
+      // The next update, a second later, writes what is missing.
+      if (isFullStorage(error) && (await this.#app.sessionBackup?.makeRoom())) this.#take?.extendBudget();
+      else this.#warn(adviceWhileRecording, error);
     }
   }
 

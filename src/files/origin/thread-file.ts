@@ -38,7 +38,8 @@ export async function openThreadFile(folder: FileSystemDirectoryHandle, name: st
 }
 
 export function writeWhole(file: ThreadFile, bytes: Uint8Array, at: number): void {
-  if (file.write(bytes, { at }) < bytes.length) throw new Error('The disk is full.');
+  if (file.write(bytes, { at }) < bytes.length)
+    throw new DOMException('The disk is full.', 'QuotaExceededError');
 }
 
 /** Fails where the browser has cleared all that is stored: Chromium never comes back from closing a file then. */

@@ -1,8 +1,10 @@
-import { usableStorage, wasFullLately } from '../../core/free-storage';
+import { fullStorageError, usableStorage, wasFullLately } from '../../core/free-storage';
+import { withFreedRoom } from '../../files/no-room';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
 import { isStored, type PoolSource } from '../../session/pool';
 import { type BackupMedia, cleanKey } from './manifest';
+import type { SessionBackup } from './session-backup';
 import type { BackupStore } from './store';
 
 /** How often a long backup notes what it has so far. */
@@ -14,16 +16,16 @@ export class BackupSounds {
   inUse = new Set<string>();
   readonly #store: BackupStore;
   readonly #tab: string;
-  readonly #makeRoom: () => Promise<boolean>;
+  readonly #backups: Pick<SessionBackup, 'makeRoom'>;
   readonly #keys = new WeakMap<PoolSource['channels'], string>();
   /** Where the sound of each source was written last. */
   readonly #written = new WeakMap<SessionDocument, Map<string, BackupMedia>>();
   #count = 0;
 
-  constructor(store: BackupStore, tab: string, makeRoom: () => Promise<boolean>) {
+  constructor(store: BackupStore, tab: string, backups: Pick<SessionBackup, 'makeRoom'>) {
     this.#store = store;
     this.#tab = tab;
-    this.#makeRoom = makeRoom;
+    this.#backups = backups;
   }
 
   /** The key under which a sound is written, or is to be. */
@@ -94,15 +96,11 @@ export class BackupSounds {
 
   async #writeOne({ channels, sampleRate }: SessionMedia, media: BackupMedia): Promise<void> {
     // The storage is that of saved files, too: backups never take the last of it.
+    if (wasFullLately()) throw fullStorageError();
     const bytes = media.frames * media.channels * 4;
-    const isFull = async () => wasFullLately() || bytes > (await usableStorage());
-    if (await isFull()) await this.#makeRoom();
-    if (await isFull()) throw new Error('The storage is nearly full.');
-    const write = () => this.#store.writeMedia(media.key, { channels, sampleRate });
-    // Browsers promise room that there is not.
-    await write().catch(async (error) => {
-      if (!(await this.#makeRoom())) throw error;
-      await write();
+    await withFreedRoom({ sessionBackup: this.#backups }, async () => {
+      if (bytes > (await usableStorage())) throw fullStorageError();
+      await this.#store.writeMedia(media.key, { channels, sampleRate });
     });
   }
 }

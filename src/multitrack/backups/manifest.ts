@@ -21,6 +21,8 @@ export interface BackupManifest {
   readonly dirty: boolean;
   /** Nobody need be asked about it: the user has been, or has saved or closed the session since. */
   readonly offered: boolean;
+  /** The user has saved or closed the session since. */
+  readonly settled?: boolean;
   readonly text: string;
   readonly media: readonly BackupMedia[];
   /** The backup that the session came back from after a crash. This one stands in for it. */
@@ -100,6 +102,19 @@ export function expiredBackups(
   return byGroup(manifests).flatMap((group) =>
     group.filter((manifest, index) => index >= Math.max(1, keep) || isTooOld(manifest)),
   );
+}
+
+/**
+ * The backups to delete first if the storage is full. Those of sessions that were saved or closed since come first, then
+ * earlier versions of the others. Empty: all that are left may be the only copy of unsaved work.
+ */
+export function leastNeededBackups(manifests: readonly BackupManifest[]): BackupManifest[] {
+  const all = byGroup(manifests);
+  const settled = all.filter(([{ dirty, settled }]) => settled || !dirty);
+  const beyond = (groups: BackupManifest[][], kept: number) => groups.flatMap((group) => group.slice(kept));
+  // The newest one of a session may still be incomplete.
+  const stages = [beyond(settled, 1), beyond(settled, 0), beyond(all, 2), beyond(all, 1)];
+  return stages.find(({ length }) => length > 0) ?? [];
 }
 
 /** The newest backup of each session that was left with unsaved changes by a tab that is gone. */

@@ -14,6 +14,7 @@ import {
   type BackupMedia,
   cleanKey,
   expiredBackups,
+  leastNeededBackups,
   newestFirst,
   offerableBackups,
   orderOf,
@@ -43,6 +44,7 @@ export class SessionBackup {
   /** The order of the last backup. */
   #order: number | undefined;
   #pass: Promise<void> | null = null;
+  #deletion: Promise<boolean> | null = null;
   /** Somebody is choosing among them, or opening one. */
   #keepsAll = false;
   #timer: ReturnType<typeof setInterval> | undefined;
@@ -52,8 +54,7 @@ export class SessionBackup {
     this.#app = app;
     this.store = store;
     this.#tab = tab;
-    // The one that is being written, and the last whole one.
-    this.#sounds = new BackupSounds(store, tab, () => this.makeRoom(2));
+    this.#sounds = new BackupSounds(store, tab, this);
     this.#schedule();
     app.on('prefs', (key) => {
       if (key === 'sessionBackup' || key === 'sessionBackupInterval') this.#schedule();
@@ -137,10 +138,20 @@ export class SessionBackup {
     return manifest;
   }
 
-  /** Leaves each session its newest backup only, or so many. False when that made no room. */
-  async makeRoom(most = 1): Promise<boolean> {
-    const { length } = await this.list();
-    return length > 0 && (await this.#expire(most)).length < length;
+  /** Deletes the backups that are needed least. Returns false if all that are left may be needed. */
+  makeRoom(): Promise<boolean> {
+    // Concurrent calls have failed for the same lack of room.
+    this.#deletion ??= this.#deleteLeastNeeded().finally(() => {
+      this.#deletion = null;
+    });
+    return this.#deletion;
+  }
+
+  async #deleteLeastNeeded(): Promise<boolean> {
+    const manifests = await this.list();
+    const expendable = this.#keepsAll ? [] : leastNeededBackups(manifests);
+    await this.#remove(expendable, manifests);
+    return expendable.length > 0;
   }
 
   /** Runs work during which no backup goes. */
@@ -171,8 +182,8 @@ export class SessionBackup {
     }
   }
 
-  async markOffered(manifests: readonly BackupManifest[]): Promise<void> {
-    const offered = manifests.map((manifest) => ({ ...manifest, offered: true }));
+  async markOffered(manifests: readonly BackupManifest[], facts?: { settled: true }): Promise<void> {
+    const offered = manifests.map((manifest) => ({ ...manifest, ...facts, offered: true }));
     await Promise.allSettled(
       offered.map((manifest) => this.store.writeManifest(manifest, { replaces: true })),
     );
@@ -233,17 +244,26 @@ export class SessionBackup {
     const backedUp = this.#backedUp.get(session);
     if (backedUp) this.#backedUp.set(session, { ...backedUp, isSettled: true });
     const manifests = [backedUp?.manifest, this.#unfinished.get(session), this.#origins.get(session)];
-    void this.markOffered(manifests.filter((manifest) => manifest !== undefined));
+    void this.markOffered(
+      manifests.filter((manifest) => manifest !== undefined),
+      { settled: true },
+    );
   }
 
   /** Removes what is too old or too much, with the sounds that only it had. Returns the rest. */
-  async #expire(most = this.#app.prefs.get('sessionBackupMax')): Promise<BackupManifest[]> {
+  async #expire(): Promise<BackupManifest[]> {
     const manifests = await this.store.list();
-    const expired = new Set(this.#keepsAll ? [] : expiredBackups(manifests, most, Date.now()));
-    if (expired.size === 0) return manifests;
-    for (const { key } of expired) await this.store.remove(key);
-    const left = manifests.filter((manifest) => !expired.has(manifest));
-    await this.#sweepSounds(left);
+    const most = this.#app.prefs.get('sessionBackupMax');
+    return this.#remove(this.#keepsAll ? [] : expiredBackups(manifests, most, Date.now()), manifests);
+  }
+
+  async #remove(
+    removed: readonly BackupManifest[],
+    manifests: readonly BackupManifest[],
+  ): Promise<BackupManifest[]> {
+    const left = manifests.filter((manifest) => !removed.includes(manifest));
+    for (const { key } of removed) await this.store.remove(key);
+    if (removed.length > 0) await this.#sweepSounds(left);
     return left;
   }
 
