@@ -5,63 +5,61 @@ import { RunningSums } from '../kit/running-sums';
 
 const one = f32x4.splat(1);
 
-/** Bins this much weaker than the strongest say nothing about time. */
-const faintest: f32 = 1e-7;
+/** Bins with less power, relative to the strongest one, are ignored. */
+const minRelativePower: f32 = 1e-7;
 /**
- * What the channels must have in common at a lag for it to count: as a share of their power, or of their frequencies.
- * Spaced microphones hear a chord at several distances, and agree by chance on a few of its partials.
+ * The minimum agreement at a lag, relative to the power of the channels or to their number of bins. Spaced microphones
+ * receive a chord at several lags, and agree by chance on a few of its partials.
  */
-const agreement: f32 = 0.5;
-/** Another lag must do so much better than the present one to replace it. */
+const minAgreement: f32 = 0.5;
+/** The ratio by which another lag must exceed the current one. */
 const advantage: f32 = 1.5;
-/** By how much more of the frequencies must agree on a lag than on none: an eighth of a sample does that. */
-const clearly: f32 = 0.03;
-/** And by how many times more than what channels without anything in common agree on by chance. */
-const byChance: f32 = 7;
+/** The minimum gain in agreement over no lag at all. An eighth of a sample reaches that. */
+const minAgreementGain: f32 = 0.03;
+/** The same gain, relative to what unrelated channels reach by chance. */
+const chanceMargin: f32 = 7;
 
 /**
- * Finds by how many samples the second of two channels lags behind the first, from what their spectra have in common
- * over a while: the generalized cross-correlation of Knapp and Carter, with strong frequencies held back halfway so that
- * the others count too. Channels that have little in common keep the lag that they had, and those that fit as they are
- * have none.
+ * Estimates the lag of the second channel behind the first in samples by the generalized cross-correlation of Knapp and
+ * Carter. Its weighting is halfway to PHAT, so that weak frequencies count, too. Unrelated channels keep their last
+ * lag. Channels that match without one get none.
  */
 export class LagFinder {
-  /** In samples; negative when the second channel is ahead. */
+  /** In samples. Negative: the second channel is ahead. */
   lag: f32 = 0;
 
-  /** What the channels have in common in each bin, and the power of each; older frames count less and less. */
-  private commonRe: usize;
-  private commonIm: usize;
+  /** The cross-spectrum and the power spectra, averaged exponentially over the frames. */
+  private crossRe: usize;
+  private crossIm: usize;
   private firstPowers: usize;
   private secondPowers: usize;
   private weightedRe: usize;
   private weightedIm: usize;
-  /** What the weighted bins would be if both channels were the same. */
-  private possible: usize;
-  /** How many bins are strong enough to say something. */
-  private counted: f32 = 1;
-  /** How many of them go their own way, about: those around a strong tone all follow it. */
-  private independent: f32 = 1;
-  /** The share of those, faint or strong, whose phases agree with the lag that was refined last. */
-  private agreed: f32 = 0;
+  /** The magnitudes of the weighted bins for identical channels. */
+  private weightedMagnitudes: usize;
+  /** The number of bins that are not ignored. */
+  private strongBins: f32 = 1;
+  /** The estimated number of independent ones among them. The bins around a strong tone depend on it. */
+  private independentBins: f32 = 1;
+  /** The share of bins whose phases agree with the lag that was refined last, regardless of their power. */
+  private agreement: f32 = 0;
   private correlation: usize;
   private sums: RunningSums;
   private sumsRe: RunningSums;
   private sumsIm: RunningSums;
-  /** How many frames are remembered, each counted by what is left of it. */
-  private heard: f32 = 0;
-  /** How many frames were searched so far. */
-  private frames: f32 = 0;
+  /** The number of averaged frames, weighted like the averages. */
+  private averagedFrames: f32 = 0;
+  private searchedFrames: f32 = 0;
 
   constructor(private largestSize: i32) {
     const row = largestSize / 2 + 4;
-    this.commonRe = allocateFloats(row);
-    this.commonIm = allocateFloats(row);
+    this.crossRe = allocateFloats(row);
+    this.crossIm = allocateFloats(row);
     this.firstPowers = allocateFloats(row);
     this.secondPowers = allocateFloats(row);
     this.weightedRe = allocateFloats(row);
     this.weightedIm = allocateFloats(row);
-    this.possible = allocateFloats(row);
+    this.weightedMagnitudes = allocateFloats(row);
     this.correlation = allocateFloats(largestSize);
     this.sums = new RunningSums(row);
     this.sumsRe = new RunningSums(row);
@@ -70,19 +68,19 @@ export class LagFinder {
 
   restart(): void {
     const row = this.largestSize / 2 + 4;
-    clearFloats(this.commonRe, row);
-    clearFloats(this.commonIm, row);
+    clearFloats(this.crossRe, row);
+    clearFloats(this.crossIm, row);
     clearFloats(this.firstPowers, row);
     clearFloats(this.secondPowers, row);
     this.lag = 0;
-    this.heard = 0;
-    this.frames = 0;
+    this.averagedFrames = 0;
+    this.searchedFrames = 0;
   }
 
-  /** Takes in the spectra of a frame; `kept` of what is known so far stays. */
-  listen(frames: OverlapAdd, kept: f32): void {
+  /** Adds the spectra of a frame. `kept` is the weight of the earlier ones. */
+  addFrame(frames: OverlapAdd, kept: f32): void {
     const past = f32x4.splat(kept);
-    this.heard = this.heard * kept + 1;
+    this.averagedFrames = this.averagedFrames * kept + 1;
     const scale = f32x4.splat(frames.powerScale);
     for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
       const aRe = v128.load(frames.re(0) + at);
@@ -93,43 +91,43 @@ export class LagFinder {
       const im = f32x4.sub(f32x4.mul(aIm, bRe), f32x4.mul(aRe, bIm));
       const a = f32x4.add(f32x4.mul(aRe, aRe), f32x4.mul(aIm, aIm));
       const b = f32x4.add(f32x4.mul(bRe, bRe), f32x4.mul(bIm, bIm));
-      keep(this.commonRe + at, past, f32x4.mul(scale, re));
-      keep(this.commonIm + at, past, f32x4.mul(scale, im));
-      keep(this.firstPowers + at, past, f32x4.mul(scale, a));
-      keep(this.secondPowers + at, past, f32x4.mul(scale, b));
+      accumulate(this.crossRe + at, past, f32x4.mul(scale, re));
+      accumulate(this.crossIm + at, past, f32x4.mul(scale, im));
+      accumulate(this.firstPowers + at, past, f32x4.mul(scale, a));
+      accumulate(this.secondPowers + at, past, f32x4.mul(scale, b));
     }
   }
 
-  /** Looks for the lag, up to `furthest` samples either way. */
-  search(frames: OverlapAdd, furthest: i32): void {
-    const total = this.weigh(frames);
+  /** Updates the lag, up to `maxLag` samples in both directions. */
+  search(frames: OverlapAdd, maxLag: i32): void {
+    const total = this.weightSpectrum(frames);
     if (total <= 0) return;
     frames.fft.inverse(this.weightedRe, this.weightedIm, this.correlation);
     let best: f32 = 0;
     let found = 0;
-    for (let lag = -furthest; lag <= furthest; lag++) {
+    for (let lag = -maxLag; lag <= maxLag; lag++) {
       const match = this.match(lag, frames);
       if (match <= best) continue;
       best = match;
       found = lag;
     }
-    this.frames++;
+    this.searchedFrames++;
     const present = this.match(<i32>nearest(this.lag), frames);
     const start = best > advantage * present ? <f32>found : this.lag;
     const lag = this.refine(this.refine(start, frames), frames);
-    const agreed = this.agreed;
-    // A single frame can agree by chance, and channels that are far apart share less of what the windows let through.
-    const enough = agreement * (1 + 1 / this.frames);
-    if (best < enough * shared(found, frames) * total && agreed < enough) return;
-    const gain = agreed - this.agreementAsTheyAre(frames) - clearly;
-    const chance = Math.sqrt(max<f32>(0, 1 - agreed * agreed) / (this.heard * this.independent));
+    const agreed = this.agreement;
+    // A single frame can agree by chance, and distant channels share less of the windows.
+    const enough = minAgreement * (1 + 1 / this.searchedFrames);
+    if (best < enough * windowOverlap(found, frames) * total && agreed < enough) return;
+    const gain = agreed - this.agreementWithoutLag(frames) - minAgreementGain;
+    const chance = Math.sqrt(max<f32>(0, 1 - agreed * agreed) / (this.averagedFrames * this.independentBins));
     if (gain <= 0) this.lag = 0;
-    else if (gain > byChance * <f32>chance) this.lag = lag;
+    else if (gain > chanceMargin * <f32>chance) this.lag = lag;
   }
 
   /**
-   * Writes how the phases of the channels differ around each bin beyond what `lag` explains: as a turn of length 1 where
-   * they agree on it, and shorter the less they do. For the frame last searched.
+   * Writes the phase differences around each bin that `lag` does not explain, as complex numbers. Their magnitude is 1
+   * where neighbouring bins agree, and less otherwise. For the frame that was searched last.
    */
   writeTurns(frames: OverlapAdd, lag: f32, re: usize, im: usize): void {
     const step = (-2 * Math.PI * lag) / frames.size;
@@ -146,7 +144,7 @@ export class LagFinder {
       turnIm = turnRe * stepIm + turnIm * stepRe;
       turnRe = next;
     }
-    this.sums.take(this.possible, frames.bins);
+    this.sums.take(this.weightedMagnitudes, frames.bins);
     this.sumsRe.take(re, frames.bins);
     this.sumsIm.take(im, frames.bins);
     for (let bin = 0; bin < frames.bins; bin++) {
@@ -157,30 +155,30 @@ export class LagFinder {
     }
   }
 
-  /** How well the channels match at a lag. */
+  /** Returns the correlation at a lag. */
   private match(lag: i32, frames: OverlapAdd): f32 {
     const value = floatAt(this.correlation, -lag & (frames.size - 1));
-    // The further apart, the less of the same sound is in both windows. This makes up for half of it: of repeating
-    // sound, the nearest match is the likely one. And a channel that seems inverted seldom is.
-    return (value < 0 ? -0.8 * value : value) / shared(lag, frames);
+    // At larger lags, the windows share less of the signal. This compensates half of it, since with periodic sound, the
+    // smallest lag is the most likely one. Negative correlations count less, since channels are rarely inverted.
+    return (value < 0 ? -0.8 * value : value) / windowOverlap(lag, frames);
   }
 
-  /** The share of all frequencies, faint or strong, whose phases are the same in both channels. */
-  private agreementAsTheyAre(frames: OverlapAdd): f32 {
+  /** The share of bins whose phases agree without a lag, regardless of their power. */
+  private agreementWithoutLag(frames: OverlapAdd): f32 {
     let sums = f32x4.splat(0);
     for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
-      const possible = f32x4.max(v128.load(this.possible + at), f32x4.splat(1e-20));
+      const possible = f32x4.max(v128.load(this.weightedMagnitudes + at), f32x4.splat(1e-20));
       sums = f32x4.add(sums, f32x4.div(v128.load(this.weightedRe + at), possible));
     }
-    return abs(sumOfLanes(sums)) / this.counted;
+    return abs(sumOfLanes(sums)) / this.strongBins;
   }
 
-  /** Holds strong frequencies back. Answers the size of the correlation if both channels were the same. */
-  private weigh(frames: OverlapAdd): f32 {
+  /** Weights the cross-spectrum. Returns the maximum of the correlation for identical channels. */
+  private weightSpectrum(frames: OverlapAdd): f32 {
     const end = pointerTo(0, frames.bins);
     let strongest = f32x4.splat(0);
     for (let at: usize = 0; at < end; at += 16) strongest = f32x4.max(strongest, this.strength(at));
-    const least = f32x4.mul(strongest, f32x4.splat(faintest));
+    const least = f32x4.mul(strongest, f32x4.splat(minRelativePower));
     let sum = f32x4.splat(0);
     let counts = f32x4.splat(0);
     let squares = f32x4.splat(0);
@@ -188,28 +186,28 @@ export class LagFinder {
       const strength = this.strength(at);
       const root = f32x4.sqrt(strength);
       const factor = v128.and(f32x4.gt(strength, least), f32x4.div(one, root));
-      v128.store(this.weightedRe + at, f32x4.mul(factor, v128.load(this.commonRe + at)));
-      v128.store(this.weightedIm + at, f32x4.mul(factor, v128.load(this.commonIm + at)));
+      v128.store(this.weightedRe + at, f32x4.mul(factor, v128.load(this.crossRe + at)));
+      v128.store(this.weightedIm + at, f32x4.mul(factor, v128.load(this.crossIm + at)));
       const whole = f32x4.mul(factor, strength);
-      v128.store(this.possible + at, whole);
+      v128.store(this.weightedMagnitudes + at, whole);
       sum = f32x4.add(sum, whole);
       squares = f32x4.add(squares, f32x4.mul(whole, whole));
       counts = f32x4.add(counts, v128.and(f32x4.gt(strength, least), one));
     }
-    // A constant has no time.
+    // The DC offset has no phase.
     setFloat(this.weightedRe, 0, 0);
-    this.counted = max<f32>(1, sumOfLanes(counts));
+    this.strongBins = max<f32>(1, sumOfLanes(counts));
     const total = sumOfLanes(sum);
-    this.independent = max<f32>(1, (total * total) / max<f32>(sumOfLanes(squares), 1e-30));
+    this.independentBins = max<f32>(1, (total * total) / max<f32>(sumOfLanes(squares), 1e-30));
     return (2 * total) / <f32>frames.size;
   }
 
-  /** The power that both channels could have in common in four bins. */
+  /** The maximum of the cross-spectrum in four bins. */
   private strength(at: usize): v128 {
     return f32x4.sqrt(f32x4.mul(v128.load(this.firstPowers + at), v128.load(this.secondPowers + at)));
   }
 
-  /** One of Newton's steps towards the lag at which the phases of all frequencies agree best. */
+  /** A step of Newton's method towards the lag with the best agreement of phases. */
   private refine(lag: f32, frames: OverlapAdd): f32 {
     const step = (-2 * Math.PI * lag) / frames.size;
     const stepRe = Math.cos(step);
@@ -225,25 +223,25 @@ export class LagFinder {
       const common = weightedRe * re - weightedIm * im;
       slope += bin * (weightedIm * re + weightedRe * im);
       curve += <f64>bin * bin * common;
-      agreed += common / <f64>max<f32>(floatAt(this.possible, bin), 1e-20);
+      agreed += common / <f64>max<f32>(floatAt(this.weightedMagnitudes, bin), 1e-20);
       const next = re * stepRe - im * stepIm;
       im = re * stepIm + im * stepRe;
       re = next;
     }
-    this.agreed = <f32>(Math.abs(agreed) / this.counted);
+    this.agreement = <f32>(Math.abs(agreed) / this.strongBins);
     if (curve == 0) return lag;
     const change = (slope / curve) * (frames.size / (2 * Math.PI));
     return lag + <f32>max(-0.5, min(0.5, change));
   }
 }
 
-/** About the root of what two windows over the same sound have in common when they lie so far apart. */
-function shared(lag: i32, frames: OverlapAdd): f32 {
+/** Approximates the square root of the overlap of two windows at a lag. */
+function windowOverlap(lag: i32, frames: OverlapAdd): f32 {
   const part = <f32>lag / <f32>frames.span;
   return 1 - 2.4 * part * part;
 }
 
-/** Adds a frame's value to what stays of the earlier ones. */
-function keep(place: usize, past: v128, value: v128): void {
+/** Adds the value of a frame to an exponential average. */
+function accumulate(place: usize, past: v128, value: v128): void {
   v128.store(place, f32x4.add(f32x4.mul(past, v128.load(place)), value));
 }

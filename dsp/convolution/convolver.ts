@@ -1,76 +1,77 @@
 import { clearFloats, copyFloats, pointerTo } from '../kit/floats';
 import { History } from '../kit/history';
 import { allocateFloats } from '../kit/memory';
-import { Impulse } from './impulse';
-import { largestFrames, PartitionSize, partitionSizes, sizes, stepFrames } from './partition-size';
+import { ImpulseResponse } from './impulse-response';
+import { maxPartitionFrames, PartitionSize, partitionSizes, sizeCount, stepFrames } from './partition-size';
 
-/** A new impulse fades in over so many steps. */
-const fadeSteps: i32 = 20;
+/** The length of the crossfade to a new impulse response, in steps. */
+const crossfadeSteps: i32 = 20;
 
-/** Spectra of a new impulse that are made at each step until all are there. */
-const preparedAtOnce: i32 = 2;
+/** The number of spectra of a new impulse response that each step computes. */
+const spectraPerStep: i32 = 2;
 
-/** How late the echo of a sound comes out, for callers who hand over each step when it is full. */
+/** The latency in frames, for callers who pass each step when it is complete. */
 export const convolverLatency: i32 = 2 * stepFrames;
 
 /**
- * Convolves both channels with a long impulse: its beginning in short partitions, its end in long ones, after
- * Gardner. A live block costs about the same at any time. The echo comes out one step after the step that
- * caused it, and `convolverLatency` frames late in all.
+ * Convolves both channels with a long impulse response. The beginning is cut into short partitions and the end into
+ * long ones, after Gardner: low latency, and about the same load in every live block.
  *
- * A new impulse is worked out in small portions, joins in unheard, and then fades over from the old one.
+ * The spectra of a new impulse response are computed in small portions. It runs inaudibly until its output is complete,
+ * and is then crossfaded in.
  */
 export class Convolver {
   private partitions: StaticArray<PartitionSize>;
-  private left: History = new History(2 * largestFrames, stepFrames);
-  /** Its blocks are taken in half a block later than the left channel's. */
-  private right: History = new History(2 * largestFrames + largestFrames / 2, stepFrames);
+  private left: History = new History(2 * maxPartitionFrames, stepFrames);
+  /** Its blocks begin half a block later than those of the left channel, which spreads the load. */
+  private right: History = new History(2 * maxPartitionFrames + maxPartitionFrames / 2, stepFrames);
   /** Frames since the last block of the largest size. */
   private time: i32 = 0;
   private started: bool = false;
-  private heard: Impulse;
-  private coming: Impulse;
-  /** Arrived while another one was on its way. */
-  private waiting: Impulse;
+  private current: ImpulseResponse;
+  private next: ImpulseResponse;
+  /** Loaded while `next` was in preparation. */
+  private queued: ImpulseResponse;
   private prepared: bool = false;
-  private faded: i32 = 0;
-  private echoes: usize = allocateFloats(2 * stepFrames);
+  private fadedSteps: i32 = 0;
+  private nextOutput: usize = allocateFloats(2 * stepFrames);
 
-  constructor(private longestImpulse: i32) {
-    const partitions = partitionSizes(longestImpulse);
+  constructor(private maxLength: i32) {
+    const partitions = partitionSizes(maxLength);
     this.partitions = partitions;
-    this.heard = new Impulse(partitions);
-    this.coming = new Impulse(partitions);
-    this.waiting = new Impulse(partitions);
+    this.current = new ImpulseResponse(partitions);
+    this.next = new ImpulseResponse(partitions);
+    this.queued = new ImpulseResponse(partitions);
   }
 
-  /** Takes the newest impulse over at once. */
+  /** Switches to the latest impulse response without a crossfade. */
   clear(): void {
-    const newest = this.waiting.loaded ? this.waiting : this.coming;
+    const newest = this.queued.loaded ? this.queued : this.next;
     if (newest.loaded) {
-      if (newest == this.waiting) this.waiting = this.heard;
-      else this.coming = this.heard;
-      this.heard = newest;
+      if (newest == this.queued) this.queued = this.current;
+      else this.next = this.current;
+      this.current = newest;
     }
-    this.coming.unload();
-    this.waiting.unload();
+    this.next.unload();
+    this.queued.unload();
     this.prepared = false;
-    this.heard.restart();
-    for (let i = 0; i < sizes; i++) this.partitions[i].clear();
+    this.current.restart();
+    for (let i = 0; i < sizeCount; i++) this.partitions[i].clear();
     this.left.clear();
     this.right.clear();
     this.time = 0;
     this.started = false;
   }
 
-  /** Takes a table that begins with its number of channels. Allocates. */
+  /** Loads an impulse response from a table that begins with its number of channels. Allocates. */
   load(table: usize, count: i32): void {
-    // An impulse that is being faded in is never replaced: while a control is dragged, a newer one is always waiting.
-    const impulse = !this.started ? this.heard : this.coming.loaded ? this.waiting : this.coming;
-    impulse.load(table, count, this.longestImpulse);
+    // An impulse response is never replaced during its crossfade, or dragging a control would postpone the change
+    // forever.
+    const impulse = !this.started ? this.current : this.next.loaded ? this.queued : this.next;
+    impulse.load(table, count, this.maxLength);
   }
 
-  /** Takes in a step of both channels and writes the echo that is due next over it. */
+  /** Replaces a step of both channels by the output. */
   process(left: usize, right: usize): void {
     this.started = true;
     const leftEnd = pointerTo(this.left.advance(stepFrames), stepFrames);
@@ -78,14 +79,14 @@ export class Convolver {
     copyFloats(leftEnd - pointerTo(0, stepFrames), left, stepFrames);
     copyFloats(rightEnd - pointerTo(0, stepFrames), right, stepFrames);
     this.time += stepFrames;
-    if (this.coming.loaded && !this.prepared) this.prepare();
-    for (let size = 0; size < sizes; size++) {
+    if (this.next.loaded && !this.prepared) this.prepare();
+    for (let size = 0; size < sizeCount; size++) {
       const frames = this.partitions[size].frames;
       const since = this.time & (frames - 1);
       if (since == 0) {
         this.partitions[size].advance();
-        this.heard.begin(size);
-        if (this.prepared) this.coming.begin(size);
+        this.current.begin(size);
+        if (this.prepared) this.next.begin(size);
       }
       if (this.partitions[size].arrived == 0) continue;
       const steps = max(1, frames / stepFrames / 2);
@@ -94,60 +95,60 @@ export class Convolver {
       if (frames == stepFrames) this.work(size, 1, 0, 1, rightEnd);
       else if (step >= steps) this.work(size, 1, step - steps, steps, rightEnd - pointerTo(0, since));
     }
-    if (this.time == largestFrames) this.time = 0;
-    this.hear(this.heard, left, right);
-    if (this.prepared && this.coming.running) this.fade(left, right);
+    if (this.time == maxPartitionFrames) this.time = 0;
+    this.output(this.current, left, right);
+    if (this.prepared && this.next.running) this.crossfade(left, right);
   }
 
-  /** `end` is where the newest whole block of the channel ends. */
+  /** `end` is the address of the end of the channel's latest whole block. */
   private work(size: i32, channel: i32, step: i32, steps: i32, end: usize): void {
     const partitions = this.partitions[size];
     if (step == 0) partitions.transform(channel, end - pointerTo(0, 2 * partitions.frames));
-    this.heard.work(size, channel, step, steps);
-    if (this.prepared) this.coming.work(size, channel, step, steps);
+    this.current.work(size, channel, step, steps);
+    if (this.prepared) this.next.work(size, channel, step, steps);
   }
 
-  private hear(impulse: Impulse, left: usize, right: usize): void {
+  private output(impulse: ImpulseResponse, left: usize, right: usize): void {
     clearFloats(left, stepFrames);
     clearFloats(right, stepFrames);
-    for (let size = 0; size < sizes; size++) {
+    for (let size = 0; size < sizeCount; size++) {
       const offset = this.time & (this.partitions[size].frames - 1);
-      impulse.hear(size, 0, offset, left);
-      impulse.hear(size, 1, offset, right);
+      impulse.addOutput(size, 0, offset, left);
+      impulse.addOutput(size, 1, offset, right);
     }
   }
 
-  /** Works the new impulse out, a little at each step. */
+  /** Computes some of the spectra of the next impulse response. */
   private prepare(): void {
-    for (let i = 0; i < preparedAtOnce; i++) {
-      if (this.coming.prepare()) continue;
-      this.coming.restart();
+    for (let i = 0; i < spectraPerStep; i++) {
+      if (this.next.prepare()) continue;
+      this.next.restart();
       this.prepared = true;
-      this.faded = 0;
+      this.fadedSteps = 0;
       return;
     }
   }
 
-  private fade(left: usize, right: usize): void {
-    const comingRight = pointerTo(this.echoes, stepFrames);
-    this.hear(this.coming, this.echoes, comingRight);
-    blend(left, this.echoes, this.faded);
-    blend(right, comingRight, this.faded);
-    if (++this.faded < fadeSteps) return;
-    const heard = this.heard;
-    this.heard = this.coming;
-    this.coming = this.waiting;
-    this.waiting = heard;
-    heard.unload();
+  private crossfade(left: usize, right: usize): void {
+    const nextRight = pointerTo(this.nextOutput, stepFrames);
+    this.output(this.next, this.nextOutput, nextRight);
+    blend(left, this.nextOutput, this.fadedSteps);
+    blend(right, nextRight, this.fadedSteps);
+    if (++this.fadedSteps < crossfadeSteps) return;
+    const previous = this.current;
+    this.current = this.next;
+    this.next = this.queued;
+    this.queued = previous;
+    previous.unload();
     this.prepared = false;
   }
 }
 
-/** Goes from one sound to another over the steps of a fade. */
+/** Crossfades to `to` within the steps of a fade. */
 function blend(from: usize, to: usize, step: i32): void {
-  const slope: f32 = 1 / <f32>(fadeSteps * stepFrames);
+  const slope: f32 = 1 / <f32>(crossfadeSteps * stepFrames);
   const four = f32x4.splat(4 * slope);
-  let share = f32x4.add(f32x4.splat(<f32>step / <f32>fadeSteps), f32x4(0, slope, 2 * slope, 3 * slope));
+  let share = f32x4.add(f32x4.splat(<f32>step / <f32>crossfadeSteps), f32x4(0, slope, 2 * slope, 3 * slope));
   for (const end = pointerTo(from, stepFrames); from < end; from += 16, to += 16) {
     const old = v128.load(from);
     v128.store(from, f32x4.add(old, f32x4.mul(share, f32x4.sub(v128.load(to), old))));

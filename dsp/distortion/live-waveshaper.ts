@@ -1,66 +1,66 @@
-import { Handover, TwoSets } from '../kit/handover';
+import { CrossfadedSets, Crossfader } from '../kit/crossfader';
 import { allocateFloats } from '../kit/memory';
-import { allLevels } from './transfer-curve';
+import { levelCount } from './transfer-curve';
 import { Waveshaper } from './waveshaper';
 
-/** A waveshaper whose curves can change while it plays. */
-export class LiveWaveshaper implements TwoSets {
-  /** An output amplitude for each level of either half-wave: write them, and then call `redraw`. */
-  readonly upper: usize = allocateFloats(allLevels);
-  readonly lower: usize = allocateFloats(allLevels);
+/** A waveshaper whose curves can change during playback. */
+export class LiveWaveshaper implements CrossfadedSets {
+  /** The output amplitude at each level of both half-waves. Call `updateCurves` after writing them. */
+  readonly upper: usize = allocateFloats(levelCount);
+  readonly lower: usize = allocateFloats(levelCount);
   private shapers: StaticArray<Waveshaper> = new StaticArray<Waveshaper>(2);
-  private handover: Handover;
-  private redrawn: bool = false;
-  /** The set that has the curves drawn last. */
+  private crossfader: Crossfader;
+  private isOutdated: bool = false;
+  /** The set with the latest curves. */
   private latest: i32 = 0;
   private drive: f32 = 1;
   private smoothing: f32 = 0;
 
-  /** Lags by `latency` frames, which must be odd. */
+  /** `latency` is in frames and must be odd. */
   constructor(
     rate: f32,
     channels: i32,
     private latency: i32,
   ) {
-    this.handover = new Handover(channels, rate);
+    this.crossfader = new Crossfader(channels, rate);
     for (let set = 0; set < 2; set++) this.shapers[set] = new Waveshaper(rate, channels, latency);
   }
 
-  /** Starts over from silence, with what is set by the time that samples arrive. */
+  /** Restarts from silence, with the settings at the time of the next samples. */
   clear(): void {
-    this.handover.restart();
+    this.crossfader.restart();
   }
 
-  redraw(): void {
-    this.redrawn = true;
+  updateCurves(): void {
+    this.isOutdated = true;
   }
 
-  /** New curves are heard with their own drive from the start: with that of the old ones they could be far too loud. */
+  /** Sets the drive. New curves start with their own drive, since they could be far too loud with the old one. */
   tune(drive: f32, smoothing: f32, frames: i32): void {
     this.drive = drive;
     this.smoothing = smoothing;
-    if (!this.redrawn) this.shapers[this.latest].aim(drive, smoothing);
+    if (!this.isOutdated) this.shapers[this.latest].aim(drive, smoothing);
     for (let set = 0; set < 2; set++) this.shapers[set].slide(frames);
   }
 
-  /** Changes any number of frames in place. */
+  /** Processes any number of frames in place. */
   process(samples: usize, stride: usize, frames: i32): void {
-    this.handover.process(this, samples, stride, frames);
+    this.crossfader.process(this, samples, stride, frames);
   }
 
   isSetUp(_set: i32): bool {
-    return !this.redrawn;
+    return !this.isOutdated;
   }
 
   restart(set: i32): void {
-    this.redrawn = false;
+    this.isOutdated = false;
     this.latest = set;
     this.shapers[set].restart(this.upper, this.lower);
     this.shapers[set].aim(this.drive, this.smoothing);
     this.shapers[set].slide(0);
   }
 
-  fillingTime(): i32 {
+  latencyFrames(): i32 {
     return this.latency;
   }
 

@@ -1,7 +1,7 @@
 import { floatAt, setFloat } from '../kit/floats';
-import { allLevels, levelInput, plainLevels } from './transfer-curve';
+import { levelCount, levelCountToOne, levelInput } from './transfer-curve';
 
-export const straight: i32 = 0;
+export const linear: i32 = 0;
 export const softSaturate: i32 = 1;
 export const hardClip: i32 = 2;
 export const tubeWarmth: i32 = 3;
@@ -10,7 +10,7 @@ export const waveFold: i32 = 5;
 const cutOff: i32 = 6;
 export const drawnCurve: i32 = 7;
 
-/** What a shape makes of an amplitude. The editor draws its curves by the same formulas. */
+/** Returns the output of a shape for an amplitude. The editor draws its curves by the same formulas. */
 export function shapeOf(shape: i32, input: f64): f64 {
   switch (shape) {
     case softSaturate:
@@ -31,16 +31,16 @@ export function shapeOf(shape: i32, input: f64): f64 {
 }
 
 /**
- * Writes the output for every level, `smoothing` of the way towards a soft saturation. A drawn curve comes as
- * a table of the outputs up to an amplitude of 1, and stays at its last one above.
+ * Writes the output at every level, blended with a soft saturation by `smoothing`. A drawn curve is a table of the
+ * outputs up to an amplitude of 1, and constant above.
  */
 export function writeShape(outputs: usize, shape: i32, smoothing: f64, drawn: usize, drawnLevels: i32): void {
-  const usable = drawnLevels >= plainLevels;
-  for (let i = 0; i < allLevels; i++) {
+  const usable = drawnLevels >= levelCountToOne;
+  for (let i = 0; i < levelCount; i++) {
     const input = <f64>levelInput(i);
     let output = input;
     if (shape != drawnCurve) output = shapeOf(shape, input);
-    else if (usable) output = floatAt(drawn, min(i, plainLevels - 1));
+    else if (usable) output = floatAt(drawn, min(i, levelCountToOne - 1));
     if (smoothing > 0) output += smoothing * (shapeOf(softSaturate, input) - output);
     setFloat(outputs, i, <f32>output);
   }

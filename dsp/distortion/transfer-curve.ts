@@ -1,41 +1,43 @@
 import { floatAt } from '../kit/floats';
 import { allocate } from '../kit/memory';
 
-/** Each octave of the input is cut into so many equal steps, as the tables of drawn curves are. */
+/** The number of steps per octave of the input, as in the tables of drawn curves. */
 const stepsPerOctave: i32 = 128;
 const octavesBelowOne: i32 = 20;
-/** A signal at full scale that is driven by 48 dB still finds its place. */
+/** Enough for a signal at full scale with a drive of 48 dB. */
 const octavesAboveOne: i32 = 9;
 
-/** How many levels there are, the lowest at 2^-20, and how many of them up to an amplitude of 1. */
-export const allLevels: i32 = (octavesBelowOne + octavesAboveOne) * stepsPerOctave + 1;
-export const plainLevels: i32 = octavesBelowOne * stepsPerOctave + 1;
+/** The number of levels, the lowest of which is 2^-20, and the number of those up to an amplitude of 1. */
+export const levelCount: i32 = (octavesBelowOne + octavesAboveOne) * stepsPerOctave + 1;
+export const levelCountToOne: i32 = octavesBelowOne * stepsPerOctave + 1;
 
-/** In the bits of a sample, its octave and its step stand above these. */
-const finerBits: u32 = 16;
+/**
+ * The exponent and the first bits of the mantissa of a sample are its octave and its step. The lower bits are ignored.
+ */
+const ignoredBits: u32 = 16;
 const lowestLevel: u32 = (127 - octavesBelowOne) * stepsPerOctave;
 
-/** For each level: the area under the curve in 64 bits, the output, and how it grows from there. */
+/** The size of a level: the integral of the curve in 64 bits, the output and the slope. */
 const levelBytes: usize = 16;
 
 /** The input amplitude of a level. */
 export function levelInput(level: i32): f32 {
-  return reinterpret<f32>((lowestLevel + level) << finerBits);
+  return reinterpret<f32>((lowestLevel + level) << ignoredBits);
 }
 
-/** How one half-wave comes out, by its amplitude. */
+/** The transfer curve of one half-wave: the output by the amplitude of the input. */
 export class TransferCurve {
-  private levels: usize = allocate(<u32>allLevels * <u32>levelBytes);
+  private levels: usize = allocate(<u32>levelCount * <u32>levelBytes);
 
-  /** Takes a row with the output amplitude for every level, and joins them by straight lines. */
-  draw(outputs: usize): void {
+  /** Sets the output amplitude at every level. The curve is interpolated linearly. */
+  setOutputs(outputs: usize): void {
     let level = this.levels;
     let input = levelInput(0);
     let output = floatAt(outputs, 0);
     let area = 0.5 * <f64>input * <f64>output;
-    for (let i = 0; i < allLevels; i++, level += levelBytes) {
+    for (let i = 0; i < levelCount; i++, level += levelBytes) {
       const nextInput = levelInput(i + 1);
-      const nextOutput = i < allLevels - 1 ? floatAt(outputs, i + 1) : output;
+      const nextOutput = i < levelCount - 1 ? floatAt(outputs, i + 1) : output;
       const width = nextInput - input;
       store<f64>(level, area);
       store<f32>(level, output, 8);
@@ -46,20 +48,20 @@ export class TransferCurve {
     }
   }
 
-  /** The output for an amplitude. */
+  /** Returns the output for an amplitude. */
   at(input: f32): f32 {
-    const bits = reinterpret<u32>(input) >> finerBits;
+    const bits = reinterpret<u32>(input) >> ignoredBits;
     if (bits < lowestLevel) return (input * load<f32>(this.levels, 8)) / levelInput(0);
-    const level = this.levels + <usize>min(bits - lowestLevel, allLevels - 1) * levelBytes;
-    return load<f32>(level, 8) + load<f32>(level, 12) * (input - reinterpret<f32>(bits << finerBits));
+    const level = this.levels + <usize>min(bits - lowestLevel, levelCount - 1) * levelBytes;
+    return load<f32>(level, 8) + load<f32>(level, 12) * (input - reinterpret<f32>(bits << ignoredBits));
   }
 
-  /** The area under the curve from 0 to an amplitude. */
-  areaTo(input: f32): f64 {
-    const bits = reinterpret<u32>(input) >> finerBits;
+  /** Returns the integral of the curve from 0 to an amplitude. */
+  integralTo(input: f32): f64 {
+    const bits = reinterpret<u32>(input) >> ignoredBits;
     if (bits < lowestLevel) return 0.5 * <f64>input * <f64>this.at(input);
-    const level = this.levels + <usize>min(bits - lowestLevel, allLevels - 1) * levelBytes;
-    const rest = <f64>(input - reinterpret<f32>(bits << finerBits));
+    const level = this.levels + <usize>min(bits - lowestLevel, levelCount - 1) * levelBytes;
+    const rest = <f64>(input - reinterpret<f32>(bits << ignoredBits));
     return load<f64>(level) + rest * (<f64>load<f32>(level, 8) + 0.5 * rest * <f64>load<f32>(level, 12));
   }
 }

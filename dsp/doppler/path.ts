@@ -3,12 +3,12 @@ import { floatAt } from '../kit/floats';
 /** In metres a second. */
 export const speedOfSound: f64 = 343;
 
-/** Speeds are the mean over so many seconds before and after. */
+/** Speeds are averaged over this time before and after a position, in seconds. */
 const speedSpan: f64 = 0.01;
 
 /**
- * The way of a moving source: where it is after `time` seconds, in metres to the right and to the front of
- * the listener. It reads the Doppler Shifter's parameters in their order.
+ * The path of a moving source, in metres to the right and to the front of the listener. Reads the parameters of the
+ * Doppler Shifter in their order.
  */
 export class DopplerPath {
   right: f64 = 0;
@@ -39,26 +39,23 @@ export class DopplerPath {
     this.front = this.centerFront + reach * Math.cos(this.angle + turn);
   }
 
-  /** How far the source is from the listener now. */
-  get far(): f64 {
+  /** The distance of the source from the listener. */
+  get listenerDistance(): f64 {
     return Math.hypot(this.right, this.front);
   }
 
-  /**
-   * How much higher than it was made sound is heard that arrives at a time. Leaves the source where it is
-   * then.
-   */
+  /** Returns the Doppler factor for sound that arrives at a time. Moves the source to its position at that time. */
   pitchAt(time: f64): f64 {
     this.moveTo(time + speedSpan);
-    const later = this.far;
+    const later = this.listenerDistance;
     this.moveTo(time - speedSpan);
-    const speed = (later - this.far) / (2 * speedSpan);
+    const speed = (later - this.listenerDistance) / (2 * speedSpan);
     this.moveTo(time);
     return speedOfSound / (speedOfSound + speed);
   }
 
-  /** How close the whole path comes to the listener. */
-  get closest(): f64 {
+  /** The smallest distance of the path from the listener. */
+  get minListenerDistance(): f64 {
     const center = Math.hypot(this.centerRight, this.centerFront);
     if (this.circular) return Math.abs(center - this.radius);
     return Math.abs(this.centerRight * Math.cos(this.angle) - this.centerFront * Math.sin(this.angle));

@@ -3,13 +3,13 @@ import { ease } from '../kit/ease';
 import { FilterDesign } from '../kit/filter-design';
 import { addFloats, admitSamples, copyFloats, floatAt, setFloat } from '../kit/floats';
 import { Gain } from '../kit/gain';
-import { Glide } from '../kit/glide';
+import { Lfo, lfoFrames } from '../kit/lfo';
+import { LinearRamp } from '../kit/linear-ramp';
 import { allocateFloats } from '../kit/memory';
 import { MovingTap } from '../kit/moving-tap';
 import { within } from '../kit/range';
 import { Saturation } from '../kit/saturation';
 import { Sections } from '../kit/sections';
-import { Sweep, sweepFrames } from '../kit/sweep';
 import { SweptEffect } from './swept-effect';
 
 const mode = 0;
@@ -59,10 +59,10 @@ export class AnalogDelay extends SweptEffect {
   private right: Loop = new Loop(this.rate);
   private design: FilterDesign = new FilterDesign(this.rate);
   private filters: Sections = new Sections(4);
-  private reel: Sweep = new Sweep(this.rate);
-  private capstan: Sweep = new Sweep(this.rate);
-  private reelRow: usize = allocateFloats(sweepFrames);
-  private capstanRow: usize = allocateFloats(sweepFrames);
+  private reel: Lfo = new Lfo(this.rate);
+  private capstan: Lfo = new Lfo(this.rate);
+  private reelRow: usize = allocateFloats(lfoFrames);
+  private capstanRow: usize = allocateFloats(lfoFrames);
   private drive: f32 = 0;
   private bias: f32 = 0;
 
@@ -103,13 +103,13 @@ export class AnalogDelay extends SweptEffect {
     const later: f32 = 1 + spreadShare * within(this.setting(spread) / 100, 0, 2);
     this.left.head.moveTo(wanted, wavers, this.fresh);
     this.right.head.moveTo(later * wanted, wavers, this.fresh);
-    this.reel.setSpeed(reelSpeed);
-    this.capstan.setSpeed(capstanSpeed);
+    this.reel.setFrequency(reelSpeed);
+    this.capstan.setFrequency(capstanSpeed);
     this.reel.writeSine(this.reelRow, 0);
     this.capstan.writeSine(this.capstanRow, 0);
     this.reel.advance();
     this.capstan.advance();
-    for (let i = 0; i < sweepFrames; i++) {
+    for (let i = 0; i < lfoFrames; i++) {
       const reel: f32 = 2 * floatAt(this.reelRow, i) - 1;
       const capstan: f32 = 2 * floatAt(this.capstanRow, i) - 1;
       const waver = reel + capstanShare * (capstan - reel);
@@ -130,9 +130,9 @@ export class AnalogDelay extends SweptEffect {
 /** The feedback loop of one channel. */
 class Loop {
   /** The delay of each of the 32 planned samples, in frames. */
-  delays: usize = allocateFloats(sweepFrames);
-  echo: usize = allocateFloats(sweepFrames);
-  private sent: usize = allocateFloats(sweepFrames);
+  delays: usize = allocateFloats(lfoFrames);
+  echo: usize = allocateFloats(lfoFrames);
+  private sent: usize = allocateFloats(lfoFrames);
   private line: DelayLine;
   readonly head: Head;
   private tap: MovingTap = new MovingTap();
@@ -144,7 +144,7 @@ class Loop {
   constructor(rate: f32) {
     this.head = new Head(rate);
     const furthest = longestTime * (1 + 2 * spreadShare) * (1 + mostWaver);
-    this.line = new DelayLine(<i32>(furthest * rate) + sweepFrames);
+    this.line = new DelayLine(<i32>(furthest * rate) + lfoFrames);
   }
 
   clear(): void {
@@ -184,13 +184,13 @@ class Loop {
 /** The playback head of a channel. */
 class Head {
   /** Its gain: 0 while it is lifted off the tape. */
-  readonly contact: Glide = new Glide();
+  readonly contact: LinearRamp = new LinearRamp();
   private touch: f32 = 1;
   /** The current delay and its target, in frames. */
   private place: f32 = 0;
   private aim: f32 = 0;
-  private delay: Glide = new Glide();
-  private waver: Glide = new Glide();
+  private delay: LinearRamp = new LinearRamp();
+  private waver: LinearRamp = new LinearRamp();
 
   constructor(private rate: f32) {}
 
@@ -198,15 +198,15 @@ class Head {
   moveTo(wanted: f32, wavers: f32, atOnce: bool): void {
     const isFar = abs(wanted - this.aim) > longestMove * this.rate;
     const lands = atOnce || (isFar && this.touch == 0);
-    const share: f32 = 1 - Mathf.exp((-2 * <f32>sweepFrames) / (moveSeconds * this.rate));
+    const share: f32 = 1 - Mathf.exp((-2 * <f32>lfoFrames) / (moveSeconds * this.rate));
     if (lands) this.place = this.aim = wanted;
     else if (!isFar) this.aim += share * (wanted - this.aim);
     this.place += share * (this.aim - this.place);
-    this.delay.moveTo(this.place, lands);
-    this.waver.moveTo(wavers * min(mostWaver * this.place, longestWaver * this.rate), lands);
-    const step = <f32>sweepFrames / (liftSeconds * this.rate);
+    this.delay.rampTo(this.place, lands);
+    this.waver.rampTo(wavers * min(mostWaver * this.place, longestWaver * this.rate), lands);
+    const step = <f32>lfoFrames / (liftSeconds * this.rate);
     this.touch = atOnce ? 1 : within(this.touch + (isFar && !lands ? -step : step), 0, 1);
-    this.contact.moveTo(ease(this.touch), atOnce);
+    this.contact.rampTo(ease(this.touch), atOnce);
   }
 
   nextDelay(waver: f32): f32 {

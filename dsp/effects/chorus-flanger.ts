@@ -1,11 +1,11 @@
 import { floatAt, setFloat } from '../kit/floats';
-import { Glide } from '../kit/glide';
+import { Lfo, lfoFrames } from '../kit/lfo';
+import { LinearRamp } from '../kit/linear-ramp';
 import { allocateFloats } from '../kit/memory';
 import { within } from '../kit/range';
-import { Sweep, sweepFrames } from '../kit/sweep';
-import { AttackLift } from '../modulation/attack-lift';
 import { Comb } from '../modulation/comb';
-import { LoopMix } from '../modulation/loop-mix';
+import { FeedbackMix } from '../modulation/feedback-mix';
+import { TransientBoost } from '../modulation/transient-boost';
 import { SweptEffect } from './swept-effect';
 
 const mode = 0;
@@ -35,18 +35,18 @@ const settlingSeconds: f32 = 0.03;
 export class ChorusFlanger extends SweptEffect {
   private left: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
   private right: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
-  private sweep: Sweep = new Sweep(this.rate);
+  private sweep: Lfo = new Lfo(this.rate);
   /** The range of the chorus's sweep in ms, and its target. */
   private chorusRange: f32 = 0;
   private nextRange: f32 = 0;
-  private leftPlaces: usize = allocateFloats(sweepFrames);
-  private rightPlaces: usize = allocateFloats(sweepFrames);
-  private nearest: Glide = new Glide();
-  private way: Glide = new Glide();
-  private back: Glide = new Glide();
-  private lift: Glide = new Glide();
-  private attacks: AttackLift = new AttackLift(this.rate);
-  private shares: LoopMix = new LoopMix();
+  private leftPlaces: usize = allocateFloats(lfoFrames);
+  private rightPlaces: usize = allocateFloats(lfoFrames);
+  private nearest: LinearRamp = new LinearRamp();
+  private way: LinearRamp = new LinearRamp();
+  private back: LinearRamp = new LinearRamp();
+  private lift: LinearRamp = new LinearRamp();
+  private attacks: TransientBoost = new TransientBoost(this.rate);
+  private shares: FeedbackMix = new FeedbackMix();
 
   clear(): void {
     super.clear();
@@ -65,15 +65,15 @@ export class ChorusFlanger extends SweptEffect {
       chorusDelay - chorusRange / 2 + isFlanger * (flangerDelay - chorusDelay + chorusRange / 2);
     const way = chorusRange + isFlanger * (flangerWay * range - chorusRange);
     const back = within(this.value(intensity) / 100, 0, 1) * 0.9 * (0.5 + 0.5 * isFlanger);
-    this.nearest.moveTo((nearest / 1000) * this.rate, fresh);
-    this.way.moveTo((way / 1000) * this.rate, fresh);
-    this.back.moveTo(back, fresh);
-    this.lift.moveTo(within(this.value(transience) / 100, 0, 1), fresh);
-    this.shares.moveTo(within(this.value(mix) / 100, 0, 1), back, 1, fresh);
+    this.nearest.rampTo((nearest / 1000) * this.rate, fresh);
+    this.way.rampTo((way / 1000) * this.rate, fresh);
+    this.back.rampTo(back, fresh);
+    this.lift.rampTo(within(this.value(transience) / 100, 0, 1), fresh);
+    this.shares.rampTo(within(this.value(mix) / 100, 0, 1), back, 1, fresh);
     // The current range limits the frequency of the chorus.
     const pace = within(this.value(speed), slowest, fastest);
     const calmPace = min(pace, mostMotion / max<f32>(chorusRange, 0.001));
-    this.sweep.setSpeed(calmPace + isFlanger * (pace - calmPace));
+    this.sweep.setFrequency(calmPace + isFlanger * (pace - calmPace));
     this.sweep.writeSine(this.leftPlaces, 0);
     this.sweep.writeSine(this.rightPlaces, 0.25);
     this.sweep.advance();
@@ -82,7 +82,7 @@ export class ChorusFlanger extends SweptEffect {
   /** Smooths the range of the chorus towards `widest`, or towards what its frequency allows. */
   private followRange(widest: f32): f32 {
     const wanted = min(widest, mostMotion / within(this.setting(speed), slowest, fastest));
-    const share: f32 = this.fresh ? 1 : <f32>sweepFrames / (settlingSeconds * this.rate);
+    const share: f32 = this.fresh ? 1 : <f32>lfoFrames / (settlingSeconds * this.rate);
     this.nextRange += share * (wanted - this.nextRange);
     this.chorusRange += share * (this.nextRange - this.chorusRange);
     return this.chorusRange;

@@ -1,8 +1,8 @@
 import { DelayLine, tapReach } from '../kit/delay-line';
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
-import { Glide } from '../kit/glide';
+import { LinearRamp } from '../kit/linear-ramp';
 import { within } from '../kit/range';
-import { Voice, VoiceSum } from '../modulation/voice';
+import { Voice, VoiceMix } from '../modulation/voice';
 import { SweptEffect } from './swept-effect';
 
 const voices = 0;
@@ -33,17 +33,17 @@ export class Chorus extends SweptEffect {
   private leftLine: DelayLine;
   private rightLine: DelayLine;
   private voices: StaticArray<Voice>;
-  private back: Glide = new Glide();
-  private dry: Glide = new Glide();
-  private wet: Glide = new Glide();
+  private back: LinearRamp = new LinearRamp();
+  private dry: LinearRamp = new LinearRamp();
+  private wet: LinearRamp = new LinearRamp();
   /** The crossfeed between the channels. */
-  private mixed: Glide = new Glide();
+  private mixed: LinearRamp = new LinearRamp();
   /** The number of voices, and their shortest delay, in frames. */
   private heard: i32 = 0;
   private latestCount: f32 = 0;
   private nearest: f32 = 0;
   private latest: f32 = 0;
-  private sum: VoiceSum = new VoiceSum();
+  private sum: VoiceMix = new VoiceMix();
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels);
@@ -74,7 +74,7 @@ export class Chorus extends SweptEffect {
       const voice = this.voices[i];
       // While the number of voices changes, the last one fades.
       const share = within(count - <f32>i, 0, 1);
-      voice.planDelay(middle - way / 2 + range * voice.turn, way, speed, fresh);
+      voice.planDelay(middle - way / 2 + range * voice.phase, way, speed, fresh);
       voice.planLevel(
         share,
         within(this.value(depth), 0, 15),
@@ -88,10 +88,10 @@ export class Chorus extends SweptEffect {
     const nearest = (middle - way / 2) * this.rate;
     this.nearest = fresh ? nearest : min(nearest, this.latest);
     this.latest = nearest;
-    this.back.moveTo(within(this.value(feedback) / 100, 0, 0.9) / count, fresh);
-    this.dry.moveTo(within(this.value(dry) / 100, 0, 2), fresh);
-    this.wet.moveTo(within(this.value(wet) / 100, 0, 2) / Mathf.sqrt(count), fresh);
-    this.mixed.moveTo(within(this.value(average), 0, 1) / 2, fresh);
+    this.back.rampTo(within(this.value(feedback) / 100, 0, 0.9) / count, fresh);
+    this.dry.rampTo(within(this.value(dry) / 100, 0, 2), fresh);
+    this.wet.rampTo(within(this.value(wet) / 100, 0, 2) / Mathf.sqrt(count), fresh);
+    this.mixed.rampTo(within(this.value(average), 0, 1) / 2, fresh);
   }
 
   protected renderPlanned(left: usize, right: usize, from: i32, count: i32): void {

@@ -1,5 +1,5 @@
+import { ConvolutionRoom, center, front, lfe, rear } from '../convolution/convolution-room';
 import { convolverLatency } from '../convolution/convolver';
-import { center, front, ImpulseRoom, lowest, rear } from '../convolution/impulse-room';
 import { decibelsToGain } from '../kit/decibels';
 import { addFloats, copyFloats, pointerTo } from '../kit/floats';
 import { Gain } from '../kit/gain';
@@ -45,7 +45,7 @@ const halfPower: f32 = Mathf.SQRT1_2;
  * stays, or mono sound would get none. The balance between front and back adds what the rear speakers would play.
  */
 export class ConvolutionReverb extends BlendEffect {
-  private room: ImpulseRoom;
+  private room: ConvolutionRoom;
   private surround: bool;
   /** The sends and returns of the centre and the LFE. */
   private centerIn: Gain = new Gain();
@@ -59,7 +59,7 @@ export class ConvolutionReverb extends BlendEffect {
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels, convolverLatency);
-    this.room = new ImpulseRoom(rate);
+    this.room = new ConvolutionRoom(rate);
     this.surround = channels >= surroundChannels;
   }
 
@@ -124,12 +124,12 @@ export class ConvolutionReverb extends BlendEffect {
     copyFloats(room.input(0), samples, count);
     copyFloats(room.input(1), other, count);
     this.send.apply(room.input(0), room.input(1), count);
-    this.front.apply(room.answer(front), room.answer(front + 1), count);
-    this.back.apply(room.answer(rear), room.answer(rear + 1), count);
+    this.front.apply(room.output(front), room.output(front + 1), count);
+    this.back.apply(room.output(rear), room.output(rear + 1), count);
     for (let side = min(2, this.channels) - 1; side >= 0; side--) {
       const own = side ? other : samples;
-      copyFloats(own, room.answer(front + side), count);
-      addFloats(own, room.answer(rear + side), count);
+      copyFloats(own, room.output(front + side), count);
+      addFloats(own, room.output(rear + side), count);
     }
   }
 
@@ -140,13 +140,13 @@ export class ConvolutionReverb extends BlendEffect {
       addFloats(room.input(side), samples + <usize>(rear + side) * stride, count);
     }
     this.sendToBoth(samples + <usize>center * stride, this.centerIn, count);
-    this.sendToBoth(samples + <usize>lowest * stride, this.lfeIn, count);
-    this.front.apply(room.answer(front), room.answer(front + 1), count);
-    this.centerOut.apply(room.answer(center), count);
-    this.lfeOut.apply(room.answer(lowest), count);
-    this.back.apply(room.answer(rear), room.answer(rear + 1), count);
+    this.sendToBoth(samples + <usize>lfe * stride, this.lfeIn, count);
+    this.front.apply(room.output(front), room.output(front + 1), count);
+    this.centerOut.apply(room.output(center), count);
+    this.lfeOut.apply(room.output(lfe), count);
+    this.back.apply(room.output(rear), room.output(rear + 1), count);
     for (let channel = 0; channel < surroundChannels; channel++) {
-      copyFloats(samples + <usize>channel * stride, room.answer(channel), count);
+      copyFloats(samples + <usize>channel * stride, room.output(channel), count);
     }
   }
 

@@ -54,8 +54,8 @@ export class DeEsser extends StereoEffect {
   }
 
   tune(frames: i32): void {
-    this.bandOnly.slideTo(this.onShare(mode), frames);
-    this.takenOnly.slideTo(this.onShare(sibilanceOnly), frames);
+    this.bandOnly.rampTo(this.onShare(mode), frames);
+    this.takenOnly.rampTo(this.onShare(sibilanceOnly), frames);
     const rest = this.slideFrames;
     const middle = within(this.setting(frequency), 1000, 16000);
     const reach = within(this.setting(bandwidth), 100, 10000) / 2;

@@ -77,7 +77,7 @@ export class Distortion extends BlendEffect {
     const share = <f64>smoothing / 100;
     writeShape(this.shaper.upper, upper, share, this.table(0), this.tableLength(0));
     writeShape(this.shaper.lower, lower, share, this.table(own), this.tableLength(own));
-    this.shaper.redraw();
+    this.shaper.updateCurves();
   }
 
   private shapeAt(choice: i32): i32 {

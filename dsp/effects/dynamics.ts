@@ -60,9 +60,9 @@ export class Dynamics extends StereoEffect {
   protected renderStereo(left: usize, right: usize, frames: i32): void {
     this.detector.measure(left, right, frames);
     this.compressor.process(left, right, this.detector, frames);
-    if (!this.expander.share.restsAt(0)) this.expander.process(left, right, this.detector, frames);
-    if (!this.gate.share.restsAt(0)) this.gate.process(left, right, this.detector, frames);
-    if (this.limiter.share.restsAt(0)) return;
+    if (!this.expander.share.isConstantAt(0)) this.expander.process(left, right, this.detector, frames);
+    if (!this.gate.share.isConstantAt(0)) this.gate.process(left, right, this.detector, frames);
+    if (this.limiter.share.isConstantAt(0)) return;
     this.limiterDetector.measure(left, right, frames);
     this.limiter.process(left, right, this.limiterDetector, frames);
   }
@@ -83,13 +83,13 @@ export class Dynamics extends StereoEffect {
       within(this.value(knee), 0, 24),
     );
     this.compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
-    this.compressor.makeup.slideTo(within(this.value(makeup), -30, 30), frames);
-    this.compressor.share.slideTo(this.onShare(compressorOn), frames);
+    this.compressor.makeup.rampTo(within(this.value(makeup), -30, 30), frames);
+    this.compressor.share.rampTo(this.onShare(compressorOn), frames);
   }
 
   private tuneExpander(frames: i32): void {
-    if (this.expander.share.restsAt(0)) this.expander.restart();
-    this.expander.share.slideTo(this.onShare(expanderOn), frames);
+    if (this.expander.share.isConstantAt(0)) this.expander.restart();
+    this.expander.share.rampTo(this.onShare(expanderOn), frames);
     this.expander.curve.set(
       within(this.value(expanderThreshold), -80, 0),
       within(this.value(expanderRatio), 1, 30),
@@ -99,8 +99,8 @@ export class Dynamics extends StereoEffect {
   }
 
   private tuneGate(frames: i32): void {
-    if (this.gate.share.restsAt(0)) this.gate.restart();
-    this.gate.share.slideTo(this.onShare(gateOn), frames);
+    if (this.gate.share.isConstantAt(0)) this.gate.restart();
+    this.gate.share.rampTo(this.onShare(gateOn), frames);
     this.gate.set(
       within(this.value(gateThreshold), -80, 0),
       within(this.value(gateAttack), 0, 100),
@@ -110,11 +110,11 @@ export class Dynamics extends StereoEffect {
   }
 
   private tuneLimiter(frames: i32): void {
-    if (this.limiter.share.restsAt(0)) {
+    if (this.limiter.share.isConstantAt(0)) {
       this.limiterDetector.restart();
       this.limiter.restart();
     }
-    this.limiter.share.slideTo(this.onShare(limiterOn), frames);
+    this.limiter.share.rampTo(this.onShare(limiterOn), frames);
     this.limiter.curve.setLimit(within(this.value(limiterThreshold), -30, 0));
     this.limiter.setTimes(0, within(this.value(limiterRelease), 0, 1000));
   }

@@ -1,11 +1,11 @@
 import { decibelsToGain } from '../kit/decibels';
 import { floatAt, setFloat } from '../kit/floats';
-import { Glide } from '../kit/glide';
+import { Lfo, lfoFrames } from '../kit/lfo';
+import { LinearRamp } from '../kit/linear-ramp';
 import { allocateFloats } from '../kit/memory';
 import { within } from '../kit/range';
-import { Sweep, sweepFrames } from '../kit/sweep';
 import { Comb } from '../modulation/comb';
-import { LoopMix } from '../modulation/loop-mix';
+import { FeedbackMix } from '../modulation/feedback-mix';
 import { SweptEffect } from './swept-effect';
 
 const initialDelay = 0;
@@ -28,23 +28,23 @@ const longestDelay: f32 = 20;
 export class Flanger extends SweptEffect {
   private left: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
   private right: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
-  private sweep: Sweep = new Sweep(this.rate);
+  private sweep: Lfo = new Lfo(this.rate);
   /** The position of both channels between the initial delay, 0, and the final one, 1. */
-  private leftPlaces: usize = allocateFloats(sweepFrames);
-  private rightPlaces: usize = allocateFloats(sweepFrames);
-  private leftLines: usize = allocateFloats(sweepFrames);
-  private rightLines: usize = allocateFloats(sweepFrames);
+  private leftPlaces: usize = allocateFloats(lfoFrames);
+  private rightPlaces: usize = allocateFloats(lfoFrames);
+  private leftLines: usize = allocateFloats(lfoFrames);
+  private rightLines: usize = allocateFloats(lfoFrames);
   /** The shape of the sweep: 1 for a sine, 0 for a triangle. */
-  private curve: Glide = new Glide();
+  private curve: LinearRamp = new LinearRamp();
   /** The phase offset of the right channel, in cycles. */
   private ahead: f64 = 0;
   /** In frames. */
-  private initial: Glide = new Glide();
-  private final: Glide = new Glide();
-  private back: Glide = new Glide();
-  private sign: Glide = new Glide();
-  private mirror: Glide = new Glide();
-  private shares: LoopMix = new LoopMix();
+  private initial: LinearRamp = new LinearRamp();
+  private final: LinearRamp = new LinearRamp();
+  private back: LinearRamp = new LinearRamp();
+  private sign: LinearRamp = new LinearRamp();
+  private mirror: LinearRamp = new LinearRamp();
+  private shares: FeedbackMix = new FeedbackMix();
 
   clear(): void {
     super.clear();
@@ -56,19 +56,19 @@ export class Flanger extends SweptEffect {
   protected plan(): void {
     const fresh = this.fresh;
     const back = within(this.value(feedback) / 100, 0, 0.95);
-    this.initial.moveTo(this.frames(initialDelay), fresh);
-    this.final.moveTo(this.frames(finalDelay), fresh);
-    this.back.moveTo(back, fresh);
-    this.sign.moveTo(1 - 2 * within(this.value(inverted), 0, 1), fresh);
-    this.mirror.moveTo(within(this.value(special), 0, 1), fresh);
+    this.initial.rampTo(this.frames(initialDelay), fresh);
+    this.final.rampTo(this.frames(finalDelay), fresh);
+    this.back.rampTo(back, fresh);
+    this.sign.rampTo(1 - 2 * within(this.value(inverted), 0, 1), fresh);
+    this.mirror.rampTo(within(this.value(special), 0, 1), fresh);
     const level = decibelsToGain(within(this.value(gain), -20, 12));
-    this.shares.moveTo(within(this.value(mix) / 100, 0, 1), back, level, fresh);
-    this.sweep.setSpeed(within(this.value(speed), 0.01, 60));
+    this.shares.rampTo(within(this.value(mix) / 100, 0, 1), back, level, fresh);
+    this.sweep.setFrequency(within(this.value(speed), 0.01, 60));
     const ahead = within(this.value(phasing), 0, 360) / 360;
-    this.curve.moveTo(within(this.value(sinusoidal), 0, 1), fresh);
+    this.curve.rampTo(within(this.value(sinusoidal), 0, 1), fresh);
     this.sweep.writeSine(this.leftPlaces);
     this.sweep.writeSine(this.rightPlaces, fresh ? ahead : this.ahead, ahead);
-    if (!this.curve.restsAt(1)) this.straighten(fresh ? ahead : this.ahead, ahead);
+    if (!this.curve.isConstantAt(1)) this.straighten(fresh ? ahead : this.ahead, ahead);
     this.ahead = ahead;
     this.sweep.advance();
   }
@@ -77,7 +77,7 @@ export class Flanger extends SweptEffect {
   private straighten(before: f64, after: f64): void {
     this.sweep.writeTriangle(this.leftLines);
     this.sweep.writeTriangle(this.rightLines, before, after);
-    for (let i = 0; i < sweepFrames; i++) {
+    for (let i = 0; i < lfoFrames; i++) {
       const curve = this.curve.next();
       blend(this.leftPlaces, this.leftLines, i, curve);
       blend(this.rightPlaces, this.rightLines, i, curve);
@@ -104,8 +104,8 @@ export class Flanger extends SweptEffect {
       let leftCopy = this.left.next(leftSample, start + way * leftPlace, back, sign);
       let rightCopy = this.right.next(rightSample, start + way * rightPlace, back, sign);
       if (mirror != 0) {
-        leftCopy -= mirror * this.left.past(start + way * (1 - leftPlace));
-        rightCopy -= mirror * this.right.past(start + way * (1 - rightPlace));
+        leftCopy -= mirror * this.left.read(start + way * (1 - leftPlace));
+        rightCopy -= mirror * this.right.read(start + way * (1 - rightPlace));
       }
       setFloat(left, i, dry * leftSample + wet * leftCopy);
       setFloat(right, i, dry * rightSample + wet * rightCopy);

@@ -92,7 +92,7 @@ export class GuitarSuite extends BlendEffect {
       this.drawnPedal = type;
       writePedal(this.pedal.upper, type, 0);
       writePedal(this.pedal.lower, type, 1);
-      this.pedal.redraw();
+      this.pedal.updateCurves();
     }
     tunePedal(this.tone, this.design, type, rest);
     const drive = pedalDrive(type, within(this.setting(distortion) / 100, 0, 1));

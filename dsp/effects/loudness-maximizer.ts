@@ -27,8 +27,8 @@ export class LoudnessMaximizer extends StereoEffect {
   }
 
   tune(frames: i32): void {
-    if (this.lift.share.restsAt(0)) this.lift.restart();
-    this.lift.share.slideTo(within(this.value(lowBoost) / 100, 0, 1), frames);
+    if (this.lift.share.isConstantAt(0)) this.lift.restart();
+    this.lift.share.rampTo(within(this.value(lowBoost) / 100, 0, 1), frames);
     // The true-peak detector uses up part of the lookahead, which is too short for it at low rates.
     const rest = this.latency() - truePeakDelay;
     if (rest > 0) this.limiter.set(rest, true, true);
@@ -42,7 +42,7 @@ export class LoudnessMaximizer extends StereoEffect {
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
-    if (!this.lift.share.restsAt(0)) this.lift.process(left, right, frames);
+    if (!this.lift.share.isConstantAt(0)) this.lift.process(left, right, frames);
     this.limiter.process(left, right - left, frames);
   }
 }

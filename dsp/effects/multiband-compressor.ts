@@ -109,7 +109,7 @@ export class MultibandCompressor extends StereoEffect {
       }
     }
     this.level.applyToAll(left, right - left, 2, frames);
-    if (!this.softLimiter.share.restsAt(0)) {
+    if (!this.softLimiter.share.isConstantAt(0)) {
       this.softDetector.measure(left, right, frames);
       this.softLimiter.process(left, right, this.softDetector, frames);
     }
@@ -138,8 +138,8 @@ export class MultibandCompressor extends StereoEffect {
       within(this.value(first + attack), 0, 500),
       within(this.value(first + release), 0, 5000),
     );
-    compressor.share.slideTo(works, frames);
-    compressor.makeup.slideTo(works * within(this.value(first + gain), -18, 18), frames);
+    compressor.share.rampTo(works, frames);
+    compressor.makeup.rampTo(works * within(this.value(first + gain), -18, 18), frames);
     band.detector.set(0, this.onShare(link));
   }
 
@@ -149,12 +149,12 @@ export class MultibandCompressor extends StereoEffect {
     const margin = within(this.value(limiterMargin), -30, 0);
     const lift = max<f32>(0, margin - within(this.value(limiterThreshold), -30, 0));
     this.level.slideToDecibels(within(this.value(outputGain), -18, 18) + on * lift, frames);
-    if (this.softLimiter.share.restsAt(0)) {
+    if (this.softLimiter.share.isConstantAt(0)) {
       this.softDetector.restart();
       this.softLimiter.restart();
     }
     const release = within(this.value(limiterRelease), 10, 1000);
-    this.softLimiter.share.slideTo(soft, frames);
+    this.softLimiter.share.rampTo(soft, frames);
     this.softLimiter.curve.setLimit(margin);
     this.softLimiter.setTimes(within(this.value(limiterAttack), 0, longestAttack), release);
     this.softDetector.set(0, this.onShare(link));

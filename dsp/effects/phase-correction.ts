@@ -65,7 +65,7 @@ export class PhaseCorrection extends SpectralEffect {
     return this.latency() / 2;
   }
 
-  fillingTime(): i32 {
+  latencyFrames(): i32 {
     // Shifts can hold sound back for half as long again.
     return this.latency() + this.latency() / 2;
   }
@@ -106,7 +106,10 @@ export class PhaseCorrection extends SpectralEffect {
     if (this.channels < 2) return;
     const finder = this.finders[this.setOf(frames)];
     if (part == 0) {
-      finder.listen(frames, <f32>Math.exp((-1000 * <f64>frames.hop) / (this.rate * this.value(resolution))));
+      finder.addFrame(
+        frames,
+        <f32>Math.exp((-1000 * <f64>frames.hop) / (this.rate * this.value(resolution))),
+      );
       finder.search(frames, frames.size / 2 - 1);
       return;
     }

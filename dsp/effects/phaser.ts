@@ -1,11 +1,11 @@
 import { decibelsToGain } from '../kit/decibels';
 import { ease } from '../kit/ease';
 import { floatAt, setFloat } from '../kit/floats';
-import { Glide } from '../kit/glide';
+import { Lfo } from '../kit/lfo';
+import { LinearRamp } from '../kit/linear-ramp';
 import { allocate } from '../kit/memory';
 import { within } from '../kit/range';
-import { Sweep } from '../kit/sweep';
-import { LoopMix } from '../modulation/loop-mix';
+import { FeedbackMix } from '../modulation/feedback-mix';
 import { SweptEffect } from './swept-effect';
 
 const stages = 0;
@@ -38,15 +38,15 @@ const inaudible = f64x2.splat(1e-30);
  * channels are processed in parallel, in 64 bits.
  */
 export class Phaser extends SweptEffect {
-  private sweep: Sweep = new Sweep(this.rate);
+  private sweep: Lfo = new Lfo(this.rate);
   /** The state of each stage. */
   private states: usize = allocate(16 * mostStages);
   /** The coefficient of all all-pass stages, left and right. */
-  private leftPass: Glide = new Glide();
-  private rightPass: Glide = new Glide();
-  private back: Glide = new Glide();
-  private shares: LoopMix = new LoopMix();
-  private stages: Glide = new Glide();
+  private leftPass: LinearRamp = new LinearRamp();
+  private rightPass: LinearRamp = new LinearRamp();
+  private back: LinearRamp = new LinearRamp();
+  private shares: FeedbackMix = new FeedbackMix();
+  private stages: LinearRamp = new LinearRamp();
   /** Frames of silence until the ringing is damped. */
   private ringing: i32 = 0;
   private damping: v128 = f64x2.splat(Math.exp(-1 / (dampSeconds * this.rate)));
@@ -61,24 +61,24 @@ export class Phaser extends SweptEffect {
     const strength = within(this.value(intensity) / 100, 0, 1);
     const back = strength * within(this.value(feedback) / 100, -0.9, 0.9);
     const level = decibelsToGain(within(this.value(gain), -20, 12));
-    this.back.moveTo(back, this.fresh);
-    this.shares.moveTo(strength * within(this.value(mix) / 100, 0, 1), back, level, this.fresh);
+    this.back.rampTo(back, this.fresh);
+    this.shares.rampTo(strength * within(this.value(mix) / 100, 0, 1), back, level, this.fresh);
     const count = within(this.value(stages), 2, <f32>mostStages);
     const whole = Mathf.floor(count);
-    this.stages.moveTo(whole + ease(count - whole), this.fresh);
-    this.sweep.setSpeed(within(this.value(speed), 0.01, 10));
+    this.stages.rampTo(whole + ease(count - whole), this.fresh);
+    this.sweep.setFrequency(within(this.value(speed), 0.01, 10));
     const ahead = within(this.value(phaseDifference), -180, 180) / 360;
     if (this.fresh) {
-      this.leftPass.moveTo(this.passAt(0), true);
-      this.rightPass.moveTo(this.passAt(ahead), true);
+      this.leftPass.rampTo(this.passAt(0), true);
+      this.rightPass.rampTo(this.passAt(ahead), true);
     }
     for (let state = this.states; state < this.states + 16 * mostStages; state += 16) {
       const kept = v128.load(state);
       v128.store(state, v128.and(kept, f64x2.ge(f64x2.abs(kept), inaudible)));
     }
     this.sweep.advance();
-    this.leftPass.moveTo(this.passAt(0), false);
-    this.rightPass.moveTo(this.passAt(ahead), false);
+    this.leftPass.rampTo(this.passAt(0), false);
+    this.rightPass.rampTo(this.passAt(ahead), false);
   }
 
   /** The all-pass coefficient at the current position of the sweep, from -1 to 1. */

@@ -44,7 +44,7 @@ export class ScientificFilter extends SizedEffect {
     return 0;
   }
 
-  fillingTime(): i32 {
+  latencyFrames(): i32 {
     const edge = within(this.setting(cutoff), 10, 20000);
     const width = abs(within(this.setting(highCutoff), 10, 20000) - edge);
     const seconds = settlingPeriods / (<i32>this.setting(mode) < bandPass ? edge : max<f32>(1, width));

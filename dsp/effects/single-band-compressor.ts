@@ -30,7 +30,7 @@ export class SingleBandCompressor extends StereoEffect {
       within(this.value(knee), 0, 24),
     );
     compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
-    compressor.makeup.slideTo(within(this.value(outputGain), -30, 30), frames);
+    compressor.makeup.rampTo(within(this.value(outputGain), -30, 30), frames);
     this.detector.set(this.onShare(detection), this.onShare(link));
   }
 

@@ -1,12 +1,12 @@
-import { Handover, TwoSets } from '../kit/handover';
+import { CrossfadedSets, Crossfader } from '../kit/crossfader';
 import { Effect } from './effect';
 
 /**
  * An effect with frames whose size can't change while they run. It has two sets of them, and crossfades to the other
  * one when a parameter changes the size.
  */
-export abstract class SizedEffect extends Effect implements TwoSets {
-  private handover: Handover = new Handover(this.channels, this.rate);
+export abstract class SizedEffect extends Effect implements CrossfadedSets {
+  private handover: Crossfader = new Crossfader(this.channels, this.rate);
 
   /** The length of a frame in samples. By default, it is the latency, too. */
   protected abstract frameSize(): i32;
@@ -21,7 +21,7 @@ export abstract class SizedEffect extends Effect implements TwoSets {
     return this.frameSize();
   }
 
-  fillingTime(): i32 {
+  latencyFrames(): i32 {
     return this.latency();
   }
 

@@ -1,5 +1,5 @@
 import { pointerTo } from '../kit/floats';
-import { sweepFrames } from '../kit/sweep';
+import { lfoFrames } from '../kit/lfo';
 import { StereoEffect } from './stereo-effect';
 
 /** An effect with slow modulation, which is computed for 32 frames at a time, whatever the length of blocks. */
@@ -30,9 +30,9 @@ export abstract class SweptEffect extends StereoEffect {
         this.plan();
         this.fresh = false;
       }
-      const count = min(frames, sweepFrames - this.done);
+      const count = min(frames, lfoFrames - this.done);
       this.renderPlanned(left, right, this.done, count);
-      this.done = (this.done + count) % sweepFrames;
+      this.done = (this.done + count) % lfoFrames;
       left = pointerTo(left, count);
       right = pointerTo(right, count);
       frames -= count;

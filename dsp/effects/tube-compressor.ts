@@ -50,9 +50,9 @@ export class TubeCompressor extends StereoEffect {
     this.compressor.curve.set(within(this.value(threshold), -60, 0), within(this.value(ratio), 1, 30), knee);
     this.compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
     const factor = max(leastDrive, decibelsToGain(within(this.value(drive), 0, 24)) - 1);
-    this.drive.slideTo(factor, frames);
+    this.drive.rampTo(factor, frames);
     this.unevenness = within(this.value(character) / 100, 0, 1) * min<f32>(1, factor);
-    this.makeup.slideTo(Mathf.sqrt(1 + factor * factor * usualPeak * usualPeak), frames);
+    this.makeup.rampTo(Mathf.sqrt(1 + factor * factor * usualPeak * usualPeak), frames);
     this.level.slideToDecibels(within(this.value(outputGain), -30, 30), frames);
   }
 

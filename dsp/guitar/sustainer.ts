@@ -3,17 +3,17 @@ import { pointerTo } from '../kit/floats';
 const attackSeconds: f32 = 0.004;
 const releaseSeconds: f32 = 0.16;
 
-/** The level at which the sustainer neither lifts nor lowers: -14 dB, where a guitar plays. */
-const restingPower: f32 = 0.02;
+/** The power at which the gain is 1: -14 dB, the usual level of a guitar. */
+const unityPower: f32 = 0.02;
 
-/** A guitar's compressor: it turns down what is loud and lifts what rings on, 4 to 1, with a wide knee. */
+/** A guitar compressor with a ratio of 4 to 1 and a soft knee. Lifts decaying notes. */
 export class Sustainer {
   private power: f32 = 0;
   private attack: f32;
   private release: f32;
-  /** How much of the power counts against the knee, which is at 1. */
-  private weight: f32 = 0;
-  private lift: f32 = 1;
+  /** The gain of the power before the knee, which is at 1. */
+  private inputGain: f32 = 0;
+  private makeUpGain: f32 = 1;
 
   constructor(rate: f32) {
     this.attack = 1 - Mathf.exp(-1 / (attackSeconds * rate));
@@ -24,22 +24,22 @@ export class Sustainer {
     this.power = 0;
   }
 
-  /** From 0, where nothing happens, to 1, where the knee lies at -40 dB. */
+  /** Sets the amount from 0, which is off, to 1, where the knee is at -40 dB. */
   set amount(share: f32) {
-    this.weight = share * share * 10000;
-    this.lift = 1 / compressed(restingPower * this.weight);
+    this.inputGain = share * share * 10000;
+    this.makeUpGain = 1 / compressionGain(unityPower * this.inputGain);
   }
 
-  /** Changes both channels in place, by the louder one. */
+  /** Processes both channels in place. The louder one sets the gain. */
   process(left: usize, right: usize, count: i32): void {
-    const weight = this.weight;
+    const weight = this.inputGain;
     let power = this.power;
     for (const end = pointerTo(left, count); left < end; left += 4, right += 4) {
       const l = load<f32>(left);
       const r = load<f32>(right);
       const loudest = max(l * l, r * r);
       power += (loudest > power ? this.attack : this.release) * (loudest - power);
-      const gain = this.lift * compressed(power * weight);
+      const gain = this.makeUpGain * compressionGain(power * weight);
       store<f32>(left, l * gain);
       store<f32>(right, r * gain);
     }
@@ -47,8 +47,8 @@ export class Sustainer {
   }
 }
 
-/** The gain for a power as a multiple of the knee's: (1 + power) ^ -3/8, which is 4 to 1 far above it. */
-function compressed(power: f32): f32 {
+/** Returns the gain for a power relative to the knee: (1 + power) ^ -3/8, which approaches 4 to 1. */
+function compressionGain(power: f32): f32 {
   const fourth = sqrt<f32>(sqrt<f32>(1 + power));
   return 1 / (fourth * sqrt<f32>(fourth));
 }

@@ -9,7 +9,7 @@ export class History {
 
   constructor(
     private reach: i32,
-    private longest: i32,
+    private maxCount: i32,
   ) {
     this.first = allocateFloats(this.length + 4);
     this.next = pointerTo(this.first, reach);
@@ -18,7 +18,7 @@ export class History {
 
   /** Has room for several blocks, so that samples rarely have to be moved to its beginning. */
   private get length(): i32 {
-    return 2 * this.reach + 4 * this.longest;
+    return 2 * this.reach + 4 * this.maxCount;
   }
 
   /** Restarts with a shorter reach, which saves space in the processor's cache. */

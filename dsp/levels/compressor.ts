@@ -38,7 +38,8 @@ export class Compressor {
     const rightGains = this.gains.right;
     this.reduction.note(-min(floatAt(leftGains, frames - 1), floatAt(rightGains, frames - 1)));
     // Most tracks are quiet most of the time.
-    const isIdle = this.makeup.restsAt(0) && areAllZero(leftGains, frames) && areAllZero(rightGains, frames);
+    const isIdle =
+      this.makeup.isConstantAt(0) && areAllZero(leftGains, frames) && areAllZero(rightGains, frames);
     if (!isIdle) {
       this.finish(leftGains, frames);
       if (rightGains != leftGains) this.finish(rightGains, frames);

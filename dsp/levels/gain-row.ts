@@ -6,7 +6,7 @@ import { Ramp } from './ramp';
 
 /** Scales gains in dB by `share`, and adds `more` dB. */
 export function scaleDecibels(gains: usize, count: i32, share: Ramp, more: Ramp): void {
-  if (share.restsAt(1) && more.restsAt(0)) return;
+  if (share.isConstantAt(1) && more.isConstantAt(0)) return;
   for (let i = 0; i < count; i += 4) {
     const place = gains + pointerTo(0, i);
     v128.store(place, f32x4.add(f32x4.mul(v128.load(place), share.at(i)), more.at(i)));

@@ -1,4 +1,4 @@
-const lanes = f32x4(1, 2, 3, 4);
+const laneOffsets = f32x4(1, 2, 3, 4);
 
 /** A linear ramp, read for four frames at a time. */
 export class Ramp {
@@ -7,19 +7,19 @@ export class Ramp {
   constructor(private value: f32) {}
 
   /** Reaches `target` in `frames` frames, or at once if that is 0. */
-  slideTo(target: f32, frames: i32): void {
+  rampTo(target: f32, frames: i32): void {
     this.slope = frames > 0 ? (target - this.value) / <f32>frames : 0;
     if (frames == 0) this.value = target;
   }
 
   /** Whether it is steady at `value`. */
-  restsAt(value: f32): bool {
+  isConstantAt(value: f32): bool {
     return this.value == value && this.slope == 0;
   }
 
   /** The values of four frames, the first of which is `frame` frames from now. */
   at(frame: i32): v128 {
-    const frames = f32x4.add(lanes, f32x4.splat(<f32>frame));
+    const frames = f32x4.add(laneOffsets, f32x4.splat(<f32>frame));
     return f32x4.add(f32x4.splat(this.value), f32x4.mul(f32x4.splat(this.slope), frames));
   }
 

@@ -1,18 +1,18 @@
-import { Handover, TwoSets } from '../kit/handover';
+import { CrossfadedSets, Crossfader } from '../kit/crossfader';
 import { longestTime } from '../kit/lookahead';
 import { Limiter, truePeakDelay } from './limiter';
 
 /** A limiter whose lookahead can change during playback. */
-export class LiveLimiter implements TwoSets {
+export class LiveLimiter implements CrossfadedSets {
   private limiters: StaticArray<Limiter> = new StaticArray<Limiter>(2);
-  private handover: Handover;
+  private handover: Crossfader;
   private lookahead: i32 = 0;
   private linked: bool = true;
   private betweenSamples: bool = false;
 
   /** `longestAhead` is the longest lookahead, in ms. */
   constructor(rate: f32, channels: i32, longestAhead: f32 = longestTime) {
-    this.handover = new Handover(channels, rate);
+    this.handover = new Crossfader(channels, rate);
     for (let set = 0; set < 2; set++) this.limiters[set] = new Limiter(rate, channels, longestAhead);
   }
 
@@ -45,7 +45,7 @@ export class LiveLimiter implements TwoSets {
     this.limiters[set].restart(this.lookahead, this.linked, this.betweenSamples);
   }
 
-  fillingTime(): i32 {
+  latencyFrames(): i32 {
     return this.lookahead + (this.betweenSamples ? truePeakDelay : 0);
   }
 

@@ -1,6 +1,6 @@
 import { LiveWaveshaper } from '../distortion/live-waveshaper';
 import { diodeKnee, shapeOf, softSaturate, tubeWarmth } from '../distortion/shapes';
-import { allLevels, levelInput } from '../distortion/transfer-curve';
+import { levelCount, levelInput } from '../distortion/transfer-curve';
 import { decibelsToGain } from '../kit/decibels';
 import { FilterDesign } from '../kit/filter-design';
 import { addFloats, copyFloats, pointerTo, setFloat } from '../kit/floats';
@@ -9,20 +9,20 @@ import { History } from '../kit/history';
 import { allocateFloats } from '../kit/memory';
 import { Sections } from '../kit/sections';
 
-/** How late the excited sound comes, in frames. */
+/** The latency in frames. */
 export const exciterLatency: i32 = 23;
 
-/** A row for each mode: where its band begins in Hz, its drive in dB, and the shapes of both half-waves. */
+/** A row for each mode: the lower limit of its band in Hz, its drive in dB, and the shapes of both half-waves. */
 // biome-ignore format: a table
 const modes: StaticArray<i32> = [
   3200, 24, diodeKnee,    diodeKnee,    // Retro: hard and bright
   1800, 18, softSaturate, softSaturate, // Tape: soft and broad
   2400, 20, tubeWarmth,   softSaturate, // Tube: uneven half-waves, which add even overtones
 ];
-const fields: i32 = 4;
+const columns: i32 = 4;
 export const lastMode: i32 = 2;
 
-/** Adds a saturated copy of the upper spectrum, whose new overtones bring out detail. */
+/** Adds a saturated copy of the high frequencies. Its harmonics emphasize detail. */
 export class Exciter {
   private shaper: LiveWaveshaper;
   private design: FilterDesign;
@@ -30,11 +30,11 @@ export class Exciter {
   private level: Gain = new Gain();
   private leftDelay: History;
   private rightDelay: History;
-  private copies: usize;
+  private wet: usize;
   private mode: i32 = -1;
-  private resting: bool = true;
+  private isBypassed: bool = true;
 
-  /** Takes up to `piece` frames at a time. */
+  /** `piece` is the maximum number of frames per call. */
   constructor(
     rate: f32,
     private piece: i32,
@@ -43,7 +43,7 @@ export class Exciter {
     this.design = new FilterDesign(rate);
     this.leftDelay = new History(exciterLatency, piece);
     this.rightDelay = new History(exciterLatency, piece);
-    this.copies = allocateFloats(2 * piece);
+    this.wet = allocateFloats(2 * piece);
   }
 
   clear(): void {
@@ -53,37 +53,35 @@ export class Exciter {
     this.rightDelay.clear();
   }
 
-  /**
-   * Moves to an amount from 0 to 1 in `frames` frames, or at once. A new mode fades in within `rest` frames.
-   */
+  /** Sets the amount from 0 to 1 after a ramp of `frames` frames. A new mode is crossfaded within `rest` frames. */
   tune(mode: i32, amount: f32, frames: i32, rest: i32): void {
-    const row = fields * mode;
+    const row = columns * mode;
     const drive = decibelsToGain(<f32>modes[row + 1]);
     if (mode != this.mode) {
       this.mode = mode;
-      for (let i = 0; i < allLevels; i++) {
+      for (let i = 0; i < levelCount; i++) {
         const input = <f64>levelInput(i);
         setFloat(this.shaper.upper, i, <f32>shapeOf(modes[row + 2], input) / drive);
         setFloat(this.shaper.lower, i, <f32>shapeOf(modes[row + 3], input) / drive);
       }
-      this.shaper.redraw();
+      this.shaper.updateCurves();
     }
     this.shaper.tune(drive, 0, rest);
     this.design.highpass(this.band.at(0), modes[row], Math.SQRT1_2, rest);
     this.level.slideTo(amount, frames);
     const resting = amount == 0 && frames == 0;
-    if (this.resting && !resting) {
+    if (this.isBypassed && !resting) {
       this.shaper.clear();
       this.band.clear();
     }
-    this.resting = resting;
+    this.isBypassed = resting;
   }
 
-  /** Changes both channels in place. */
+  /** Processes both channels in place. */
   process(left: usize, right: usize, frames: i32): void {
-    const leftCopy = this.copies;
+    const leftCopy = this.wet;
     const rightCopy = pointerTo(leftCopy, this.piece);
-    if (!this.resting) {
+    if (!this.isBypassed) {
       copyFloats(leftCopy, left, frames);
       copyFloats(rightCopy, right, frames);
       this.band.process(leftCopy, rightCopy, frames);
@@ -92,7 +90,7 @@ export class Exciter {
     }
     delay(this.leftDelay, left, frames);
     delay(this.rightDelay, right, frames);
-    if (this.resting) return;
+    if (this.isBypassed) return;
     addFloats(left, leftCopy, frames);
     addFloats(right, rightCopy, frames);
   }

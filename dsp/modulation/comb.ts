@@ -1,14 +1,14 @@
 import { DelayLine } from '../kit/delay-line';
 import { MovingTap } from '../kit/moving-tap';
 
-/** One channel's delay that feeds on itself and may shrink to nothing. */
+/** A feedback comb filter for one channel. Its delay can be as short as 0. */
 export class Comb {
   private line: DelayLine;
   private tap: MovingTap = new MovingTap();
   private last: f32 = 0;
 
-  constructor(longest: i32) {
-    this.line = new DelayLine(longest);
+  constructor(maxDelay: i32) {
+    this.line = new DelayLine(maxDelay);
   }
 
   clear(): void {
@@ -16,24 +16,24 @@ export class Comb {
     this.last = 0;
   }
 
-  /** Takes one sample and answers what comes back after `delay` frames, times `sign`. */
+  /** Processes a sample. Returns the delayed signal times `sign`. */
   next(sample: f32, delay: f32, feedback: f32, sign: f32): f32 {
-    let back: f32;
+    let delayed: f32;
     if (delay >= 1) {
       this.tap.aim(delay);
-      back = sign * this.tap.read(this.line);
+      delayed = sign * this.tap.read(this.line);
     } else {
-      // Within the sample that is just being made: what comes back is part of itself.
-      const own: f32 = 1 - delay;
-      back = (sign * (own * sample + delay * this.last)) / (1 - sign * own * feedback);
+      // The delayed signal contains part of the current sample, so the loop without delay is solved for it.
+      const currentShare: f32 = 1 - delay;
+      delayed = (sign * (currentShare * sample + delay * this.last)) / (1 - sign * currentShare * feedback);
     }
-    this.last = sample + feedback * back;
+    this.last = sample + feedback * delayed;
     this.line.push(this.last);
-    return back;
+    return delayed;
   }
 
-  /** What lies `delay` frames back from the sample just taken. */
-  past(delay: f32): f32 {
+  /** Reads the signal `delay` frames before the latest sample. */
+  read(delay: f32): f32 {
     this.tap.aim(delay + 1);
     return this.tap.read(this.line);
   }

@@ -1,99 +1,101 @@
 import { DelayLine } from '../kit/delay-line';
 import { clearFloats, floatAt, setFloat } from '../kit/floats';
-import { Glide } from '../kit/glide';
+import { Lfo, lfoFrames } from '../kit/lfo';
+import { LinearRamp } from '../kit/linear-ramp';
 import { allocateFloats } from '../kit/memory';
 import { MovingTap } from '../kit/moving-tap';
 import { onePoleShare } from '../kit/one-pole';
-import { Sweep, sweepFrames } from '../kit/sweep';
 
-/** Where voices stand between the sides, the first ones furthest out. */
-const seats = memory.data<f32>([-1, 1, -0.4, 0.4, -0.7, 0.7, -0.15, 0.15]);
+/** The pan positions of the voices. */
+const panPositions = memory.data<f32>([-1, 1, -0.4, 0.4, -0.7, 0.7, -0.15, 0.15]);
 
-/** Steps of this size round a circle never fall on each other. */
-const goldenStep = 0.6180339887498949;
+/** Multiples of the golden ratio give each voice a phase of its own. */
+const goldenRatio = 0.6180339887498949;
 
-/** How much later a sound from the side reaches the far ear, and what the head lets through to it. */
-const earDistance: f32 = 0.00065;
-const shadowEdge: f32 = 2500;
+/**
+ * The interaural time difference of sound from the side in seconds, and the low-pass cutoff of the head shadow in Hz.
+ */
+const interauralDelay: f32 = 0.00065;
+const headShadowCutoff: f32 = 2500;
 
-/** Keeps what has faded away from numbers so small that computing with them is slow. */
-const barely: f32 = 1e-20;
+/** Prevents denormals, which are slow to compute with. */
+const denormalGuard: f32 = 1e-20;
 
-/** One of a chorus' voices: a delayed copy whose pitch and level waver, at a place between the sides. */
+/** A voice of a chorus: a delayed copy with modulated pitch, level and pan position. */
 export class Voice {
-  /** From 0 to 1 on its own way, which sets it apart from the other voices. */
-  readonly turn: f32;
-  private seat: f32;
-  private delaySweep: Sweep;
-  private levelSweep: Sweep;
-  /** In frames, as are the lags behind it of the ears. */
-  private delays: usize = allocateFloats(sweepFrames);
-  private leftLag: Glide = new Glide();
-  private rightLag: Glide = new Glide();
-  private leftGain: Glide = new Glide();
-  private rightGain: Glide = new Glide();
-  private level: Glide = new Glide();
-  private nearest: Glide = new Glide();
-  private way: Glide = new Glide();
+  /** The initial phase of its oscillators, in cycles. */
+  readonly phase: f32;
+  private panPosition: f32;
+  private delayLfo: Lfo;
+  private levelLfo: Lfo;
+  /** The delays of the next frames, and the additional ones of each ear, in frames. */
+  private delays: usize = allocateFloats(lfoFrames);
+  private leftLag: LinearRamp = new LinearRamp();
+  private rightLag: LinearRamp = new LinearRamp();
+  private leftGain: LinearRamp = new LinearRamp();
+  private rightGain: LinearRamp = new LinearRamp();
+  private level: LinearRamp = new LinearRamp();
+  private minDelay: LinearRamp = new LinearRamp();
+  private delayRange: LinearRamp = new LinearRamp();
   private tap: MovingTap = new MovingTap();
   private leftShadow: f32 = 0;
   private rightShadow: f32 = 0;
   private shadowShare: f32;
-  private furthestLag: f32;
+  private maxLag: f32;
 
   constructor(
     private rate: f32,
     index: i32,
   ) {
-    const turn = goldenStep * index;
-    this.turn = <f32>(turn - Math.floor(turn));
-    this.seat = floatAt(seats, index);
-    this.delaySweep = new Sweep(rate);
-    this.levelSweep = new Sweep(rate);
-    this.shadowShare = onePoleShare(shadowEdge, rate);
-    this.furthestLag = earDistance * rate;
+    const turn = goldenRatio * index;
+    this.phase = <f32>(turn - Math.floor(turn));
+    this.panPosition = floatAt(panPositions, index);
+    this.delayLfo = new Lfo(rate);
+    this.levelLfo = new Lfo(rate);
+    this.shadowShare = onePoleShare(headShadowCutoff, rate);
+    this.maxLag = interauralDelay * rate;
   }
 
   clear(): void {
-    this.delaySweep.restart(this.turn);
-    this.levelSweep.restart(1 - this.turn);
+    this.delayLfo.restart(this.phase);
+    this.levelLfo.restart(1 - this.phase);
     this.leftShadow = 0;
     this.rightShadow = 0;
   }
 
-  /** Plans the delay of the next 32 frames: where it is least and how far it goes from there, in seconds. */
-  planDelay(nearest: f32, way: f32, speed: f32, fresh: bool): void {
-    this.nearest.moveTo(nearest * this.rate, fresh);
-    this.way.moveTo(way * this.rate, fresh);
-    // No two voices go at the same pace.
-    this.delaySweep.setSpeed(speed * (0.85 + 0.3 * this.turn));
-    this.delaySweep.writeSine(this.delays, 0);
-    this.delaySweep.advance();
-    for (let i = 0; i < sweepFrames; i++) {
-      setFloat(this.delays, i, this.nearest.next() + this.way.next() * floatAt(this.delays, i));
+  /** Computes the delays of the next 32 frames. `minDelay` and `delayRange` are in seconds. */
+  planDelay(minDelay: f32, delayRange: f32, speed: f32, fresh: bool): void {
+    this.minDelay.rampTo(minDelay * this.rate, fresh);
+    this.delayRange.rampTo(delayRange * this.rate, fresh);
+    // Each voice has a slightly different rate.
+    this.delayLfo.setFrequency(speed * (0.85 + 0.3 * this.phase));
+    this.delayLfo.writeSine(this.delays, 0);
+    this.delayLfo.advance();
+    for (let i = 0; i < lfoFrames; i++) {
+      setFloat(this.delays, i, this.minDelay.next() + this.delayRange.next() * floatAt(this.delays, i));
     }
   }
 
-  /** Plans how loud it is: up to `depth` dB below `level`, on its way between the sides by `width`. */
+  /** Computes the gains of the next 32 frames: up to `depth` dB below `level`, at a pan position scaled by `width`. */
   planLevel(level: f32, depth: f32, speed: f32, width: f32, binaural: f32, fresh: bool): void {
-    this.levelSweep.setSpeed(speed * (1.15 - 0.3 * this.turn));
-    this.levelSweep.advance();
-    const now = level * Mathf.pow(10, (-depth * this.levelSweep.at(0)) / 20);
-    const place = this.seat * width;
+    this.levelLfo.setFrequency(speed * (1.15 - 0.3 * this.phase));
+    this.levelLfo.advance();
+    const now = level * Mathf.pow(10, (-depth * this.levelLfo.at(0)) / 20);
+    const place = this.panPosition * width;
     const angle = ((place + 1) * Mathf.PI) / 4;
-    this.level.moveTo(now, fresh);
-    this.leftGain.moveTo(now * <f32>Math.SQRT2 * Mathf.cos(angle), fresh);
-    this.rightGain.moveTo(now * <f32>Math.SQRT2 * Mathf.sin(angle), fresh);
-    const lag = binaural * this.furthestLag;
-    this.leftLag.moveTo(max<f32>(0, lag * place), fresh);
-    this.rightLag.moveTo(max<f32>(0, -lag * place), fresh);
+    this.level.rampTo(now, fresh);
+    this.leftGain.rampTo(now * <f32>Math.SQRT2 * Mathf.cos(angle), fresh);
+    this.rightGain.rampTo(now * <f32>Math.SQRT2 * Mathf.sin(angle), fresh);
+    const lag = binaural * this.maxLag;
+    this.leftLag.rampTo(max<f32>(0, lag * place), fresh);
+    this.rightLag.rampTo(max<f32>(0, -lag * place), fresh);
   }
 
   /**
-   * Adds what `count` of the planned frames sound like, from number `from` on, and what the voice sends back. The
-   * newest sample in the lines is the one before them, so that no delay may be shorter than `count`.
+   * Adds `count` of the planned frames from index `from` on, and their feedback. The latest sample in the lines
+   * precedes them, so no delay may be shorter than `count`.
    */
-  add(leftLine: DelayLine, rightLine: DelayLine, from: i32, count: i32, reach: i32, sum: VoiceSum): void {
+  add(leftLine: DelayLine, rightLine: DelayLine, from: i32, count: i32, reach: i32, sum: VoiceMix): void {
     for (let i = 0; i < count; i++) {
       const delay = floatAt(this.delays, from + i) - <f32>i;
       const leftLag = this.leftLag.next();
@@ -106,10 +108,10 @@ export class Voice {
       addTo(sum.leftBack, i, level * left);
       addTo(sum.rightBack, i, level * right);
       if (leftLag != rightLag) {
-        this.leftShadow += this.shadowShare * (left - this.leftShadow) + barely;
-        this.rightShadow += this.shadowShare * (right - this.rightShadow) + barely;
-        left += (leftLag / this.furthestLag) * (this.leftShadow - left);
-        right += (rightLag / this.furthestLag) * (this.rightShadow - right);
+        this.leftShadow += this.shadowShare * (left - this.leftShadow) + denormalGuard;
+        this.rightShadow += this.shadowShare * (right - this.rightShadow) + denormalGuard;
+        left += (leftLag / this.maxLag) * (this.leftShadow - left);
+        right += (rightLag / this.maxLag) * (this.rightShadow - right);
       }
       addTo(sum.left, i, this.leftGain.next() * left);
       addTo(sum.right, i, this.rightGain.next() * right);
@@ -117,18 +119,18 @@ export class Voice {
   }
 }
 
-/** What all voices together add to both sides, and what they send back to them: up to 32 frames of each. */
-export class VoiceSum {
-  left: usize = allocateFloats(sweepFrames);
-  right: usize = allocateFloats(sweepFrames);
-  leftBack: usize = allocateFloats(sweepFrames);
-  rightBack: usize = allocateFloats(sweepFrames);
+/** The sums of the outputs and of the feedback of all voices: up to 32 frames each. */
+export class VoiceMix {
+  left: usize = allocateFloats(lfoFrames);
+  right: usize = allocateFloats(lfoFrames);
+  leftBack: usize = allocateFloats(lfoFrames);
+  rightBack: usize = allocateFloats(lfoFrames);
 
   clear(): void {
-    clearFloats(this.left, sweepFrames);
-    clearFloats(this.right, sweepFrames);
-    clearFloats(this.leftBack, sweepFrames);
-    clearFloats(this.rightBack, sweepFrames);
+    clearFloats(this.left, lfoFrames);
+    clearFloats(this.right, lfoFrames);
+    clearFloats(this.leftBack, lfoFrames);
+    clearFloats(this.rightBack, lfoFrames);
   }
 }
 

@@ -1,26 +1,26 @@
 import { pointerTo } from '../kit/floats';
 import { TransferCurve } from './transfer-curve';
 
-/** Steps smaller than this are too small to divide by. */
-const smallestStep: f32 = 1e-6;
+/** Smaller differences are too inexact for a division. */
+const minStep: f32 = 1e-6;
 
-/** With full smoothing, the level is a mean over so many seconds. */
-const longestMean: f32 = 0.05;
+/** The averaging time of the level at full smoothing, in seconds. */
+const maxAveragingSeconds: f32 = 0.05;
 
 /**
- * Works out what two curves, one for each half-wave, add to the samples of a channel. The output is the mean
- * of the curve on the way from one sample to the next, which keeps wrong tones low: antiderivative
- * antialiasing, after Parker, Zavalishin and Le Bivic. It comes one sample late.
+ * A waveshaper with a curve for each half-wave. Returns only the difference to the input. Reduces aliasing by
+ * antiderivative antialiasing after Parker, Zavalishin and Le Bivic: the output is the mean of the curve between two
+ * samples. Its latency is a sample.
  */
-export class Bender {
-  /** How many of the samples before one count for its level; 0 while every sample is bent for itself. */
-  private memory: f64 = 0;
+export class AntialiasedShaper {
+  /** The time constant of the averaged level in samples. 0: every sample is shaped on its own. */
+  private averagedSamples: f64 = 0;
   private levelGain: f64 = 1;
-  /** What both grow by with every sample. */
-  private memorySlope: f64 = 0;
+  /** The increments of both per sample. */
+  private averagingSlope: f64 = 0;
   private gainSlope: f64 = 0;
   private power: f64 = 0;
-  /** The last sample as it came and driven, and what was added to it. */
+  /** The last sample before and after the drive, and its difference. */
   private last: f32 = 0;
   private lastDriven: f32 = 0;
   private lastChange: f32 = 0;
@@ -39,45 +39,45 @@ export class Bender {
   }
 
   /**
-   * From 0, where the curves bend every wave, to 1, where they set the level as a slow compressor does and
-   * waves keep their shape. It gets there in `count` samples, or at once when that is 0.
+   * Sets the smoothing from 0, where the curves shape every wave, to 1, where they only set the level, like a slow
+   * compressor. Ramps for `count` samples. 0: at once.
    */
-  smooth(share: f32, count: i32): void {
-    const frames = <f64>(share * share * longestMean * this.rate);
+  setSmoothing(share: f32, count: i32): void {
+    const frames = <f64>(share * share * maxAveragingSeconds * this.rate);
     const memory = frames > 0 ? 1 / (1 - Math.exp(-1 / frames)) - 1 : 0;
-    // A steady sine is to count by its peak.
+    // The level of a steady sine is its peak.
     const levelGain = 1 + (Math.SQRT2 - 1) * Math.min(1, 4 * <f64>share);
     if (count == 0) {
-      this.memory = memory;
+      this.averagedSamples = memory;
       this.levelGain = levelGain;
     }
-    this.memorySlope = count > 0 ? (memory - this.memory) / <f64>count : 0;
+    this.averagingSlope = count > 0 ? (memory - this.averagedSamples) / <f64>count : 0;
     this.gainSlope = count > 0 ? (levelGain - this.levelGain) / <f64>count : 0;
   }
 
-  /** Puts the changes in the place of the samples, which are driven by a factor that grows by `slope`. */
+  /** Replaces the samples by the differences. The drive grows by `slope` per sample. */
   process(samples: usize, count: i32, drive: f32, slope: f32): void {
-    if (this.memory > 0 || this.memorySlope != 0) this.level(samples, count, drive, slope);
-    else this.bend(samples, count, drive, slope);
+    if (this.averagedSamples > 0 || this.averagingSlope != 0) this.shapeLevel(samples, count, drive, slope);
+    else this.shapeWaves(samples, count, drive, slope);
   }
 
-  private bend(samples: usize, count: i32, drive: f32, slope: f32): void {
+  private shapeWaves(samples: usize, count: i32, drive: f32, slope: f32): void {
     let last = this.last;
     let driven = this.lastDriven;
     let change = this.lastChange;
-    let area = this.areaTo(driven);
+    let integral = this.integralTo(driven);
     for (const end = pointerTo(samples, count); samples < end; samples += 4) {
       drive += slope;
       const sample = load<f32>(samples);
       const next = sample * drive;
-      const nextArea = this.areaTo(next);
+      const nextIntegral = this.integralTo(next);
       const step = next - driven;
-      const output = abs(step) > smallestStep ? <f32>((nextArea - area) / <f64>step) : this.at(next);
+      const output = abs(step) > minStep ? <f32>((nextIntegral - integral) / <f64>step) : this.at(next);
       const nextChange = output - 0.5 * (sample + last);
       store<f32>(samples, 0.5 * (change + nextChange));
       last = sample;
       driven = next;
-      area = nextArea;
+      integral = nextIntegral;
       change = nextChange;
     }
     this.last = last;
@@ -86,20 +86,20 @@ export class Bender {
     this.power = <f64>driven * <f64>driven;
   }
 
-  /** Does the same with the gain that the curve has at the level of the last while. */
-  private level(samples: usize, count: i32, drive: f32, slope: f32): void {
+  /** Does the same with the gain of the curve at the averaged level. */
+  private shapeLevel(samples: usize, count: i32, drive: f32, slope: f32): void {
     let power = this.power;
     let change = this.lastChange;
-    let memory = this.memory;
+    let memory = this.averagedSamples;
     let gain = this.levelGain;
     for (const end = pointerTo(samples, count); samples < end; samples += 4) {
       drive += slope;
       const sample = load<f32>(samples);
       const driven = sample * drive;
-      memory += this.memorySlope;
+      memory += this.averagingSlope;
       gain += this.gainSlope;
       power += (<f64>driven * <f64>driven - power) / (1 + memory);
-      // An attack is bent at once: the mean comes too late for it.
+      // Transients are shaped at once, since the average reacts too late for them.
       const level = max(abs(driven), <f32>(gain * Math.sqrt(power)));
       const curve = driven < 0 ? this.lower : this.upper;
       const nextChange = level > 1e-9 ? (driven * curve.at(level)) / level - sample : 0;
@@ -109,19 +109,19 @@ export class Bender {
       this.lastDriven = driven;
     }
     this.lastChange = change;
-    this.memory = memory;
+    this.averagedSamples = memory;
     this.levelGain = gain;
     this.power = power < 1e-30 ? 0 : power;
   }
 
-  /** Zero has a sign too, which the curves would take for a high level. */
+  /** Returns the output of the curves. Both take magnitudes: the sign bit of -0 would count as a high level. */
   private at(driven: f32): f32 {
     const size = abs(driven);
     return driven < 0 ? -this.lower.at(size) : this.upper.at(size);
   }
 
-  private areaTo(driven: f32): f64 {
+  private integralTo(driven: f32): f64 {
     const size = abs(driven);
-    return driven < 0 ? this.lower.areaTo(size) : this.upper.areaTo(size);
+    return driven < 0 ? this.lower.integralTo(size) : this.upper.integralTo(size);
   }
 }

@@ -1,41 +1,41 @@
 import { pointerTo } from './floats';
 
 /** Frames that are written at a time. */
-export const sweepFrames: i32 = 32;
+export const lfoFrames: i32 = 32;
 
-const laneSteps = f32x4(0, 1, 2, 3);
+const laneOffsets = f32x4(0, 1, 2, 3);
 
 /** A low-frequency oscillator from 0 to 1. */
-export class Sweep {
+export class Lfo {
   /** The phase, in cycles. */
-  private place: f64 = 0;
-  private pace: f64 = 0;
+  private phase: f64 = 0;
+  private phaseStep: f64 = 0;
 
   constructor(private rate: f32) {}
 
-  restart(place: f64): void {
-    this.place = place;
+  restart(phase: f64): void {
+    this.phase = phase;
   }
 
   /** Sets the frequency. */
-  setSpeed(hertz: f64): void {
-    this.pace = hertz / this.rate;
+  setFrequency(hertz: f64): void {
+    this.phaseStep = hertz / this.rate;
   }
 
   /** The value of the sine `ahead` cycles from here. */
   at(ahead: f64): f32 {
-    return <f32>(0.5 - 0.5 * Math.cos(2 * Math.PI * (this.place + ahead)));
+    return <f32>(0.5 - 0.5 * Math.cos(2 * Math.PI * (this.phase + ahead)));
   }
 
   /** Writes the next 32 frames of a sine. Its phase offset goes from `ahead` to `later`, in cycles. */
   writeSine(row: usize, ahead: f64 = 0, later: f64 = ahead): void {
-    const angle = 2 * Math.PI * (this.place + ahead);
-    const step = 2 * Math.PI * (this.pace + (later - ahead) / sweepFrames);
+    const angle = 2 * Math.PI * (this.phase + ahead);
+    const step = 2 * Math.PI * (this.phaseStep + (later - ahead) / lfoFrames);
     const turnRe = Math.cos(step);
     const turnIm = Math.sin(step);
     let re = Math.cos(angle) / 2;
     let im = Math.sin(angle) / 2;
-    for (const end = pointerTo(row, sweepFrames); row < end; row += 4) {
+    for (const end = pointerTo(row, lfoFrames); row < end; row += 4) {
       store<f32>(row, <f32>(0.5 - re));
       const next = re * turnRe - im * turnIm;
       im = re * turnIm + im * turnRe;
@@ -45,13 +45,13 @@ export class Sweep {
 
   /** The same for a triangle wave. */
   writeTriangle(row: usize, ahead: f64 = 0, later: f64 = ahead): void {
-    let place = this.place + ahead;
+    let place = this.phase + ahead;
     place -= Math.floor(place);
-    const pace = f32x4.splat(<f32>(this.pace + (later - ahead) / sweepFrames));
-    let places = f32x4.add(f32x4.splat(<f32>place), f32x4.mul(pace, laneSteps));
+    const pace = f32x4.splat(<f32>(this.phaseStep + (later - ahead) / lfoFrames));
+    let places = f32x4.add(f32x4.splat(<f32>place), f32x4.mul(pace, laneOffsets));
     const four = f32x4.mul(pace, f32x4.splat(4));
     const one = f32x4.splat(1);
-    for (const end = pointerTo(row, sweepFrames); row < end; row += 16) {
+    for (const end = pointerTo(row, lfoFrames); row < end; row += 16) {
       const part = f32x4.sub(places, f32x4.floor(places));
       v128.store(row, f32x4.sub(one, f32x4.abs(f32x4.sub(f32x4.add(part, part), one))));
       places = f32x4.add(places, four);
@@ -60,7 +60,7 @@ export class Sweep {
 
   /** Advances the phase by 32 frames. */
   advance(): void {
-    this.place += this.pace * sweepFrames;
-    this.place -= Math.floor(this.place);
+    this.phase += this.phaseStep * lfoFrames;
+    this.phase -= Math.floor(this.phase);
   }
 }

@@ -8,24 +8,24 @@ const fadeSeconds: f32 = 0.02;
 const piece = 256;
 
 /** Two sets of processors, 0 and 1, for settings that can't change while one runs, such as its latency. */
-export interface TwoSets {
+export interface CrossfadedSets {
   /** Whether a set runs with the current settings. */
   isSetUp(set: i32): bool;
   /** Restarts a set from silence with the current settings. */
   restart(set: i32): void;
   /** Samples until the output of a restarted set is complete. */
-  fillingTime(): i32;
+  latencyFrames(): i32;
   /** Processes sound in place with one of the sets. Channel c starts at `samples + c * stride`. */
   run(set: i32, samples: usize, stride: usize, frames: i32): void;
 }
 
 /** Crossfades between two sets of processors when settings change, once the restarted one has filled up. */
-export class Handover {
-  private heard: i32 = 0;
+export class Crossfader {
+  private active: i32 = 0;
   private restarted: bool = true;
   /** Samples since the other set was restarted. -1: it is idle. */
   private elapsed: i32 = -1;
-  private lag: i32 = 0;
+  private latency: i32 = 0;
   private copies: usize;
   private copyStride: usize = pointerTo(0, piece);
   private fadeFrames: f32;
@@ -44,37 +44,37 @@ export class Handover {
   }
 
   /** Processes any number of frames in place. */
-  process(sets: TwoSets, samples: usize, stride: usize, frames: i32): void {
+  process(sets: CrossfadedSets, samples: usize, stride: usize, frames: i32): void {
     if (this.restarted) {
       this.restarted = false;
       this.elapsed = -1;
-      sets.restart(this.heard);
+      sets.restart(this.active);
     }
     while (frames > 0) {
-      if (this.elapsed < 0 && !sets.isSetUp(this.heard)) {
-        sets.restart(1 - this.heard);
+      if (this.elapsed < 0 && !sets.isSetUp(this.active)) {
+        sets.restart(1 - this.active);
         this.elapsed = 0;
-        this.lag = sets.fillingTime();
+        this.latency = sets.latencyFrames();
       }
       const count = this.elapsed < 0 ? frames : min(frames, piece);
-      if (this.elapsed < 0) sets.run(this.heard, samples, stride, count);
+      if (this.elapsed < 0) sets.run(this.active, samples, stride, count);
       else this.runBoth(sets, samples, stride, count);
       samples = pointerTo(samples, count);
       frames -= count;
     }
   }
 
-  private runBoth(sets: TwoSets, samples: usize, stride: usize, count: i32): void {
+  private runBoth(sets: CrossfadedSets, samples: usize, stride: usize, count: i32): void {
     for (let channel: usize = 0; channel < <usize>this.channels; channel++) {
       copyFloats(this.copies + channel * this.copyStride, samples + channel * stride, count);
     }
-    sets.run(this.heard, samples, stride, count);
-    sets.run(1 - this.heard, this.copies, this.copyStride, count);
-    const waited = this.elapsed - this.lag;
+    sets.run(this.active, samples, stride, count);
+    sets.run(1 - this.active, this.copies, this.copyStride, count);
+    const waited = this.elapsed - this.latency;
     this.elapsed += count;
     if (waited + count > 0) this.mix(samples, stride, count, waited);
     if (<f32>(waited + count) < this.fadeFrames) return;
-    this.heard = 1 - this.heard;
+    this.active = 1 - this.active;
     this.elapsed = -1;
   }
 
