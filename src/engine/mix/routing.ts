@@ -77,26 +77,25 @@ function inFeedingOrder(buses: readonly string[], feeding: Feeding): string[] {
 }
 
 /**
- * While any track is soloed, a connection is audible only if a soloed track comes before or after it on the way to the
- * master. So a soloed reverb plays without the dry tracks that feed it.
+ * While any track is soloed, a connection is audible only if a soloed track is upstream or downstream of it. So a soloed
+ * reverb plays without the dry signal of the tracks that feed it.
  */
 function applyMuteAndSolo(tracks: Tracks, feeding: Feeding): Pick<Routing, 'audible' | 'isAudibleAt'> {
   const soloing = tracks.some((track) => track.solo && !track.soloSafe);
   const soloed = new Set(tracks.filter((track) => track.solo).map(({ id }) => id));
-  /** Soloed tracks and all that they feed. */
-  const behindSolo = new Set<string>();
+  /** Soloed tracks and all that they feed. Without solo, all tracks. */
+  const downstream = new Set<string>();
   /** Soloed tracks and all that feed them. */
-  const beforeSolo = new Set<string>();
+  const upstream = new Set<string>();
   for (const { id, solo, soloSafe } of tracks) {
     const path = [id, ...reachedFrom(id, feeding)];
-    if (solo) for (const track of path) behindSolo.add(track);
-    if (soloSafe || !soloing) behindSolo.add(id);
-    if (path.some((track) => soloed.has(track))) beforeSolo.add(id);
+    if (solo) for (const track of path) downstream.add(track);
+    if (soloSafe || !soloing) downstream.add(id);
+    if (path.some((track) => soloed.has(track))) upstream.add(id);
   }
-  const isAudible = ({ id, mute }: PackedTrack) => !mute && (behindSolo.has(id) || beforeSolo.has(id));
+  const isAudible = ({ id, mute }: PackedTrack) => !mute && (downstream.has(id) || upstream.has(id));
   const audible = new Set(tracks.filter(isAudible).map(({ id }) => id));
-  const isAudibleAt = (id: string, bus = '') =>
-    audible.has(id) && (behindSolo.has(id) || beforeSolo.has(bus));
+  const isAudibleAt = (id: string, bus = '') => audible.has(id) && (downstream.has(id) || upstream.has(bus));
   return { audible, isAudibleAt };
 }
 
