@@ -122,13 +122,13 @@ async function editSpectrum(
 
 /**
  * Cuts an edit into pieces whose columns fall where those of the whole do. Each writes what lies `from` one sample `to`
- * another, inside the document, and sees two windows more on either side: what a column does reaches no further.
+ * another, inside the document, and reads the plan's margin on both sides: what a column does reaches no further.
  */
-function cutPlan({ start, length, n, hop }: MaskPlan, frames: number, documentLength: number) {
+function cutPlan({ start, length, n, hop, margin }: MaskPlan, frames: number, documentLength: number) {
   const pieces = [];
   for (let at = 0; at < length; at += frames) {
-    const pieceStart = Math.max(0, at - 2 * n);
-    const end = Math.min(length, at + frames + 2 * n);
+    const pieceStart = Math.max(0, at - margin);
+    const end = Math.min(length, at + frames + margin);
     const written = Math.min(length, at + frames);
     const inside = (frame: number) => Math.min(documentLength, Math.max(0, start + frame));
     pieces.push({

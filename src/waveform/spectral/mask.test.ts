@@ -95,9 +95,11 @@ test('columns are marked from the first to the last that the selection reaches',
 
 test.each([
   ['a line of hum', 48_000, { t0: 0, t1: 480_000, f0: 40, f1: 60 }, [240_000, 50], [240_000, 110]],
+  ['half a second of hum', 48_000, { t0: 0, t1: 24_000, f0: 40, f1: 60 }, [12_000, 50], [12_000, 110]],
+  ['the same on the phone', 8000, { t0: 0, t1: 4000, f0: 40, f1: 60 }, [2000, 50], [2000, 85]],
   ['a smack', 48_000, { t0: 48_000, t1: 48_240, f0: 2000, f1: 9000 }, [48_120, 5000], [47_520, 5000]],
   ['a beep on the phone', 8000, { t0: 8000, t1: 12_000, f0: 900, f1: 1100 }, [10_000, 1000], [7600, 1000]],
-])('%s is taken without what sounds beside it', (_, rate, box, inside, beside) => {
+])('edits %s without the sound beside it', (_, rate, box, inside, beside) => {
   const selection = select({ type: 'rect', ...box });
   const { start, first, cols, hop, n } = spectralMaskPlan(selection, rate)!;
   const mask = rasterizeSpectralSelection(selection, { first: start + first, cols, hop, n, rate });
@@ -106,6 +108,15 @@ test.each([
     return mask[column * (n / 2 + 1) + Math.round((frequency * n) / rate)];
   };
   expect([inside, beside].map(weightAt)).toEqual([1, 0]);
+});
+
+test('shapes that need long and short windows get the usual ones', () => {
+  const line: SpectralShape = { type: 'rect', t0: 0, t1: 480_000, f0: 40, f1: 60 };
+  const click: SpectralShape = { type: 'rect', t0: 9000, t1: 9100, f0: 0, f1: 24_000 };
+  const sizes = [[line], [click], [line, click]].map(
+    (shapes) => spectralMaskPlan({ channels: [], shapes }, rate)!.n,
+  );
+  expect(sizes).toEqual([8192, 512, 2048]);
 });
 
 test('edges widen first and fade then, and go on beyond the ends of the bins', () => {

@@ -18,6 +18,8 @@ export interface MaskPlan {
   first: number;
   n: number;
   hop: number;
+  /** Samples before and behind the selection: two windows, and enough for healing to continue the sound around it. */
+  margin: number;
 }
 
 export interface MaskOptions {
@@ -32,36 +34,47 @@ export interface MaskOptions {
   growCols?: number;
 }
 
-/** So a telephone recording is cut as finely as any other. */
-const usualSeconds = 0.043;
+/** The length of windows in seconds: the usual one, and the longest one for narrow selections. */
+const usualSeconds = 0.05;
+const longestSeconds = 0.2;
 
-/** The columns that an edit of the selection needs, two windows before and after it included. */
+/** The columns that an edit of the selection needs, with a margin on both sides. */
 export function spectralMaskPlan(selection: SpectralSelection | null, rate: number): MaskPlan | null {
   const bounds = spectralSelectionBounds(selection);
   if (!selection || !bounds) return null;
   const n = windowSize(selection, rate);
   const hop = n / 4;
-  const start = Math.floor(bounds.t0) - 2 * n;
-  const end = Math.ceil(bounds.t1) + 2 * n;
+  const margin = Math.max(2 * n, usualSize(rate));
+  const start = Math.floor(bounds.t0) - margin;
+  const end = Math.ceil(bounds.t1) + margin;
   const cols = Math.floor((end - start - n) / hop) + 1;
-  return { start, length: (cols - 1) * hop + n, cols, first: n / 2, n, hop };
+  return { start, length: (cols - 1) * hop + n, cols, first: n / 2, n, hop, margin };
 }
 
 /**
- * Longer windows tell frequencies apart more finely, and times less. A long line of hum gets longer ones, or the voice
- * beside it would go along; a short smack gets shorter ones, or what sounds before and after it would.
+ * Returns the window length in samples. A short selection gets shorter windows, which smear less into the time around
+ * it, and a narrow one longer windows, which smear less into the frequencies beside it. Shapes that differ in this get
+ * the usual ones.
  */
 function windowSize({ shapes }: SpectralSelection, rate: number): number {
-  const usual = 2 ** clamp(Math.round(Math.log2(usualSeconds * rate)), 8, 12);
+  const usual = usualSize(rate);
+  const longest = nearestPowerOfTwo(longestSeconds * rate);
   const boxes = shapes.flatMap((shape) => shapeBounds(shape) ?? []);
-  const lengths = boxes.map(({ t0, t1 }) => t1 - t0);
-  const heights = boxes.map(({ f0, f1 }) => (f1 - f0) / rate);
-  const [shortest, longest] = [Math.min(...lengths), Math.max(...lengths)];
-  const [lowest, highest] = [Math.min(...heights), Math.max(...heights)];
   let n = usual;
-  while (n < 4 * usual && highest < 16 / n && shortest >= 64 * n) n *= 2;
-  while (n > usual / 4 && lowest >= 32 / n && longest < 2 * n) n /= 2;
+  /** Compares the size of each shape, in windows and in bins. */
+  const all = (fits: (windows: number, bins: number) => boolean) =>
+    boxes.every(({ t0, t1, f0, f1 }) => fits((t1 - t0) / n, ((f1 - f0) * n) / rate));
+  while (n < longest && all((windows, bins) => bins < 16 && windows > Math.max(3, bins))) n *= 2;
+  while (n > usual / 4 && all((windows, bins) => bins >= 32 && windows < 2)) n /= 2;
   return n;
+}
+
+function usualSize(rate: number): number {
+  return clamp(nearestPowerOfTwo(usualSeconds * rate), 256, 4096);
+}
+
+function nearestPowerOfTwo(value: number): number {
+  return 2 ** Math.round(Math.log2(value));
 }
 
 /**
