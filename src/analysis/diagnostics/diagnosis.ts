@@ -117,15 +117,18 @@ export class Diagnosis {
     return true;
   }
 
-  /** Repairs, deletes or marks some of the results. Answers whether that has changed the file. */
-  async act(chosen: readonly DiagnosticProblem[]): Promise<boolean> {
+  /**
+   * Repairs, deletes or marks some of the results, which were `picked` one by one or are all there are. Returns whether
+   * that has changed the file.
+   */
+  async act(chosen: readonly DiagnosticProblem[], picked = false): Promise<boolean> {
     const results = this.#upToDate();
     if (!results || chosen.length === 0) return false;
     const { document, diagnostic } = results;
     const { action, noun } = diagnostic;
     const whatIs = (count: number) => `${action} ${countOf(count, noun)}`;
     const changed = await this.#job.run({ working: `${whatIs(chosen.length)}...` }, (signal, onProgress) =>
-      actOnProblems(results, chosen, { signal, onProgress }),
+      actOnProblems(results, chosen, { signal, onProgress, picked }),
     );
     if (!changed) return false;
     const left = changed.left?.length ?? 0;

@@ -114,7 +114,7 @@ describe('repairing what the DeClicker has found', () => {
     for (let i = 0; i < 60; i++) samples[knock + i] += 0.4 * Math.exp(-i / 12) * Math.cos(0.9 * i);
   }
 
-  async function repair(isChosen: (problem: DiagnosticProblem) => boolean) {
+  async function repair(isChosen: (problem: DiagnosticProblem) => boolean, picked?: boolean) {
     const state = createState(...channels);
     const result = await scan('declicker', channels);
     const values = normalizeValues(getEffect('declicker')!, {});
@@ -124,7 +124,8 @@ describe('repairing what the DeClicker has found', () => {
       document: {} as AudioDocument,
       diagnostic: diagnosticsList[0],
     };
-    return { before: found, after: await actOnProblems(found, found.problems.filter(isChosen), { runner }) };
+    const chosen = found.problems.filter(isChosen);
+    return { before: found, after: await actOnProblems(found, chosen, { runner, picked }) };
   }
 
   test('takes from the list what is gone from all channels, and is not found again', async () => {
@@ -149,11 +150,16 @@ describe('repairing what the DeClicker has found', () => {
     expect(after.state.channels.map((channel) => channel.toArray())).toEqual(made);
   });
 
-  test('takes away what is picked from the list, though it may be a stroke', async () => {
-    const { before, after } = await repair(({ start, end }) => start < knock + 30 && end > knock);
-    expect([after.left, after.problems.length]).toEqual([[], before.problems.length - 1]);
-    const [left] = after.state.channels.map((channel) => channel.toArray(knock, knock + 10));
-    expect(left).not.toEqual(channels[0].slice(knock, knock + 10));
+  test('repairs clicks that are picked from the list, even if they look like onsets', async () => {
+    const isKnock = ({ start, end }: DiagnosticProblem) => start < knock + 30 && end > knock;
+    const alone = (await repair(isKnock)).after;
+    expect([alone.left, alone.problems.length]).toEqual([[], clicks.length]);
+    const all = (await repair(() => true, true)).after;
+    expect(all.problems).toEqual([]);
+    for (const { state } of [alone, all]) {
+      const samples = state.channels[0].toArray(knock, knock + 10);
+      expect(samples).not.toEqual(channels[0].slice(knock, knock + 10));
+    }
   });
 });
 

@@ -5,7 +5,7 @@ import type { ClickSearch } from '../../effects/declick/click-search';
 import { type ClickedAudio, repairInPasses } from '../../effects/declick/passes';
 import type { FoundPlace } from '../../effects/hits';
 import type { EffectValues } from '../../effects/params';
-import { declickProblems } from './repair';
+import { declickProblems, fillGaps } from './repair';
 import { type DiagnosticsJob, withRunner } from './runner';
 import { scanDiagnostic } from './scan';
 
@@ -45,6 +45,16 @@ export async function repairFoundClicks<Click extends FoundPlace>(
   });
   // Where all were left, there is nothing to undo.
   return { state: gone.size > 0 ? state : found, gone };
+}
+
+/** Rebuilds clicks even if they look like onsets. Returns which of them are gone: silence around one leaves it. */
+export async function rebuildClicks<Click extends FoundPlace>(
+  found: AudioState,
+  clicks: readonly Click[],
+  job: DiagnosticsJob,
+): Promise<{ state: AudioState; gone: ReadonlySet<Click> }> {
+  const state = await fillGaps(found, clicks, job);
+  return { state, gone: new Set(clicks.filter((click) => wasChanged(click, found, state))) };
 }
 
 /** Whether a repair changed a click in all of its channels. */

@@ -9,10 +9,10 @@ import { searchOfDeclicker } from '../../effects/declick/click-search';
 import type { EffectValues } from '../../effects/params';
 import { normalizeValues } from '../../effects/values';
 import type { Diagnostic } from './diagnostic-list';
-import { repairFoundClicks } from './found-clicks';
+import { rebuildClicks, repairFoundClicks } from './found-clicks';
 import { markProblems } from './mark';
 import { type DiagnosticProblem, shiftRemainingProblems } from './problems';
-import { declipProblems, fillGaps } from './repair';
+import { declipProblems } from './repair';
 import type { DiagnosticsJob } from './runner';
 import type { DiagnosticScanResult } from './scan';
 import { deleteSilences } from './silences';
@@ -37,11 +37,14 @@ export interface FoundProblems extends DiagnosticScanResult {
   readonly left?: readonly DiagnosticProblem[];
 }
 
-/** Repairs, deletes or marks some of the problems. Answers with the new state and what is left to do in it. */
+/**
+ * Repairs, deletes or marks some of the problems. Returns the new state and the remaining problems. Clicks that look like
+ * onsets are repaired only if they were `picked` from the list. Default: if not all problems are chosen.
+ */
 export async function actOnProblems(
   found: FoundProblems,
   chosen: readonly DiagnosticProblem[],
-  job: DiagnosticsJob,
+  { picked = chosen.length < found.problems.length, ...job }: DiagnosticsJob & { picked?: boolean },
 ): Promise<FoundProblems> {
   const { state, values, range, info, diagnostic } = found;
   const ids = new Set(chosen.map(({ id }) => id));
@@ -50,18 +53,15 @@ export async function actOnProblems(
     case 'declicker': {
       const search = searchOfDeclicker(normalizeValues(declicker, values));
       const how = { effect: diagnostic.id, values, search, range };
-      const { gone, state: repaired } = await repairFoundClicks(state, chosen, how, job);
-      const left = chosen.filter((click) => !gone.has(click));
-      // Who points at single clicks has heard them: they go, even if they look like strokes.
-      if (left.length > 0 && (others.length > 0 || chosen.length === 1)) {
-        return { ...found, state: await fillGaps(repaired, left, job), problems: others, left: [] };
-      }
-      // Those that were left as they were, or are still to be found, stay in the list.
+      const repaired = await repairFoundClicks(state, chosen, how, job);
+      const onsets = chosen.filter((click) => !repaired.gone.has(click));
+      const rebuilt = picked && onsets.length > 0 ? await rebuildClicks(repaired.state, onsets, job) : null;
+      const isLeft = (click: DiagnosticProblem) => !repaired.gone.has(click) && !rebuilt?.gone.has(click);
       return {
         ...found,
-        state: repaired,
-        problems: found.problems.filter((click) => !gone.has(click)),
-        left,
+        state: (rebuilt ?? repaired).state,
+        problems: found.problems.filter(isLeft),
+        left: chosen.filter(isLeft),
       };
     }
     case 'declipper': {
