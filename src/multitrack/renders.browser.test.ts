@@ -84,7 +84,7 @@ test('after a session was stored and opened again, its stretched clips still fol
   expect(Math.abs(pitchOf(opened) - 880)).toBeLessThan(5);
 });
 
-test('a stretch that somebody has edited stays when its original changes, until the edit is undone', async () => {
+test('a stretch that was edited by hand stays when its original changes, until the edit is undone', async () => {
   const { app, session, original } = await showStretchedTone();
   const notify = vi.spyOn(app, 'notify');
   await session.renders!.whenIdle();
@@ -95,6 +95,20 @@ test('a stretch that somebody has edited stays when its original changes, until 
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 300)).toBeLessThan(5);
   expect(notify).toHaveBeenCalledTimes(1);
+  changeSound(session, sourceId, channels);
+  await session.renders!.whenIdle();
+  expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
+});
+
+test('a stretch that is edited while it is rendered again stays, until the edit is undone', async () => {
+  const { session, original } = await showStretchedTone();
+  await session.renders!.whenIdle();
+  const { sourceId } = session.state.clips[0];
+  const { channels } = session.pool.get(sourceId)!;
+  changeSound(session, original, [tone(880)]);
+  changeSound(session, sourceId, [tone(300)]);
+  await session.renders!.whenIdle();
+  expect(Math.abs(pitchOf(session) - 300)).toBeLessThan(5);
   changeSound(session, sourceId, channels);
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);

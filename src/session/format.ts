@@ -24,7 +24,7 @@ export interface SourceEntry {
   readonly sampleRate: number;
   readonly channels: number;
   readonly frames: number;
-  /** A stretch or a remix that was edited by hand. */
+  /** Whether it is a stretch or a remix that was edited by hand. */
   readonly edited?: boolean;
 }
 

@@ -30,8 +30,8 @@ export interface PoolSource {
   /** It could not be rendered: its channels only stand in for what it should be. */
   readonly failed?: boolean;
   readonly derived?: DerivedStretch | DerivedRemix;
-  /** What it was rendered as. Where its channels are others, somebody has edited it since. */
-  readonly render?: readonly SampleChannel[];
+  /** The channels as they were rendered, to detect edits by hand. Null: it was edited before the session was opened. */
+  readonly render?: readonly SampleChannel[] | null;
 }
 
 export interface StoredMedia {
@@ -115,6 +115,12 @@ export class MediaPool extends Map<string, PoolSource> {
     this.#updateSource(id, { ...file, ...state, channels, derived, render: channels });
   }
 
+  /** A render was edited by hand before its next one has arrived. If that is undone, it is due again. */
+  keepEditedRender(id: string): void {
+    const { derived } = this.get(id)!;
+    this.#updateSource(id, { pending: false, derived: derived && { ...derived, fromRef: [] } });
+  }
+
   failRender(id: string): void {
     this.#updateSource(id, { pending: false, failed: true });
   }
@@ -145,9 +151,10 @@ export class MediaPool extends Map<string, PoolSource> {
    * longer follows the open file that it came from: the next edit there would replace the newer sound.
    */
   becomeOwnCopy(id: string, version: number): void {
-    const { stored, channels } = this.get(id)!;
+    const { stored, channels, render } = this.get(id)!;
     const path = stored?.path ?? null;
-    this.#updateSource(id, { docId: null, path, stored: { ...stored, version, channels } });
+    const own = { docId: null, path, render: render && channels };
+    this.#updateSource(id, { ...own, stored: { ...stored, version, channels } });
   }
 
   /** The sound of a source was saved in a download, and not among the session's own media. */
@@ -179,9 +186,10 @@ export function isStored({ stored, channels: current }: PoolSource, channels = c
   return stored?.channels === channels;
 }
 
-/** Whether a render was edited by hand. It cannot be made again, so it stays when its original changes. */
+/** Whether a render was edited by hand. It can't be rendered again, so it stays when its original changes. */
 export function isEditedRender({ channels, render }: PoolSource): boolean {
-  return render !== undefined && channels.some((channel, c) => channel !== render[c]);
+  if (!render) return render === null;
+  return channels.length !== render.length || channels.some((channel, c) => channel !== render[c]);
 }
 
 /** Whether a session has changed by what a source plays. */

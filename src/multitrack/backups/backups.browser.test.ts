@@ -14,6 +14,7 @@ import { registerRecording } from '../../recording/registration';
 import { SessionDocument } from '../../session/document';
 import { updateTrack } from '../../session/edits/tracks';
 import { insertDocs } from '../../session-work/media/insert';
+import { clipStretcher } from '../../session-work/renders/stretcher';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { saveSession } from '../files/save';
 import { changeSound, showSession } from '../test-session';
@@ -320,6 +321,20 @@ test.each([
   const written = write.mock.lastCall![0].map((file) => file.path);
   expect(written.sort()).toEqual([path, `${folder}/Bass.wav`, `${folder}/Take.wav`]);
   expect(next.app.documents.filter(({ dirty }) => dirty)).toEqual([]);
+});
+
+test('a stretch that was edited by hand comes back as such after a crash', async () => {
+  const { app, session, backups } = await open('left');
+  clipStretcher(app, session).apply('Stretch Clip', ['a'], { mode: 'realtime', ratio: 1.5 });
+  await session.whenSettled();
+  changeSound(session, session.state.clips[0].sourceId, [createChannel(72_000, () => 0.3)]);
+  await backups.run();
+  const next = await open('next');
+  const [manifest] = await next.backups.check();
+  const restored = await next.backups.restore(manifest, { afterCrash: true });
+  changeSound(restored, restored.state.clips[0].stretch!.sourceId, [createChannel(48_000, () => 0.9)]);
+  await restored.whenSettled();
+  expect(levels(restored)).toEqual(['0.30']);
 });
 
 test('of sessions that come back with one file, each stores its newest sound', async () => {

@@ -435,22 +435,31 @@ test('a stretched clip follows what was done to its original while the session w
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.30']);
 });
 
-test('a stretch that was edited by hand stays, also when its original is edited once the session is opened again', async () => {
+test.each([
+  { how: 'with its session', save: (app: App, session: SessionDocument) => saveSession(app, session) },
+  { how: 'alone', save: (app: App, _: SessionDocument, file: AudioDocument) => saveDocument(app, file) },
+  { how: 'in an archive', save: (_: App, session: SessionDocument) => buildSessionZip(session) },
+])('an edited stretch that was saved $how stays when its original is edited later', async ({ save }) => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
   const [{ id }] = session.state.clips;
   clipStretcher(app, session).apply('Stretch Clip', [id], { mode: 'realtime', ratio: 1.5 });
-  await session.whenSettled();
-  const edit = async (opened: SessionDocument, source: string, level: number) => {
+  await saveSession(app, session);
+  const edit = (opened: SessionDocument, source: string, level: number) => {
     const file = openSource(app, opened, opened.pool.get(source)!);
     file.apply('Edit', { ...file.state, channels: [createChannel(file.length, () => level)] });
-    await opened.whenSettled();
+    return file;
   };
-  await edit(session, session.state.clips[0].sourceId, 0.3);
-  await saveSession(app, session);
-  const opened = await reopen('Song.qvsx');
-  await edit(opened, opened.state.clips[0].stretch!.sourceId, 0.6);
+  let opened = await reopen('Song.qvsx');
+  const saved = await save(app, opened, edit(opened, opened.state.clips[0].sourceId, 0.3));
+  opened = await reopen('Song.qvsx');
+  if (saved instanceof Blob) {
+    await app.closeDocument(opened, { force: true });
+    [opened] = (await app.files!.openItems([new File([saved], 'Song.zip')])) as SessionDocument[];
+  }
+  edit(opened, opened.state.clips[0].stretch!.sourceId, 0.6);
+  await opened.whenSettled();
   expect(levels(opened)).toEqual(['0.30']);
 });
 

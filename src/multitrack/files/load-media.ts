@@ -118,7 +118,6 @@ export class MediaLoader {
       docId: document.id,
       path: source.path ?? null,
       stateRef: state,
-      ...(entry.edited && { render: [] }),
       stored: {
         channels: isStored ? channels : null,
         ...(path && { path, version: version ?? source.modified }),

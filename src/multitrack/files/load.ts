@@ -64,20 +64,25 @@ async function readSession(
   const isNewer = (entry: SourceEntry) =>
     recover?.(entry).file !== undefined || (loaded.get(entry.id)?.stored?.version ?? 0) > saved;
   const newer = new Map(sources.filter(isNewer).map(({ id }) => [id, loaded.get(id)?.channels[0].length]));
-  for (const id of outdatedRenders(state.clips, newer)) if (!loaded.get(id)?.render) loaded.delete(id);
-  // In the order of the file, which is that of the next one.
-  for (const entry of sources) {
-    const { id, name } = entry;
-    const stored = folder ? { path: joinPath(folder, entry.file) } : undefined;
-    session.addSource(loaded.get(id) ?? { id, name, channels: [], offline: true, missing: entry, stored });
-  }
-  // Renders of other sources are rendered again, so only their original is reported as missing.
   const known = new Set(sources.map(({ id }) => id));
   const isRendered = ({ id }: SourceEntry) =>
     state.clips.some((clip) => {
       const original = originalSourceId(clip);
       return clip.sourceId === id && original !== id && known.has(original);
     });
+  // Only edits by hand make a render newer than its session file.
+  const isEdited = (entry: SourceEntry) => entry.edited || (newer.has(entry.id) && isRendered(entry));
+  const edited = new Set(sources.filter(isEdited).map(({ id }) => id));
+  for (const id of outdatedRenders(state.clips, newer)) if (!edited.has(id)) loaded.delete(id);
+  // In the order of the file, which is that of the next one.
+  for (const entry of sources) {
+    const { id, name } = entry;
+    const stored = folder ? { path: joinPath(folder, entry.file) } : undefined;
+    const source = loaded.get(id);
+    if (source) session.addSource(edited.has(id) ? { ...source, render: null } : source);
+    else session.addSource({ id, name, channels: [], offline: true, missing: entry, stored });
+  }
+  // Renders of other sources are rendered again, so only their original is reported as missing.
   const names = sources.filter((entry) => missing.has(entry) && !isRendered(entry)).map(({ name }) => name);
   const videoFolder = video && isElsewhere?.(video) ? null : folder;
   if (video && !(await loadSessionVideo(session, video, videoFolder, findMedia)))
@@ -94,9 +99,8 @@ function outdatedRenders(clips: readonly Clip[], edited: ReadonlyMap<string, num
   const isOutdated = (clip: Clip) => {
     const original = originalSourceId(clip);
     const length = edited.get(original);
-    // Renders that were edited themselves can't be rendered again.
-    const isEdited = edited.has(clip.sourceId) || original === clip.sourceId;
-    return length !== undefined && !isEdited && !(clip.remix && isMusicCut(clip.remix, length));
+    const isRender = original !== clip.sourceId;
+    return isRender && length !== undefined && !(clip.remix && isMusicCut(clip.remix, length));
   };
   return clips.filter(isOutdated).map(({ sourceId }) => sourceId);
 }

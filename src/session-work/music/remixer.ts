@@ -18,6 +18,7 @@ import {
   remixSourceKey,
   remixSpan,
 } from '../../session/remix/settings';
+import { keptEditText } from '../renders/stretcher';
 import { tellProgress } from '../tell-progress';
 import { analyzeInThread, planInThread } from './music-thread';
 
@@ -212,7 +213,7 @@ export class ClipRemixer {
       this.#kept.add(key);
       this.#app.notify(
         isEditedRender(source)
-          ? `"${original.name}" was changed. "${source.name}" stays as it was edited.`
+          ? keptEditText(source, original)
           : `"${original.name || 'Audio'}" has another length now. Its remix keeps the music as it was: choose Remix Properties to make it anew.`,
       );
     } else if (source.derived?.fromRef !== original.channels || source.pending) {

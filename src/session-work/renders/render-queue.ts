@@ -3,7 +3,7 @@ import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
 import { failureText } from '../../core/failure-text';
 import type { SessionDocument } from '../../session/document';
-import type { DerivedRenders, PoolSource } from '../../session/pool';
+import { type DerivedRenders, isEditedRender, type PoolSource } from '../../session/pool';
 import { tellProgress } from '../tell-progress';
 
 export interface DerivedRender {
@@ -111,8 +111,10 @@ export class RenderQueue implements DerivedRenders {
   #letGo(): void {
     const { pool, usedSources } = this.#session;
     let bytes = 0;
-    for (const { id, channels, derived, docId } of [...pool.values()].reverse()) {
+    for (const source of [...pool.values()].reverse()) {
+      const { id, channels, derived, docId } = source;
       if (!derived || derived.remix || docId || channels.length === 0 || usedSources.has(id)) continue;
+      if (isEditedRender(source)) continue;
       bytes += channels.length * channels[0].length * Float32Array.BYTES_PER_ELEMENT;
       if (bytes > mostForUndo) pool.dropRender(id);
     }

@@ -26,7 +26,7 @@ export class ClipStretcher {
   readonly #app: App;
   readonly #session: SessionDocument;
   readonly #queue: RenderQueue;
-  /** The stretches that were said to stay as somebody has edited them. */
+  /** Edited stretches whose original has changed since. The user was told that they stay. */
   readonly #kept = new Set<string>();
 
   constructor(app: App, session: SessionDocument, render = renderStretch) {
@@ -103,17 +103,21 @@ export class ClipStretcher {
     else if (source.channels.length === 0) {
       pool.awaitRender(key, derived, this.#makePlaceholder(original, settings));
     } else if (!source.derived) pool.noteOrigin(key, derived);
+    else if (isEditedRender(source)) this.#keepEdited(source, original);
     else if (source.derived.fromRef !== original.channels) {
-      if (isEditedRender(source)) this.#tellKept(source, original);
-      else pool.awaitRender(key, derived);
+      this.#kept.delete(key);
+      pool.awaitRender(key, derived);
     }
     if (pool.get(key)?.pending) this.#queue.add(key);
   }
 
-  #tellKept({ id, name }: PoolSource, original: PoolSource): void {
-    if (this.#kept.has(id)) return;
-    this.#kept.add(id);
-    this.#app.notify(`"${original.name}" was changed. "${name}" stays as it was edited.`);
+  #keepEdited(source: PoolSource, original: PoolSource): void {
+    const { id, pending, derived } = source;
+    if (pending) this.#session.pool.keepEditedRender(id);
+    else if (derived!.fromRef !== original.channels && !this.#kept.has(id)) {
+      this.#kept.add(id);
+      this.#app.notify(keptEditText(source, original));
+    }
   }
 
   /** The same stretch in the other quality where there is one, else something of the right length. */
@@ -126,6 +130,11 @@ export class ClipStretcher {
     if (Math.abs(settings.ratio - 1) < 1e-6) return channels;
     return channels.map((channel) => linearResample(channel, length));
   }
+}
+
+/** Tells why a render does not follow its original. */
+export function keptEditText({ name }: PoolSource, original: PoolSource): string {
+  return `"${original.name || 'Audio'}" was changed. "${name}" stays as it was edited.`;
 }
 
 function recipe({ id, channels }: PoolSource, settings: ClipStretch): DerivedStretch {
