@@ -5,6 +5,7 @@ import { buildElement } from '../ui/element';
 import { oncePerFrame } from '../ui/frames';
 import { announce } from '../ui/toast';
 import { createAppBar } from './app-bar';
+import { preventClickThrough } from './click-through';
 import { acceptDroppedFiles } from './drop-files';
 import { fitLayoutToWindow } from './fit-layout';
 import { holdForMenu } from './hold-for-menu';
@@ -55,6 +56,7 @@ export function mountShell(app: App, container: HTMLElement): void {
 
   addEventListener('keydown', (event) => handleGlobalKeyDown(app, event));
   leadToMenus(app, appBar);
+  preventClickThrough();
   keepFocusFromButtons(container);
   holdForMenu();
   restoreSliders();

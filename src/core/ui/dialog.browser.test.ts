@@ -127,14 +127,3 @@ test('a second press while a submit runs is ignored, and a submit that fails kee
   button('OK').click();
   expect(await answer).toBe(true);
 });
-
-test('the second click of a double-click on OK presses nothing that lies beneath', async () => {
-  const press = vi.fn();
-  const beneath = buildElement('div', { style: { position: 'fixed', inset: '0' }, onpointerdown: press });
-  document.body.append(beneath);
-  const answer = showDialog({ title: 'Title', body: buildElement('p', 'Text') });
-  await userEvent.dblClick(button('OK'));
-  beneath.remove();
-  expect(await answer).toBe(true);
-  expect(press).not.toHaveBeenCalled();
-});

@@ -4,7 +4,6 @@ import { buildElement } from './element';
 import './dialog.css';
 import { createIcon } from './icons';
 import { isUnreadable } from './number-field';
-import { doubleClickMs, takeSecondClick } from './second-click';
 import { composesText } from './text-keys';
 import { showToast } from './toast';
 
@@ -53,7 +52,6 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   });
   let open = true;
   let submitting = false;
-  let latestClick: MouseEvent | undefined;
 
   const close = async (value: unknown = null) => {
     if (!open || (value !== null && (submitting || refusesNumbers(box)))) return;
@@ -65,7 +63,6 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
     }
     open = false;
     backdrop.remove();
-    if (latestClick) takeSecondClick(latestClick);
     document.removeEventListener('keydown', onKeyDown, true);
     if (opener instanceof HTMLElement && opener.isConnected) opener.focus({ preventScroll: true });
     resolve(value);
@@ -73,12 +70,6 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
 
   const box = buildDialogBox(options, buttons, close);
   const backdrop = buildElement('div.dialog-backdrop', box);
-  const opened = performance.now();
-  const endsDoubleClick = ({ detail }: MouseEvent) =>
-    detail > 1 && performance.now() - opened < doubleClickMs;
-  // Who opens a dialog by a double click has not pressed anything in it yet.
-  backdrop.addEventListener('click', (event) => endsDoubleClick(event) && event.stopPropagation(), true);
-  backdrop.addEventListener('click', (event) => (latestClick = event), true);
   let pressedBackdrop = false;
   backdrop.addEventListener('pointerdown', (event) => {
     pressedBackdrop = event.target === backdrop && !options.staysOpen;

@@ -10,7 +10,6 @@ import {
   pruneMenu,
   type SubmenuItem,
 } from './menu-items';
-import { takeSecondClick } from './second-click';
 
 export type MenuCloseReason =
   'close' | 'sub' | 'activate' | 'escape' | 'tab' | 'back' | 'outside' | 'switch' | 'toggle' | 'search';
@@ -94,10 +93,7 @@ export class PopupMenu {
         'aria-label': options.label ?? 'Menu',
         onkeydown: (event: KeyboardEvent) => this.#onKeyDown(event),
         onpointermove: (event: PointerEvent) => this.#onPointerMove(event),
-        onclick: (event: MouseEvent) => {
-          this.#choose(this.#rowAt(event.target));
-          if (!this.el.isConnected) takeSecondClick(event);
-        },
+        onclick: (event: MouseEvent) => this.#choose(this.#rowAt(event.target)),
         oncontextmenu: (event: Event) => event.preventDefault(),
       },
       this.#backRow,

@@ -1,0 +1,52 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import '../../styles/base.css';
+import { showDialog } from '../ui/dialog';
+import { buildElement } from '../ui/element';
+import { touch } from '../ui/test-pointer';
+import { preventClickThrough } from './click-through';
+
+const pressed = vi.fn();
+const pressEvents = ['pointerdown', 'mousedown', 'click', 'dblclick'];
+const editor = buildElement('button', { style: { position: 'fixed', inset: '0' } });
+for (const type of pressEvents) editor.addEventListener(type, () => pressed(type));
+const ok = page.getByRole('button', { name: 'OK' });
+const ask = () => showDialog({ title: 'Title', body: buildElement('p', 'Text') });
+
+beforeAll(() => {
+  document.body.append(editor);
+  preventClickThrough();
+});
+beforeEach(() => pressed.mockClear());
+
+test('a double-click on OK presses nothing beneath the dialog, but the next click and Enter do', async () => {
+  const answer = ask();
+  await userEvent.dblClick(ok);
+  expect(await answer).toBe(true);
+  expect(pressed).not.toHaveBeenCalled();
+  editor.focus();
+  await userEvent.keyboard('{Enter}');
+  await userEvent.click(editor, { position: { x: 5, y: 5 } });
+  expect(pressed.mock.calls.flat()).toEqual(['click', 'pointerdown', 'mousedown', 'click']);
+});
+
+test('two quick taps on OK press nothing beneath the dialog', async () => {
+  const answer = ask();
+  const { x, y } = ok.element().getBoundingClientRect();
+  for (const offset of [5, 12]) {
+    await touch(editor, 'touchStart', [x + offset, y + 5]);
+    await touch(editor, 'touchEnd');
+  }
+  expect(await answer).toBe(true);
+  expect(pressed).not.toHaveBeenCalled();
+});
+
+test('a double-click on what opens a dialog presses nothing in it', async () => {
+  const body = buildElement('button', { style: { width: '300px', height: '300px' }, onclick: pressed });
+  editor.addEventListener('click', () => showDialog({ title: 'Title', body }), { once: true });
+  await userEvent.dblClick(editor);
+  expect(pressed.mock.calls.flat()).toEqual(['pointerdown', 'mousedown', 'click']);
+  await userEvent.click(body, { position: { x: 5, y: 5 } });
+  expect(pressed).toHaveBeenCalledTimes(4);
+  await userEvent.click(ok);
+});

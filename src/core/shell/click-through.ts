@@ -1,0 +1,35 @@
+const doubleClickMs = 500;
+/** Largest distance between the presses of a double-click, in pixels. */
+const doubleClickPixels = { mouse: 5, touch: 20 };
+
+/**
+ * Ignores the second press of a double-click if a menu or a dialog has opened or closed under the pointer since the
+ * first. It would act on whatever lies there now, such as the selection beneath an OK button.
+ */
+export function preventClickThrough(): void {
+  let latest: PointerEvent | null = null;
+  let pressedLayer: Element | null = null;
+  let ignored = false;
+
+  const onPointerDown = (event: PointerEvent) => {
+    const layer = (event.target as Element).closest('.menu, .dialog-backdrop');
+    ignored = latest !== null && isDoubleClick(latest, event) && layer !== pressedLayer;
+    latest = event;
+    if (ignored) event.stopImmediatePropagation();
+    else pressedLayer = layer;
+  };
+  const onMouseEvent = (event: MouseEvent) => {
+    // Keys and screen readers click without a press.
+    if (!ignored || event.detail === 0) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener('pointerdown', onPointerDown, true);
+  for (const type of ['mousedown', 'click', 'dblclick'] as const) addEventListener(type, onMouseEvent, true);
+}
+
+function isDoubleClick(first: PointerEvent, second: PointerEvent): boolean {
+  const distance = Math.hypot(second.clientX - first.clientX, second.clientY - first.clientY);
+  const maxDistance = second.pointerType === 'touch' ? doubleClickPixels.touch : doubleClickPixels.mouse;
+  return distance <= maxDistance && second.timeStamp - first.timeStamp < doubleClickMs;
+}
