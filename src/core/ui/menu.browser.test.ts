@@ -59,15 +59,31 @@ test('a menu stays inside the window, and its submenu opens where there is room'
   expect(menu.child!.el.getBoundingClientRect().right).toBeCloseTo(left + 4, 0);
 });
 
-test.each([40, 800])('a long menu leaves free what opened it at %i px', async (top) => {
-  const anchor = buildElement('button', { style: `position: fixed; top: ${top}px; height: 20px` });
-  document.body.append(anchor);
-  const items = Array.from({ length: 60 }, (_, i) => action(`${i}`));
-  const menu = openPopupMenu(app, items, { y: top + 22, anchor }).el.getBoundingClientRect();
-  expect(menu.bottom <= top || menu.top >= top + 20).toBe(true);
-  expect(menu.top).toBeGreaterThanOrEqual(0);
-  expect(menu.bottom).toBeLessThanOrEqual(innerHeight);
-  anchor.remove();
+test.each([
+  ['at the top', 'top: 10px', 15, false],
+  ['in the menu bar', 'top: 10px', 60, true],
+  ['at the bottom', 'bottom: 10px', 15, false],
+  ['at the bottom, upwards', 'bottom: 10px', 15, false, true],
+  ['in the middle', 'top: 50%', 15, false],
+  ['in the middle, upwards', 'top: 50%; right: 10px', 15, false, true],
+  ['as wide as the window', 'top: 50%; width: 100%', 15, true],
+])('a menu never covers the button that opened it: %s', async (_, place, count, scrolls, above = false) => {
+  const { innerWidth: width, innerHeight: height } = window;
+  await page.viewport(600, 400);
+  const anchor = buildElement('button', { style: `position: fixed; width: 20px; height: 20px; ${place}` });
+  const bar = buildElement('div', { role: scrolls ? 'menubar' : null }, anchor);
+  document.body.append(bar);
+  const button = anchor.getBoundingClientRect();
+  const items = Array.from({ length: count }, (_, i) => action(`${i}`));
+  const y = above ? button.top - 2 : button.bottom + 2;
+  const { el } = openPopupMenu(app, items, { x: button.left, y, above, anchor });
+  const menu = el.getBoundingClientRect();
+  const isBeside = menu.right <= button.left || menu.left >= button.right;
+  expect(isBeside || menu.bottom <= button.top || menu.top >= button.bottom).toBe(true);
+  expect([menu.top >= 4, menu.bottom <= 396, menu.right <= 596]).toEqual([true, true, true]);
+  expect(el.scrollHeight > el.clientHeight).toBe(scrolls);
+  bar.remove();
+  await page.viewport(width, height);
 });
 
 test('a submenu that can only lie over its row waits for a click', async () => {

@@ -26,7 +26,10 @@ export interface PopupMenuOptions {
   above?: boolean;
 }
 
+/** Smallest distance to the edges of the window, in pixels. */
 const edge = 4;
+/** Distance between a menu and its anchor, in pixels. */
+const gap = 2;
 let openRoot: PopupMenu | null = null;
 
 /** Shows items as a menu at a point of the window. One menu, with its submenus, is open at a time. */
@@ -149,21 +152,34 @@ export class PopupMenu {
   }
 
   #place({ x = 0, y = 0, above = false, anchor }: PopupMenuOptions): void {
-    if (anchor && !above) {
-      // The next press there is to close the menu, and not to choose what came to lie under the pointer.
-      const roomAbove = anchor.getBoundingClientRect().top - edge;
-      const roomBelow = window.innerHeight - y - edge;
-      const isLow = this.el.offsetHeight > roomBelow && roomAbove > roomBelow;
-      this.el.style.maxHeight = `${isLow ? roomAbove : roomBelow}px`;
-      if (isLow) y = roomAbove + edge - this.el.offsetHeight;
+    let top = above ? y - this.el.offsetHeight : y;
+    if (anchor && (top < edge || top + this.el.offsetHeight > window.innerHeight - edge)) {
+      [x, top] = this.#placeAround(anchor, x);
     }
     const { offsetWidth: width, offsetHeight: height } = this.el;
     const lastLeft = window.innerWidth - width - edge;
     const lastTop = window.innerHeight - height - edge;
     const beside = this.parentMenu ? this.parentMenu.el.offsetLeft + edge - width : lastLeft;
-    const top = above ? Math.max(edge, y - height) : y;
     this.el.style.left = `${x > lastLeft ? Math.max(edge, beside) : x}px`;
-    this.el.style.top = `${top > lastTop ? Math.max(edge, lastTop) : top}px`;
+    this.el.style.top = `${Math.max(edge, Math.min(top, lastTop))}px`;
+  }
+
+  /**
+   * Returns the left and top of a menu that does not fit on the usual side of its anchor. It never covers the anchor,
+   * or the click that is to close the menu would choose an item.
+   */
+  #placeAround(anchor: HTMLElement, x: number): [left: number, top: number] {
+    const { left, right, top, bottom } = anchor.getBoundingClientRect();
+    const { offsetWidth: width, offsetHeight: height } = this.el;
+    const roomAbove = top - gap - edge;
+    const roomBelow = window.innerHeight - bottom - gap - edge;
+    const room = Math.max(roomAbove, roomBelow);
+    const fitsRight = right + gap + width <= window.innerWidth - edge;
+    const beside = fitsRight ? right + gap : left - gap - width;
+    // In the menu bar, it would cover the buttons of the other menus.
+    if (height > room && beside >= edge && !anchor.closest('[role="menubar"]')) return [beside, top];
+    this.el.style.maxHeight = `${room}px`;
+    return [x, room === roomBelow ? bottom + gap : top - gap - this.el.offsetHeight];
   }
 
   #navigable(): HTMLElement[] {
