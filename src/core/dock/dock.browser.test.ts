@@ -175,12 +175,17 @@ test('a button that goes off by its own press leaves the keyboard to its panel',
   await expect.poll(() => document.activeElement?.id).toBe('tab-files');
 });
 
-test('a click on the tab of an open panel presses nothing in it with the next key, and Enter goes into it', async () => {
+test('a panel that is opened by a click leaves Space and Delete alone, and takes the focus by keyboard', async () => {
   dock.setLayout(row([group(['editor']), group(['files'])]));
   const focus = vi.fn();
   dock.instances.get('files')!.focus = focus;
-  await userEvent.click(element('#tab-files'));
-  expect([document.activeElement, focus.mock.calls.length]).toEqual([element('#tab-files'), 0]);
+  const tab = element('#tab-files');
+  await userEvent.click(tab);
+  expect(document.activeElement).toBe(tab);
+  await userEvent.click(element('[data-panel=editor]'));
+  dock.openPanel('files');
+  await expect.poll(() => document.activeElement).toBe(tab);
+  expect(focus).not.toHaveBeenCalled();
   await userEvent.keyboard('{Enter}');
   expect(focus).toHaveBeenCalledOnce();
 });

@@ -41,6 +41,8 @@ export class Dock extends Emitter<DockEvents> {
   maximized: LayoutGroup | null = null;
   /** The group that had the last press or the focus. */
   focusedGroup: LayoutGroup | null = null;
+  /** Whether the latest press was on a pointer's button, and not on a key. */
+  #clicked = false;
   readonly #groupViews = new WeakMap<LayoutGroup, GroupView>();
   readonly #splitViews = new WeakMap<LayoutNode, SplitView>();
 
@@ -51,6 +53,9 @@ export class Dock extends Emitter<DockEvents> {
     root.classList.add('dock');
     root.addEventListener('pointerdown', this.#trackFocus, true);
     root.addEventListener('focusin', this.#trackFocus);
+    for (const type of ['pointerdown', 'keydown']) {
+      addEventListener(type, () => (this.#clicked = type === 'pointerdown'), true);
+    }
     new MutationObserver(this.#keepFocus).observe(root, { subtree: true, attributeFilter: ['disabled'] });
   }
 
@@ -151,9 +156,12 @@ export class Dock extends Emitter<DockEvents> {
     });
   }
 
-  /** Gives the keyboard to a panel, to the list in it or, where it has no use for the keyboard, to its tab. */
+  /**
+   * Focuses a panel, the list in it or else its tab. After a click, only the editor is focused: in other panels, Space
+   * would press a button in place of playing, and Delete would close a file.
+   */
   focusPanel(id: string): void {
-    const panel = this.instances.get(id);
+    const panel = this.#clicked && id !== 'editor' ? null : this.instances.get(id);
     const group = this.groupOf(id);
     const entry = panel?.el.querySelector<HTMLElement>(listEntry);
     if (panel?.focus) panel.focus();

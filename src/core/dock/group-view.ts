@@ -81,7 +81,7 @@ export class GroupView implements NodeView {
       id: `tab-${id}`,
       type: 'button',
       role: 'tab',
-      onclick: ({ detail }: MouseEvent) => this.#press(id, detail > 0),
+      onclick: () => (id === this.#group.a ? this.#dock.focusPanel(id) : this.#activate(id)),
       onkeydown: (event: KeyboardEvent) => this.#onKeyDown(event, id),
       onpointerdown: (event: PointerEvent) => startTabDrag(this.#dock, id, event),
     });
@@ -97,12 +97,6 @@ export class GroupView implements NodeView {
       if (panel.el.parentElement !== body) moveChild(body, panel.el, null);
       panel.el.hidden = id !== active;
     }
-  }
-
-  /** Keys go on into a panel that is open. After a pointer's click, Space plays: it presses no button in the panel. */
-  #press(id: string, byPointer: boolean): void {
-    if (id !== this.#group.a) this.#activate(id);
-    else if (!byPointer || id === 'editor') this.#dock.focusPanel(id);
   }
 
   #activate(id: string): void {

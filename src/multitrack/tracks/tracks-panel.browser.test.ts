@@ -74,11 +74,17 @@ test('the search narrows the list', async () => {
   expect(el.textContent).toContain('No matching tracks');
 });
 
-test('Space is left to playback where a track is selected, and shows a hidden one', async () => {
-  await userEvent.click(row('Bass'));
-  await userEvent.keyboard(' ');
-  expect(run).not.toHaveBeenCalled();
-  await userEvent.click(row('Guitar'));
-  await userEvent.keyboard(' ');
+test('Space is left to playback after a click, and shows or hides a track that was reached by keyboard', async () => {
+  const left = vi.fn();
+  el.addEventListener('keydown', ({ key }) => key === ' ' && left());
+  for (const name of ['Guitar', 'Voice']) {
+    await userEvent.click(row(name));
+    await userEvent.keyboard(' ');
+  }
+  expect([left.mock.calls.length, run.mock.calls.length]).toEqual([2, 0]);
+  await userEvent.keyboard('{ArrowDown} ');
   expect(run).toHaveBeenLastCalledWith('mt.toggleTrackVisibility', 't1');
+  await userEvent.click(row('Bass'));
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Tab} ');
+  expect(run).toHaveBeenLastCalledWith('mt.toggleTrackVisibility', 't2');
 });

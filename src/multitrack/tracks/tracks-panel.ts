@@ -98,7 +98,11 @@ export function createTracksPanel(app: App): PanelInstance {
         // Else its button's name would be read, too.
         ariaLabel: hidden ? `${name} (hidden)` : name,
         dataset: { id },
-        onclick: () => choose(session, track),
+        onclick({ detail }: MouseEvent) {
+          // After a click, Space plays. In a row that was reached by keyboard, it shows or hides the track.
+          list.toggleAttribute('data-enter-only', detail > 0);
+          choose(session, track);
+        },
         ondblclick: () => app.commands.run('mt.renameTrack', { id }),
         onkeydown: (event: KeyboardEvent) => handleKey(event, id, toggle),
       },
@@ -112,14 +116,16 @@ export function createTracksPanel(app: App): PanelInstance {
   function handleKey(event: KeyboardEvent, id: string, toggle: () => void): void {
     const next = rowByArrow(event.key, [...list.children], event.currentTarget);
     if (event.key === 'F2') app.commands.run('mt.renameTrack', { id });
-    // On the selected track, Space plays.
-    else if (event.key === 'Enter' || (event.key === ' ' && id !== selected)) toggle();
+    else if (event.key === 'Enter' || (event.key === ' ' && !list.matches('[data-enter-only]'))) toggle();
     else if (next) (next as HTMLElement).click();
     else return;
     event.preventDefault();
     event.stopPropagation();
   }
 
+  list.addEventListener('focusout', ({ relatedTarget }) => {
+    if (relatedTarget && !list.contains(relatedTarget as Node)) list.removeAttribute('data-enter-only');
+  });
   app.on('active', redraw);
   app.on('doc-change', (document, { kind }) => {
     const concerns = ['edit', 'history', 'clip-selection', 'selection'].includes(kind);
