@@ -1,3 +1,4 @@
+import { activeAudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { unlessCancelled } from '../../core/command';
@@ -21,11 +22,12 @@ export const generateNoise = (app: App) => run(app, noise, noiseEditor, (values)
 
 /** Silence always goes between what is there. */
 export async function generateSilence(app: App): Promise<unknown> {
+  const file = activeAudioDocument(app);
+  const rate = generatorRate(app);
   const values = await openGeneratorDialog(app, silence);
   if (!values) return null;
-  const rate = generatorRate(app);
   const silent = SampleChannel.silence(Math.round(values.duration * rate));
-  const options = { label: 'Generate Silence', name: 'Silence', placement: 'insert' } as const;
+  const options = { file, label: 'Generate Silence', name: 'Silence', placement: 'insert' } as const;
   return placeGeneratedAudio(app, [silent], rate, options);
 }
 
@@ -47,12 +49,10 @@ async function run<Values extends { readonly duration: number; readonly placemen
 ): Promise<unknown> {
   // One number for preview and result, so that what was heard is what comes.
   const seed = (Date.now() & 0x7fffffff) | 1;
-  const request = (values: Values): GenerateRequest => ({
-    sound: soundOf(values),
-    rate: generatorRate(app),
-    channels: generatorChannels(app),
-    seed,
-  });
+  const file = activeAudioDocument(app);
+  const rate = generatorRate(app);
+  const channels = generatorChannels(app);
+  const request = (values: Values): GenerateRequest => ({ sound: soundOf(values), rate, channels, seed });
   const values = await openGeneratorDialog(app, def, {
     body,
     preview: (current, signal) => {
@@ -62,6 +62,7 @@ async function run<Values extends { readonly duration: number; readonly placemen
   });
   if (!values) return null;
   return runGenerator(app, (signal, onProgress) => generate(request(values), signal, onProgress), {
+    file,
     label: def.name,
     name: def.name.replace('Generate ', ''),
     placement: values.placement,

@@ -30,7 +30,6 @@ export async function openGeneratorDialog<Values extends EffectValues>(
   generator: EffectDefinition<Values>,
   { body = (context) => boundForm(context, {}), preview }: GeneratorDialogOptions<Values> = {},
 ): Promise<Values | null> {
-  const { active } = app;
   const context = new EditedEffect({ app, def: generator, values: lastValues(app.prefs, generator) });
   const fill = fillSelection(context);
   const player = preview && new PreviewPlayer(app, (signal) => preview(fill.exact(context.values), signal));
@@ -61,8 +60,6 @@ export async function openGeneratorDialog<Values extends EffectValues>(
   player?.dispose();
   context.close();
   if (!accepted) return null;
-  // A file that took a while to open may have come to the front meanwhile.
-  if (active) app.activate(active);
   rememberValues(app.prefs, generator, { ...context.values, duration: fill.otherDuration });
   return fill.exact(context.values);
 }

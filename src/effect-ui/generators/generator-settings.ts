@@ -6,6 +6,6 @@ export function generatorRate(app: App): number {
   return activeAudioDocument(app)?.sampleRate ?? (app.prefs.get('defaultRate') || 48000);
 }
 
-export function generatorChannels(app: App): number {
-  return activeAudioDocument(app)?.channelCount ?? (app.prefs.get('defaultChannels') === 1 ? 1 : 2);
+export function generatorChannels(app: App, file = activeAudioDocument(app)): number {
+  return file?.channelCount ?? (app.prefs.get('defaultChannels') === 1 ? 1 : 2);
 }

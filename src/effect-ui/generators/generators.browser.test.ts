@@ -55,16 +55,25 @@ test('silence goes to the cursor with exactly the length that was typed, and tak
   expect(all[24000]).toBe(0);
 });
 
-test('a file that opens while a dialog asks for a tone does not get the tone', async () => {
+test('sound goes into the file that it was requested for, or into a new one if that was closed', async () => {
   const addFile = (name: string) =>
-    app.addDocument(new AudioDocument({ name, sampleRate: 48000, channels: [SampleChannel.silence(48000)] }));
-  const asked = addFile('Asked');
-  const done = app.commands.run('gen.tones');
-  await expect.element(page.getByRole('button', { name: 'OK' })).toBeVisible();
-  const late = addFile('Late');
-  await press('OK');
-  await done;
-  expect([asked.length > 48000, late.length]).toEqual([true, 48000]);
+    app.addDocument(new AudioDocument({ name, sampleRate: 8000, channels: [SampleChannel.silence(8000)] }));
+  const requested = addFile('Requested');
+  const other = addFile('Other');
+  const generate = async (command: string, meanwhile: () => unknown) => {
+    app.activate(requested);
+    const done = app.commands.run(command);
+    await expect.element(page.getByRole('button', { name: 'OK' })).toBeVisible();
+    await meanwhile();
+    await press('OK');
+    await done;
+  };
+  await generate('gen.tones', () => app.activate(other));
+  await generate('gen.silence', () => app.activate(other));
+  expect([requested.length, app.active]).toEqual([8000 * (1 + 5 + 1), requested]);
+  await generate('gen.noise', () => app.closeDocument(requested, { force: true }));
+  expect(app.active).toMatchObject({ name: 'Noise', length: 8000, sampleRate: 8000, channelCount: 1 });
+  expect(other.length).toBe(8000);
 });
 
 test('a tone over a word is exactly as long as the word, whatever preset it comes from', async () => {

@@ -1,4 +1,4 @@
-import { AudioDocument, activeAudioDocument } from '../../audio/audio-document';
+import { AudioDocument } from '../../audio/audio-document';
 import { fitChannels } from '../../audio/channels';
 import { insertAt, replaceRange } from '../../audio/edits';
 import type { SampleChannel } from '../../audio/samples';
@@ -9,6 +9,8 @@ import { generatorChannels } from './generator-settings';
 export type Placement = 'insert' | 'replace';
 
 export interface PlaceOptions {
+  /** The audio file that was in front when the sound was requested. */
+  readonly file: AudioDocument | null;
   /** Names the step. */
   readonly label: string;
   /** Names a new file. */
@@ -17,20 +19,20 @@ export interface PlaceOptions {
 }
 
 /**
- * Puts new sound where the selection is, or at the cursor; into a file of its own where none is open. Answers with the
- * document that has it, or null when there is no sound.
+ * Replaces the selection of a file with new sound, or inserts it at the cursor. Without a file, or if it was closed
+ * meanwhile, a new one is made. Returns the document with the sound, or null if there is none.
  */
 export async function placeGeneratedAudio(
   app: App,
   generated: readonly SampleChannel[],
   rate: number,
-  { label, name, placement = 'replace' }: PlaceOptions,
+  { file, label, name, placement = 'replace' }: PlaceOptions,
 ): Promise<AudioDocument | null> {
   const length = generated[0]?.length ?? 0;
   if (length === 0) return null;
-  const document = activeAudioDocument(app);
-  if (!document) {
-    const channels = Array.from({ length: generatorChannels(app) }, (_, i) => generated[i] ?? generated[0]);
+  if (!file || !app.documents.includes(file)) {
+    const count = generatorChannels(app, file);
+    const channels = Array.from({ length: count }, (_, i) => generated[i] ?? generated[0]);
     const created = new AudioDocument({ name: app.uniqueName(name), sampleRate: rate, channels });
     created.savedState = null;
     app.addDocument(created);
@@ -38,21 +40,23 @@ export async function placeGeneratedAudio(
     announce(`${label}: new file created`);
     return created;
   }
-  const { state, selection, cursor, channelMask } = document;
-  const replaces = placement === 'replace' && document.hasSelection;
+  // Another one may have come to the front.
+  app.activate(file);
+  const { state, selection, cursor, channelMask } = file;
+  const replaces = placement === 'replace' && file.hasSelection;
   const start = replaces ? selection.start : cursor;
   const clip = {
     sampleRate: rate,
-    channels: fitChannels({ channels: generated }, document.channelCount),
+    channels: fitChannels({ channels: generated }, file.channelCount),
     markers: [],
   };
   const placed = replaces
     ? replaceRange(state, selection.start, selection.end, clip, channelMask)
     : insertAt(state, start, clip, channelMask);
-  const done = await document.apply(label, placed, {
+  const done = await file.apply(label, placed, {
     selection: { start, end: start + length },
     cursor: start,
   });
   if (done) announce(`${label} inserted`);
-  return done ? document : null;
+  return done ? file : null;
 }

@@ -40,9 +40,10 @@ export async function generateSpeech(app: App): Promise<unknown> {
     });
     return null;
   }
-  if (!(await signIn(app, sdk))) return null;
+  const file = activeAudioDocument(app);
   const rate = generatorRate(app);
-  const chosen = await openSpeechDialog(app, sdk, rate);
+  if (!(await signIn(app, sdk))) return null;
+  const chosen = await openSpeechDialog(app, sdk, rate, file?.hasSelection ?? false);
   if (!chosen) return null;
   const made = await unlessCancelled(
     runWithProgress('Generating Speech', (signal) => synthesizeSpeech(app, sdk, chosen, rate, signal), {
@@ -50,7 +51,7 @@ export async function generateSpeech(app: App): Promise<unknown> {
     }),
   );
   const { placement } = chosen;
-  const options = { label: 'Generate Speech', name: 'Speech', placement };
+  const options = { file, label: 'Generate Speech', name: 'Speech', placement };
   return made && placeGeneratedAudio(app, made.channels.map(SampleChannel.fromSamples), rate, options);
 }
 
@@ -75,6 +76,7 @@ async function openSpeechDialog(
   app: App,
   sdk: OmbrixSdk,
   rate: number,
+  hasSelection: boolean,
 ): Promise<(SpeechSettings & { placement: Placement }) | null> {
   const { prefs } = app;
   const stored = prefs.get('speechSettings');
@@ -97,7 +99,6 @@ async function openSpeechDialog(
     ['replace', 'Replace Selection'],
     ['insert', 'Insert at Playhead'],
   ]);
-  const places = activeAudioDocument(app)?.hasSelection ?? false;
 
   const settings = (): SpeechSettings => ({
     ...voice.value,
@@ -128,7 +129,7 @@ async function openSpeechDialog(
         buildElement('span', 'Uses Ombrix AI; requires an Ombrix account.'),
         counter,
       ),
-      buildFields(...voice.rows, ...(places ? [['Placement:', placement] as const] : [])),
+      buildFields(...voice.rows, ...(hasSelection ? [['Placement:', placement] as const] : [])),
       voice.neural,
       boundForm(context, {}),
       error,
@@ -154,7 +155,7 @@ async function openSpeechDialog(
   if (!answer) return null;
   const chosen = settings();
   prefs.set('speechSettings', chosen);
-  return { ...chosen, placement: places ? (placement.value as Placement) : 'insert' };
+  return { ...chosen, placement: hasSelection ? (placement.value as Placement) : 'insert' };
 }
 
 /** The languages, the voices that speak the chosen one, and how well they do. */
