@@ -65,6 +65,11 @@ test('the keyboard goes from row to row', async () => {
   expect(session.selectedTrack).toBe('t0');
   await userEvent.keyboard('{ArrowDown}');
   expect(session.selectedTrack).toBe('t2');
+  // When a track is hidden, another one is selected.
+  const tracks = session.state.tracks.map((track) => ({ ...track, hidden: track.id !== 't0' }));
+  Object.assign(session, { state: { tracks } });
+  session.selectTrack('t0');
+  await expect.poll(() => document.activeElement!.ariaLabel).toBe('<i>Bass</i> (hidden)');
 });
 
 test('the search narrows the list', async () => {

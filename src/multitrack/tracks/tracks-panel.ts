@@ -48,7 +48,12 @@ export function createTracksPanel(app: App): PanelInstance {
     const hadFocus = list.contains(document.activeElement);
     if (wanted.some((part, i) => part !== drawn[i])) fillList(session, query);
     drawn = wanted;
-    if (session.selectedTrack !== selected) current = selected = session.selectedTrack;
+    if (session.selectedTrack !== selected) {
+      selected = session.selectedTrack;
+      // Hiding a track selects another one, but the same key is to show it again.
+      const staysHere = hadFocus && session.state.tracks.some(({ id, hidden }) => id === current && hidden);
+      if (!staysHere) current = selected;
+    }
     showCurrent(hadFocus);
   }
 
@@ -123,8 +128,8 @@ export function createTracksPanel(app: App): PanelInstance {
     event.stopPropagation();
   }
 
-  list.addEventListener('focusout', ({ relatedTarget }) => {
-    if (relatedTarget && !list.contains(relatedTarget as Node)) list.removeAttribute('data-enter-only');
+  list.addEventListener('keyup', ({ key }) => {
+    if (key === 'Tab') list.removeAttribute('data-enter-only');
   });
   app.on('active', redraw);
   app.on('doc-change', (document, { kind }) => {
