@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import { createRackSlot } from '../../effects/rack/rack';
 import { EffectHost } from '../../engine/mix/effect-host';
-import { removeClips } from '../edits/clips';
+import { addClips, removeClips } from '../edits/clips';
 import { setClipFadeMode } from '../edits/fades';
 import { cutTimeFromClips, rippleDeleteTime } from '../edits/time';
 import { splitClipsAt } from '../edits/trim';
@@ -167,14 +167,18 @@ test('where time is taken out of a clip, nothing clicks, and what follows is the
   expect(heard.subarray(12_000, 40_000)).toEqual(hear(whole).subarray(12_094, 40_094));
 });
 
-test.each([0.8, 0.05])('a click of %f that was cut out is silent, and nothing else clicks there', (peak) => {
+test.each([0.8, 0.05])('a click of %f that was cut out or covered is silent, and no edge clicks', (peak) => {
   const tone = (frame: number) => 0.1 * Math.cos(frame / 30);
-  const [id, clicking] = makeSource('clicking', rate, (frame) => {
+  const [clean, whole] = makeSource('clean', rate, tone);
+  const [clicking, damaged] = makeSource('clicking', rate, (frame) => {
     return frame >= 11_900 && frame < 12_000 ? (frame % 4 < 2 ? peak : -peak) : tone(frame);
   });
-  pool.set(id, clicking);
-  const heard = hear(rippleDeleteTime(session([{ sourceId: id }]), 11_900, 12_000));
-  expect(largestStep(heard.subarray(0, 40_000))).toBeLessThan(0.005);
+  pool.set(clean, whole).set(clicking, damaged);
+  const take = session([{ sourceId: clicking }]);
+  const patch = createClip({ trackId: 'a', sourceId: clean, start: 11_900, offset: 11_900, length: 100 });
+  for (const state of [rippleDeleteTime(take, 11_900, 12_000), addClips(take, [patch])]) {
+    expect(largestStep(hear(state).subarray(0, 40_000))).toBeLessThan(0.005);
+  }
 });
 
 test('effects that are late leave every clip in its place', () => {

@@ -9,6 +9,7 @@ import type { Pool } from '../pool';
 import { clipEnd, clipsOnTrack } from '../queries';
 import type { Clip, ClipEdge, SessionState, Track } from '../records';
 import { effectsTail, slotChain } from './chains';
+import { hasClick } from './clicks';
 import { type PlayedClip, playedSpans } from './handovers';
 import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, levelAt, panEnvelopeToUnit } from './levels';
 import { type ClipParts, clipRenderParts, fadedAt, loopPieces } from './parts';
@@ -107,46 +108,14 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
     heardAt,
     ramps,
     lead,
-    // Computed only where another clip ends.
-    get followsClick() {
-      return clicks.get(clip, [channels, rendered.rate], () =>
-        hasClickBefore(channels, offset, rendered.rate),
-      );
+    hasClick(frame, side) {
+      const at = offset + frame - start;
+      return hasClick(channels, loop ? modulo(at, sourceLength) : at, side, rendered.rate);
     },
     whole,
     before,
     sourceLength,
   };
-}
-
-/** Whether a clip follows a click in its source. */
-const clicks = new WeakMemo<Clip, boolean>();
-
-/** In seconds, before and after the start of a clip. */
-const [clickSeconds, beginningSeconds] = [0.002, 0.005];
-
-/** Heuristic. Lower: noise counts as clicks. Higher: soft clicks are audible. */
-const minClickRatio = 2;
-
-/**
- * Whether the samples of a source right before a frame have steeper steps than those after it. This also finds clicks
- * whose peaks are lower than those of the music.
- */
-function hasClickBefore(channels: readonly SampleChannel[], frame: number, rate: number): boolean {
-  const start = Math.max(0, frame - Math.round(clickSeconds * rate));
-  const end = frame + Math.round(beginningSeconds * rate);
-  return largestStep(channels, start, frame + 1) > minClickRatio * largestStep(channels, frame, end);
-}
-
-function largestStep(channels: readonly SampleChannel[], start: number, end: number): number {
-  let largest = 0;
-  for (const channel of channels) {
-    const samples = channel.toArray(start, Math.min(end, channel.length));
-    for (let i = 1; i < samples.length; i++) {
-      largest = Math.max(largest, Math.abs(samples[i] - samples[i - 1]));
-    }
-  }
-  return largest;
 }
 
 /** A ramp at an edge of a clip, which also holds for what is heard of the clip's source beyond that. */

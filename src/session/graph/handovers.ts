@@ -23,8 +23,8 @@ export interface PlayedClip {
   readonly ramps?: readonly Ramp[];
   /** How many frames before its start it could play: as far as its source and its fade go back. */
   readonly lead: number;
-  /** Whether its source has a click there, or anything else that is brighter than its beginning. */
-  readonly followsClick: boolean;
+  /** Whether its source has a click right before or after a frame of the timeline. */
+  readonly hasClick: (frame: number, side: 'before' | 'after') => boolean;
 }
 
 /** Frames of the timeline in which a clip plays. */
@@ -50,11 +50,12 @@ export function playedSpans(clips: readonly PlayedClip[], rate: number): PlayedS
     const [before, next] = [changes[index - 1], changes[index + 1]];
     const room = (other?: Change) =>
       other ? Math.min(longest, Math.floor(Math.abs(other.frame - frame) / 2)) : longest;
+    const [start, end] = [frame - room(before), frame + room(next)];
     const isJoined =
-      handOver(going, coming, frame, frame + room(next)) ||
-      handOver(coming, going, frame, frame - room(before)) ||
-      changeOver(going, coming, frame, frame + room(next));
-    if (!isJoined) joinUp(going, coming, frame, [frame - room(before), frame + room(next)]);
+      handOver(going, coming, frame, end, start) ||
+      handOver(coming, going, frame, start, end) ||
+      changeOver(going, coming, frame, end);
+    if (!isJoined) joinUp(going, coming, frame, start, end);
   }
   return sounds.flatMap(({ heard, fades, below }) => [...fadeAt(heard, fades), ...below]);
 }
@@ -158,18 +159,29 @@ function findChanges(sounds: readonly Sound[]): Change[] {
 }
 
 /**
- * Lets the lower sounds play on from an edge towards `limit`, crossfading with the upper ones. False where no lower
- * sound can.
+ * Lets the lower sounds play on from an edge towards `limit`, crossfading with the upper ones. Those that have a click
+ * there fade between the edge and `outside` instead. False where no lower sound can play on.
  */
-function handOver(lower: readonly Sound[], upper: readonly Sound[], edge: number, limit: number): boolean {
+function handOver(
+  lower: readonly Sound[],
+  upper: readonly Sound[],
+  edge: number,
+  limit: number,
+  outside: number,
+): boolean {
   const below = lower.map((sound) => goOn(sound, edge, limit));
   const reach = below.flat().map(({ start, end }) => (limit > edge ? end : start));
   if (reach.length === 0) return false;
   const inside = limit > edge ? Math.max(...reach) : Math.min(...reach);
-  for (const [index, sound] of lower.entries()) {
-    sound.below.push(...below[index].map((span) => ({ ...span, handover: [inside, edge] as const })));
-  }
+  const side = limit > edge ? 'after' : 'before';
   const jumping = lower.filter(({ jumps }) => jumps.has(edge));
+  for (const [index, sound] of lower.entries()) {
+    if (below[index].length === 0) continue;
+    // All clips of a sound play the same recording.
+    const clicks = !jumping.includes(sound) && sound.clips[0].hasClick(edge, side);
+    if (clicks) sound.fades.push([edge, outside]);
+    else sound.below.push(...below[index].map((span) => ({ ...span, handover: [inside, edge] as const })));
+  }
   for (const { fades } of [...upper, ...jumping]) fades.push([edge, inside]);
   return true;
 }
@@ -194,18 +206,24 @@ function changeOver(going: readonly Sound[], coming: readonly Sound[], frame: nu
  * there. So a drum right behind a cut keeps its full attack. Where that would play a click that was cut out, they fade
  * in late.
  */
-function joinUp(going: readonly Sound[], coming: readonly Sound[], frame: number, limits: FrameSpan): void {
+function joinUp(
+  going: readonly Sound[],
+  coming: readonly Sound[],
+  frame: number,
+  first: number,
+  end: number,
+): void {
   const beginning = coming.map(({ clips, starts }) => {
     const next = clips[countBelow(starts, frame)];
     return next?.clip.start === frame ? next : null;
   });
-  const start = Math.max(limits[0], frame - Math.max(...beginning.map((next) => next?.lead ?? 0)));
+  const start = Math.max(first, frame - Math.max(...beginning.map((next) => next?.lead ?? 0)));
   if (start === frame) return;
   for (const [index, next] of beginning.entries()) {
     const from = Math.max(start, frame - (next?.lead ?? 0));
     if (!next || from === frame) continue;
     const { below, fades } = coming[index];
-    if (next.followsClick) fades.push([frame, limits[1]]);
+    if (next.hasClick(frame, 'before')) fades.push([frame, end]);
     else below.push({ clip: next.clip, start: from, end: frame, handover: [from, frame] });
   }
   for (const { fades } of going) fades.push([frame, start]);
