@@ -391,17 +391,35 @@ describe('a running recording', () => {
     ]);
   });
 
-  test('stays for a crash when it is undone, until it can no longer be done again', async () => {
-    const document = AudioDocument.blank();
-    await record(claimTab(), document);
+  test.each([
+    ['a new file', 0],
+    ['a file with unsaved changes', 10],
+  ])('has a copy after it was undone in %s, until it can no longer be redone', async (_, seconds) => {
+    const document = AudioDocument.blank({ name: 'Voice', sampleRate: 48_000, channels: 1, seconds });
+    if (seconds > 0) document.savedState = null;
+    await record(claimTab(), document, { at: 0 });
     await copied(0);
     await app.recorder!.stop();
+    await app.autosave!.run();
+    const [recorded] = document.state.channels;
     document.history.undo();
     await app.autosave!.run();
-    expect([document.dirty, await findTake()]).toMatchObject([false, { frames: expect.any(Number) }]);
+    const names = async () =>
+      (await store.list()).flatMap((record) => (record.session === tab ? record.name : []));
+    const own = seconds > 0 ? ['Voice'] : [];
+    const take = seconds > 0 ? 'Recording in Voice' : 'Voice';
+    await expect.poll(names).toEqual(expect.arrayContaining([...own, take]));
+    const copy = (await store.list()).find(({ session, name }) => session === tab && name === take)!;
+    const { channels } = await store.readAudio(copy, () => {}, new AbortController().signal);
+    expect(channels[0].toArray(0, 4800)).toEqual(recorded.toArray(0, 4800));
+
+    document.history.redo();
+    await app.autosave!.run();
+    await expect.poll(names).toEqual(['Voice']);
+    document.history.undo();
     document.history.dropRedo();
     await app.autosave!.run();
-    await expect.poll(findTake).toBeUndefined();
+    await expect.poll(names).toEqual(own);
   });
 
   test('is the copy of all files that it is in, until none of them needs it', async () => {

@@ -1,4 +1,5 @@
 import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
+import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { createMarker, sortMarkers } from '../../core/documents/markers';
@@ -36,6 +37,8 @@ export class Autosave {
   /** The copy of the running recording. */
   #take: TakeCopy | null = null;
   #takes = 0;
+  /** Takes as files of their own, with the keys of their copies. By the state after the recording. */
+  readonly #recorded = new WeakMap<AudioState, { file: AudioDocument; key: string }>();
   /** Resolves when the last take has been written completely. */
   #takeEnd: Promise<unknown> = Promise.resolve();
   /** Writes and removals happen one after the other, so that they never meet at the same file. */
@@ -56,7 +59,7 @@ export class Autosave {
       if (kind === 'saved' && !needsCopy(document)) this.#drop(document.id);
     });
     app.on('documents', () => {
-      const open = new Set(app.documents.map(({ id }) => id));
+      const open = new Set([...app.documents, ...this.#undoneTakes()].map(({ id }) => id));
       for (const [id] of this.copies) if (!open.has(id)) this.#drop(id);
     });
     app.on('take-data', (recording) => void this.#copyTake(recording));
@@ -160,12 +163,15 @@ export class Autosave {
     // Copies do not wait for a storage that may be out of reach.
     void markLostFiles(this.#app);
     await this.#takeEnd;
-    const open = openAudioDocuments(this.#app);
-    const unsaved = open.filter(needsCopy);
-    const kept = open.filter((document) => needsCopy(document) || this.copies.haveUndoneTake(document));
-    const ids = new Set(kept.map(({ id }) => id));
-    for (const [id] of this.copies) if (!ids.has(id)) this.#drop(id);
+    const unsaved = [...openAudioDocuments(this.#app).filter(needsCopy), ...this.#undoneTakes()];
+    const ids = new Set(unsaved.map(({ id }) => id));
     await this.#forgetCleared();
+    await this.#copyChanged(unsaved);
+    // A take that was undone or redone needs its earlier copy until it has a new one.
+    for (const [id] of this.copies) if (!ids.has(id)) this.#drop(id);
+  }
+
+  async #copyChanged(unsaved: readonly AudioDocument[]): Promise<void> {
     const changed = unsaved.filter(
       (document) => !this.copies.isComplete(document) && !this.#isOnlyTake(document),
     );
@@ -193,7 +199,8 @@ export class Autosave {
   async #write(document: AudioDocument): Promise<void> {
     const write = () =>
       this.#enqueue(async () => {
-        if (!needsCopy(document) || !this.#app.documents.includes(document)) return;
+        const isOpen = [...this.#app.documents, ...this.#undoneTakes()].includes(document);
+        if (!needsCopy(document) || !isOpen) return;
         keepStorage();
         const copy = this.copies.of(document);
         const { state } = document;
@@ -243,9 +250,11 @@ export class Autosave {
     for (const file of files) this.copies.of(file).origins.add(copy.key);
     const same = files.filter((file) => isAllOf(take!, file));
     const copies = same.map((document) => [this.copies.of(document), document.state] as const);
+    const recorded = new Map(files.map((file) => [file.state, asFile(take!, file)]));
     this.#takeEnd = copy.end().then(
       () => {
         for (const [file, state] of copies) file.state = file.originState = state;
+        for (const [state, file] of recorded) this.#recorded.set(state, { file, key: copy.key });
       },
       (error) => this.#warn(adviceWhileRecording, error),
     );
@@ -278,14 +287,19 @@ export class Autosave {
     );
   }
 
-  /**
-   * The keys of copies that are of no use once the page is closed: those of downloaded files, and of undone takes.
-   */
-  #namesOfSaved(): string[] {
-    const saved = openAudioDocuments(this.#app).filter(
-      (document) => !document.dirty && (needsCopy(document) || this.copies.haveUndoneTake(document)),
+  /** Recordings that were undone and can still be redone. The copies of their documents are without them. */
+  #undoneTakes(): AudioDocument[] {
+    const undone = openAudioDocuments(this.#app).flatMap(({ history }) =>
+      history.entries.slice(history.index + 1).flatMap(({ state }) => this.#recorded.get(state) ?? []),
     );
-    return this.copies.namesLeftBy(saved);
+    for (const { file, key } of undone) this.copies.shareTake(key, file);
+    return undone.map(({ file }) => file);
+  }
+
+  /** The keys of copies that are of no use once the page is closed: those of downloaded files, and of undone takes. */
+  #namesOfSaved(): string[] {
+    const saved = openAudioDocuments(this.#app).filter((document) => !document.dirty && needsCopy(document));
+    return this.copies.namesLeftBy([...saved, ...this.#undoneTakes()]);
   }
 
   #drop(id: string): void {
@@ -336,6 +350,14 @@ function documentsWith(app: App, take: RecordedTake): AudioDocument[] {
   return openAudioDocuments(app).filter(({ state }) =>
     [...blocksOf(state.channels)].some((block) => blocks.has(block)),
   );
+}
+
+/** A take as a file of its own, named after the document that it was recorded into. */
+function asFile({ channels, sampleRate }: RecordedTake, { name, length }: AudioDocument): AudioDocument {
+  const isPart = length > channels[0].length;
+  const file = new AudioDocument({ name: isPart ? `Recording in ${name}` : name, sampleRate, channels });
+  file.savedState = null;
+  return file;
 }
 
 /** Whether a file is a take and nothing else. */

@@ -54,11 +54,12 @@ export class DocumentCopies {
     return copy?.state === state && (copy.originState === state || copy.origins.size === 0);
   }
 
-  /** Whether they hold a recording that was undone. Until it can't be done again, it has no other copy. */
-  haveUndoneTake({ id, history }: AudioDocument): boolean {
-    const { state } = this.#copies.get(id) ?? {};
-    const undone = history.entries.slice(history.index + 1);
-    return undone.some(({ label }) => label === 'Record') && undone.some((step) => step.state === state);
+  /** Uses the file of a take as the copy of a document that has none yet, if another document still keeps that file. */
+  shareTake(key: string, document: AudioDocument): void {
+    if (this.#copies.has(document.id) || !this.isNeeded(key)) return;
+    const copy = this.of(document);
+    copy.origins.add(key);
+    copy.state = copy.originState = document.state;
   }
 
   /** Whether an open document still depends on the files of a key. Those in `done` don't count. */
