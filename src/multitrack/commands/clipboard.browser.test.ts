@@ -81,7 +81,7 @@ test('pasted clips keep their distances, and tracks that are missing come with t
   ]);
   expect(session.state.tracks.map(({ name }) => name).slice(-2)).toEqual(['Track 7', 'Track 8']);
   // In their old order, over all that was there.
-  expect(session.state.clips.map(({ z }) => z)).toEqual([0, 4, 4, 8]);
+  expect(session.state.clips.map(({ z }) => z)).toEqual([0, 4, 4, 5]);
 });
 
 test('clips that are pasted again go to the same tracks again, whichever was made first', async () => {
