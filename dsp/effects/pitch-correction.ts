@@ -2,8 +2,8 @@ import { clearFloats, copyFloats, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
 import { PitchTracker } from '../pitch';
-import { PitchShift } from '../time-pitch/pitch-shift';
-import { Scale } from '../time-pitch/scale';
+import { MusicalScale } from '../time-pitch/musical-scale';
+import { SpectralPitchShifter } from '../time-pitch/spectral-pitch-shifter';
 import { pitchFrameSize } from './pitch-shifter';
 import { SpectralEffect } from './spectral-effect';
 
@@ -30,8 +30,8 @@ const slowest: f32 = 0.4;
 
 /** Kind 121: detects the pitch of one channel and shifts both to the nearest note of a scale. */
 export class PitchCorrection extends SpectralEffect {
-  private shifts: StaticArray<PitchShift> = new StaticArray<PitchShift>(2);
-  private notes: Scale = new Scale();
+  private shifts: StaticArray<SpectralPitchShifter> = new StaticArray<SpectralPitchShifter>(2);
+  private notes: MusicalScale = new MusicalScale();
   private tracker: PitchTracker;
   /** The latest sound of the reference channel, with room for the step that arrives. */
   private sound: usize;
@@ -52,7 +52,7 @@ export class PitchCorrection extends SpectralEffect {
     this.sound = allocateFloats(window + window / steps);
     this.tracker = new PitchTracker(window, <i32>min<f32>(<f32>window / 2, rate / lowest + 1));
     for (let set = 0; set < 2; set++) {
-      this.shifts[set] = new PitchShift(pitchFrameSize(rate, 2), channels, rate);
+      this.shifts[set] = new SpectralPitchShifter(pitchFrameSize(rate, 2), channels, rate);
     }
   }
 
@@ -72,7 +72,7 @@ export class PitchCorrection extends SpectralEffect {
     super.clear();
     clearFloats(this.sound, this.window);
     for (let i = 0; i < steps; i++) this.moves[i] = 0;
-    this.notes.rest();
+    this.notes.reset();
     this.arrived = 0;
     this.move = 0;
     this.hertz = 0;
@@ -80,7 +80,7 @@ export class PitchCorrection extends SpectralEffect {
   }
 
   tune(_frames: i32): void {
-    this.notes.choose(<i32>this.setting(scale), <i32>this.setting(key));
+    this.notes.set(<i32>this.setting(scale), <i32>this.setting(key));
   }
 
   render(samples: usize, stride: usize, frames: i32): void {
@@ -107,10 +107,10 @@ export class PitchCorrection extends SpectralEffect {
     if (this.hertz > 0) {
       const tuning = min<f32>(470, max<f32>(410, this.setting(calibration)));
       const pitch = <f32>(69 + 12 * Math.log2(this.hertz / tuning));
-      this.note = this.notes.noteFor(pitch);
+      this.note = this.notes.nearestNote(pitch);
       wanted = <f32>this.note - pitch;
     } else {
-      this.notes.rest();
+      this.notes.reset();
     }
     const slowness: f32 = (10 - min<f32>(10, max<f32>(1, this.setting(attack)))) / 9;
     const seconds = slowest * slowness * slowness;
@@ -122,7 +122,7 @@ export class PitchCorrection extends SpectralEffect {
 
   changeSpectra(frames: OverlapAdd, part: i32): void {
     const shift = this.shiftOf(frames);
-    if (part == 0) return shift.measure(frames);
+    if (part == 0) return shift.analyze(frames);
     // The centre of a long frame is older than that of the sound whose pitch was detected.
     const ago = max(0, (frames.span - this.window + this.pace) / (2 * this.pace));
     shift.shift(frames, <f32>Math.pow(2, this.moves[min(steps - 1, ago)] / 12), false);
@@ -135,7 +135,7 @@ export class PitchCorrection extends SpectralEffect {
     return 3;
   }
 
-  private shiftOf(frames: OverlapAdd): PitchShift {
+  private shiftOf(frames: OverlapAdd): SpectralPitchShifter {
     return this.shifts[frames.firstLane == 0 ? 0 : 1];
   }
 }

@@ -1,6 +1,6 @@
 import { OverlapAdd } from '../kit/overlap-add';
-import { PitchShift } from '../time-pitch/pitch-shift';
-import { Splicer, spliceLatency } from '../time-pitch/splicer';
+import { SpectralPitchShifter } from '../time-pitch/spectral-pitch-shifter';
+import { SplicingPitchShifter, spliceLatency } from '../time-pitch/splicing-pitch-shifter';
 import { SpectralEffect } from './spectral-effect';
 
 const semitones = 0;
@@ -26,16 +26,16 @@ export function pitchFrameSize(rate: f32, precision: f32): i32 {
  * share of a segment that is crossfaded with the next.
  */
 export class PitchShifter extends SpectralEffect {
-  private shifts: StaticArray<PitchShift> = new StaticArray<PitchShift>(2);
-  private splicers: StaticArray<Splicer> = new StaticArray<Splicer>(2);
+  private shifts: StaticArray<SpectralPitchShifter> = new StaticArray<SpectralPitchShifter>(2);
+  private splicers: StaticArray<SplicingPitchShifter> = new StaticArray<SplicingPitchShifter>(2);
   /** The distance of the splices of each set. 0: it is a phase vocoder. */
   private distances: StaticArray<f32> = new StaticArray<f32>(2);
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels, pitchFrameSize(rate, 0), pitchFrameSize(rate, 2), 2);
     for (let set = 0; set < 2; set++) {
-      this.shifts[set] = new PitchShift(pitchFrameSize(rate, 2), channels, rate);
-      this.splicers[set] = new Splicer(channels, <i32>(rate / lowestSplice) + 8);
+      this.shifts[set] = new SpectralPitchShifter(pitchFrameSize(rate, 2), channels, rate);
+      this.splicers[set] = new SplicingPitchShifter(channels, <i32>(rate / lowestSplice) + 8);
     }
   }
 
@@ -85,7 +85,7 @@ export class PitchShifter extends SpectralEffect {
 
   changeSpectra(frames: OverlapAdd, part: i32): void {
     const shift = this.shiftOf(frames);
-    if (part == 0) shift.measure(frames);
+    if (part == 0) shift.analyze(frames);
     else shift.shift(frames, this.ratio(), this.isOn(formants));
   }
 
@@ -94,7 +94,7 @@ export class PitchShifter extends SpectralEffect {
     return <f32>Math.pow(2, min<f32>(25, max<f32>(-25, pitch)) / 12);
   }
 
-  private shiftOf(frames: OverlapAdd): PitchShift {
+  private shiftOf(frames: OverlapAdd): SpectralPitchShifter {
     return this.shifts[frames.firstLane == 0 ? 0 : 1];
   }
 }

@@ -1,108 +1,107 @@
 import { admitSamples, copyFloats, pointerTo } from '../kit/floats';
 import { closeInstance, openInstance } from '../kit/memory';
-import { evenFrames, SpeedReader } from './speed-reader';
-import { Tape } from './tape';
+import { StreamBuffer } from './stream-buffer';
+import { segmentFrames, VariableResampler } from './variable-resampler';
 
-/** Changes the time or pitch of sound that streams through, and makes exactly as much of it as was asked for. */
+/** Changes the duration or pitch of an audio stream. The output has exactly the requested length. */
 export abstract class TimePitchEngine {
-  protected input: Tape;
+  protected input: StreamBuffer;
   protected finished: bool = false;
   private sent: i64 = 0;
 
   constructor(
     channels: i32,
-    private reader: SpeedReader,
+    private resampler: VariableResampler,
   ) {
-    this.input = new Tape(channels);
+    this.input = new StreamBuffer(channels);
   }
 
-  /** Lets the pitch follow `count` pairs of an input frame and a ratio. */
-  abstract follow(points: usize, count: i32): void;
+  /** Sets a pitch curve of `count` points, each an input frame and a ratio. */
+  abstract setCurve(points: usize, count: i32): void;
 
-  /** Prepares what the input known so far allows. */
-  protected abstract prepare(): void;
+  /** Processes the input as far as it has arrived. */
+  protected abstract processInput(): void;
 
-  /** How many frames the input becomes. */
-  protected abstract get total(): i64;
+  protected abstract get outputLength(): i64;
 
-  /** The frames that can be heard now that this much around each is known. */
-  protected abstract framesWithin(reach: f64): f64;
+  /** The number of output frames that can be rendered if each needs `margin` source samples on both sides. */
+  protected abstract completeFrames(margin: f64): f64;
 
-  /** Where on the lines a frame is heard. */
-  protected abstract placeAt(frame: i64): f64;
+  /** The position of an output frame in the sources. */
+  protected abstract positionAt(frame: i64): f64;
 
-  /** The highest speed at which the lines are read. */
-  protected abstract get fastest(): f64;
+  /** The highest speed at which the sources are resampled. */
+  protected abstract get maxSpeed(): f64;
 
-  /** The tapes that are read, for the channels in turn. */
-  protected abstract get lines(): i32;
-  protected abstract line(index: i32): Tape;
+  /** The buffers that the output is resampled from, in the order of their channels. */
+  protected abstract get sourceCount(): i32;
+  protected abstract source(index: i32): StreamBuffer;
 
-  protected abstract forget(place: f64): void;
+  protected abstract discardBefore(position: f64): void;
 
   push(samples: usize, frames: i32): void {
     openInstance(0, changetype<usize>(this));
     const end = this.input.end;
     this.input.extend(frames);
     for (let channel = 0; channel < this.input.channels; channel++) {
-      const target = this.input.at(channel, end);
+      const target = this.input.pointerAt(channel, end);
       copyFloats(target, pointerTo(samples, channel * frames), frames);
       admitSamples(target, frames);
     }
-    this.prepare();
+    this.processInput();
     closeInstance(this);
   }
 
   finish(): void {
     openInstance(0, changetype<usize>(this));
     this.finished = true;
-    this.prepare();
+    this.processInput();
     closeInstance(this);
   }
 
-  /** How far around the place of a frame the lines are read, at most. */
-  protected get reach(): f64 {
-    return this.reader.reachAt(this.fastest) + this.fastest * evenFrames;
+  /** The maximum distance between a frame's position and the samples that it is interpolated from. */
+  protected get margin(): f64 {
+    return this.resampler.halfWidthAt(this.maxSpeed) + this.maxSpeed * segmentFrames;
   }
 
-  /** Frames that can be pulled. */
+  /** The number of frames that can be pulled. */
   get available(): i32 {
-    if (this.finished) return <i32>(this.total - this.sent);
-    return <i32>max<i64>(0, <i64>Math.floor(this.framesWithin(this.reach)) - this.sent);
+    if (this.finished) return <i32>(this.outputLength - this.sent);
+    return <i32>max<i64>(0, <i64>Math.floor(this.completeFrames(this.margin)) - this.sent);
   }
 
-  /** Writes up to `most` frames, the channels `most` apart, and answers how many. */
-  pull(out: usize, most: i32): i32 {
+  /** Writes up to `maxFrames` frames, with that distance between the channels. Returns their number. */
+  pull(out: usize, maxFrames: i32): i32 {
     openInstance(0, changetype<usize>(this));
-    const count = min(most, this.available);
+    const count = min(maxFrames, this.available);
     for (let written = 0; written < count; ) {
-      const offset = <i32>(this.sent % evenFrames);
-      const frames = min(count - written, evenFrames - offset);
-      this.read(pointerTo(out, written), pointerTo(0, most), offset, frames);
+      const offset = <i32>(this.sent % segmentFrames);
+      const frames = min(count - written, segmentFrames - offset);
+      this.resample(pointerTo(out, written), pointerTo(0, maxFrames), offset, frames);
       written += frames;
       this.sent += frames;
     }
-    this.forget(this.placeAt(this.sent) - this.reach);
+    this.discardBefore(this.positionAt(this.sent) - this.margin);
     closeInstance(this);
     return count;
   }
 
-  /** Reads within a run of frames at an even speed, of which `offset` have been sent. */
-  private read(out: usize, stride: usize, offset: i32, frames: i32): void {
-    const start = this.placeAt(this.sent - offset);
-    const speed = (this.placeAt(this.sent - offset + evenFrames) - start) / evenFrames;
-    for (let index = 0; index < this.lines; index++) {
-      const line = this.line(index);
-      this.reader.read(line, start + speed * offset, speed, out, stride, frames);
-      out += stride * <usize>line.channels;
+  /** Resamples frames of one segment, of which `offset` have been sent. */
+  private resample(out: usize, stride: usize, offset: i32, frames: i32): void {
+    const start = this.positionAt(this.sent - offset);
+    const speed = (this.positionAt(this.sent - offset + segmentFrames) - start) / segmentFrames;
+    for (let index = 0; index < this.sourceCount; index++) {
+      const source = this.source(index);
+      this.resampler.read(source, start + speed * offset, speed, out, stride, frames);
+      out += stride * <usize>source.channels;
     }
   }
 }
 
-/** No pitch is moved further than this. */
-const mostRatio: f64 = 64;
+/** The limit for pitch ratios. */
+const maxRatio: f64 = 64;
 
-/** A ratio as callers give it, made safe. */
-export function ratioFrom(value: f64): f64 {
-  return isFinite(value) ? Math.min(mostRatio, Math.max(1 / mostRatio, value)) : 1;
+/** Limits a caller's ratio. Invalid ones become 1. */
+export function clampRatio(value: f64): f64 {
+  return isFinite(value) ? Math.min(maxRatio, Math.max(1 / maxRatio, value)) : 1;
 }

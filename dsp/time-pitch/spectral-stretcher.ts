@@ -1,24 +1,24 @@
 import { clearFloats } from '../kit/floats';
-import { spanOf } from './frames';
+import { PhaseVocoder } from './phase-vocoder';
+import { windowLengthFor } from './stft';
+import { StreamBuffer } from './stream-buffer';
 import { Stretcher } from './stretcher';
-import { Tape } from './tape';
 import { TimeMap } from './time-map';
-import { Vocoder } from './vocoder';
 
-/** Stretches music. Low notes lie close together and need frames twice as long to stay apart as all above them. */
+/** Stretches music by two phase vocoders. The one for the bass has frames twice as long, which resolve low notes. */
 export class SpectralStretcher extends Stretcher {
-  private bass: Vocoder;
-  private treble: Vocoder;
-  /** Samples in the longest frames. */
-  private span: i32;
-  /** When the middle of the next frame is heard, and the place in the input that was heard last. */
-  private time: i64;
-  private place: i64 = 0;
-  /** Every other frame has one of the bass around the same place. */
-  private hasBass: bool = true;
+  private bass: PhaseVocoder;
+  private treble: PhaseVocoder;
+  /** The window length of the bass frames. */
+  private windowLength: i32;
+  /** The output time of the next frame's centre, and the input position of the previous one. */
+  private outputTime: i64;
+  private inputPosition: i64 = 0;
+  /** Whether a bass frame is due, too. Every other time, one is. */
+  private isBassDue: bool = true;
 
   constructor(
-    input: Tape,
+    input: StreamBuffer,
     firstChannel: i32,
     channels: i32,
     private map: TimeMap,
@@ -27,47 +27,57 @@ export class SpectralStretcher extends Stretcher {
     private hop: i32,
   ) {
     super(input, firstChannel, channels);
-    const span = spanOf(2 * size);
-    this.bass = new Vocoder(input, firstChannel, channels, map, rate, 2 * size, 2 * hop, span, true);
-    this.treble = new Vocoder(input, firstChannel, channels, map, rate, size, hop, span, false);
-    this.span = span;
-    // The first frame of the bass that reaches beyond the start of the line.
-    this.time = 2 * hop - span / 2;
+    const windowLength = windowLengthFor(2 * size);
+    this.bass = new PhaseVocoder(
+      input,
+      firstChannel,
+      channels,
+      map,
+      rate,
+      2 * size,
+      2 * hop,
+      windowLength,
+      true,
+    );
+    this.treble = new PhaseVocoder(input, firstChannel, channels, map, rate, size, hop, windowLength, false);
+    this.windowLength = windowLength;
+    // The first bass frame that overlaps the start.
+    this.outputTime = 2 * hop - windowLength / 2;
   }
 
-  get needed(): f64 {
-    return this.map.neededFor(<f64>max<i64>(this.time, this.span / 2)) + this.span;
+  get inputNeeded(): f64 {
+    return this.map.inputNeededFor(<f64>max<i64>(this.outputTime, this.windowLength / 2)) + this.windowLength;
   }
 
-  get kept(): f64 {
-    return <f64>(this.place - 2 * this.span);
+  get earliestNeeded(): f64 {
+    return <f64>(this.inputPosition - 2 * this.windowLength);
   }
 
   advance(): void {
-    do this.compose();
-    while (this.time <= this.span / 2);
-    const end = this.line.end;
-    this.line.extend(this.hop);
+    do this.processFrame();
+    while (this.outputTime <= this.windowLength / 2);
+    const end = this.output.end;
+    this.output.extend(this.hop);
     for (let channel = 0; channel < this.channels; channel++) {
-      const target = this.line.at(channel, end);
-      if (this.map.isPlain) {
+      const target = this.output.pointerAt(channel, end);
+      if (this.map.isIdentity) {
         this.input.copy(target, this.firstChannel + channel, end, this.hop);
         continue;
       }
       clearFloats(target, this.hop);
-      this.bass.read(channel, this.hasBass ? this.hop : 0, target, this.hop);
+      this.bass.read(channel, this.isBassDue ? this.hop : 0, target, this.hop);
       this.treble.read(channel, 0, target, this.hop);
     }
   }
 
-  private compose(): void {
-    const place = <i64>Math.round(this.map.placeAt(<f64>this.time));
-    if (!this.map.isPlain) {
-      if (this.hasBass) this.bass.take(place, <f64>this.time, null);
-      this.treble.take(place, <f64>this.time, this.hasBass ? this.bass : null);
+  private processFrame(): void {
+    const position = <i64>Math.round(this.map.inputTimeAt(<f64>this.outputTime));
+    if (!this.map.isIdentity) {
+      if (this.isBassDue) this.bass.processFrame(position, <f64>this.outputTime, null);
+      this.treble.processFrame(position, <f64>this.outputTime, this.isBassDue ? this.bass : null);
     }
-    this.hasBass = !this.hasBass;
-    this.place = place;
-    this.time += this.hop;
+    this.isBassDue = !this.isBassDue;
+    this.inputPosition = position;
+    this.outputTime += this.hop;
   }
 }

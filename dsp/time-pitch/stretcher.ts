@@ -1,29 +1,29 @@
-import { Tape } from './tape';
+import { StreamBuffer } from './stream-buffer';
 
-/** Makes stretched sound, a hop at a time, on a tape of its own. */
+/** A time-stretching algorithm, which writes its output hop by hop. */
 export abstract class Stretcher {
-  readonly line: Tape;
+  readonly output: StreamBuffer;
 
   constructor(
-    protected input: Tape,
-    /** The channels of the input that it stretches, alike. */
+    protected input: StreamBuffer,
+    /** The input channels that are stretched together: the first one and their number. */
     protected firstChannel: i32,
     protected channels: i32,
   ) {
-    this.line = new Tape(channels);
+    this.output = new StreamBuffer(channels);
   }
 
-  /** The input must be known up to here for the next hop. */
-  abstract get needed(): f64;
+  /** The input length that the next hop requires. */
+  abstract get inputNeeded(): f64;
 
-  /** The earliest frame of the input that later hops may ask for. */
-  abstract get kept(): f64;
+  /** The earliest input frame that later hops may read. */
+  abstract get earliestNeeded(): f64;
 
-  /** Stretches what it can of an input that is known up to `known`, until the line reaches `end`. */
-  run(known: f64, end: f64): void {
-    while (this.needed <= known && <f64>this.line.end < end) this.advance();
+  /** Advances as far as an input of `inputEnd` frames allows, until the output has `outputEnd` frames. */
+  run(inputEnd: f64, outputEnd: f64): void {
+    while (this.inputNeeded <= inputEnd && <f64>this.output.end < outputEnd) this.advance();
   }
 
-  /** Adds a hop to the line. */
+  /** Appends a hop to the output. */
   abstract advance(): void;
 }

@@ -1,111 +1,125 @@
-import { AttackFinder, noAttack } from './attack-finder';
-import { Course } from './course';
+import { StretchCurve } from './stretch-curve';
+import { noTransient, TransientDetector } from './transient-detector';
 
-/** Around an attack, at most this part of the way to the next one passes at the original speed. */
-const mostOfGap: f64 = 0.4;
+/** The maximum share of the distance between two transients that keeps its original speed on one side. */
+const maxGapShare: f64 = 0.4;
 
-const longBefore: f64 = -1e9;
+const distantPast: f64 = -1e9;
 
 /**
- * Tells which moment of the input is heard at each moment of the stretched sound. Attacks come exactly in time, and
- * what is around them passes at its original speed, so that they sound as they were; the time that this takes or
- * leaves is made up for in between.
+ * Maps stretched time to input time with transient preservation: transients are exactly in time, and the signal around
+ * them keeps its original speed. The parts between them compensate for that.
  */
 export class TimeMap {
-  /** The way that is followed now: at stretched time `fromOut` input time `from` is heard. */
-  private from: f64 = longBefore;
-  private to: f64 = longBefore;
-  private fromOut: f64 = longBefore;
-  private toOut: f64 = longBefore;
-  /** The attack before the way's end, and the one whose surroundings begin there, if any. The start counts as one. */
-  private last: f64 = 0;
-  private coming: f64 = 0;
-  /** The attacks before and after the last one. */
-  private earlier: f64 = longBefore;
-  private following: f64 = noAttack;
+  /** The current segment of the piecewise linear map. */
+  private fromInput: f64 = distantPast;
+  private toInput: f64 = distantPast;
+  private fromOutput: f64 = distantPast;
+  private toOutput: f64 = distantPast;
+  /**
+   * The last transient before the end of the segment, and the one whose preserved part begins there, if any. The start
+   * of the signal counts as a transient.
+   */
+  private lastTransient: f64 = 0;
+  private pendingTransient: f64 = 0;
+  /** The transients before and after `lastTransient`. */
+  private earlierTransient: f64 = distantPast;
+  private followingTransient: f64 = noTransient;
 
   constructor(
-    /** The stretched time at each input time, as it was asked for. */
-    private course: Course,
-    private finder: AttackFinder,
-    /** Frames before and after an attack that pass as they were. */
-    private before: f64,
-    readonly after: f64,
-    /** Twice as far ahead as attacks are known at least. */
+    /** The requested stretch. */
+    private curve: StretchCurve,
+    private detector: TransientDetector,
+    /** The lengths that keep their speed before and after a transient, in frames. */
+    private framesBefore: f64,
+    readonly framesAfter: f64,
+    /** The distance up to which the next transient is searched, in frames. */
     private horizon: f64,
   ) {}
 
-  /** The input must be known up to here before a question about `time`. */
-  neededFor(time: f64): f64 {
-    if (this.isPlain) return time;
-    return Math.max(0, Math.max(this.to, this.course.timeAt(time))) + 2 * this.horizon;
+  /** The input length that `inputTimeAt` requires for a stretched time. */
+  inputNeededFor(time: f64): f64 {
+    if (this.isIdentity) return time;
+    return Math.max(0, Math.max(this.toInput, this.curve.inputTimeAt(time))) + 2 * this.horizon;
   }
 
-  /** Whether all is heard when it was. */
-  get isPlain(): bool {
-    return this.course.isConstant && this.course.factorAt(0) == 1;
+  /** Whether nothing is stretched. */
+  get isIdentity(): bool {
+    return this.curve.isConstant && this.curve.ratioAt(0) == 1;
   }
 
-  /** The moment of the input at a stretched time. Times asked for never go back. */
-  placeAt(time: f64): f64 {
-    if (this.isPlain) return time;
-    while (time >= this.toOut) this.lead();
-    return this.from + ((time - this.fromOut) * (this.to - this.from)) / (this.toOut - this.fromOut);
+  /** The input time at a stretched time. Successive calls must not go back in time. */
+  inputTimeAt(time: f64): f64 {
+    if (this.isIdentity) return time;
+    while (time >= this.toOutput) this.nextSegment();
+    return (
+      this.fromInput +
+      ((time - this.fromOutput) * (this.toInput - this.fromInput)) / (this.toOutput - this.fromOutput)
+    );
   }
 
-  /** The attacks around a place in the input near that of the latest question; the start counts as one. */
-  attackBefore(place: f64): f64 {
-    return place < this.last ? this.earlier : this.last;
+  /**
+   * The transient before an input time close to the last result of `inputTimeAt`. The start of the signal counts as
+   * one.
+   */
+  transientBefore(inputTime: f64): f64 {
+    return inputTime < this.lastTransient ? this.earlierTransient : this.lastTransient;
   }
 
-  attackAfter(place: f64): f64 {
-    return place < this.last ? this.last : this.following;
+  transientAfter(inputTime: f64): f64 {
+    return inputTime < this.lastTransient ? this.lastTransient : this.followingTransient;
   }
 
-  /** When an attack is heard. */
-  heardAt(attack: f64): f64 {
-    return this.course.clockAt(attack);
+  /** The stretched time of a transient. */
+  outputTimeOf(transient: f64): f64 {
+    return this.curve.outputTimeAt(transient);
   }
 
-  private lead(): void {
-    this.from = this.to;
-    this.fromOut = this.toOut;
-    if (this.coming != noAttack) {
-      this.earlier = this.last;
-      this.last = this.coming;
-      this.coming = noAttack;
-      this.following = this.nextAttack();
-      const after = this.reachBetween(this.after, this.last, this.following);
-      this.to = this.last + after;
-      this.toOut = this.course.clockAt(this.last) + after;
+  private nextSegment(): void {
+    this.fromInput = this.toInput;
+    this.fromOutput = this.toOutput;
+    if (this.pendingTransient != noTransient) {
+      this.earlierTransient = this.lastTransient;
+      this.lastTransient = this.pendingTransient;
+      this.pendingTransient = noTransient;
+      this.followingTransient = this.findTransient();
+      const after = this.preservedFrames(this.framesAfter, this.lastTransient, this.followingTransient);
+      this.toInput = this.lastTransient + after;
+      this.toOutput = this.curve.outputTimeAt(this.lastTransient) + after;
     } else {
-      const attack = this.nextAttack();
-      this.following = attack;
-      // Without an attack in sight, the way leads on as asked.
+      const transient = this.findTransient();
+      this.followingTransient = transient;
+      // Without a transient ahead, the segment follows the requested stretch.
       const step = this.horizon / 2;
-      this.to = this.from + step;
-      if (attack - this.before < this.from + 2 * step) {
-        const before = this.reachBetween(this.before, this.last, attack);
-        this.to = attack - before;
-        this.toOut = this.course.clockAt(attack) - before;
-        this.coming = attack;
+      this.toInput = this.fromInput + step;
+      if (transient - this.framesBefore < this.fromInput + 2 * step) {
+        const before = this.preservedFrames(this.framesBefore, this.lastTransient, transient);
+        this.toInput = transient - before;
+        this.toOutput = this.curve.outputTimeAt(transient) - before;
+        this.pendingTransient = transient;
       } else {
-        this.toOut = this.course.clockAt(this.to);
+        this.toOutput = this.curve.outputTimeAt(this.toInput);
       }
     }
-    this.toOut = Math.max(this.toOut, this.fromOut + 1);
-    this.to = Math.max(this.to, this.from);
+    this.toOutput = Math.max(this.toOutput, this.fromOutput + 1);
+    this.toInput = Math.max(this.toInput, this.fromInput);
   }
 
-  private nextAttack(): f64 {
-    return this.finder.next(this.last, Math.max(this.last, this.to) + this.horizon + this.before);
+  private findTransient(): f64 {
+    return this.detector.next(
+      this.lastTransient,
+      Math.max(this.lastTransient, this.toInput) + this.horizon + this.framesBefore,
+    );
   }
 
-  private reachBetween(most: f64, attack: f64, next: f64): f64 {
-    // Where time is pressed together, less of it can pass as it was.
-    const reach = most * Math.min(1, 2 * this.course.factorAt(attack));
-    if (next == noAttack) return reach;
-    const gap = Math.min(next - attack, this.course.clockAt(next) - this.course.clockAt(attack));
-    return Math.min(reach, mostOfGap * gap);
+  private preservedFrames(limit: f64, transient: f64, next: f64): f64 {
+    // When time is compressed, less of it can keep its speed.
+    const reach = limit * Math.min(1, 2 * this.curve.ratioAt(transient));
+    if (next == noTransient) return reach;
+    const gap = Math.min(
+      next - transient,
+      this.curve.outputTimeAt(next) - this.curve.outputTimeAt(transient),
+    );
+    return Math.min(reach, maxGapShare * gap);
   }
 }
