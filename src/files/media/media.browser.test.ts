@@ -140,6 +140,33 @@ test('after a pause, Play starts the file that was chosen meanwhile', async () =
   }
 });
 
+test('the context menu deletes a stored file, or says that it could not', async () => {
+  const { fs } = globalThis.ombrix!;
+  const list = fs.readdir;
+  const deleted = new Set<string>();
+  const remove = vi.fn(async (path: string) => deleted.add(path));
+  remove.mockRejectedValueOnce(new DOMException('Internal error.', 'UnknownError'));
+  Object.assign(fs, {
+    delete: remove,
+    readdir: async (path: string) => (await list(path)).filter((item) => !deleted.has(item.path)),
+  });
+  const notify = vi.spyOn(app, 'notify');
+  const pane = createMediaBrowserPane(app);
+  pane.el.style.height = '400px';
+  document.body.append(pane.el);
+  pane.show!();
+  await pane.navigate('/me/Other');
+  const row = page.getByRole('row', { name: 'b.wav' });
+  for (const _ of ['fails', 'succeeds']) {
+    await expect.element(row).toBeVisible();
+    await row.click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Delete...' }).click();
+  }
+  await expect.poll(() => row.elements()).toEqual([]);
+  expect(notify.mock.calls).toEqual([['This could not be deleted.', { error: true }]]);
+  expect([...deleted]).toEqual(['/me/Other/b.wav']);
+});
+
 test('copies of opened files make room oldest first, but for those that are open, were saved to or are new', async () => {
   const source = { type: 'ombrix', path: '/Imports/b/open.wav' } as const;
   app.addDocument(new AudioDocument({ name: 'open.wav', sampleRate: 8000, channels: [], source }));
