@@ -64,15 +64,15 @@ test('a file keeps its identity when it is written again, and every write can be
   expect(Number(second.modified)).toBeGreaterThan(Number(first.modified));
 });
 
-test('what a file had goes in a later transaction than the new data come in', async () => {
+test('the old data of a file is deleted in a later transaction than the new data is stored in', async () => {
   await files.write('/x.wav', 'old');
   const put = vi.spyOn(IDBObjectStore.prototype, 'put');
   await files.write('/x.wav', 'new');
   const { calls, contexts } = put.mock;
   put.mockRestore();
-  const [data, row] = [(value: unknown) => value instanceof Blob, (value: { path?: string }) => value.path];
-  const [coming, going] = [data, row].map((isIt) => contexts[calls.findIndex(([value]) => isIt(value))]);
-  expect((coming as IDBObjectStore).transaction).not.toBe((going as IDBObjectStore).transaction);
+  const transactionOf = (isIt: (value: { path?: string }) => unknown) =>
+    (contexts[calls.findIndex(([value]) => isIt(value))] as IDBObjectStore).transaction;
+  expect(transactionOf((value) => value instanceof Blob)).not.toBe(transactionOf(({ path }) => path));
 });
 
 test('writes that overlap never take the same name', async () => {

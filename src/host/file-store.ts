@@ -60,8 +60,8 @@ export class FileStore {
   readonly stage = (data: Blob): Promise<StagedData> => stageData(this.#database, data);
 
   /**
-   * Writes files that belong together. All of them are there afterwards or, whatever ends the page, none. New data come into
-   * the storage first: WebKit removes what a transaction replaces before it keeps what that brings.
+   * Writes files that belong together. All of them are there afterwards or, whatever ends the page, none. New data is staged
+   * in earlier transactions: WebKit, killed as one ends, may have deleted the replaced data and not stored the new.
    */
   readonly writeAll = async (files: readonly FileToWrite[]): Promise<CloudItem[]> => {
     const contents = files.map(({ path, data, options = {} }) => ({

@@ -259,7 +259,7 @@ test('a file that the storage has no room for is named once', async () => {
   expect(notices).toEqual([expect.stringContaining('"long.wav"')]);
 });
 
-test('older backups of sessions make room for a file that the browser had promised', async () => {
+test('session backups are deleted for a copy that the storage had no room for', async () => {
   const { app, autosave } = openTab('promised');
   app.sessionBackup = {
     makeRoom: vi.fn().mockResolvedValueOnce(true),

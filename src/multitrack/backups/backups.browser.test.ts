@@ -77,7 +77,7 @@ test('backups share the sounds that stay the same, and only the newest ones stay
   expect(await mediaFiles()).toHaveLength(1);
 });
 
-test('older backups make room for the next one where the browser has promised too much', async () => {
+test('older backups are deleted if the storage has no room for the next one', async () => {
   const { session, backups, change } = await open('promised');
   for (const tempo of [61, 62, 63]) {
     change(tempo);
@@ -238,7 +238,7 @@ test('what a crash has left half written goes with a later start', async () => {
   expect(left).toEqual(['media']);
 });
 
-test('what was saved or closed is not offered, though its backups stay', async () => {
+test('what was saved or closed is not offered, though its backups stay until the storage is full', async () => {
   const saved = await open('saved');
   saved.change(90);
   await saved.backups.run();
@@ -250,6 +250,8 @@ test('what was saved or closed is not offered, though its backups stay', async (
   const { backups } = await open('next');
   await expect.poll(() => backups.check()).toEqual([]);
   expect(await backups.list()).toHaveLength(2);
+  expect(await backups.makeRoom()).toBe(true);
+  expect([await backups.list(), await mediaFiles()]).toEqual([[], []]);
 });
 
 test('a sound that was edited is backed up, though its session is the same', async () => {

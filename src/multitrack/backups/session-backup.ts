@@ -263,13 +263,17 @@ export class SessionBackup {
   ): Promise<BackupManifest[]> {
     const left = manifests.filter((manifest) => !removed.includes(manifest));
     for (const { key } of removed) await this.store.remove(key);
-    if (removed.length > 0) await this.#sweepSounds(left);
+    if (removed.length > 0) await this.#sweepSounds(left, removed);
     return left;
   }
 
-  async #sweepSounds(manifests: readonly BackupManifest[]): Promise<void> {
+  async #sweepSounds(
+    manifests: readonly BackupManifest[],
+    removed?: readonly BackupManifest[],
+  ): Promise<void> {
     const tab = this.#tab;
-    await this.store.sweepMedia(manifests, { tab, liveTabs: await liveTabs(tab), using: this.#sounds.inUse });
+    const using = this.#sounds.inUse;
+    await this.store.sweepMedia(manifests, { tab, liveTabs: await liveTabs(tab), using, removed });
   }
 
   /** Of the backups that earlier pages have made. */

@@ -11,6 +11,14 @@ const openFolder = (...inside: string[]) => openOriginFolder('quavelle-session-b
 /** What is written at a time, in frames of every channel. */
 const pieceFrames = 2 ** 17;
 
+interface SweepOptions {
+  readonly tab: string;
+  readonly liveTabs: ReadonlySet<string>;
+  /** The keys that this tab needs. */
+  readonly using: ReadonlySet<string>;
+  readonly removed?: readonly BackupManifest[];
+}
+
 /** Backups in the browser's private file system: "{key}.json" beside a folder with the sounds that they share. */
 export class BackupStore {
   #lastManifest: Promise<unknown> = Promise.resolve();
@@ -92,22 +100,29 @@ export class BackupStore {
 
   /**
    * Removes the sounds that no backup needs any more. What another living tab may be about to use stays; of its own ones,
-   * a tab knows which it is using.
+   * a tab knows which it is using. Recent files stay as well, unless they belonged to the backups in `removed`.
    */
   async sweepMedia(
     manifests: readonly BackupManifest[],
-    { tab, liveTabs, using }: { tab: string; liveTabs: ReadonlySet<string>; using: ReadonlySet<string> },
+    { tab, liveTabs, using, removed = [] }: SweepOptions,
   ): Promise<void> {
-    const used = new Set(manifests.flatMap(({ media }) => media.map(({ key }) => key)));
+    const used = mediaKeys(manifests);
+    const unused = mediaKeys(removed);
     const folder = await openFolder('media');
     for await (const handle of folder.values()) {
       const key = handle.name.replace(/\.wav$/, '');
       const [owner] = key.split('-');
       if (handle.kind !== 'file' || used.has(key) || using.has(key)) continue;
-      if (owner === tab) await folder.removeEntry(handle.name).catch(() => {});
-      else if (!liveTabs.has(owner)) await removeOrphan(folder, handle as FileSystemFileHandle);
+      const isAbandoned = !liveTabs.has(owner);
+      if (owner === tab || (isAbandoned && unused.has(key)))
+        await folder.removeEntry(handle.name).catch(() => {});
+      else if (isAbandoned) await removeOrphan(folder, handle as FileSystemFileHandle);
     }
   }
+}
+
+function mediaKeys(manifests: readonly BackupManifest[]): ReadonlySet<string> {
+  return new Set(manifests.flatMap(({ media }) => media.map(({ key }) => key)));
 }
 
 async function removeOrphan(folder: FileSystemDirectoryHandle, handle: FileSystemFileHandle): Promise<void> {
