@@ -236,7 +236,7 @@ describe('the Speech Volume Leveler', () => {
       return heard(6) - heard(9.5);
     };
     expect(Math.abs(difference(-30, new Float32Array(0)))).toBeLessThan(1);
-    expect(Math.abs(difference(-15, breath))).toBeLessThan(4);
+    expect(Math.abs(difference(-15, breath))).toBeLessThan(2);
   });
 
   it('leaves the background alone, unless it is to come up too', () => {

@@ -4,7 +4,7 @@ import { within } from '../kit/range';
 import { Compressor } from '../levels/compressor';
 import { StereoDetector } from '../levels/detector';
 import { Expander } from '../levels/expander';
-import { levelsPerSecond, SpeechLevel } from '../levels/speech-level';
+import { levelsPerSecond, pauseDepth, SpeechLevel } from '../levels/speech-level';
 import { StereoEffect } from './stereo-effect';
 
 const target = 0;
@@ -48,10 +48,13 @@ export class SpeechLeveler extends StereoEffect {
   private peaks: Compressor = new Compressor(this.rate);
   /** In dB. */
   private gain: f64 = 0;
-  /** The gain before the last long pause. */
+  /** The gain and the level of the speaker before the last long pause, in dB. */
   private formerGain: f64 = 0;
-  /** Intervals in which speech has moved the gain, in all and since the last long pause. */
+  private formerLevel: f64 = 0;
+  private isPausing: bool = false;
+  /** Intervals in which speech has moved the gain. */
   private elapsed: i32 = 0;
+  /** Intervals since the last long pause in which the former gain has returned. */
   private resumed: i32 = 0;
   /** Frames until the gain is thought over. */
   private rest: i32 = 0;
@@ -68,6 +71,8 @@ export class SpeechLeveler extends StereoEffect {
     this.peaks.setTimes(0, peakRelease);
     this.gain = 0;
     this.formerGain = 0;
+    this.formerLevel = 0;
+    this.isPausing = false;
     this.elapsed = 0;
     this.resumed = 0;
     this.rest = this.interval;
@@ -118,10 +123,11 @@ export class SpeechLeveler extends StereoEffect {
   }
 
   private follow(wanted: f64): void {
+    this.isPausing = false;
     this.elapsed++;
-    this.resumed++;
-    if (this.resumed <= resumeIntervals) {
-      // Never beyond the former gain: what resumes may be a breath, or another speaker.
+    // Softer sound may be a breath or another speaker, for whom the gain moves slowly.
+    if (this.resumed < resumeIntervals && this.detector.input.latest > this.formerLevel - pauseDepth) {
+      this.resumed++;
       const lowest = Math.min(0, Math.min(this.gain, this.formerGain));
       const highest = Math.max(0, Math.max(this.gain, this.formerGain));
       this.moveTo(Math.max(lowest, Math.min(highest, wanted)), resumeSeconds);
@@ -130,7 +136,11 @@ export class SpeechLeveler extends StereoEffect {
   }
 
   private pause(): void {
-    if (this.resumed > resumeIntervals) this.formerGain = this.gain;
+    if (!this.isPausing && this.speech.isKnown) {
+      this.formerGain = this.gain;
+      this.formerLevel = this.speech.level;
+    }
+    this.isPausing = true;
     this.resumed = 0;
     this.rideTo(0);
   }

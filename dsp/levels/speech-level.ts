@@ -5,7 +5,7 @@ export const levelsPerSecond: i32 = 100;
 const meanSeconds: f64 = 0.4;
 
 /** The distance of pauses below the level of speech, in dB. It grows with their length. */
-const pauseDepth: f64 = 16;
+export const pauseDepth: f64 = 16;
 const pauseDepthPerSecond: f64 = 20;
 
 /** The longest pause for breath. */
@@ -26,6 +26,11 @@ export class SpeechLevel {
   /** In dB. */
   get level(): f64 {
     return 10 * Math.log10(this.power + 1e-20);
+  }
+
+  /** Whether the present speaker was measured for a second, which is longer than a breath. */
+  get isKnown(): bool {
+    return this.heard >= levelsPerSecond;
   }
 
   /** Seconds since the last sound of speech. */
