@@ -47,7 +47,7 @@ export async function repairFoundClicks<Click extends FoundPlace>(
   return { state: gone.size > 0 ? state : found, gone };
 }
 
-/** Rebuilds clicks even if they look like onsets. Returns which of them are gone: silence around one leaves it. */
+/** Rebuilds clicks even if they look like onsets. Those without sound around them stay, and are not among `gone`. */
 export async function rebuildClicks<Click extends FoundPlace>(
   found: AudioState,
   clicks: readonly Click[],
