@@ -76,7 +76,7 @@ export async function deleteFavoriteDialog(app: App): Promise<void> {
   if (await confirmDeletion(favorite)) deleteFavorite(app.prefs, favorite.id);
 }
 
-/** Nothing brings a favorite back. */
+/** Undo does not restore a deleted favorite. */
 export function confirmDeletion({ name }: Favorite): Promise<boolean> {
   return confirmDialog({
     title: 'Delete Favorite',

@@ -33,7 +33,7 @@ export function createFavoritesPanel(app: App): PanelInstance {
   const apply = buildIconButton('transport-play', 'Apply favorite', { onclick: run });
   const add = buildIconButton('plus', 'New favorite', { onclick: () => app.commands.run('fav.add') });
   const edit = buildIconButton('pencil', 'Edit favorite', { onclick: oneAtATime(change) });
-  const remove = buildIconButton('trash-2', 'Delete favorite', { onclick: deleteSelected });
+  const remove = buildIconButton('trash-2', 'Delete favorite', { onclick: oneAtATime(deleteSelected) });
   const body = buildElement('tbody');
   const headings = ['Favorite Name', 'Shortcut'].map((title) => buildElement('th', { scope: 'col' }, title));
   const table = buildElement(
@@ -63,8 +63,8 @@ export function createFavoritesPanel(app: App): PanelInstance {
 
   async function deleteSelected(): Promise<void> {
     const favorite = current();
+    const index = favorites.findIndex(({ id }) => id === selected);
     if (!favorite || !(await (await dialogs()).confirmDeletion(favorite))) return;
-    const index = favorites.indexOf(favorite);
     deleteFavorite(prefs, favorite.id);
     const left = listFavorites(prefs);
     selected = (left[index] ?? left.at(-1))?.id ?? null;
@@ -89,8 +89,8 @@ export function createFavoritesPanel(app: App): PanelInstance {
     const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key];
     const index = favorites.findIndex(({ id }) => id === selected);
     if (event.key === 'Enter') void run();
-    else if (event.key === 'F2') void change();
-    else if (event.key === 'Delete' || event.key === 'Backspace') void deleteSelected();
+    else if (event.key === 'F2') edit.click();
+    else if (event.key === 'Delete' || event.key === 'Backspace') remove.click();
     else if (step && event.altKey) moveFavorite(prefs, selected!, step);
     else if (step) select((favorites[index + step] ?? favorites[index]).id);
     else return;
