@@ -51,21 +51,21 @@ export function createAssistantPanel(app: App): PanelInstance {
 
   function assign(type: AudioType): void {
     edits.assign(type);
-    drawAnew('section input');
+    drawWithFocus('section input');
     announce(`Audio type set to ${typeLabel(type)}`);
   }
 
   function clear(): void {
     edits.clear();
-    drawAnew('.type-buttons button');
+    drawWithFocus('.type-buttons button');
     announce('Audio type cleared');
   }
 
-  /** Who chose by keyboard goes on there. A pointer leaves the focus where it was, so that Space plays. */
-  function drawAnew(next: string): void {
-    const byKeys = el.querySelector('button:focus') !== null;
+  /** Moves the focus on if a button had it. A click leaves it in the editor, so that Space plays. */
+  function drawWithFocus(next: string): void {
+    const hadFocus = el.querySelector('button:focus') !== null;
     draw();
-    if (byKeys) el.querySelector<HTMLElement>(next)?.focus();
+    if (hadFocus) el.querySelector<HTMLElement>(next)?.focus();
   }
 
   app.on('active', redraw);
