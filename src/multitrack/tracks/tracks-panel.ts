@@ -3,6 +3,7 @@ import type { PanelInstance } from '../../core/dock/panel';
 import { searchForm } from '../../core/file-names';
 import { activeSession, isSession } from '../../core/session';
 import { buildElement } from '../../core/ui/element';
+import { keepSpaceAfterClicks, pressesRow } from '../../core/ui/enter-only';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
@@ -103,11 +104,7 @@ export function createTracksPanel(app: App): PanelInstance {
         // Else its button's name would be read, too.
         ariaLabel: hidden ? `${name} (hidden)` : name,
         dataset: { id },
-        onclick({ detail }: MouseEvent) {
-          // After a click, Space plays. In a row that was reached by keyboard, it shows or hides the track.
-          list.toggleAttribute('data-enter-only', detail > 0);
-          choose(session, track);
-        },
+        onclick: () => choose(session, track),
         ondblclick: () => app.commands.run('mt.renameTrack', { id }),
         onkeydown: (event: KeyboardEvent) => handleKey(event, id, toggle),
       },
@@ -121,16 +118,14 @@ export function createTracksPanel(app: App): PanelInstance {
   function handleKey(event: KeyboardEvent, id: string, toggle: () => void): void {
     const next = rowByArrow(event.key, [...list.children], event.currentTarget);
     if (event.key === 'F2') app.commands.run('mt.renameTrack', { id });
-    else if (event.key === 'Enter' || (event.key === ' ' && !list.matches('[data-enter-only]'))) toggle();
+    else if (pressesRow(list, event)) toggle();
     else if (next) (next as HTMLElement).click();
     else return;
     event.preventDefault();
     event.stopPropagation();
   }
 
-  list.addEventListener('keyup', ({ key }) => {
-    if (key === 'Tab') list.removeAttribute('data-enter-only');
-  });
+  keepSpaceAfterClicks(list);
   app.on('active', redraw);
   app.on('doc-change', (document, { kind }) => {
     const concerns = ['edit', 'history', 'clip-selection', 'selection'].includes(kind);
