@@ -27,7 +27,7 @@ const russian = {
 const english: typeof russian = {
   cancelled: 'Cancelled',
   chooseDevice: 'Choose "This device (download)".',
-  confirmDelete: (path: string) => `Delete "${path}" from this browser?`,
+  confirmDelete: (path: string) => `Delete "${path.slice(path.lastIndexOf('/') + 1)}" from this browser?`,
   exportTooLarge: 'Exports can have 256 MiB at most. FLAC and MP3 need less than WAV.',
   fileExists: 'The file already exists',
   hostFailed: 'The operation has failed',
