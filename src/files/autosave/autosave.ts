@@ -37,8 +37,8 @@ export class Autosave {
   /** The copy of the running recording. */
   #take: TakeCopy | null = null;
   #takes = 0;
-  /** Takes as files of their own, with the keys of their copies. By the state after the recording. */
-  readonly #recorded = new WeakMap<AudioState, { file: AudioDocument; key: string }>();
+  /** Takes as files of their own, by the state that the recording has led to. */
+  readonly #recorded = new WeakMap<AudioState, AudioDocument>();
   /** Resolves when the last take has been written completely. */
   #takeEnd: Promise<unknown> = Promise.resolve();
   /** Writes and removals happen one after the other, so that they never meet at the same file. */
@@ -163,7 +163,9 @@ export class Autosave {
     // Copies do not wait for a storage that may be out of reach.
     void markLostFiles(this.#app);
     await this.#takeEnd;
-    const unsaved = [...openAudioDocuments(this.#app).filter(needsCopy), ...this.#undoneTakes()];
+    const undone = this.#undoneTakes();
+    for (const take of undone) this.copies.keepTake(take);
+    const unsaved = [...openAudioDocuments(this.#app).filter(needsCopy), ...undone];
     const ids = new Set(unsaved.map(({ id }) => id));
     await this.#forgetCleared();
     await this.#copyChanged(unsaved);
@@ -254,7 +256,10 @@ export class Autosave {
     this.#takeEnd = copy.end().then(
       () => {
         for (const [file, state] of copies) file.state = file.originState = state;
-        for (const [state, file] of recorded) this.#recorded.set(state, { file, key: copy.key });
+        for (const [state, file] of recorded) {
+          this.#recorded.set(state, file);
+          this.copies.noteTake(copy.key, file);
+        }
       },
       (error) => this.#warn(adviceWhileRecording, error),
     );
@@ -289,11 +294,9 @@ export class Autosave {
 
   /** Recordings that were undone and can still be redone. The copies of their documents are without them. */
   #undoneTakes(): AudioDocument[] {
-    const undone = openAudioDocuments(this.#app).flatMap(({ history }) =>
+    return openAudioDocuments(this.#app).flatMap(({ history }) =>
       history.entries.slice(history.index + 1).flatMap(({ state }) => this.#recorded.get(state) ?? []),
     );
-    for (const { file, key } of undone) this.copies.shareTake(key, file);
-    return undone.map(({ file }) => file);
   }
 
   /** The keys of copies that are of no use once the page is closed: those of downloaded files, and of undone takes. */

@@ -30,6 +30,8 @@ export class DocumentCopies {
   /** The copies of earlier pages that were recovered here, by key. */
   readonly #recovered = new Map<string, { readonly id: string; readonly savedAt: number }>();
 
+  readonly #takes = new WeakMap<AudioDocument, string>();
+
   constructor(tab: string) {
     this.#tab = tab;
   }
@@ -54,9 +56,15 @@ export class DocumentCopies {
     return copy?.state === state && (copy.originState === state || copy.origins.size === 0);
   }
 
-  /** Uses the file of a take as the copy of a document that has none yet, if another document still keeps that file. */
-  shareTake(key: string, document: AudioDocument): void {
-    if (this.#copies.has(document.id) || !this.isNeeded(key)) return;
+  /** Notes that the files of a key hold the same as a document that is not open, a take. */
+  noteTake(key: string, take: AudioDocument): void {
+    this.#takes.set(take, key);
+  }
+
+  /** Keeps the files of a take as its copy, if they are still there and it has no other copy. */
+  keepTake(document: AudioDocument): void {
+    const key = this.#takes.get(document);
+    if (!key || this.#copies.has(document.id) || !this.isNeeded(key)) return;
     const copy = this.of(document);
     copy.origins.add(key);
     copy.state = copy.originState = document.state;
