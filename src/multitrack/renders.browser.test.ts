@@ -255,4 +255,12 @@ test('a remix follows its song, and plays on as it was where the song is cut', a
   const softer = channels[0].toArray(0, channels[0].length).map((sample) => sample / 2);
   changeSound(session, song, [SampleChannel.fromSamples(softer)]);
   expect(peakAtEnd()).toBeCloseTo(peak / 2, 3);
+
+  // An edit by hand stays until it is undone.
+  const { channels: rendered } = session.pool.get(remix)!;
+  changeSound(session, remix, [SampleChannel.silence(heard().length)]);
+  changeSound(session, song, channels);
+  expect(peakAtEnd()).toBe(0);
+  changeSound(session, remix, rendered);
+  expect(peakAtEnd()).toBe(peak);
 });
