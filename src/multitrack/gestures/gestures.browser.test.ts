@@ -34,8 +34,9 @@ test('five pixels inside its start a clip is trimmed, six pixels inside it moves
 
 test('a clip of a few pixels moves when it is dragged by its middle or by its name', async () => {
   const { session, lanes, clip, steps } = await open();
-  session.changeClips('Shorten', ['a'], { length: 1200 });
-  await drag(lanes, [104, 90], [114, 90], [124, 90]);
+  const volumeEnv = [0, 1200].map((t) => ({ t, v: 0 }));
+  session.changeClips('Shorten', ['a'], { length: 1200, volumeEnv });
+  await drag(lanes, [104, 70], [114, 70], [124, 70]);
   await drag(lanes, [124, 8], [134, 8], [144, 8]);
   expect([clip().start, clip().length, clip().fadeIn.length]).toEqual([14_000, 1200, 0]);
   expect(steps()).toEqual(['Shorten', 'Move Clip', 'Move Clip']);

@@ -70,8 +70,10 @@ function hitAutomation(view: MultitrackView, row: Row, x: number, y: number, rea
   const level = laneLevel(track);
   const points = track.automation[level];
   const area = automationArea(view, row);
-  const index = points.findLastIndex(({ t, v }) =>
-    isNear(x, y, view.xOf(t), levelToY(area, level, v), reach),
+  const index = points.findLastIndex(
+    ({ t, v }) =>
+      Math.abs(x - view.xOf(t)) <= keyReach * reach &&
+      Math.abs(y - levelToY(area, level, v)) <= keyReach * reach,
   );
   if (index >= 0) return { part: 'autoKey', row, level, index };
   const line = levelToY(area, level, levelAt(points, level, view.frameAt(x), track[level]));
@@ -88,9 +90,12 @@ function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number, rea
   if (bandHeight > 0 && y <= boxTop + bandHeight) return clipPart(hitBand(view, rect, x, reach));
   const area = clipEnvelopeArea(rect);
   const levels = waveHeight > leastEnvelopeHeight ? shownEnvelopes(view) : [];
+  const keyWidth = reachIn(rect, keyReach, reach);
   for (const level of levels) {
-    const index = clipEnvelope(clip, level).findLastIndex(({ t, v }) =>
-      isNear(x, y, view.xOf(clip.start + t), levelToY(area, level, v), reach),
+    const index = clipEnvelope(clip, level).findLastIndex(
+      ({ t, v }) =>
+        Math.abs(x - view.xOf(clip.start + t)) <= keyWidth &&
+        Math.abs(y - levelToY(area, level, v)) <= keyReach * reach,
     );
     if (index >= 0) return { part: 'key', row, rect, level, index };
   }
@@ -118,15 +123,11 @@ function hitBand(view: MultitrackView, rect: ClipRect, x: number, reach: number)
   return isAtGain && bandTexts(view, rect.clip, places).gain ? 'gain' : 'header';
 }
 
-/** Edges and handles reach into a clip only as far as there is room left to take hold of the clip itself. */
+/** Edges, points and handles reach into a clip only as far as there is room left to take hold of the clip itself. */
 function reachIn({ left, right }: ClipRect, pixels: number, reach: number): number {
   return Math.min(pixels * reach, (right - left) / 4);
 }
 
 function lineY(view: MultitrackView, { clip }: ClipRect, area: EnvelopeArea, level: TrackLevel, x: number) {
   return levelToY(area, level, levelAt(clipEnvelope(clip, level), level, view.frameAt(x) - clip.start));
-}
-
-function isNear(x: number, y: number, keyX: number, keyY: number, reach: number): boolean {
-  return Math.abs(x - keyX) <= keyReach * reach && Math.abs(y - keyY) <= keyReach * reach;
 }
