@@ -121,7 +121,6 @@ export class OverviewBar {
   }
 
   #press(event: PointerEvent): Drag | undefined {
-    if (event.button !== 0) return;
     const { offsetX: pressX } = event;
     const grip = this.#gripAt(pressX);
     const { doc } = this.#host;

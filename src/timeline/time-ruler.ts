@@ -166,7 +166,6 @@ export class TimeRuler {
   }
 
   #press(event: PointerEvent): Drag | undefined {
-    if (event.button !== 0) return;
     const marker = this.#flagAt(event, event.pointerType === 'touch' ? touchGrabDistance : grabDistance);
     return marker ? this.#dragMarker(marker, event) : this.#dragPlayhead(event);
   }

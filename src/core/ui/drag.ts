@@ -15,8 +15,8 @@ export function dragThreshold({ pointerType }: PointerEvent): number {
 }
 
 /**
- * Follows the pointer from a press on the element until it is let go, wherever it goes meanwhile. `begin`
- * answers with nothing where a press starts no drag. Escape ends the drag, and does nothing else then.
+ * Follows the pointer from a press of the main button on the element until it is let go, wherever it goes meanwhile.
+ * `begin` answers with nothing where a press starts no drag. Escape ends the drag, and does nothing else then.
  */
 export function onDrag(element: HTMLElement, begin: (event: PointerEvent) => Drag | undefined): void {
   let drag: Drag | undefined;
@@ -40,6 +40,7 @@ export function onDrag(element: HTMLElement, begin: (event: PointerEvent) => Dra
     else left?.cancel?.(latest);
   };
   element.addEventListener('pointerdown', (event) => {
+    if (event.button !== 0) return;
     if (drag && element.hasPointerCapture(pointer)) return;
     leave()?.cancel?.(event);
     drag = begin(event);

@@ -240,7 +240,7 @@ function addPointsOnPress(plot: HTMLElement, { hold, add, move }: PressActions):
   // The press would take the focus away from the new point.
   plot.addEventListener('mousedown', (event) => event.preventDefault());
   onDrag(plot, (press) => {
-    if (press.button !== 0 || (press.target as Element).closest('button')) return undefined;
+    if ((press.target as Element).closest('button')) return undefined;
     const finger = press.pointerType === 'touch';
     const takeBack = hold();
     const index = finger ? -1 : add(...placeInside(plot, press));

@@ -5,7 +5,7 @@ import type { SlotRow } from './slot-row';
 export function dragSlots(rows: readonly SlotRow[], drop: (from: number, to: number) => void): void {
   for (const [from, { el, grip }] of rows.entries()) {
     onDrag(grip, (press) => {
-      if (press.button !== 0 || el.classList.contains('empty')) return undefined;
+      if (el.classList.contains('empty')) return undefined;
       press.preventDefault();
       const middles = rows.map((row) => {
         const { top, height } = row.el.getBoundingClientRect();

@@ -64,7 +64,6 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
   };
 
   onDrag(fader, (press) => {
-    if (press.button !== 0) return undefined;
     if (press.altKey) {
       set(0);
       return undefined;

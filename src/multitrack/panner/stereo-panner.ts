@@ -55,7 +55,6 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
   }
 
   onDrag(pad, (press) => {
-    if (press.button !== 0) return undefined;
     dragging = true;
     const before = pan;
     const follow = (event: PointerEvent) => {

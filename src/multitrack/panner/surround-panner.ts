@@ -89,7 +89,7 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
   }
 
   onDrag(pad, (press) => {
-    if (press.button !== 0 || !target()) return undefined;
+    if (!target()) return undefined;
     dragging = true;
     const before = settings;
     const follow = (event: PointerEvent) => {

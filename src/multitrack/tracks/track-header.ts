@@ -278,7 +278,6 @@ export class TrackHeader implements TrackStrip {
   }
 
   #reorder(press: PointerEvent) {
-    if (press.button !== 0) return undefined;
     let moved = false;
     const finish = (cancelled: boolean) => {
       if (moved) this.#view.finishReorder(cancelled);

@@ -72,7 +72,7 @@ export class TracksOverview {
 
   #press(press: PointerEvent): Drag | undefined {
     const strip = this.el.getBoundingClientRect();
-    if (press.button !== 0 || strip.height === 0) return undefined;
+    if (strip.height === 0) return undefined;
     press.preventDefault();
     const view = this.#view;
     const scale = this.span / strip.height;

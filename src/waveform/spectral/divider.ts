@@ -30,8 +30,7 @@ export class SpectralDivider {
 
   constructor(view: WaveformView) {
     this.#view = view;
-    onDrag(this.el, (press) => {
-      if (press.button !== 0) return undefined;
+    onDrag(this.el, () => {
       const store = () => {
         if (this.#draft !== null) this.#store(this.#draft);
       };

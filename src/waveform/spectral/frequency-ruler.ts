@@ -40,7 +40,7 @@ export class FrequencyRuler {
     this.canvas.el.addEventListener('contextrestored', () => {
       this.#drawn = '';
     });
-    onDrag(this.hitArea, (press) => (press.button === 0 ? this.#startScrolling(press.clientY) : undefined));
+    onDrag(this.hitArea, (press) => this.#startScrolling(press.clientY));
   }
 
   draw(): void {

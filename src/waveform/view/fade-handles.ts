@@ -105,8 +105,7 @@ export class FadeHandles {
     event.stopPropagation();
   }
 
-  #drawFade(direction: Direction, press: PointerEvent): Drag | undefined {
-    if (press.button !== 0) return;
+  #drawFade(direction: Direction, press: PointerEvent): Drag {
     const { doc } = this.#view;
     const usualCurve = defaultFadeCurveValue(this.#view.app);
     this.#show({ direction, frames: 0, curve: usualCurve });

@@ -154,8 +154,7 @@ export class LevelHud {
     this.#show(this.#gain);
   }
 
-  #turn(press: PointerEvent): Drag | undefined {
-    if (press.button !== 0) return;
+  #turn(press: PointerEvent): Drag {
     let started = false;
     return {
       move: ({ clientX, clientY }) => {
@@ -193,8 +192,7 @@ export class LevelHud {
     event.stopPropagation();
   }
 
-  #move(press: PointerEvent): Drag | undefined {
-    if (press.button !== 0) return;
+  #move(press: PointerEvent): Drag {
     const lanes = this.#view.surface.getBoundingClientRect();
     const hud = this.el.getBoundingClientRect();
     const gripX = press.clientX - hud.left + lanes.left;

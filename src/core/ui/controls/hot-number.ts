@@ -87,7 +87,7 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
 
   onDrag(field, (press) => {
     dragged = false;
-    if (press.button !== 0 || field.disabled) return undefined;
+    if (field.disabled) return undefined;
     // Where the style lets a finger scroll sideways, a tap types.
     if (press.pointerType === 'touch' && getComputedStyle(field).touchAction !== 'pan-y') return undefined;
     const { pixelsPerStep = 2 } = options;

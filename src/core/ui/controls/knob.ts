@@ -69,7 +69,7 @@ export function createKnob(options: KnobOptions): Knob {
   const restoreDefault = () => commit(coerceToRange(range, defaultValue));
 
   onDrag(knob, (press) => {
-    if (press.button !== 0 || knob.disabled) return undefined;
+    if (knob.disabled) return undefined;
     const from = getValue();
     const stepsPerPixel = (scale ? 1 : max - min) / step / dragPixels;
     let { clientX: x, clientY: y } = press;

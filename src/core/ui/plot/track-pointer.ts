@@ -21,7 +21,6 @@ export function trackPointer(
   hold: () => () => void,
 ): void {
   onDrag(handle, (press) => {
-    if (press.button !== 0) return undefined;
     press.preventDefault();
     press.stopPropagation();
     handle.focus({ preventScroll: true });
