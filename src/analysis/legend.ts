@@ -7,7 +7,7 @@ export interface LegendEntry {
   readonly dashed?: boolean;
 }
 
-/** Says which colour of a graph is what. */
+/** Shows the meaning of the colours of a graph. */
 export function buildLegend() {
   const el = buildElement('div.legend');
   let shown = '';

@@ -22,7 +22,7 @@ async function open(id: string, seconds: number, sample: (frame: number) => numb
   await nextFrame();
 }
 
-/** Has the panels hear something, as if it were played. */
+/** Sends samples of the output to the panels, as during playback. */
 function play(L: Float32Array, R: Float32Array): void {
   vi.spyOn(app.engine, 'playing', 'get').mockReturnValue(true);
   app.engine.emit('tap', { frame: 0, rate, L, R });
@@ -38,7 +38,7 @@ describe('Amplitude Statistics', () => {
     [...document.querySelectorAll('th')].find(({ textContent }) => textContent === label)!.nextElementSibling!
       .textContent;
 
-  test('a scan tells the levels of the whole file, and the reference moves RMS levels alone', async () => {
+  test('a scan measures the whole file, and the 0 dB reference shifts only RMS levels', async () => {
     const loud = sine(1000, 0.5);
     const soft = sine(1000, 0.05);
     await open('amplitude', 10, (i) => (i < 5 * rate ? loud(i) : soft(i)));
@@ -81,20 +81,20 @@ describe('Frequency Analysis', () => {
     await expect.poll(reading).toMatch(/^Whole file: peak 1,031 Hz \(C6\) at -6\.0 dB/);
   });
 
-  test('a scan lasts until something else is selected', async () => {
+  test('a scan is shown until the selection changes', async () => {
     file.setSelection(0, rate);
     await expect.poll(reading).toMatch(/^Selection: /);
     file.setSelection(0, 100);
     await expect.poll(reading).toMatch(/^Playhead: /);
   });
 
-  test('settings that come from a settings file, or from another tab, show at once', async () => {
+  test('applies settings from a settings file or another tab at once', async () => {
     app.prefs.set('frequencyAnalysis', { ...app.prefs.get('frequencyAnalysis'), log: false, fft: 1024 });
     await expect.element(page.getByLabelText('Frequency scale')).toHaveValue('lin');
     await expect.poll(reading).toMatch(/^Whole file: peak 1,031 Hz \(C6\) at -6\.0 dB/);
   });
 
-  test('a held trace outlives its file', async () => {
+  test('a held trace stays when another file is opened', async () => {
     const slot = page.getByRole('button', { name: '1', exact: true });
     await userEvent.click(slot);
     openAudio(app, [createChannel(44100, () => 0)], { sampleRate: 44100 });
@@ -109,7 +109,7 @@ describe('Phase Meter', () => {
   const left = Float32Array.from({ length: 8192 }, (_, i) => Math.sin(i / 10));
   const meter = () => document.querySelector('.phase-meter')!;
 
-  test('it reads what plays, sinks to 0 afterwards, and listens only while it is shown', async () => {
+  test('shows the correlation of the output, decays to 0 after playback, and uses the tap only while shown', async () => {
     await open('phase', 1, () => 0);
     const tap = vi.spyOn(app.engine, 'tap');
     app.dock!.render();

@@ -2,7 +2,7 @@ import type { App } from '../core/app';
 import type { PhaseMeterPanel } from './phase/phase-meter';
 import { scanAmplitude, scanFrequency } from './scan-commands';
 
-/** Registers the panels that measure audio and what plays. */
+/** Registers the panels that measure files and playback. */
 export function registerAnalysisPanels(app: App): void {
   app.registerPanel({
     id: 'frequency',

@@ -2,7 +2,7 @@ import { readCssVar } from '../core/ui/colors';
 import { canvasLabelFont } from '../core/ui/crisp-canvas';
 import { drawPlotGrid } from '../core/ui/plot/plot';
 
-/** The part of a graph inside its scales. */
+/** The area of a graph inside its axes, in pixels. */
 export interface PlotArea {
   readonly left: number;
   readonly top: number;
@@ -10,8 +10,8 @@ export interface PlotArea {
   readonly bottom: number;
 }
 
-/** A line across the graph at some pixel. */
-export interface ScaleLine {
+/** A grid line at the pixel `at`. */
+export interface GridLine {
   readonly at: number;
   readonly label?: string;
   readonly strong?: boolean;
@@ -21,20 +21,27 @@ export function plotArea(width: number, height: number): PlotArea {
   return { left: 36, top: 8, right: Math.max(37, width - 8), bottom: Math.max(9, height - 18) };
 }
 
-/** Draws lines for a scale below the graph and one on its left, with what they stand for beside them. */
+/** Draws the grid, and the labels of its lines below and to the left of the area. */
 export function drawPlotFrame(
   context: CanvasRenderingContext2D,
   area: PlotArea,
-  uprights: readonly ScaleLine[],
-  levels: readonly ScaleLine[],
+  verticalLines: readonly GridLine[],
+  horizontalLines: readonly GridLine[],
   unit = '',
 ): void {
   const { left, top, right, bottom } = area;
-  const at = (lines: readonly ScaleLine[], strong: boolean) =>
+  const at = (lines: readonly GridLine[], strong: boolean) =>
     lines.filter((line) => Boolean(line.strong) === strong).map((line) => line.at);
-  insideArea(context, area, () => {
-    drawPlotGrid(context, right, bottom, at(uprights, false), at(levels, false));
-    drawPlotGrid(context, right, bottom, at(uprights, true), at(levels, true), readCssVar('--grid-strong'));
+  clipToArea(context, area, () => {
+    drawPlotGrid(context, right, bottom, at(verticalLines, false), at(horizontalLines, false));
+    drawPlotGrid(
+      context,
+      right,
+      bottom,
+      at(verticalLines, true),
+      at(horizontalLines, true),
+      readCssVar('--grid-strong'),
+    );
   });
   context.font = canvasLabelFont;
   context.fillStyle = readCssVar('--text-dim');
@@ -42,14 +49,18 @@ export function drawPlotFrame(
   context.textBaseline = 'middle';
   context.fillText(unit, 4, top);
   context.textAlign = 'right';
-  for (const { at: y, label } of levels) if (label) context.fillText(label, left - 4, Math.max(top, y));
+  for (const { at: y, label } of horizontalLines)
+    if (label) context.fillText(label, left - 4, Math.max(top, y));
   context.textAlign = 'center';
   context.textBaseline = 'top';
-  for (const { at: x, label } of uprights) if (label) context.fillText(label, x, bottom + 4);
+  for (const { at: x, label } of verticalLines) if (label) context.fillText(label, x, bottom + 4);
 }
 
-/** Tells where the pointer is over a graph, and null once it has left. What a finger was on can be read after it is gone. */
-export function followPointer(graph: HTMLElement, onMove: (x: number | null) => void): void {
+/**
+ * Reports the x position of the pointer over a graph, and null when it leaves. After a touch the last position stays,
+ * so that the value can be read.
+ */
+export function trackPointer(graph: HTMLElement, onMove: (x: number | null) => void): void {
   const move = ({ clientX }: PointerEvent) => onMove(clientX - graph.getBoundingClientRect().left);
   graph.addEventListener('pointerdown', move);
   graph.addEventListener('pointermove', move);
@@ -58,8 +69,8 @@ export function followPointer(graph: HTMLElement, onMove: (x: number | null) => 
   });
 }
 
-/** Keeps what is drawn from reaching over the scales. */
-export function insideArea(
+/** Clips drawing to the area. */
+export function clipToArea(
   context: CanvasRenderingContext2D,
   { left, top, right, bottom }: PlotArea,
   draw: () => void,

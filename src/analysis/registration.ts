@@ -4,7 +4,7 @@ import { registerDiagnostics } from './diagnostics/registration';
 import { registerMatchLoudness } from './loudness/registration';
 import { registerAnalysisPanels } from './panels';
 
-/** Everything that measures and works through lists of files. Each part attaches itself. */
+/** Registers the analysis panels, batch processing, loudness matching and diagnostics. */
 export function registerAnalysis(app: App): void {
   for (const register of parts) register(app);
 }

@@ -3,15 +3,14 @@ import type { Command } from '../core/command';
 import type { PanelInstance } from '../core/dock/panel';
 
 interface ScanningPanel extends PanelInstance {
-  /** Analyses the selection when there is one. */
+  /** Scans the selection, if there is one. */
   scan(hasSelection?: boolean): void;
 }
 
-/** Each of these comes with its panel. */
 export const scanAmplitude = scanCommand('analysis.scanAmplitude', 'Scan Amplitude Statistics', 'amplitude');
 export const scanFrequency = scanCommand('analysis.scanFrequency', 'Scan Frequency Analysis', 'frequency');
 
-/** Opens a panel and puts it to work. */
+/** Returns a command that opens a panel and starts its scan. */
 function scanCommand(id: string, label: string, panel: string): Command {
   return audioCommand({
     id,

@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import type { OutputTap } from '../engine/engine';
 
-/** What a panel hears of the output while it is shown: the engine sends it only while somebody listens. */
+/** A panel's subscription to the samples of the output. The engine sends them only while there are subscribers. */
 export interface TapClient {
   start(): void;
   stop(): void;
@@ -14,7 +14,7 @@ export function createTapClient({ engine }: App, handler: (tap: OutputTap) => vo
       if (unsubscribe) return;
       engine.tap(true);
       unsubscribe = engine.on('tap', (tap) => {
-        // One more can come after playback has stopped.
+        // One more message may arrive after playback has stopped.
         if (engine.playing) handler(tap);
       });
     },

@@ -2,23 +2,23 @@ import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { createPlot } from '../../core/ui/plot/plot';
 import { buildLegend } from '../legend';
-import { drawPlotFrame, followPointer, insideArea, plotArea } from '../plot-frame';
+import { clipToArea, drawPlotFrame, plotArea, trackPointer } from '../plot-frame';
 import { lowestBinDb, type RmsHistogram } from './histogram';
 
-/** What the histogram shows of a scan. */
+/** The histogram of a scan, and the names of its channels. */
 export interface ShownHistogram {
   readonly histogram: RmsHistogram;
   readonly names: readonly string[];
-  /** What RMS levels are raised by, in dB. */
+  /** Added to RMS levels, in dB. */
   readonly offset: number;
 }
 
-/** In a low panel there are fewer lines. */
-const labelHeight = 14;
+/** The least distance between horizontal grid lines, in pixels. */
+const minLineDistance = 14;
 
-const otherColors = ['#e2c400', '#c25bd6', '#f08a24', '#29c4d6'];
+const extraChannelColors = ['#e2c400', '#c25bd6', '#f08a24', '#29c4d6'];
 
-/** Bars for how often each RMS level occurs. The pointer and the arrow keys read single ones. */
+/** A bar chart of the RMS levels. The pointer and the arrow keys select a bin, whose values are then shown as text. */
 export function createHistogramView() {
   let shown: ShownHistogram | null = null;
   let hovered: number | null = null;
@@ -33,18 +33,19 @@ export function createHistogramView() {
 
   function draw(context: CanvasRenderingContext2D, width: number, height: number): void {
     if (!shown) return;
-    // With the picture, since its colours change with the theme.
+    // Updated with each redraw, since the colours depend on the theme.
     legend.show(shown.names.map((label, channel) => ({ label, color: channelColor(channel) })));
     const { lo, hi, series } = shown.histogram;
     const area = plotArea(width, height);
     const { left, right, top, bottom } = area;
     const binWidth = (right - left) / (hi - lo + 1);
     const highest = Math.max(1, ...series.flatMap((shares) => shares.slice(lo, hi + 1)));
-    const most = 5 * Math.ceil(highest / 5);
-    const yOf = (share: number) => bottom - (share / most) * (bottom - top);
-    const usualStep = most <= 10 ? 2 : most <= 30 ? 5 : 10;
+    const maxShare = 5 * Math.ceil(highest / 5);
+    const yOf = (share: number) => bottom - (share / maxShare) * (bottom - top);
+    const preferredStep = maxShare <= 10 ? 2 : maxShare <= 30 ? 5 : 10;
     const shareStep =
-      [2, 5, 10, 20].find((step) => step >= usualStep && bottom - yOf(step) >= labelHeight) ?? most;
+      [2, 5, 10, 20].find((step) => step >= preferredStep && bottom - yOf(step) >= minLineDistance) ??
+      maxShare;
     const levelStep = [1, 2, 3, 6, 12, 24].find((step) => step * binWidth >= 30) ?? 24;
     const bins = Array.from({ length: hi - lo + 1 }, (_, i) => lo + i);
     drawPlotFrame(
@@ -53,12 +54,12 @@ export function createHistogramView() {
       bins
         .filter((bin) => levelOf(bin) % levelStep === 0)
         .map((bin) => ({ at: left + (bin - lo + 0.5) * binWidth, label: String(levelOf(bin)) })),
-      Array.from({ length: Math.floor(most / shareStep) + 1 }, (_, i) => ({
+      Array.from({ length: Math.floor(maxShare / shareStep) + 1 }, (_, i) => ({
         at: yOf(i * shareStep),
         label: `${i * shareStep}%`,
       })),
     );
-    insideArea(context, area, () => {
+    clipToArea(context, area, () => {
       if (hovered !== null) {
         context.globalAlpha = 0.15;
         context.fillStyle = readCssVar('--text-strong');
@@ -84,8 +85,8 @@ export function createHistogramView() {
     const { histogram, names } = shown;
     const [first] = histogram.series;
     if (hovered === null) {
-      const usual = first.indexOf(Math.max(...first));
-      return `Most common RMS level: ${levelOf(usual)} dB (${names[0]})`;
+      const mostCommon = first.indexOf(Math.max(...first));
+      return `Most common RMS level: ${levelOf(mostCommon)} dB (${names[0]})`;
     }
     const shares = histogram.series.map(
       (share, channel) => `  ${names[channel]} ${share[hovered!].toFixed(1)} %`,
@@ -100,7 +101,7 @@ export function createHistogramView() {
     plot.redraw();
   }
 
-  followPointer(plot.el, (x) => {
+  trackPointer(plot.el, (x) => {
     if (!shown) return;
     const { lo, hi } = shown.histogram;
     const { left, right } = plotArea(plot.el.clientWidth, plot.el.clientHeight);
@@ -129,5 +130,5 @@ export function createHistogramView() {
 
 function channelColor(channel: number): string {
   if (channel < 2) return readCssVar(channel === 0 ? '--wave' : '--accent-strong');
-  return otherColors[(channel - 2) % otherColors.length];
+  return extraChannelColors[(channel - 2) % extraChannelColors.length];
 }

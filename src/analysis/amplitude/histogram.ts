@@ -2,17 +2,17 @@ import type { AmplitudeStats } from './scan';
 
 /** How often each RMS level occurs, in steps of 1 dB. Bin 0 stands for -120 dB. */
 export interface RmsHistogram {
-  /** The first and the last bin worth showing. */
+  /** The first and the last bin to show. */
   readonly lo: number;
   readonly hi: number;
-  /** In percent, one list a channel over all bins. */
+  /** The share of each bin in percent, with an array for each channel. */
   readonly series: readonly (readonly number[])[];
 }
 
 export const lowestBinDb = -120;
 const lastBin = 120;
-/** Bins shown beside those that hold something. */
-const margin = 3;
+/** Empty bins shown on each side. */
+const marginBins = 3;
 
 export function rmsHistogram({ channels }: AmplitudeStats): RmsHistogram {
   const used = channels.flatMap(({ hist }) => Array.from(hist.keys()).filter((bin) => hist[bin] > 0));
@@ -22,8 +22,8 @@ export function rmsHistogram({ channels }: AmplitudeStats): RmsHistogram {
   });
   if (used.length === 0) return { lo: 0, hi: lastBin, series };
   return {
-    lo: Math.max(0, Math.min(...used) - margin),
-    hi: Math.min(lastBin, Math.max(...used) + margin),
+    lo: Math.max(0, Math.min(...used) - marginBins),
+    hi: Math.min(lastBin, Math.max(...used) + marginBins),
     series,
   };
 }

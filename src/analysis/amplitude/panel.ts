@@ -16,10 +16,10 @@ import './panel.css';
 import { type AmplitudeStats, scanAmplitudeStats } from './scan';
 import {
   type AmplitudeStatsSettings,
-  fitWindowMs,
+  maxWindowMs,
+  normalizeWindowMs,
   readAmplitudeSettings,
   referenceOffset,
-  widestWindowMs,
 } from './settings';
 import { amplitudeStatsRows, channelNames, type StatsRow } from './stats-rows';
 
@@ -28,13 +28,13 @@ const pages = ['general', 'histogram', 'settings'];
 interface ScanResult {
   readonly stats: AmplitudeStats;
   readonly names: readonly string[];
-  /** What was scanned. */
+  /** The name of the file and the scanned range. */
   readonly title: string;
-  /** Over how much RMS levels were taken. */
+  /** The length of the RMS window. */
   readonly windowMs: number;
 }
 
-/** Levels of the selection or the whole file in numbers, and how often each RMS level occurs. */
+/** Measures the selection or the whole file, and shows a table of statistics and a histogram of RMS levels. */
 export function createAmplitudePanel(app: App): PanelInstance & { scan(selection?: boolean): void } {
   const { prefs } = app;
   let result: ScanResult | null = null;
@@ -45,11 +45,11 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
   const note = buildElement('p.note', { id: 'rms-settings-note', role: 'status' });
   const windowField = buildNumberField({
     min: 1,
-    max: widestWindowMs,
+    max: maxWindowMs,
     step: 1,
     'aria-describedby': note.id,
     onkeydown: keepTypingKeys,
-    onchange: () => change({ windowMs: fitWindowMs(windowField.valueAsNumber) }),
+    onchange: () => change({ windowMs: normalizeWindowMs(windowField.valueAsNumber) }),
   });
   const references = [buildReference('square'), buildReference('sine')];
   const job = new InlineJob('Scan progress', update);
@@ -104,8 +104,8 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
     prefs.set('amplitudeStats', { ...readAmplitudeSettings(prefs), ...changed });
   }
 
-  /** Another reference shows at once; another window needs another scan. */
-  function followSettings(): void {
+  /** Shows the last results with a changed reference. A changed window length needs another scan. */
+  function applySettings(): void {
     if (result) showResult();
     update();
   }
@@ -114,7 +114,6 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
     return amplitudeStatsRows(stats, readAmplitudeSettings(prefs));
   }
 
-  /** Brings buttons, fields and notes up to date. */
   function update(): void {
     const document = activeAudioDocument(app);
     const settings = readAmplitudeSettings(prefs);
@@ -123,8 +122,8 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
     copyAll.disabled = !result;
     windowField.valueAsNumber = settings.windowMs;
     for (const { ref, box } of references) box.checked = ref === settings.ref;
-    const isOld = result !== null && result.windowMs !== settings.windowMs;
-    note.textContent = isOld ? 'Scan again to apply the new window width.' : '';
+    const isOutdated = result !== null && result.windowMs !== settings.windowMs;
+    note.textContent = isOutdated ? 'Scan again to apply the new window width.' : '';
   }
 
   function showResult(): void {
@@ -187,9 +186,9 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
       names: channelNames(state.channels.length),
       title: `${name}, ${what}`,
     };
-    job.say(`Statistics for ${result.title}`);
+    job.setCaption(`Statistics for ${result.title}`);
     announce('Amplitude statistics ready');
-    followSettings();
+    applySettings();
   }
 
   async function copy(): Promise<void> {
@@ -205,11 +204,11 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
   }
 
   app.on('prefs', (key) => {
-    if (key === 'amplitudeStats') followSettings();
+    if (key === 'amplitudeStats') applySettings();
   });
   app.on('active', () => {
     result = null;
-    if (!job.running) job.say('');
+    if (!job.running) job.setCaption('');
     showResult();
     update();
   });

@@ -1,10 +1,10 @@
 import { type MeasuredAudio, type MeasuringOptions, measureParts } from '../../engine/analysis/measure-parts';
 import type { ChannelStats, MeasurementResults } from '../../engine/analysis/messages';
 
-/** What a scan has found: one record a channel, and the loudness of all of them together. */
+/** The statistics of each channel, and the loudness of all channels together. */
 export type AmplitudeStats = Pick<MeasurementResults['stats'], 'channels' | 'loudness'>;
 
-/** Levels, counts and loudness of a stretch of audio. */
+/** Measures the levels and the loudness of a range in the threads of the analysis pool. */
 export async function scanAmplitudeStats(
   channels: MeasuredAudio['channels'],
   sampleRate: number,

@@ -4,20 +4,20 @@ import type { Prefs } from '../../core/prefs';
 
 export type AmplitudeStatsSettings = PrefDefaults['amplitudeStats'];
 
-export const widestWindowMs = 1000;
+export const maxWindowMs = 1000;
 
-/** How RMS levels are taken and shown. A stored value that the panel does not offer is as if it were not set. */
+/** Reads the stored settings. Values that the panel doesn't offer are replaced by defaults. */
 export function readAmplitudeSettings(prefs: Prefs): AmplitudeStatsSettings {
   const { windowMs, ref } = prefs.get('amplitudeStats');
-  return { windowMs: fitWindowMs(windowMs), ref: ref === 'sine' ? 'sine' : 'square' };
+  return { windowMs: normalizeWindowMs(windowMs), ref: ref === 'sine' ? 'sine' : 'square' };
 }
 
-/** A window of whole milliseconds. What is no number gives the usual one. */
-export function fitWindowMs(windowMs: number): number {
-  return Number.isFinite(windowMs) ? Math.min(widestWindowMs, Math.max(1, Math.round(windowMs))) : 50;
+/** Rounds and clamps the length of the RMS window. Default: 50 ms. */
+export function normalizeWindowMs(windowMs: number): number {
+  return Number.isFinite(windowMs) ? Math.min(maxWindowMs, Math.max(1, Math.round(windowMs))) : 50;
 }
 
-/** By how many dB RMS levels read higher where a full-scale sine wave counts as 0 dB. */
+/** The offset of RMS levels in dB: 3 if a full-scale sine wave counts as 0 dB. */
 export function referenceOffset({ ref }: AmplitudeStatsSettings): number {
   return ref === 'sine' ? gainToDb(Math.SQRT2) : 0;
 }

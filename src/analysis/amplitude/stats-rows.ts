@@ -3,13 +3,13 @@ import type { ChannelStats } from '../../engine/analysis/messages';
 import type { AmplitudeStats } from './scan';
 import { type AmplitudeStatsSettings, referenceOffset } from './settings';
 
-/** A statistic in words: one text a channel, or a single one for all of them. */
+/** A row of the table, with a text for each channel or a single one for all. */
 export interface StatsRow {
   readonly label: string;
   readonly texts: readonly string[];
 }
 
-/** The table of a scan. Every level that is an RMS counts from the 0 dB of the settings. */
+/** Formats the results of a scan. RMS levels are relative to the 0 dB reference in the settings. */
 export function amplitudeStatsRows(
   { channels, loudness }: AmplitudeStats,
   settings: AmplitudeStatsSettings,

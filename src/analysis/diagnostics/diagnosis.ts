@@ -45,7 +45,7 @@ export class Diagnosis {
     this.#diagnostic = chosenDiagnostic(app.prefs);
     this.#effect = this.#setUp();
     app.on('active', () => {
-      if (!job.running) job.say('');
+      if (!job.running) job.setCaption('');
     });
     app.on('documents', () => {
       if (this.#found && !app.documents.includes(this.#found.document)) this.#found = null;
@@ -80,7 +80,7 @@ export class Diagnosis {
     this.#effect = this.#setUp();
     storeDiagnostic(this.#app.prefs, this.#diagnostic, this.#effect.values);
     this.#found = null;
-    this.#job.say('');
+    this.#job.setCaption('');
     this.#onChange();
   }
 
@@ -152,7 +152,7 @@ export class Diagnosis {
     const { noun } = results.diagnostic;
     const marked = markFound(results, chosen, noun[0].toUpperCase() + noun.slice(1));
     if (!this.#apply(results, marked, `Mark ${countOf(chosen.length, noun)}`)) return false;
-    this.#job.say(`${countOf(chosen.length, 'marker')} added.`);
+    this.#job.setCaption(`${countOf(chosen.length, 'marker')} added.`);
     return true;
   }
 
@@ -167,7 +167,7 @@ export class Diagnosis {
 
   /** Says how work on a file has gone, unless another one is in front by now. */
   #tell(document: AudioDocument, outcome: string): void {
-    this.#job.say(document === this.#app.active ? outcome : '');
+    this.#job.setCaption(document === this.#app.active ? outcome : '');
   }
 
   /** Lets go of results that someone else's change has made untrue. */
@@ -176,7 +176,7 @@ export class Diagnosis {
     if (!results || results.document !== document || results.state === results.document.state) return;
     if (this.#applying) return;
     this.#found = null;
-    this.#job.say(fileChanged);
+    this.#job.setCaption(fileChanged);
     this.#onChange();
   }
 
@@ -186,9 +186,9 @@ export class Diagnosis {
     const job = this.#job;
     if (!results || job.running) return null;
     if (!isNotRecording(results.document, this.#app))
-      job.say('Results can be acted on when the recording has ended.');
+      job.setCaption('Results can be acted on when the recording has ended.');
     else if (results.document.state === results.state) return results;
-    else job.say('The file changed since the scan. Scan again before acting on the results.');
+    else job.setCaption('The file changed since the scan. Scan again before acting on the results.');
     return null;
   }
 
@@ -196,7 +196,7 @@ export class Diagnosis {
   #apply(before: FoundProblems, after: FoundProblems, what: string): boolean {
     const { document } = before;
     if (document.state !== before.state) {
-      this.#job.say('The file changed while working. Nothing was changed.');
+      this.#job.setCaption('The file changed while working. Nothing was changed.');
       return false;
     }
     this.#applying = true;
@@ -204,7 +204,7 @@ export class Diagnosis {
       const label = `${diagnosticEffect(before.diagnostic).name}: ${what}`;
       // A selection by frequency confines edits by hand, but not this one.
       if (!document.record(label, after.state, placementAfter(document, after))) {
-        this.#job.say('Nothing was changed.');
+        this.#job.setCaption('Nothing was changed.');
         return false;
       }
     } finally {

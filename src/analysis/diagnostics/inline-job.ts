@@ -39,7 +39,7 @@ export class InlineJob {
     return this.#line.textContent;
   }
 
-  say(text: string): void {
+  setCaption(text: string): void {
     this.#line.textContent = text;
     this.#line.title = text;
   }
@@ -55,7 +55,7 @@ export class InlineJob {
   ): Promise<Result | null> {
     if (this.running) return null;
     const { signal } = (this.#aborting = new AbortController());
-    this.say(working);
+    this.setCaption(working);
     const opener = document.activeElement;
     this.#show(true);
     // The button that was pressed is off meanwhile, which would leave the keyboard nowhere.
@@ -65,10 +65,10 @@ export class InlineJob {
         this.#bar.value = Math.round(100 * fraction);
       });
       if (!signal.aborted) return result;
-      this.say(cancelled);
+      this.setCaption(cancelled);
     } catch (error) {
       const isCancelled = signal.aborted || isCancellation(error);
-      this.say(isCancelled ? cancelled : `${failed}: ${failureText(error)}`);
+      this.setCaption(isCancelled ? cancelled : `${failed}: ${failureText(error)}`);
     } finally {
       this.#aborting = null;
       const isWatched = document.activeElement === this.#cancel;

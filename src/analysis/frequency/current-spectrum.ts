@@ -9,8 +9,8 @@ import { type Spectrum, type SpectrumSeries, spectrumSeries } from './spectrum';
 import { measureSpectrum, type ScanRange } from './stored-spectrum';
 
 /**
- * The spectrum of what plays or, while nothing does, of the selection, a scanned range or the place of the cursor. It is
- * kept up to date from `start` to `stop`.
+ * The spectrum of the output during playback, otherwise that of a scanned range, of the selection or of the frame
+ * around the cursor. It is updated between `start` and `stop`.
  */
 export class CurrentSpectrum {
   readonly #app: App;
@@ -22,33 +22,33 @@ export class CurrentSpectrum {
   #measured: Spectrum | null = null;
   #scanned: ScanRange | null = null;
   #latestMeasurement = 0;
-  /** Measures again once changes have come to rest. */
-  readonly measureSoon = debounce(() => this.#measure(), 150);
+  /** Measures again, debounced. */
+  readonly scheduleMeasurement = debounce(() => this.#measure(), 150);
 
   constructor(app: App, onChange: () => void) {
     this.#app = app;
     this.#onChange = onChange;
     this.#settings = readFrequencySettings(app.prefs);
     this.#tap = createTapClient(app, (heard) => {
-      this.#live.take(heard, this.#settings.fft, this.#settings.window);
+      this.#live.push(heard, this.#settings.fft, this.#settings.window);
       onChange();
     });
     app.on('prefs', (key) => {
       if (key !== 'frequencyAnalysis') return;
       this.#settings = readFrequencySettings(app.prefs);
       onChange();
-      this.measureSoon();
+      this.scheduleMeasurement();
     });
-    app.on('active', () => this.#leaveScan());
+    app.on('active', () => this.#discardScan());
     app.on('doc-change', (document, { kind }) => {
       if (document !== app.active || kind === 'view') return;
-      if (kind === 'selection' || kind === 'edit' || kind === 'history') this.#leaveScan();
-      else this.measureSoon();
+      if (kind === 'selection' || kind === 'edit' || kind === 'history') this.#discardScan();
+      else this.scheduleMeasurement();
     });
     app.on('transport', (state) => {
       if (state === 'stopped') {
         this.#live.current = null;
-        this.measureSoon();
+        this.scheduleMeasurement();
       }
       onChange();
     });
@@ -62,7 +62,7 @@ export class CurrentSpectrum {
     return (this.#app.engine.playing && this.#live.current) || this.#measured;
   }
 
-  /** The sides of it that the settings show. */
+  /** The channels that the settings show. */
   get series(): SpectrumSeries[] {
     return this.spectrum ? spectrumSeries(this.spectrum, this.#settings.channel) : [];
   }
@@ -72,7 +72,7 @@ export class CurrentSpectrum {
     prefs.set('frequencyAnalysis', { ...this.#settings, ...changed });
   }
 
-  /** Averages the selection or the whole file, until either changes. */
+  /** Averages the spectrum of the selection or of the whole file, and shows it until either changes. */
   scan(): void {
     const document = activeAudioDocument(this.#app);
     if (!document) return;
@@ -82,11 +82,11 @@ export class CurrentSpectrum {
   }
 
   start(): void {
-    // The dock says so at every change of its layout.
+    // The dock shows its panels again after each change of the layout.
     if (this.#started) return;
     this.#started = true;
     this.#tap.start();
-    this.measureSoon();
+    this.scheduleMeasurement();
   }
 
   stop(): void {
@@ -94,9 +94,9 @@ export class CurrentSpectrum {
     this.#tap.stop();
   }
 
-  #leaveScan(): void {
+  #discardScan(): void {
     this.#scanned = null;
-    this.measureSoon();
+    this.scheduleMeasurement();
   }
 
   async #measure(): Promise<void> {

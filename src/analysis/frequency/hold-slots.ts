@@ -3,7 +3,7 @@ import { buildIconButton } from '../../core/ui/icon-button';
 import { announce } from '../../core/ui/toast';
 import type { Trace } from './picture';
 
-/** One for each slot. */
+/** A colour for each slot. */
 const analysisTraceColors = [
   '#e5484d',
   '#f08a24',
@@ -21,18 +21,21 @@ interface HeldTraces {
   readonly traces: readonly Trace[];
 }
 
-/** Spectra that stay in the picture beside the current one. Each slot has a button that holds it and lets it go. */
+/**
+ * Held traces, shown beside the current spectrum for comparison. The button of a slot holds the current traces, or
+ * clears the slot.
+ */
 export class HoldSlots {
   readonly el: HTMLElement;
   readonly #held: (readonly Trace[] | null)[] = analysisTraceColors.map(() => null);
   readonly #buttons: readonly HTMLButtonElement[];
   readonly #clear: HTMLButtonElement;
-  readonly #take: () => readonly Trace[];
+  readonly #capture: () => readonly Trace[];
   readonly #onChange: () => void;
 
-  /** `take` gives what is to be held, and nothing where there is no spectrum. */
-  constructor(take: () => readonly Trace[], onChange: () => void) {
-    this.#take = take;
+  /** `capture` returns the current traces, or none without a spectrum. */
+  constructor(capture: () => readonly Trace[], onChange: () => void) {
+    this.#capture = capture;
     this.#onChange = onChange;
     this.#buttons = analysisTraceColors.map((color, slot) =>
       buildElement(
@@ -63,7 +66,7 @@ export class HoldSlots {
   }
 
   #toggle(slot: number): void {
-    const traces = this.#take();
+    const traces = this.#capture();
     if (this.#held[slot]) {
       this.#held[slot] = null;
       announce(`Hold ${slot + 1} cleared`);

@@ -1,8 +1,8 @@
 import { type DspModule, loadDsp, type SpectrumAnalyzer } from '../../engine/dsp';
 import type { OutputTap } from '../../engine/engine';
-import { easeLevels, fullFrameSize, type Spectrum } from './spectrum';
+import { applyBallistics, fitFftSize, type Spectrum } from './spectrum';
 
-/** The spectrum of what is being played. */
+/** The spectrum of the output during playback. */
 export class LiveSpectrum {
   current: Spectrum | null = null;
   #dsp: DspModule | undefined;
@@ -17,17 +17,17 @@ export class LiveSpectrum {
     );
   }
 
-  /** Takes in the end of what was played. Where that is less than a frame, a shorter one is taken. */
-  take({ L, R, rate }: OutputTap, longest: number, window: number): void {
-    const fft = fullFrameSize(longest, L.length - countSilent(L, R));
+  /** Analyses the newest samples. Just after the start of playback, with a smaller FFT. */
+  push({ L, R, rate }: OutputTap, fftSize: number, window: number): void {
+    const fft = fitFftSize(fftSize, L.length - countLeadingSilence(L, R));
     const analyzer = this.#analyzer(fft, window);
     if (!analyzer) return;
-    const before = this.current;
-    const measure = (samples: Float32Array, known?: Float32Array) =>
-      easeLevels(analyzer.frame(samples.subarray(-fft)), known);
+    const previous = this.current;
+    const measure = (samples: Float32Array, previousLevels?: Float32Array) =>
+      applyBallistics(analyzer.frame(samples.subarray(-fft)), previousLevels);
     this.current = {
-      L: measure(L, before?.L),
-      R: measure(R, before?.R),
+      L: measure(L, previous?.L),
+      R: measure(R, previous?.R),
       rate,
       fft,
       label: 'Playing',
@@ -45,8 +45,8 @@ export class LiveSpectrum {
   }
 }
 
-/** The frames of silence that sound begins after, such as those before playback did. */
-function countSilent(left: Float32Array, right: Float32Array): number {
+/** The number of silent frames at the beginning, such as those from before playback. */
+function countLeadingSilence(left: Float32Array, right: Float32Array): number {
   const first = left.findIndex((sample, i) => sample !== 0 || right[i] !== 0);
   return first < 0 ? left.length : first;
 }

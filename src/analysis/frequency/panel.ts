@@ -8,7 +8,7 @@ import { buildElement } from '../../core/ui/element';
 import { frequencyScale } from '../../core/ui/plot/frequency-scale';
 import { createPlot } from '../../core/ui/plot/plot';
 import { buildLegend, type LegendEntry } from '../legend';
-import { followPointer, plotArea } from '../plot-frame';
+import { plotArea, trackPointer } from '../plot-frame';
 import { CurrentSpectrum } from './current-spectrum';
 import { HoldSlots } from './hold-slots';
 import '../analysis-panel.css';
@@ -17,12 +17,15 @@ import { SpectrumPicture, type Trace } from './picture';
 import { analysisChannels, analysisDisplayModes, analysisFftSizes, analysisWindows } from './settings';
 import { describeFrequency, describePeak, type Spectrum, type SpectrumSeries, seriesNames } from './spectrum';
 
-/** How often the text under the graph changes while it plays, in ms: numbers that flicker cannot be read. */
-const readingGap = 250;
+/** The minimum time between updates of the readout during playback, in ms: faster ones would be unreadable. */
+const readoutIntervalMs = 250;
 
 type ChosenSetting = 'fft' | 'window' | 'display' | 'channel';
 
-/** The spectrum of what plays or, while nothing does, of the selection, the whole file or the place of the cursor. */
+/**
+ * Shows the spectrum of the output during playback, otherwise that of the selection, of the whole file or of the frame
+ * around the cursor.
+ */
 export function createFrequencyPanel(app: App): PanelInstance & { scan(): void } {
   const { engine } = app;
   let cursor: number | null = null;
@@ -35,7 +38,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
   const readout = buildElement('output.reading');
   const legend = buildLegend();
 
-  const holds = new HoldSlots(traces, update);
+  const holds = new HoldSlots(currentTraces, update);
   const choices = new Map<ChosenSetting, HTMLSelectElement>();
   const scanButton = buildButton('Scan', scanRange, {
     title: 'Average the spectrum of the selection, or of the whole file',
@@ -55,7 +58,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
   );
   const advancedButton = buildButton('Advanced', () => {
     current.change({ advanced: !current.settings.advanced });
-    // Low panels would show them out of sight.
+    // In a low panel they would be out of sight.
     advanced.scrollIntoView({ block: 'nearest' });
   });
   const scale = createSelect({
@@ -87,7 +90,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     ),
   );
 
-  /** A choice list for one setting. */
+  /** A labelled select for a setting. */
   function buildChoice(
     text: string,
     setting: ChosenSetting,
@@ -104,7 +107,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     return buildElement('label.field', buildElement('span.unit', text), select);
   }
 
-  /** Brings the controls up to date, and the picture. */
+  /** Updates the controls, and redraws the graph. */
   function update(): void {
     const { settings } = current;
     const { advanced: isAdvanced } = settings;
@@ -117,14 +120,14 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     plot.redraw();
   }
 
-  /** What is to be held: a trace a channel. */
-  function traces(): Trace[] {
+  /** The current spectrum as traces, one for each shown channel. */
+  function currentTraces(): Trace[] {
     const { spectrum, series } = current;
     return series.map(({ levels }) => ({ levels, rate: spectrum!.rate, fft: spectrum!.fft }));
   }
 
   function scanRange(): void {
-    // A low panel may show no more of it than its controls.
+    // In a low panel, the graph may be out of sight.
     plot.el.scrollIntoView({ block: 'nearest' });
     current.scan();
   }
@@ -139,7 +142,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     for (const { color, traces } of holds.held) {
       for (const trace of traces) picture.drawTrace(trace, { color, display: 'lines', dash: [4, 3] });
     }
-    // Left lies on top.
+    // The left channel is drawn on top.
     for (const { name, levels } of series.toReversed()) {
       picture.drawTrace(
         { ...spectrum!, levels },
@@ -150,9 +153,9 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
         },
       );
     }
-    const isOver = cursor !== null && cursor >= area.left && cursor <= area.right;
-    if (isOver) picture.drawCursor(cursor!);
-    const frequency = isOver ? axis.toHz((cursor! - area.left) / (area.right - area.left)) : null;
+    const isCursorInside = cursor !== null && cursor >= area.left && cursor <= area.right;
+    if (isCursorInside) picture.drawCursor(cursor!);
+    const frequency = isCursorInside ? axis.toHz((cursor! - area.left) / (area.right - area.left)) : null;
     showReading(spectrum, series, frequency);
     showLegend(series);
   }
@@ -163,14 +166,14 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     frequency: number | null,
   ): void {
     const now = performance.now();
-    if (engine.playing && now - lastReading < readingGap) return;
+    if (engine.playing && now - lastReading < readoutIntervalMs) return;
     lastReading = now;
-    const nothing = app.active
+    const hint = app.active
       ? 'Play, or select audio, to see its spectrum.'
       : 'Open a file to analyze its spectrum.';
-    const peak = spectrum ? describePeak(spectrum, series) : nothing;
+    const peak = spectrum ? describePeak(spectrum, series) : hint;
     const text = spectrum && frequency !== null ? describeFrequency(frequency, spectrum, series) : peak;
-    // Screen readers would talk on and on over what plays.
+    // Otherwise screen readers would talk over the playback.
     readout.ariaLive = engine.playing ? 'off' : 'polite';
     if (readout.textContent !== text) readout.textContent = text;
     plot.el.ariaLabel = engine.playing ? 'Frequency spectrum' : `Frequency spectrum. ${peak}`;
@@ -191,7 +194,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     plot.redraw();
   }
 
-  followPointer(plot.el, moveCursor);
+  trackPointer(plot.el, moveCursor);
   plot.el.addEventListener('keydown', (event) => {
     const { left, right } = plotArea(plot.el.clientWidth, plot.el.clientHeight);
     const step = { ArrowLeft: -4, ArrowRight: 4 }[event.key];
@@ -218,7 +221,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     show: () => current.start(),
     hide: () => current.stop(),
     focus: () => plot.el.focus(),
-    scan: current.measureSoon,
+    scan: current.scheduleMeasurement,
   };
 }
 

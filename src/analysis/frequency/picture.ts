@@ -1,14 +1,14 @@
 import { readCssVar } from '../../core/ui/colors';
 import { type FrequencyScale, frequencyTicks } from '../../core/ui/plot/frequency-scale';
 import { drawPlotLine } from '../../core/ui/plot/plot';
-import { drawPlotFrame, insideArea, type PlotArea } from '../plot-frame';
+import { clipToArea, drawPlotFrame, type PlotArea } from '../plot-frame';
 
 export const analysisTopDb = 0;
 export const analysisFloorDb = -120;
 
-const labelHeight = 12;
+const minLabelDistance = 12;
 
-/** Levels and the frequencies that they belong to. */
+/** The levels of a spectrum in dB. Bin k is at k * rate / fft Hz. */
 export interface Trace {
   readonly levels: Float32Array;
   readonly rate: number;
@@ -19,11 +19,11 @@ export interface TraceStyle {
   readonly color: string;
   readonly display: string;
   readonly dash?: readonly number[];
-  /** Of bars, which hide each other. */
+  /** The opacity of bars, which cover each other. */
   readonly opacity?: number;
 }
 
-/** Levels over frequencies, in a part of a canvas. */
+/** Draws spectra in an area of a canvas. */
 export class SpectrumPicture {
   readonly #context: CanvasRenderingContext2D;
   readonly #area: PlotArea;
@@ -37,34 +37,34 @@ export class SpectrumPicture {
 
   drawFrame(): void {
     const { left, right } = this.#area;
-    const uprights = frequencyTicks(this.#scale, right - left, 40).map(({ y, label }) => ({
+    const verticalLines = frequencyTicks(this.#scale, right - left, 40).map(({ y, label }) => ({
       at: right - y,
       label,
     }));
-    // In a low panel there are fewer lines.
-    const step = [10, 20, 30].find((each) => this.#yOf(-2 * each) - this.#yOf(0) >= labelHeight) ?? 60;
+    // The smallest step whose labels don't overlap. Only every other line has one.
+    const step = [10, 20, 30].find((each) => this.#yOf(-2 * each) - this.#yOf(0) >= minLabelDistance) ?? 60;
     const levels = Array.from({ length: Math.floor(-analysisFloorDb / step) + 1 }, (_, i) => {
       const strong = i % 2 === 0;
       return { at: this.#yOf(-step * i), strong, label: strong ? String(-step * i) : undefined };
     });
-    drawPlotFrame(this.#context, this.#area, uprights, levels, 'dB');
+    drawPlotFrame(this.#context, this.#area, verticalLines, levels, 'dB');
   }
 
   drawTrace(trace: Trace, style: TraceStyle): void {
-    insideArea(this.#context, this.#area, () => {
+    clipToArea(this.#context, this.#area, () => {
       if (style.display === 'bars') this.#drawBars(trace, style);
       else this.#drawLine(trace, style);
     });
   }
 
   drawCursor(x: number): void {
-    insideArea(this.#context, this.#area, () => {
+    clipToArea(this.#context, this.#area, () => {
       this.#context.fillStyle = readCssVar('--text-strong');
       this.#context.fillRect(Math.round(x), this.#area.top, 1, this.#area.bottom - this.#area.top);
     });
   }
 
-  /** One point a pixel: the highest level in it or, where bins are wider, a level between two of them. */
+  /** Draws a point for each pixel: the highest level of its bins or, where bins are wider, an interpolated one. */
   #drawLine({ levels, rate, fft }: Trace, { color, dash, display }: TraceStyle): void {
     const { left, right, bottom } = this.#area;
     const columns = Math.max(1, Math.round(right - left));
@@ -117,7 +117,7 @@ export class SpectrumPicture {
   }
 }
 
-/** `last` included. */
+/** The highest level from the bin `first` to `last`, inclusive. */
 function highestLevel(levels: Float32Array, first: number, last: number): number {
   let highest = Number.NEGATIVE_INFINITY;
   for (let bin = Math.max(0, first); bin <= Math.min(levels.length - 1, last); bin++) {

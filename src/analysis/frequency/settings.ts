@@ -4,12 +4,12 @@ import type { Prefs } from '../../core/prefs';
 export type FrequencyAnalysisSettings = PrefDefaults['frequencyAnalysis'];
 
 export const analysisFftSizes = [1024, 2048, 4096, 8192, 16384];
-/** By the numbers that the DSP module gives them. */
+/** The index is the number of the window in the DSP module. */
 export const analysisWindows = ['Hann', 'Hamming', 'Blackman', 'Blackman-Harris', 'Rectangular'];
 export const analysisDisplayModes = { lines: 'Lines', area: 'Area', bars: 'Bars' };
 export const analysisChannels = { both: 'Left and Right', left: 'Left', right: 'Right', mid: 'Mid (L+R)' };
 
-/** How spectra are made and shown. What the panel does not offer is as if it were not set. */
+/** Reads the stored settings. Values that the panel doesn't offer are replaced by defaults. */
 export function readFrequencySettings(prefs: Prefs): FrequencyAnalysisSettings {
   const settings = prefs.get('frequencyAnalysis');
   return {

@@ -1,18 +1,18 @@
 import { formatReading } from '../../core/decibels';
 import { formatHz, noteOfFrequency } from '../../core/ui/plot/frequency-scale';
 
-/** The level of each frequency in dB on either side: bin k lies at k * rate / fft Hz. */
+/** The spectra of two channels, in dB. Bin k is at k * rate / fft Hz. */
 export interface Spectrum {
   readonly L: Float32Array;
-  /** The same array as `L` where there is one channel. */
+  /** The same array as `L` for mono. */
   readonly R: Float32Array;
   readonly rate: number;
   readonly fft: number;
-  /** What it was taken from. */
+  /** The measured range, such as "Selection". */
   readonly label: string;
 }
 
-/** The levels of one side, or of both together. */
+/** The levels of a channel, or of the mid signal. */
 export interface SpectrumSeries {
   readonly name: 'L' | 'R' | 'M';
   readonly levels: Float32Array;
@@ -20,7 +20,7 @@ export interface SpectrumSeries {
 
 export const seriesNames = { L: 'Left', R: 'Right', M: 'Mid' };
 
-/** What the channel setting shows of a spectrum. */
+/** Returns the channels that the setting selects. */
 export function spectrumSeries({ L, R }: Spectrum, channel: string): SpectrumSeries[] {
   const left = { name: 'L', levels: L } as const;
   const right = { name: 'R', levels: R } as const;
@@ -35,31 +35,33 @@ function meanPower(one: number, other: number): number {
 }
 
 /**
- * The size of the frames that so much sound fills. Silence in the rest of a longer one would lower all levels: half of it
- * by 6 dB.
+ * Halves the FFT size until there is enough sound for a whole frame. Silence in the rest would lower all levels: by 6
+ * dB if it is half of the frame.
  */
-export function fullFrameSize(fft: number, frames: number): number {
-  while (fft > frames && fft > smallestFrame) fft /= 2;
+export function fitFftSize(fft: number, frames: number): number {
+  while (fft > frames && fft > minFftSize) fft /= 2;
   return fft;
 }
-const smallestFrame = 256;
+const minFftSize = 256;
 
-/** Levels for the eye: they rise at once and fall slowly. */
-export function easeLevels(levels: Float32Array, before: Float32Array | undefined): Float32Array {
-  if (before?.length !== levels.length) return levels;
-  return levels.map((level, bin) => (level > before[bin] ? level : 0.6 * before[bin] + 0.4 * level));
+/** Spectrum ballistics: instant attack, slow release. */
+export function applyBallistics(levels: Float32Array, previous: Float32Array | undefined): Float32Array {
+  if (previous?.length !== levels.length) return levels;
+  return levels.map((level, bin) => (level > previous[bin] ? level : 0.6 * previous[bin] + 0.4 * level));
 }
 
-/** Where the frames of an average begin: they reach from one end of the range to the other, half a frame apart or more. */
-export function averageFrames(start: number, end: number, size: number, most: number): number[] {
-  const room = end - start - size;
-  const count = Math.max(1, Math.min(most, Math.floor(room / (size / 2)) + 1));
+/**
+ * The start positions of the frames to average. They cover the whole range evenly, and overlap by half a frame at most.
+ */
+export function averageFrameStarts(start: number, end: number, size: number, maxCount: number): number[] {
+  const lastStart = end - start - size;
+  const count = Math.max(1, Math.min(maxCount, Math.floor(lastStart / (size / 2)) + 1));
   return Array.from({ length: count }, (_, i) =>
-    Math.round(start + (count > 1 ? (i * room) / (count - 1) : 0)),
+    Math.round(start + (count > 1 ? (i * lastStart) / (count - 1) : 0)),
   );
 }
 
-/** "Selection: peak 440 Hz (A4) at -12.0 dB", of the loudest series: on a phone call, one side may be silent. */
+/** "Selection: peak 440 Hz (A4) at -12.0 dB", of the loudest channel: in a phone call, the other may be silent. */
 export function describePeak({ rate, fft, label }: Spectrum, series: readonly SpectrumSeries[]): string {
   const peaks = series.map(({ levels }) => {
     let bin = 1;

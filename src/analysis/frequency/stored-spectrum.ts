@@ -3,7 +3,7 @@ import type { SampleChannel } from '../../audio/samples';
 import { clamp } from '../../core/numbers';
 import { getAnalysisPool } from '../../engine/analysis/pool';
 import type { FrequencyAnalysisSettings } from './settings';
-import { averageFrames, fullFrameSize, type Spectrum } from './spectrum';
+import { averageFrameStarts, fitFftSize, type Spectrum } from './spectrum';
 
 export interface ScanRange {
   readonly document: AudioDocument;
@@ -11,22 +11,25 @@ export interface ScanRange {
   readonly end: number;
 }
 
-/** More frames would hardly change what is seen. */
-const mostFrames = 128;
-const mostScannedFrames = 256;
+/** The most frames to average. More would hardly change the spectrum. */
+const maxFrames = 128;
+const maxScannedFrames = 256;
 
-/** The mean spectrum of the scanned range or the selection. Where that is short, the one around the cursor. */
+/**
+ * Measures the average spectrum of the scanned range or of the selection. If that is shorter than a frame: the spectrum
+ * of the frame around the cursor.
+ */
 export async function measureSpectrum(
   document: AudioDocument,
   scanned: ScanRange | null,
-  { fft: longest, window }: FrequencyAnalysisSettings,
+  { fft: fftSize, window }: FrequencyAnalysisSettings,
 ): Promise<Spectrum> {
   const { state, cursor, length } = document;
-  const fft = fullFrameSize(longest, length);
+  const fft = fitFftSize(fftSize, length);
   const { start, end } = scanned ?? document.selection;
   const isRange = end - start >= fft;
   const starts = isRange
-    ? averageFrames(start, end, fft, scanned ? mostScannedFrames : mostFrames)
+    ? averageFrameStarts(start, end, fft, scanned ? maxScannedFrames : maxFrames)
     : [Math.round(clamp(cursor - fft / 2, 0, Math.max(0, length - fft)))];
   const measure = (channel: SampleChannel) => {
     const samples = new Float32Array(starts.length * fft);

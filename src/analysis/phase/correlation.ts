@@ -1,18 +1,20 @@
-/** Both panels look at the newest of the samples that the output sends. */
+/** The number of newest output samples that are correlated. */
 const correlatedSamples = 4096;
 
-/** How alike two channels are: 1 for the same sound, 0 for unrelated ones, -1 where one is turned over. */
+/**
+ * The normalized correlation of two channels: 1 for the same signal, 0 for unrelated ones, -1 for opposite polarity.
+ */
 export function phaseCorrelation(a: Float32Array, b: Float32Array): number {
-  let products = 0;
-  let squaresA = 0;
-  let squaresB = 0;
+  let dotProduct = 0;
+  let energyA = 0;
+  let energyB = 0;
   for (let i = 0; i < a.length; i++) {
-    products += a[i] * b[i];
-    squaresA += a[i] * a[i];
-    squaresB += b[i] * b[i];
+    dotProduct += a[i] * b[i];
+    energyA += a[i] * a[i];
+    energyB += b[i] * b[i];
   }
-  const size = Math.sqrt(squaresA * squaresB);
-  return size > 1e-12 ? products / size : 0;
+  const norm = Math.sqrt(energyA * energyB);
+  return norm > 1e-12 ? dotProduct / norm : 0;
 }
 
 export function correlateNewest({ L, R }: { L: Float32Array; R: Float32Array }): number {
@@ -20,17 +22,17 @@ export function correlateNewest({ L, R }: { L: Float32Array; R: Float32Array }):
 }
 
 /** "0.52", "-1.00", and never "-0.00". */
-export function correlationNumber(correlation: number): string {
+export function formatCorrelation(correlation: number): string {
   return correlation.toFixed(2).replace('-0.00', '0.00');
 }
 
-/** The same with a sign before every number. */
-export function formatCorrelation(correlation: number): string {
-  const text = correlationNumber(correlation);
+/** Formats a correlation with a sign, such as "+0.52". */
+export function formatSignedCorrelation(correlation: number): string {
+  const text = formatCorrelation(correlation);
   return text.startsWith('-') ? text : `+${text}`;
 }
 
-/** What a correlation means for the sound, after its number. */
+/** Returns a correlation and its meaning, such as "0.52, mostly mono". */
 export function describeCorrelation(correlation: number): string {
   const meanings = [
     [0.5, 'mostly mono'],
@@ -38,5 +40,5 @@ export function describeCorrelation(correlation: number): string {
     [-0.3, 'very wide, check mono compatibility'],
   ] as const;
   const meaning = meanings.find(([least]) => correlation > least)?.[1] ?? 'out of phase';
-  return `${correlationNumber(correlation)}, ${meaning}`;
+  return `${formatCorrelation(correlation)}, ${meaning}`;
 }

@@ -6,7 +6,7 @@ import { buildCheckBox } from '../../core/ui/form';
 import { redrawWhileShown } from '../../core/ui/frames';
 import '../analysis-panel.css';
 import { createTapClient } from '../tap';
-import { correlateNewest, formatCorrelation } from './correlation';
+import { correlateNewest, formatSignedCorrelation } from './correlation';
 import './phase.css';
 import { type PhaseMode, PhaseScope, type StereoSamples } from './phase-scope';
 
@@ -18,12 +18,12 @@ const modes: Readonly<Record<PhaseMode, string>> = {
 };
 const sampleCounts = [256, 512, 1024, 2048, 4096];
 
-/** The stereo image of what plays: both channels drawn against each other, and how alike they are. */
+/** Shows a goniometer of the output and its phase correlation. */
 export function createPhaseAnalysisPanel(app: App): PanelInstance {
   const { engine, prefs } = app;
   const scope = new PhaseScope();
-  let heard: StereoSamples | null = null;
-  let hasHeard = false;
+  let latest: StereoSamples | null = null;
+  let hasSignal = false;
   let correlation = 0;
 
   const mode = createSelect({
@@ -50,7 +50,7 @@ export function createPhaseAnalysisPanel(app: App): PanelInstance {
     scopeBox,
   );
 
-  /** What the panel does not offer is as if it were not set. */
+  /** Values that the panel doesn't offer are replaced by defaults. */
   function readSettings() {
     const storedMode = prefs.get('phaseMode');
     const storedCount = prefs.get('phaseSamples');
@@ -70,20 +70,20 @@ export function createPhaseAnalysisPanel(app: App): PanelInstance {
   }
 
   const { redraw, show, hide } = redrawWhileShown(() => {
-    scope.draw(heard, settings, hasHeard || engine.playing ? '' : 'Play audio to see the stereo image');
-    value.textContent = hasHeard ? formatCorrelation(correlation) : '';
-    if (engine.playing || !heard) return;
-    heard = null;
+    scope.draw(latest, settings, hasSignal || engine.playing ? '' : 'Play audio to see the stereo image');
+    value.textContent = hasSignal ? formatSignedCorrelation(correlation) : '';
+    if (engine.playing || !latest) return;
+    latest = null;
     correlation /= 2;
     redraw();
   });
-  const restart = () => {
-    scope.restart();
+  const clearScope = () => {
+    scope.clear();
     redraw();
   };
   const tap = createTapClient(app, (samples) => {
-    heard = samples;
-    hasHeard = true;
+    latest = samples;
+    hasSignal = true;
     correlation = 0.7 * correlation + 0.3 * correlateNewest(samples);
     redraw();
   });
@@ -92,12 +92,12 @@ export function createPhaseAnalysisPanel(app: App): PanelInstance {
     scope.resize(scopeBox.clientWidth, scopeBox.clientHeight);
     redraw();
   }).observe(scopeBox);
-  addEventListener('themechange', restart);
+  addEventListener('themechange', clearScope);
   app.on('transport', redraw);
   app.on('prefs', (key) => {
     if (!['phaseMode', 'phaseSamples', 'phaseNormalize'].includes(key)) return;
     showSettings();
-    if (key === 'phaseMode') restart();
+    if (key === 'phaseMode') clearScope();
     else redraw();
   });
   showSettings();
@@ -106,7 +106,7 @@ export function createPhaseAnalysisPanel(app: App): PanelInstance {
     el,
     show() {
       tap.start();
-      scope.restart();
+      scope.clear();
       show();
     },
     hide() {

@@ -5,26 +5,31 @@ import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
 import { createPlot } from '../../core/ui/plot/plot';
 import { createTapClient } from '../tap';
-import { correlateNewest, correlationNumber, describeCorrelation, formatCorrelation } from './correlation';
+import {
+  correlateNewest,
+  describeCorrelation,
+  formatCorrelation,
+  formatSignedCorrelation,
+} from './correlation';
 import { layOutPhaseMeter, type PhaseMeterLayout } from './meter-layout';
 import './phase.css';
 
-/** For how long the lowest correlation is held, in ms. */
+/** The hold time of the lowest correlation, in ms. */
 const holdMs = 2500;
-/** How often screen readers hear of a new value at most, in ms. */
-const spokenMs = 1000;
+/** The minimum time between two values for screen readers, in ms. */
+const announcementIntervalMs = 1000;
 
 export interface PhaseMeterPanel extends PanelInstance {
   resetHold(): void;
 }
 
-/** The correlation of what plays on a bar from -1 to +1, with a mark for the lowest of late. */
+/** Shows the phase correlation of the output on a bar from -1 to +1, and holds its lowest value. */
 export function createPhaseMeterPanel(app: App): PhaseMeterPanel {
   const { engine } = app;
   let correlation = 0;
   let hasSignal = false;
   let hold: { value: number; time: number } | null = null;
-  let spoken = Number.NEGATIVE_INFINITY;
+  let lastAnnouncement = Number.NEGATIVE_INFINITY;
 
   const plot = createPlot('phase-meter', 'Phase correlation', draw);
   plot.el.setAttribute('role', 'meter');
@@ -58,28 +63,28 @@ export function createPhaseMeterPanel(app: App): PhaseMeterPanel {
       bar.drawMark(correlation, 0.008, '--text-strong');
       if (hold) bar.drawMark(hold.value, 0.006, '--hot');
     }
-    value.textContent = formatCorrelation(correlation);
-    speak();
-    if (!engine.playing && hasSignal) sink();
+    value.textContent = formatSignedCorrelation(correlation);
+    updateAria();
+    if (!engine.playing && hasSignal) decay();
   }
 
-  /** After the end of playback the bar goes back to the middle. */
-  function sink(): void {
+  /** After playback, the value decays to 0. */
+  function decay(): void {
     correlation /= 2;
     if (Math.abs(correlation) < 0.01) {
       correlation = 0;
       hasSignal = false;
       hold = null;
-      spoken = Number.NEGATIVE_INFINITY;
+      lastAnnouncement = Number.NEGATIVE_INFINITY;
     }
     plot.redraw();
   }
 
-  function speak(): void {
+  function updateAria(): void {
     const now = performance.now();
-    if (now - spoken < spokenMs) return;
-    spoken = now;
-    plot.el.ariaValueNow = correlationNumber(correlation);
+    if (now - lastAnnouncement < announcementIntervalMs) return;
+    lastAnnouncement = now;
+    plot.el.ariaValueNow = formatCorrelation(correlation);
     plot.el.ariaValueText = hasSignal ? describeCorrelation(correlation) : 'No signal';
   }
 
@@ -107,10 +112,10 @@ class MeterBar {
     this.#layout = layout;
   }
 
-  /** The whole bar in faint colours, with its numbers beside it. */
+  /** Draws the bar in faint colours, with its labels. */
   drawScale(hasSignal: boolean): void {
     const context = this.#context;
-    const { vertical, thickness, labels, placeOf } = this.#layout;
+    const { vertical, thickness, labels, positionOf: placeOf } = this.#layout;
     this.#fill(readCssVar('--meter-bg'), -1, 1);
     context.globalAlpha = hasSignal ? 0.28 : 0.45;
     this.#fill(this.#gradient(), -1, 1);
@@ -137,18 +142,18 @@ class MeterBar {
 
   drawSegments(): void {
     for (let i = -19; i <= 19; i++) {
-      const at = Math.round(this.#layout.placeOf(i / 20));
+      const at = Math.round(this.#layout.positionOf(i / 20));
       this.#fillPixels(readCssVar('--meter-bg'), at, at + 1);
     }
   }
 
-  /** A band across the bar. */
-  drawMark(value: number, half: number, color: string): void {
-    this.#fill(readCssVar(color), Math.max(-1, value - half), Math.min(1, value + half));
+  /** Draws a line across the bar. */
+  drawMark(value: number, halfWidth: number, color: string): void {
+    this.#fill(readCssVar(color), Math.max(-1, value - halfWidth), Math.min(1, value + halfWidth));
   }
 
   #fill(color: string | CanvasGradient, from: number, to: number): void {
-    const { placeOf } = this.#layout;
+    const { positionOf: placeOf } = this.#layout;
     this.#fillPixels(color, Math.min(placeOf(from), placeOf(to)), Math.max(placeOf(from), placeOf(to)));
   }
 
@@ -160,7 +165,7 @@ class MeterBar {
   }
 
   #gradient(): CanvasGradient {
-    const { vertical, placeOf } = this.#layout;
+    const { vertical, positionOf: placeOf } = this.#layout;
     const gradient = vertical
       ? this.#context.createLinearGradient(0, placeOf(-1), 0, placeOf(1))
       : this.#context.createLinearGradient(placeOf(-1), 0, placeOf(1), 0);

@@ -11,41 +11,43 @@ export interface StereoSamples {
 
 export interface ScopeSettings {
   readonly mode: PhaseMode;
-  /** How many of the newest samples are drawn. */
+  /** The number of newest samples to draw. */
   readonly count: number;
   readonly normalize: boolean;
 }
 
-const mostGain = 30;
-const faintest = 1e-4;
-/** The density plot has so many cells on each side. */
-const cells = 160;
-/** A cell with less than this is empty. */
-const forgotten = 0.01;
-/** From its middle, in pixels. The letters of a smaller scope would lie on each other. */
-const smallestLettered = 28;
+const maxGain = 30;
+const silencePeak = 1e-4;
+/** The number of cells on each side of the density plot. */
+const densityResolution = 160;
+/** Lower densities count as 0. */
+const minDensity = 0.01;
+/** In pixels. In a smaller scope the labels would overlap. */
+const minLabelledRadius = 28;
 
-/** Draws the samples of both channels against each other. Earlier ones fade behind the new ones. */
+/**
+ * A vectorscope with persistence: draws the samples of both channels against each other, and fades out earlier ones.
+ */
 export class PhaseScope {
   readonly el = buildElement('canvas', { 'aria-hidden': 'true' });
   readonly #context = this.el.getContext('2d', { alpha: false })!;
-  readonly #density = new Float32Array(cells * cells);
-  readonly #densityImage = new OffscreenCanvas(cells, cells);
-  #isFresh = true;
+  readonly #density = new Float32Array(densityResolution * densityResolution);
+  readonly #densityImage = new OffscreenCanvas(densityResolution, densityResolution);
+  #isCleared = true;
   #width = 0;
   #height = 0;
 
-  /** Also empties it. */
+  /** Also clears the scope. */
   resize(width: number, height: number): void {
     this.#width = width;
     this.#height = height;
     fitCanvas(this.el, width, height, devicePixelRatio);
-    this.restart();
+    this.clear();
   }
 
-  /** Leaves nothing of the last picture behind the next one. */
-  restart(): void {
-    this.#isFresh = true;
+  /** Makes the next frame begin without traces of earlier ones. */
+  clear(): void {
+    this.#isCleared = true;
     this.#density.fill(0);
   }
 
@@ -54,11 +56,11 @@ export class PhaseScope {
     const size = Math.min(this.#width, this.#height) - 16;
     if (size <= 0) return;
     context.setTransform(devicePixelRatio, 0, 0, devicePixelRatio, 0, 0);
-    context.globalAlpha = this.#isFresh || !samples ? 1 : 0.35;
+    context.globalAlpha = this.#isCleared || !samples ? 1 : 0.35;
     context.fillStyle = readCssVar('--bg-editor');
     context.fillRect(0, 0, this.#width, this.#height);
     context.globalAlpha = 1;
-    this.#isFresh = false;
+    this.#isCleared = false;
     context.translate(this.#width / 2, this.#height / 2);
     drawAxes(context, size / 2, settings.mode === 'xy');
     if (samples) this.#drawSamples(samples, settings, 0.95 * (size / 2));
@@ -69,13 +71,13 @@ export class PhaseScope {
     const context = this.#context;
     const left = L.subarray(-count);
     const right = R.subarray(-count);
-    const gain = normalize ? fillingGain(left, right) : 1;
-    const turn = Math.SQRT1_2;
+    const gain = normalize ? normalizingGain(left, right) : 1;
+    const cos45 = Math.SQRT1_2;
     const points = Array.from(left, (l, i): [x: number, y: number] => {
       const r = right[i];
       return mode === 'xy'
         ? [clamp(gain * l), clamp(gain * r)]
-        : [clamp(gain * (r - l) * turn), clamp(gain * (l + r) * turn)];
+        : [clamp(gain * (r - l) * cos45), clamp(gain * (l + r) * cos45)];
     });
     if (mode === 'density') {
       this.#drawDensity(points, radius);
@@ -96,14 +98,15 @@ export class PhaseScope {
 
   #drawDensity(points: readonly (readonly [x: number, y: number])[], radius: number): void {
     const density = this.#density;
-    const cellOf = (share: number) => Math.min(cells - 1, Math.floor((share / 2) * cells));
-    for (let i = 0; i < density.length; i++) density[i] = density[i] > forgotten ? 0.9 * density[i] : 0;
-    for (const [x, y] of points) density[cellOf(1 - y) * cells + cellOf(x + 1)]++;
-    const densest = density.reduce((most, count) => Math.max(most, count), 0);
+    const cellOf = (share: number) =>
+      Math.min(densityResolution - 1, Math.floor((share / 2) * densityResolution));
+    for (let i = 0; i < density.length; i++) density[i] = density[i] > minDensity ? 0.9 * density[i] : 0;
+    for (const [x, y] of points) density[cellOf(1 - y) * densityResolution + cellOf(x + 1)]++;
+    const maxDensity = density.reduce((most, count) => Math.max(most, count), 0);
     const [red, green, blue] = parseCssColor(readCssVar('--wave'));
-    const picture = new ImageData(cells, cells);
+    const picture = new ImageData(densityResolution, densityResolution);
     const { data } = picture;
-    const scale = 255 / Math.log(1 + densest);
+    const scale = 255 / Math.log(1 + maxDensity);
     for (let i = 0; i < density.length; i++) {
       if (density[i] === 0) continue;
       data[4 * i] = 255 * red;
@@ -116,7 +119,7 @@ export class PhaseScope {
   }
 }
 
-/** A diamond with the middle above and the sides beside it, or a square with a channel along each side. */
+/** Draws the axes: a diamond for mid and side, or a square for left and right. */
 function drawAxes(context: CanvasRenderingContext2D, half: number, isSquare: boolean): void {
   context.strokeStyle = readCssVar('--grid-strong');
   context.lineWidth = 1;
@@ -134,7 +137,7 @@ function drawAxes(context: CanvasRenderingContext2D, half: number, isSquare: boo
   context.moveTo(0, -half);
   context.lineTo(0, half);
   context.stroke();
-  if (half < smallestLettered) return;
+  if (half < minLabelledRadius) return;
   context.font = canvasLabelFont;
   context.fillStyle = readCssVar('--text-dim');
   const write = (
@@ -170,11 +173,11 @@ function drawNotice(context: CanvasRenderingContext2D, text: string, y: number):
   context.fillText(text, 0, y);
 }
 
-/** Lets quiet audio fill the scope, up to a limit. */
-function fillingGain(left: Float32Array, right: Float32Array): number {
+/** The gain that normalizes the peak to 1, up to a limit. */
+function normalizingGain(left: Float32Array, right: Float32Array): number {
   let peak = 0;
   for (const samples of [left, right]) for (const value of samples) peak = Math.max(peak, Math.abs(value));
-  return peak > faintest ? Math.min(mostGain, 1 / peak) : 1;
+  return peak > silencePeak ? Math.min(maxGain, 1 / peak) : 1;
 }
 
 function clamp(value: number): number {

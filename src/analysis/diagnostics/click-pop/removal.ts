@@ -121,7 +121,7 @@ export class ClickRemoval {
     const { start, end } = this.#scanned!;
     this.scan = { state, clicks: result.problems, values, channels, range: [start, end] };
     this.#classify();
-    this.job.say(this.#summary());
+    this.job.setCaption(this.#summary());
     this.#onChange();
   }
 
@@ -131,12 +131,12 @@ export class ClickRemoval {
     if (!result) return;
     const levels = suggestClickLevels(result.info.dbs!);
     if (!levels) {
-      this.job.say('The audio is silent: no levels to measure.');
+      this.job.setCaption('The audio is silent: no levels to measure.');
       return;
     }
     this.set({ ...levels, ...(all ? clickThresholds(this.effect.values) : {}) });
     const { levelMax, levelAvg, levelMin } = levels;
-    this.job.say(`Levels: maximum ${levelMax} dB, average ${levelAvg} dB, minimum ${levelMin} dB.`);
+    this.job.setCaption(`Levels: maximum ${levelMax} dB, average ${levelAvg} dB, minimum ${levelMin} dB.`);
     if (all) await this.findClicks();
   }
 
@@ -145,7 +145,7 @@ export class ClickRemoval {
     const { scan, document, job, list } = this;
     if (!scan || job.running) return;
     if (document.state !== scan.state) {
-      job.say('The file changed since the scan. Scan again before repairing.');
+      job.setCaption('The file changed since the scan. Scan again before repairing.');
       return;
     }
     const clicks = list.filter(({ id }) => this.chosen.has(id));
@@ -163,7 +163,7 @@ export class ClickRemoval {
     const unticked = list.length - clicks.length;
     const outcome = tellRepaired(gone.size, clicks.length - gone.size);
     const text = (unticked > 0 ? `${outcome} ${unticked} left unticked.` : outcome) + this.#confinement();
-    job.say(text);
+    job.setCaption(text);
     this.app.setStatus(text);
     this.#onChange();
   }
@@ -180,7 +180,7 @@ export class ClickRemoval {
     }));
     if (!isFilled) return;
     const filled = `Filled ${countOf(end - start, 'sample')}.${this.#confinement()}`;
-    this.job.say(this.scan ? `${filled} Scan again to update the list.` : filled);
+    this.job.setCaption(this.scan ? `${filled} Scan again to update the list.` : filled);
     if (this.scan) this.scan = { ...this.scan, state: null };
     this.#onChange();
   }
@@ -255,7 +255,7 @@ export class ClickRemoval {
     const { app, document, job } = this;
     const { state } = document;
     if (!isNotRecording(document, app)) {
-      job.say('Clicks can be repaired when the recording has ended.');
+      job.setCaption('Clicks can be repaired when the recording has ended.');
       return null;
     }
     const made = await job.run({ working }, (signal, onProgress) =>
@@ -263,12 +263,12 @@ export class ClickRemoval {
     );
     if (!made) return null;
     if (document.state !== state) {
-      job.say('The file changed while repairing. Nothing was changed.');
+      job.setCaption('The file changed while repairing. Nothing was changed.');
       return null;
     }
     if (made.state === state) return made;
     if (await document.apply(`${this.title}: ${made.what}`, made.state)) return made;
-    job.say('Nothing was changed.');
+    job.setCaption('Nothing was changed.');
     return null;
   }
 
@@ -286,7 +286,7 @@ export class ClickRemoval {
     const isCurve = changed.some((key) => curveKeys.test(key));
     if (!this.scan || !(isCurve || searchKeys.some((key) => changed.includes(key)))) return;
     if (isCurve) this.#classify();
-    if (!this.job.running) this.job.say(this.#summary());
+    if (!this.job.running) this.job.setCaption(this.#summary());
   }
 
   /** Lists the clicks that the curves let through, and ticks those to repair. */
