@@ -4,8 +4,8 @@ import { hannWindow } from './kit/window';
 import { SpectrumAnalyzer } from './spectrum';
 
 /**
- * Adds the power in each bin of every whole frame to `sums`, and answers how many frames there are: one every
- * quarter of their size. A sine at full scale has the power 1, as in the levels of the spectrum.
+ * Adds the power spectra of all complete frames to `sums`, with a hop of a quarter of their size. Returns their number.
+ * A sine at full scale has the power 1, as in `SpectrumAnalyzer`.
  */
 export function rs_noise_profile(samples: usize, length: i32, size: i32, sums: usize): i32 {
   if (length < size) return 0;

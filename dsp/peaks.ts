@@ -1,7 +1,7 @@
 /**
- * The lowest and the highest sample of each of `columns` neighbouring columns, as pairs. `samples` holds
- * `frames` frames from `frame` on; column c spans the frames from `start` + c × `framesPerColumn` up to the
- * next column, and at least one. What is not a number is passed over. Costs a fifth of a nanosecond a sample.
+ * Writes the lowest and the highest sample of each of `columns` adjacent columns, as pairs. `samples` holds `frames`
+ * frames from `frame` on. Column c spans the frames from `start` + c × `framesPerColumn` up to the next column, and at
+ * least one. NaN is ignored. Takes a fifth of a nanosecond per sample.
  */
 export function peaks_scan(
   samples: usize,

@@ -6,7 +6,7 @@ const rate = 48000;
 const window = 2048;
 const frames = 10;
 
-/** The pitch of frames that follow each other without overlap. */
+/** Detects the pitch of adjacent frames. */
 function track(sound: (i: number) => number): number[] {
   const samples = dsp.copyIn(Float32Array.from({ length: frames * window }, (_, i) => sound(i)));
   const out = dsp.floats(frames);
@@ -30,15 +30,15 @@ function voice(pitch: number): (i: number) => number {
   };
 }
 
-describe('the pitch tracker', () => {
-  it.each([50, 82.4, 110, 196, 440, 987.8, 1975])('hears %f Hz within three cents', (pitch) => {
+describe('pitch detection', () => {
+  it.each([50, 82.4, 110, 196, 440, 987.8, 1975])('detects %f Hz within three cents', (pitch) => {
     const sine = (i: number) => Math.sin((2 * Math.PI * pitch * i) / rate);
-    for (const heard of [...track(voice(pitch)), ...track(sine)]) {
-      expect(Math.abs(1200 * Math.log2(heard / pitch))).toBeLessThan(3);
+    for (const detected of [...track(voice(pitch)), ...track(sine)]) {
+      expect(Math.abs(1200 * Math.log2(detected / pitch))).toBeLessThan(3);
     }
   });
 
-  it('hears none in silence, in noise and beyond its range', () => {
+  it('detects none in silence, in noise and outside its range', () => {
     const none = new Array(frames).fill(0);
     expect(track(() => 0)).toEqual(none);
     expect(track((i) => Math.sin(i * i * 0.37))).toEqual(none);

@@ -3,10 +3,11 @@ import { admitSamples, clearFloats, copyFloats, floatAt, pointerTo, setFloat } f
 import { allocateFloats, closeInstance, freeInstance, openInstance } from './kit/memory';
 
 /**
- * Finds the period of a sound: the shortest shift after which it looks like itself again. How much a shift changes
- * is judged by the mean change of all shorter ones, so that strong overtones don't pass for the pitch.
+ * Detects the pitch period by the YIN algorithm of de Cheveigné and Kawahara: the first lag at which the difference
+ * between the signal and its delayed copy is low. It is normalized by the mean difference at all shorter lags, so that
+ * strong overtones don't count as the pitch.
  */
-export class PitchTracker {
+export class PitchDetector {
   private fft: RealFft;
   private samples: usize;
   private work: usize;
@@ -14,14 +15,14 @@ export class PitchTracker {
   private im: usize;
   private shiftedRe: usize;
   private shiftedIm: usize;
-  /** For each shift, its change as a part of the mean change so far. */
-  private changes: usize;
-  /** So many samples are compared with those up to `longest` further on. */
-  private compared: i32;
+  /** The cumulative mean normalized difference at each lag. */
+  private normalizedDifferences: usize;
+  /** The number of samples that are compared at each lag. */
+  private integrationLength: i32;
 
   constructor(
     private window: i32,
-    private longest: i32,
+    private maxLag: i32,
   ) {
     let size = 32;
     while (size < window) size *= 2;
@@ -32,31 +33,34 @@ export class PitchTracker {
     this.im = allocateFloats(size);
     this.shiftedRe = allocateFloats(size);
     this.shiftedIm = allocateFloats(size);
-    this.changes = allocateFloats(longest + 1);
-    this.compared = window - longest;
+    this.normalizedDifferences = allocateFloats(maxLag + 1);
+    this.integrationLength = window - maxLag;
   }
 
-  /** The period in samples, or 0 where no change is below `threshold`. */
+  /** Returns the period in samples, or 0 if no difference is below `threshold`. */
   findPeriod(samples: usize, count: i32, threshold: f32): f32 {
     clearFloats(this.samples, this.fft.size);
     copyFloats(this.samples, samples, min(count, this.window));
     admitSamples(this.samples, this.window);
     this.correlate();
-    this.judge();
-    for (let shift = 2; shift < this.longest; shift++) {
-      if (floatAt(this.changes, shift) >= threshold) continue;
-      while (shift + 1 < this.longest && floatAt(this.changes, shift + 1) < floatAt(this.changes, shift))
-        shift++;
-      return this.refine(shift);
+    this.normalizeDifferences();
+    for (let lag = 2; lag < this.maxLag; lag++) {
+      if (floatAt(this.normalizedDifferences, lag) >= threshold) continue;
+      while (
+        lag + 1 < this.maxLag &&
+        floatAt(this.normalizedDifferences, lag + 1) < floatAt(this.normalizedDifferences, lag)
+      )
+        lag++;
+      return this.interpolateMinimum(lag);
     }
     return 0;
   }
 
-  /** Leaves the products of the compared samples with those 0, 1, 2 ... further on in `work`. */
+  /** Writes the autocorrelation at all lags into `work`. */
   private correlate(): void {
     this.fft.forward(this.samples, this.shiftedRe, this.shiftedIm);
     clearFloats(this.work, this.fft.size);
-    copyFloats(this.work, this.samples, this.compared);
+    copyFloats(this.work, this.samples, this.integrationLength);
     this.fft.forward(this.work, this.re, this.im);
     for (let bin = 0; bin < this.fft.bins; bin++) {
       const re = floatAt(this.re, bin);
@@ -69,27 +73,27 @@ export class PitchTracker {
     this.fft.inverse(this.re, this.im, this.work);
   }
 
-  private judge(): void {
+  private normalizeDifferences(): void {
     let energy: f64 = 0;
-    for (let i = 0; i < this.compared; i++) energy += this.square(i);
+    for (let i = 0; i < this.integrationLength; i++) energy += this.square(i);
     let shifted = energy;
     let sum: f64 = 0;
-    setFloat(this.changes, 0, 1);
-    for (let shift = 1; shift <= this.longest; shift++) {
-      shifted += this.square(shift + this.compared - 1) - this.square(shift - 1);
-      const change = Math.max(0, energy + shifted - 2 * floatAt(this.work, shift));
-      sum += change;
-      setFloat(this.changes, shift, sum > 0 ? <f32>((change * shift) / sum) : 1);
+    setFloat(this.normalizedDifferences, 0, 1);
+    for (let lag = 1; lag <= this.maxLag; lag++) {
+      shifted += this.square(lag + this.integrationLength - 1) - this.square(lag - 1);
+      const difference = Math.max(0, energy + shifted - 2 * floatAt(this.work, lag));
+      sum += difference;
+      setFloat(this.normalizedDifferences, lag, sum > 0 ? <f32>((difference * lag) / sum) : 1);
     }
   }
 
-  /** Places the lowest change between the shifts, where a parabola through its neighbours has its lowest point. */
-  private refine(shift: i32): f32 {
-    const before = floatAt(this.changes, shift - 1);
-    const least = floatAt(this.changes, shift);
-    const after = floatAt(this.changes, shift + 1);
-    const bend = before - 2 * least + after;
-    return bend > 0 ? <f32>shift + (before - after) / (2 * bend) : <f32>shift;
+  /** Refines the minimum by parabolic interpolation. */
+  private interpolateMinimum(lag: i32): f32 {
+    const before = floatAt(this.normalizedDifferences, lag - 1);
+    const lowest = floatAt(this.normalizedDifferences, lag);
+    const after = floatAt(this.normalizedDifferences, lag + 1);
+    const curvature = before - 2 * lowest + after;
+    return curvature > 0 ? <f32>lag + (before - after) / (2 * curvature) : <f32>lag;
   }
 
   private square(index: i32): f64 {
@@ -99,7 +103,7 @@ export class PitchTracker {
 }
 
 /**
- * Writes the pitch of each frame in Hz, and 0 where there is none from `lowest` to `highest`. Frame f has `window`
+ * Writes the pitch of each frame in Hz, or 0 if there is none between `lowest` and `highest`. Frame f has `window`
  * samples from sample f * `hop` on.
  */
 export function pitch_track(
@@ -115,13 +119,13 @@ export function pitch_track(
   out: usize,
 ): void {
   openInstance();
-  const longest = min(window / 2, <i32>Math.ceil(rate / lowest) + 1);
-  const shortest = max<f32>(0, rate / highest - 1);
-  const tracker = new PitchTracker(window, longest);
+  const maxLag = min(window / 2, <i32>Math.ceil(rate / lowest) + 1);
+  const minPeriod = max<f32>(0, rate / highest - 1);
+  const detector = new PitchDetector(window, maxLag);
   for (let frame = 0; frame < frames; frame++) {
     const start = frame * hop;
-    const period = tracker.findPeriod(pointerTo(samples, start), max(0, length - start), threshold);
-    setFloat(out, frame, period > shortest ? rate / period : 0);
+    const period = detector.findPeriod(pointerTo(samples, start), max(0, length - start), threshold);
+    setFloat(out, frame, period > minPeriod ? rate / period : 0);
   }
-  freeInstance(closeInstance(tracker));
+  freeInstance(closeInstance(detector));
 }

@@ -7,12 +7,12 @@ function sine(frequency: number, rate: number, length: number): Float32Array {
   return Float32Array.from({ length }, (_, i) => Math.sin((2 * Math.PI * frequency * i) / rate));
 }
 
-/** The level in dB of a tone in the middle of a signal, and of all else that is there. */
+/** Measures the level of a tone in the middle of a signal and that of the residual, in dB. */
 function measureTone(signal: Float32Array, frequency: number, rate: number) {
   const middle = signal.subarray(signal.length * 0.3, signal.length * 0.7);
   const start = Math.floor(signal.length * 0.3);
   const step = (2 * Math.PI * frequency) / rate;
-  // The best fit of a sine and a cosine, by their normal equations.
+  // A least-squares fit of a sine and a cosine.
   let [ss, sc, cc, xs, xc] = [0, 0, 0, 0, 0];
   middle.forEach((x, i) => {
     const [s, c] = [Math.sin(step * (start + i)), Math.cos(step * (start + i))];
@@ -74,7 +74,7 @@ describe('sample rate conversion', () => {
     },
   );
 
-  it('lets the top of the band fold back without the filter', () => {
+  it('aliases the top of the band without the filter', () => {
     const signal = sine(24_200, 96000, 48000);
     const peak = (filter: boolean) =>
       Math.max(...dsp.resample(signal, 96000, 48000, undefined, { filter }).subarray(8000, 16000));
@@ -82,7 +82,7 @@ describe('sample rate conversion', () => {
     expect(peak(false)).toBeGreaterThan(0.1);
   });
 
-  it('gives the same samples and the exact length in pieces of any size', () => {
+  it('gives the same samples and the exact length for blocks of any size', () => {
     const { x } = dsp;
     for (const [from, to] of [
       [44100, 48000],

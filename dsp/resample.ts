@@ -3,34 +3,37 @@ import { admitSamples, clearFloats, copyFloats, floatAt, pointerTo, setFloat } f
 import { Lowpass } from './kit/lowpass';
 import { allocateFloats, closeInstance, freeInstance, openInstance, release } from './kit/memory';
 
-/** An interpolated sample weighs this many around its place, and this many of them lie before it. */
+/** The number of samples that an output sample is interpolated from, and that of those before its position. */
 const taps = 20;
 const tapsBefore = 9;
 const rowBytes: usize = 4 * taps;
 
-/** A ratio of rates with more steps than this blends neighbouring rows of weights. */
-const mostRows: i64 = 2048;
+/** The maximum number of rows of the polyphase filter. Ratios with more phases interpolate between rows. */
+const maxRows: i64 = 2048;
 
-/** Callers feed at most this many samples at once, with room for what they become and so many more. */
-const largestPiece = 65536;
-const spareRoom = 1024;
+/** The maximum number of input samples per call, and the extra space that the output of a call needs. */
+const maxBlockSize = 65536;
+const blockMargin = 1024;
 
 /**
- * Converts one channel to another sample rate as it streams in. Output sample k is the sound at exactly
- * `k * from / to` input samples.
+ * Converts the sample rate of a channel as a stream. Output sample k is the signal at exactly `k * from / to` input
+ * samples.
  *
- * A steep filter works on the spectra of overlapping frames. Leaving bins out, or adding empty ones, brings the
- * signal to a middle rate at the same time, at least twice the lower one, from where a short interpolation
- * reaches any rate. So the cost hardly depends on the quality.
+ * A steep low-pass filter is applied by fast convolution. Dropping or adding bins in the spectrum also brings the
+ * signal to an intermediate rate, at least twice the lower one, from which a short polyphase interpolation reaches any
+ * rate. So the cost hardly depends on the quality.
  */
 class Resampler {
   private received: i64 = 0;
   private sent: i64 = 0;
 
-  /** Input samples; the filter reaches `half` of them to each side, so frames overlap by twice that. */
+  /**
+   * The input frame. The filter's impulse response extends `halfWidth` samples to each side, so that frames overlap by
+   * twice that.
+   */
   private frame: usize;
   private filled: i32;
-  private half: i32;
+  private halfWidth: i32;
   private analysis: RealFft;
   private re: usize;
   private im: usize;
@@ -38,25 +41,25 @@ class Resampler {
   private response: usize;
   private responseBins: i32;
   private synthesis: RealFft;
-  private newRe: usize;
-  private newIm: usize;
+  private outRe: usize;
+  private outIm: usize;
   private filtered: usize;
 
-  /** The signal at the middle rate, read from `position` on. */
-  private line: usize;
-  private lineLength: i32 = 0;
+  /** The signal at the intermediate rate, which is read from `position` on. */
+  private buffer: usize;
+  private bufferLength: i32 = 0;
   private position: i32;
 
-  /** From one output sample to the next the position grows by `whole + part / steps`. */
-  private whole: i32;
-  private part: i64;
-  private steps: i64;
-  /** What the position lacks to the exact place, in steps. */
+  /** The position advances by `wholeStep + phaseStep / phaseCount` per output sample. */
+  private wholeStep: i32;
+  private phaseStep: i64;
+  private phaseCount: i64;
+  /** The fractional part of the position, in phases. */
   private phase: i64 = 0;
   private rows: i64;
   private weights: usize;
 
-  /** Quality runs from 0 to 100. Without `filter` the top of the band stays, and some of it folds back. */
+  /** Quality is from 0 to 100. Without `filter`, the top of the band stays, and some of it aliases. */
   constructor(
     private from: f64,
     private to: f64,
@@ -64,56 +67,64 @@ class Resampler {
     filter: bool,
   ) {
     const lower = min(from, to);
-    let middle = 2 * from;
-    while (middle >= 4 * lower) middle /= 2;
-    const perMiddle = from / middle;
+    let intermediateRate = 2 * from;
+    while (intermediateRate >= 4 * lower) intermediateRate /= 2;
+    const decimation = from / intermediateRate;
 
-    const width = 0.145 - 0.001 * quality;
-    const stop = filter ? 1 : 1 + width / 2;
-    const nyquist = lower / 2 / max(from, middle);
-    const lowpass = new Lowpass((stop - width) * nyquist, stop * nyquist, 76 + 0.6 * quality);
+    const transitionWidth = 0.145 - 0.001 * quality;
+    const stopEdge = filter ? 1 : 1 + transitionWidth / 2;
+    const nyquist = lower / 2 / max(from, intermediateRate);
+    const lowpass = new Lowpass(
+      (stopEdge - transitionWidth) * nyquist,
+      stopEdge * nyquist,
+      76 + 0.6 * quality,
+    );
 
-    const reach = (lowpass.reach * from) / max(from, middle);
-    const grain = <i32>max(4, perMiddle);
-    const half = (<i32>reach / grain + 1) * grain;
+    const reach = (lowpass.reach * from) / max(from, intermediateRate);
+    const alignment = <i32>max(4, decimation);
+    const halfWidth = (<i32>reach / alignment + 1) * alignment;
     let size = 1024;
-    while (size < 8 * half) size <<= 1;
-    while (size > largestPiece + spareRoom * (from / lower)) size >>= 1;
-    const newSize = <i32>(size / perMiddle);
+    while (size < 8 * halfWidth) size <<= 1;
+    while (size > maxBlockSize + blockMargin * (from / lower)) size >>= 1;
+    const newSize = <i32>(size / decimation);
 
-    this.half = half;
+    this.halfWidth = halfWidth;
     this.analysis = new RealFft(size);
     this.synthesis = new RealFft(newSize);
     this.frame = allocateFloats(size);
     this.re = allocateFloats(size);
     this.im = allocateFloats(size);
-    this.newRe = allocateFloats(newSize);
-    this.newIm = allocateFloats(newSize);
+    this.outRe = allocateFloats(newSize);
+    this.outIm = allocateFloats(newSize);
     this.filtered = allocateFloats(newSize);
-    this.response = responseOf(lowpass, size > newSize ? this.analysis : this.synthesis, 1 / perMiddle);
-    this.responseBins = (<i32>Math.ceil((stop * lower * size) / from / 2) + 3) & ~3;
+    this.response = frequencyResponse(
+      lowpass,
+      size > newSize ? this.analysis : this.synthesis,
+      1 / decimation,
+    );
+    this.responseBins = (<i32>Math.ceil((stopEdge * lower * size) / from / 2) + 3) & ~3;
 
-    // The first output samples reach back before the first input sample.
-    const lead = 4 * max(grain, <i32>perMiddle * 4);
-    this.filled = half + lead;
-    this.position = <i32>(lead / perMiddle) - tapsBefore;
-    this.line = allocateFloats(2 * newSize);
+    // The first output samples are interpolated from silence before the input, too.
+    const preRoll = 4 * max(alignment, <i32>decimation * 4);
+    this.filled = halfWidth + preRoll;
+    this.position = <i32>(preRoll / decimation) - tapsBefore;
+    this.buffer = allocateFloats(2 * newSize);
 
-    // Rates that are no whole numbers count to 1/65536 Hz.
-    const distance = <i64>Math.round(middle * 65536);
-    const unit = <i64>Math.round(to * 65536);
-    const divisor = commonDivisor(distance, unit);
-    this.steps = unit / divisor;
-    this.whole = <i32>(distance / unit);
-    this.part = (distance / divisor) % this.steps;
-    this.rows = min(this.steps, mostRows);
+    // Fractional rates are rounded to 1/65536 Hz.
+    const numerator = <i64>Math.round(intermediateRate * 65536);
+    const denominator = <i64>Math.round(to * 65536);
+    const divisor = greatestCommonDivisor(numerator, denominator);
+    this.phaseCount = denominator / divisor;
+    this.wholeStep = <i32>(numerator / denominator);
+    this.phaseStep = (numerator / divisor) % this.phaseCount;
+    this.rows = min(this.phaseCount, maxRows);
     this.weights = interpolationWeights(<i32>this.rows);
   }
 
-  /** Takes `count` samples in and writes what they complete. Answers how many that are. */
-  process(samples: usize, count: i32, out: usize, room: i32): i32 {
+  /** Adds `count` samples and writes the output that they complete. Returns its length. */
+  process(samples: usize, count: i32, out: usize, capacity: i32): i32 {
     this.received += count;
-    let written = this.interpolate(out, room);
+    let written = this.interpolate(out, capacity);
     while (count > 0) {
       const taken = min(count, this.analysis.size - this.filled);
       const target = pointerTo(this.frame, this.filled);
@@ -124,87 +135,91 @@ class Resampler {
       count -= taken;
       if (this.filled < this.analysis.size) break;
       this.filter();
-      written += this.interpolate(pointerTo(out, written), room - written);
+      written += this.interpolate(pointerTo(out, written), capacity - written);
     }
     return written;
   }
 
-  /** Writes `count` samples more, with silence as the input. */
+  /** Writes `count` more samples, with silence as the input. */
   finish(out: usize, count: i32): i32 {
     let written = this.interpolate(out, count);
     while (written < count) {
-      const rest = this.analysis.size - this.filled;
-      clearFloats(pointerTo(this.frame, this.filled), rest);
+      const space = this.analysis.size - this.filled;
+      clearFloats(pointerTo(this.frame, this.filled), space);
       this.filter();
       written += this.interpolate(pointerTo(out, written), count - written);
     }
     return written;
   }
 
-  /** How many samples are missing to the exact length. */
-  get missing(): i32 {
+  /** The number of samples that the exact length still requires. */
+  get remaining(): i32 {
     return <i32>(<i64>Math.round((<f64>this.received * this.to) / this.from) - this.sent);
   }
 
-  /** Filters the full frame, appends the result to the line and keeps what the next frame overlaps. */
+  /** Filters the full frame, appends the result to the buffer and keeps the overlap for the next frame. */
   private filter(): void {
     const size = this.analysis.size;
     this.analysis.forward(this.frame, this.re, this.im);
-    const middle = min(this.responseBins, size >> 1);
-    for (let i: usize = 0, end = pointerTo(0, middle); i < end; i += 16) {
+    const directBins = min(this.responseBins, size >> 1);
+    for (let i: usize = 0, end = pointerTo(0, directBins); i < end; i += 16) {
       const weights = v128.load(this.response + i);
-      v128.store(this.newRe + i, f32x4.mul(v128.load(this.re + i), weights));
-      v128.store(this.newIm + i, f32x4.mul(v128.load(this.im + i), weights));
+      v128.store(this.outRe + i, f32x4.mul(v128.load(this.re + i), weights));
+      v128.store(this.outIm + i, f32x4.mul(v128.load(this.im + i), weights));
     }
-    // Above half the input rate its spectrum returns as a mirror image.
-    for (let bin = middle; bin < this.responseBins; bin++) {
+    // Above half the input rate, its spectrum is mirrored.
+    for (let bin = directBins; bin < this.responseBins; bin++) {
       const weight = floatAt(this.response, bin);
-      setFloat(this.newRe, bin, floatAt(this.re, size - bin) * weight);
-      setFloat(this.newIm, bin, -floatAt(this.im, size - bin) * weight);
+      setFloat(this.outRe, bin, floatAt(this.re, size - bin) * weight);
+      setFloat(this.outIm, bin, -floatAt(this.im, size - bin) * weight);
     }
-    this.synthesis.inverse(this.newRe, this.newIm, this.filtered);
+    this.synthesis.inverse(this.outRe, this.outIm, this.filtered);
 
-    const read = min(this.position, this.lineLength);
+    const read = min(this.position, this.bufferLength);
     this.position -= read;
-    this.lineLength -= read;
-    copyFloats(this.line, pointerTo(this.line, read), this.lineLength);
+    this.bufferLength -= read;
+    copyFloats(this.buffer, pointerTo(this.buffer, read), this.bufferLength);
     const newSize = this.synthesis.size;
-    const edge = <i32>((<i64>this.half * newSize) / size);
-    const count = min(newSize - 2 * edge, 2 * newSize - this.lineLength);
-    const end = pointerTo(this.line, this.lineLength);
+    const edge = <i32>((<i64>this.halfWidth * newSize) / size);
+    const count = min(newSize - 2 * edge, 2 * newSize - this.bufferLength);
+    const end = pointerTo(this.buffer, this.bufferLength);
     copyFloats(end, pointerTo(this.filtered, edge), count);
-    this.lineLength += count;
+    this.bufferLength += count;
 
-    const overlap = 2 * this.half;
+    const overlap = 2 * this.halfWidth;
     copyFloats(this.frame, pointerTo(this.frame, size - overlap), overlap);
     this.filled = overlap;
   }
 
-  /** Writes up to `room` samples as far as the line reaches. */
-  private interpolate(out: usize, room: i32): i32 {
-    const exact = this.rows == this.steps;
-    const blending = <f64>this.rows / <f64>this.steps;
-    const steps = this.steps;
-    const part = this.part;
-    const whole = this.whole;
-    const last = this.lineLength - taps;
+  /** Writes up to `capacity` samples, as far as the buffer allows. */
+  private interpolate(out: usize, capacity: i32): i32 {
+    const exact = this.rows == this.phaseCount;
+    const rowsPerPhase = <f64>this.rows / <f64>this.phaseCount;
+    const phaseCount = this.phaseCount;
+    const phaseStep = this.phaseStep;
+    const wholeStep = this.wholeStep;
+    const last = this.bufferLength - taps;
     let position = this.position;
     let phase = this.phase;
     let written = 0;
-    for (; written < room && position <= last; written++, out += 4) {
-      const samples = pointerTo(this.line, position);
+    for (; written < capacity && position <= last; written++, out += 4) {
+      const samples = pointerTo(this.buffer, position);
       if (exact) {
-        store<f32>(out, weigh(samples, this.weights + <usize>phase * rowBytes));
+        store<f32>(out, dotProduct(samples, this.weights + <usize>phase * rowBytes));
       } else {
-        const place = <f64>phase * blending;
-        const row = this.weights + <usize>place * rowBytes;
-        const lower = weigh(samples, row);
-        store<f32>(out, lower + (weigh(samples, row + rowBytes) - lower) * <f32>(place - Math.floor(place)));
+        const rowPosition = <f64>phase * rowsPerPhase;
+        const row = this.weights + <usize>rowPosition * rowBytes;
+        const lower = dotProduct(samples, row);
+        store<f32>(
+          out,
+          lower +
+            (dotProduct(samples, row + rowBytes) - lower) * <f32>(rowPosition - Math.floor(rowPosition)),
+        );
       }
-      position += whole;
-      phase += part;
-      if (phase >= steps) {
-        phase -= steps;
+      position += wholeStep;
+      phase += phaseStep;
+      if (phase >= phaseCount) {
+        phase -= phaseCount;
         position++;
       }
     }
@@ -215,7 +230,7 @@ class Resampler {
   }
 }
 
-function weigh(samples: usize, weights: usize): f32 {
+function dotProduct(samples: usize, weights: usize): f32 {
   let sum = f32x4.mul(v128.load(samples), v128.load(weights));
   sum = f32x4.add(sum, f32x4.mul(v128.load(samples, 16), v128.load(weights, 16)));
   sum = f32x4.add(sum, f32x4.mul(v128.load(samples, 32), v128.load(weights, 32)));
@@ -225,7 +240,7 @@ function weigh(samples: usize, weights: usize): f32 {
   return f32x4.extract_lane(sum, 0) + f32x4.extract_lane(sum, 1);
 }
 
-/** A row of weights for each of `rows` places between two samples, and one for the second sample itself. */
+/** The polyphase filter: `rows` rows of weights between two samples, and one for the second sample. */
 function interpolationWeights(rows: i32): usize {
   const lowpass = new Lowpass(0.26, 0.74, 140);
   const weights = allocateFloats((rows + 1) * taps);
@@ -237,8 +252,8 @@ function interpolationWeights(rows: i32): usize {
   return weights;
 }
 
-/** The filter's factor for each bin, with its middle at time 0, so that the phase stays. */
-function responseOf(lowpass: Lowpass, fft: RealFft, gain: f64): usize {
+/** The frequency response of a zero-phase filter. */
+function frequencyResponse(lowpass: Lowpass, fft: RealFft, gain: f64): usize {
   const impulse = allocateFloats(fft.size);
   const response = allocateFloats(fft.size);
   for (let i = 0; i < lowpass.reach; i++) {
@@ -251,16 +266,16 @@ function responseOf(lowpass: Lowpass, fft: RealFft, gain: f64): usize {
   return response;
 }
 
-function commonDivisor(a: i64, b: i64): i64 {
+function greatestCommonDivisor(a: i64, b: i64): i64 {
   while (b) {
-    const rest = a % b;
+    const remainder = a % b;
     a = b;
-    b = rest;
+    b = remainder;
   }
   return a;
 }
 
-/** Writes one channel at another rate, `newLength` samples long. */
+/** Converts the sample rate of a whole channel to `newLength` samples. */
 export function resample_block_q(
   samples: usize,
   length: i32,
@@ -275,7 +290,7 @@ export function resample_block_q(
   const resampler = new Resampler(from, to, quality, filter);
   let written = 0;
   while (length > 0 && written < newLength) {
-    const count = min(length, largestPiece);
+    const count = min(length, maxBlockSize);
     written += resampler.process(samples, count, pointerTo(out, written), newLength - written);
     samples = pointerTo(samples, count);
     length -= count;
@@ -293,10 +308,10 @@ export function rs_free(resampler: usize): void {
   freeInstance(resampler);
 }
 
-export function rs_process(resampler: Resampler, samples: usize, count: i32, out: usize, room: i32): i32 {
-  return resampler.process(samples, count, out, room);
+export function rs_process(resampler: Resampler, samples: usize, count: i32, out: usize, capacity: i32): i32 {
+  return resampler.process(samples, count, out, capacity);
 }
 
-export function rs_flush(resampler: Resampler, out: usize, room: i32): i32 {
-  return resampler.finish(out, min(room, resampler.missing));
+export function rs_flush(resampler: Resampler, out: usize, capacity: i32): i32 {
+  return resampler.finish(out, min(capacity, resampler.remaining));
 }

@@ -6,7 +6,7 @@ const dsp = makeDsp();
 const noise = Float32Array.from({ length: 40_000 }, (_, i) => Math.sin(i * i * 0.37) * 0.5);
 
 describe('spectra', () => {
-  it('reads a sine at 0 dB with every window, and everything else from the same scale', () => {
+  it('measures a full-scale sine as 0 dB with every window', () => {
     for (const window of [0, 1, 2, 3, 4]) {
       const analyzer = dsp.analyzer(1024, window);
       const tone = Float32Array.from({ length: 2000 }, (_, i) => Math.sin((2 * Math.PI * 100 * i) / 1024));
@@ -36,7 +36,7 @@ describe('spectra', () => {
     }
   });
 
-  it('writes columns of bytes, one every hop, with silence after the end', () => {
+  it('writes a column of bytes per hop, with silence after the end', () => {
     const analyzer = dsp.analyzer(2048);
     const columns = analyzer.columns(noise, 3000, 15, -160);
     for (const column of [0, 7, 13, 14]) {

@@ -4,9 +4,9 @@ import { floatAt, pointerTo, setFloat } from './kit/floats';
 import { allocateFloats, closeInstance, freeInstance, openInstance } from './kit/memory';
 import { writeWindow } from './kit/window';
 
-const largest = f32x4.splat(f32.MAX_VALUE);
+const maxFinite = f32x4.splat(f32.MAX_VALUE);
 
-/** Levels of windowed frames. A sine at full scale reads 0 dB whatever the window. */
+/** Analyses the spectra of windowed frames. A sine at full scale has 0 dB with every window. */
 export class SpectrumAnalyzer {
   private fft: RealFft;
   private window: usize;
@@ -34,7 +34,7 @@ export class SpectrumAnalyzer {
     return this.fft.bins;
   }
 
-  /** Takes in one frame, of which `count` samples exist; the rest is silence. */
+  /** Transforms a frame. Samples after the first `count` count as silence. */
   analyze(samples: usize, count: i32): void {
     const frame = this.frame;
     const offset = this.window - frame;
@@ -43,7 +43,7 @@ export class SpectrumAnalyzer {
     let at = frame;
     for (; at + 16 <= end; at += 16) {
       const values = v128.load(at + source);
-      const finite = f32x4.le(f32x4.abs(values), largest);
+      const finite = f32x4.le(f32x4.abs(values), maxFinite);
       v128.store(at, f32x4.mul(v128.and(values, finite), v128.load(at + offset)));
     }
     for (; at < end; at += 4) {
@@ -52,7 +52,7 @@ export class SpectrumAnalyzer {
     }
     memory.fill(at, 0, pointerTo(frame, this.size) - at);
     this.fft.forward(frame, this.re, this.im);
-    // Only these two bins are not shared between a positive and a negative frequency.
+    // Other bins are doubled, since they share their energy with a negative frequency.
     const last = this.size / 2;
     setFloat(this.re, 0, floatAt(this.re, 0) / 2);
     setFloat(this.re, last, floatAt(this.re, last) / 2);
@@ -75,7 +75,7 @@ export function spec_free(analyzer: usize): void {
   freeInstance(analyzer);
 }
 
-/** Writes the level of each bin of one frame in dB. */
+/** Writes the level of each bin of a frame in dB. */
 export function spec_frame(analyzer: SpectrumAnalyzer, samples: usize, count: i32, out: usize): void {
   analyzer.analyze(samples, count);
   const last: usize = 2 * analyzer.size;

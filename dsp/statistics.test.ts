@@ -4,7 +4,7 @@ import { makeDsp } from '../tests/built-dsp';
 const dsp = makeDsp();
 const { x } = dsp;
 
-/** What a kernel writes to `count` floats after the samples. */
+/** Returns the `count` floats that a kernel writes. */
 function measure(samples: ArrayLike<number>, count: number, kernel: (samples: number, out: number) => void) {
   const source = dsp.copyIn(samples);
   const out = dsp.floats(count);
@@ -16,10 +16,10 @@ function measure(samples: ArrayLike<number>, count: number, kernel: (samples: nu
   return results;
 }
 
-it('counts what is clipped and what is no number, and sums up the rest', () => {
+it('counts clipped and non-finite samples, and sums the others', () => {
   expect(dsp.stats(Float32Array.of(0.5, -1, 0.25, 0))).toEqual([-1, 0.5, -0.25, 1.3125, 1, 0]);
-  const unsound = [Number.NaN, Number.POSITIVE_INFINITY];
-  expect(dsp.stats(Float32Array.of(32767 / 32768, 0.5, ...unsound, 1.5)).slice(4)).toEqual([2, 2]);
+  const nonFinite = [Number.NaN, Number.POSITIVE_INFINITY];
+  expect(dsp.stats(Float32Array.of(32767 / 32768, 0.5, ...nonFinite, 1.5)).slice(4)).toEqual([2, 2]);
   expect(dsp.stats(new Float32Array(0))).toEqual([0, 0, 0, 0, 0, 0]);
   expect(dsp.stats(new Float32Array(10_000_000).fill(0.1))[2]).toBeCloseTo(1_000_000, -1);
 });
@@ -32,13 +32,13 @@ it.each([
   { bits: 32, samples: [0.5, 1] },
   { bits: 32, samples: [0.5, 2 ** -24] },
   { bits: 32, samples: [-1.5] },
-])('$samples takes $bits bits', ({ bits, samples }) => {
+])('detects $bits bits in $samples', ({ bits, samples }) => {
   const source = dsp.copyIn(samples);
   expect(x.stats_bits(source.ptr, samples.length)).toBe(bits);
   source.free();
 });
 
-it('takes the RMS level of whole windows alone, and the peak of the last part as well', () => {
+it('measures RMS levels of complete windows only, but the peak of the last part, too', () => {
   const samples = [1, -1, 0.5, 0.5, 0, 0, -3];
   expect(measure(samples, 4, (source, out) => x.stats_rms(source, 7, 2, out))).toEqual([0, 1, 1.5, 3]);
   expect(measure(samples, 4, (source, out) => x.stats_rms(source, 7, 8, out))).toEqual([0, 0, 0, 0]);

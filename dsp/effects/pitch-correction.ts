@@ -1,7 +1,7 @@
 import { clearFloats, copyFloats, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
-import { PitchTracker } from '../pitch';
+import { PitchDetector } from '../pitch';
 import { MusicalScale } from '../time-pitch/musical-scale';
 import { SpectralPitchShifter } from '../time-pitch/spectral-pitch-shifter';
 import { pitchFrameSize } from './pitch-shifter';
@@ -32,7 +32,7 @@ const slowest: f32 = 0.4;
 export class PitchCorrection extends SpectralEffect {
   private shifts: StaticArray<SpectralPitchShifter> = new StaticArray<SpectralPitchShifter>(2);
   private notes: MusicalScale = new MusicalScale();
-  private tracker: PitchTracker;
+  private tracker: PitchDetector;
   /** The latest sound of the reference channel, with room for the step that arrives. */
   private sound: usize;
   private window: i32;
@@ -50,7 +50,7 @@ export class PitchCorrection extends SpectralEffect {
     this.window = window;
     this.pace = window / steps;
     this.sound = allocateFloats(window + window / steps);
-    this.tracker = new PitchTracker(window, <i32>min<f32>(<f32>window / 2, rate / lowest + 1));
+    this.tracker = new PitchDetector(window, <i32>min<f32>(<f32>window / 2, rate / lowest + 1));
     for (let set = 0; set < 2; set++) {
       this.shifts[set] = new SpectralPitchShifter(pitchFrameSize(rate, 2), channels, rate);
     }
