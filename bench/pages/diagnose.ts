@@ -3,7 +3,7 @@ import { scanDiagnostic } from '../../src/analysis/diagnostics/scan';
 import { SampleChannel } from '../../src/audio/samples';
 import type { AudioState } from '../../src/audio/state';
 import { declicker } from '../../src/effects/catalogue/click-repair';
-import { searchOfDeclicker } from '../../src/effects/declick/click-search';
+import { declickerSearch } from '../../src/effects/declick/click-search';
 import { getEffect } from '../../src/effects/registry';
 import { normalizeValues } from '../../src/effects/values';
 
@@ -37,7 +37,7 @@ export async function run(): Promise<DiagnosticsSpeed> {
   }
   const start = performance.now();
   const values = normalizeValues(declicker, {});
-  const how = { effect: 'declicker', values, search: searchOfDeclicker(values), range: [0, length] } as const;
+  const how = { effect: 'declicker', values, search: declickerSearch(values), range: [0, length] } as const;
   await repairFoundClicks(state, problems, how, {});
   return { scans, clicks: problems.length, repair: (performance.now() - start) / 1000 };
 }

@@ -2,7 +2,7 @@ import { isNotRecording } from '../audio/audio-command';
 import { activeAudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { CommandArguments } from '../core/command';
-import { usualRoute } from '../effects/channel-route';
+import { initialRoute } from '../effects/channel-route';
 import type { EffectDefinition } from '../effects/definition';
 import type { EffectValues } from '../effects/params';
 import { effectRegistry, getEffect } from '../effects/registry';
@@ -67,7 +67,7 @@ async function runEffect(
   if (!chosen && (repeat || def.params.length === 0)) {
     chosen = lastValues(app.prefs, def);
     // Just as its dialog would begin.
-    if (doc.channelCount === 2) routing.route = usualRoute(id, doc.channelMask);
+    if (doc.channelCount === 2) routing.route = initialRoute(id, doc.channelMask);
   }
   if (!chosen) {
     const { openEffectDialog } = await import('./dialog/effect-dialog');

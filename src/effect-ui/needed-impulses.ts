@@ -6,7 +6,7 @@ import { isRecord } from '../core/setting-shape';
 import { confirmDialog } from '../core/ui/dialog';
 import { getLoadedImpulse, impulsesVersion } from '../effects/impulses/loaded-impulses';
 import { impulseFileOf } from '../effects/impulses/reverb-impulse';
-import { keepImpulses, restoreImpulses } from '../effects/impulses/saved-impulses';
+import { restoreImpulses, saveImpulses } from '../effects/impulses/saved-impulses';
 import type { EffectValues } from '../effects/params';
 import type { RackSlots } from '../effects/rack/rack';
 import { getRack } from './rack/rack-store';
@@ -45,12 +45,12 @@ export function followImpulses(app: App): void {
   app.on('documents', () => app.documents.forEach((document) => void follow(document)));
   app.on('rack', (document) => void follow(document));
   app.on('doc-change', (document, { kind }) => {
-    if (kind === 'saved') void keepImpulses(impulsesOf(document));
+    if (kind === 'saved') void saveImpulses(impulsesOf(document));
     if (isSession(document) && (kind === 'edit' || kind === 'history')) void follow(document);
   });
   app.on('prefs', (key) => {
     const name = settings.find((each) => each === key);
-    if (name) void keepImpulses(impulsesIn(app.prefs.get(name)));
+    if (name) void saveImpulses(impulsesIn(app.prefs.get(name)));
   });
 }
 

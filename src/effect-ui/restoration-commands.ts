@@ -7,7 +7,7 @@ import { failureText } from '../core/failure-text';
 import { runWithProgress } from '../core/ui/progress';
 import { measureNoisePrint } from '../effects/noise-print';
 import { getEffect } from '../effects/registry';
-import { longestExample, trainSoundModel } from '../effects/sound-model';
+import { maxExampleSeconds, trainSoundModel } from '../effects/sound-model';
 import { loadDsp } from '../engine/dsp';
 import { lastValues } from './presets';
 import { formatSeconds } from './seconds-text';
@@ -49,7 +49,7 @@ async function captureNoisePrint(document: AudioDocument, app: App): Promise<voi
 
 async function learnSoundModel(document: AudioDocument, app: App): Promise<void> {
   const { state, channelMask } = document;
-  const { start, end, cut } = example(document, longestExample);
+  const { start, end, cut } = example(document, maxExampleSeconds);
   const range = enabledChannels(state, channelMask).map((channel) => channel.slice(start, end));
   const values = lastValues(app.prefs, getEffect('soundRemover')!);
   try {

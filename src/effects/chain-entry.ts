@@ -1,5 +1,5 @@
 import { type ChainEntry, type ChannelRoute, sameRoute } from '../engine/mix/chain';
-import { straightRoute } from './channel-route';
+import { identityRoute } from './channel-route';
 import type { EffectDefinition, EffectDocument } from './definition';
 import type { EffectValues } from './params';
 import { normalizeValues } from './values';
@@ -33,7 +33,7 @@ export function makeChainEntry<Values extends EffectValues>(
     mix,
   };
   if (channels === 6 && definition.surround) entry.channels = 6;
-  if (route && !sameRoute(route, straightRoute)) entry.route = structuredClone(route);
+  if (route && !sameRoute(route, identityRoute)) entry.route = structuredClone(route);
   if (definition.readout) entry.readout = true;
   const rate = options.rate ?? doc?.sampleRate ?? 48000;
   const complete = normalizeValues(definition, values);

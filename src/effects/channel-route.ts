@@ -2,7 +2,7 @@ import { SampleChannel } from '../audio/samples';
 import { type ChannelRoute, sameRoute } from '../engine/mix/chain';
 
 /** Left in, left out; right in, right out. */
-export const straightRoute: Readonly<ChannelRoute> = { in: [0, 1], out: [0, 1] };
+export const identityRoute: Readonly<ChannelRoute> = { in: [0, 1], out: [0, 1] };
 
 /** Short names for the channels of a file. */
 export function channelLabels(count: number): string[] {
@@ -12,7 +12,7 @@ export function channelLabels(count: number): string[] {
 
 /** The summary beside the routing control, such as "In: R, L | Out: L, R". */
 export function routeText(route: ChannelRoute | null = null, count = 2): string {
-  const { in: inputs, out } = route ?? straightRoute;
+  const { in: inputs, out } = route ?? identityRoute;
   if (count < 2) return `In: M | Out: ${out[0] === -1 ? 'None' : 'M'}`;
   const labels = channelLabels(count);
   const written = labels.filter((_, channel) => channel < 2 && out[channel] !== -1);
@@ -64,7 +64,7 @@ export function routeOutputs(
 }
 
 /** For the rest of the run, by the effect's id. */
-const remembered = new Map<string, ChannelRoute>();
+const lastRoutes = new Map<string, ChannelRoute>();
 
 /**
  * Keeps the route for the next time that the effect is used on all channels. With some of them off, a route says more of
@@ -76,17 +76,17 @@ export function rememberRoute(
   mask: readonly boolean[] | null = null,
 ): void {
   if (mask) return;
-  if (sameRoute(route, straightRoute)) remembered.delete(effectId);
-  else remembered.set(effectId, structuredClone(route));
+  if (sameRoute(route, identityRoute)) lastRoutes.delete(effectId);
+  else lastRoutes.set(effectId, structuredClone(route));
 }
 
 /** How an effect begins on a stereo file: as it was used last or, with a channel off, straight through the other one. */
-export function usualRoute(effectId: string, mask: readonly boolean[] | null = null): ChannelRoute {
-  return straightThrough(mask) ?? structuredClone(remembered.get(effectId) ?? straightRoute);
+export function initialRoute(effectId: string, mask: readonly boolean[] | null = null): ChannelRoute {
+  return identityRouteFor(mask) ?? structuredClone(lastRoutes.get(effectId) ?? identityRoute);
 }
 
 /** Straight through the channels that are on. Null where all of them are. */
-export function straightThrough(mask: readonly boolean[] | null): ChannelRoute | null {
+export function identityRouteFor(mask: readonly boolean[] | null): ChannelRoute | null {
   if (!mask) return null;
   const [first, second, ...others] = mask.map((on, channel) => (on ? channel : -1));
   return { in: [0, 1], out: [first, second, ...others] };

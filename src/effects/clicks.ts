@@ -109,11 +109,11 @@ export function clickCurveAt(points: readonly ClickLevelPoint[], db: number): nu
 type ClickClass = 0 | 1 | 2;
 
 export function classifyClick(click: Click, values: ClickCurves): ClickClass {
-  return clickClassifier(values)(click);
+  return createClickClassifier(values)(click);
 }
 
 /** The same for many clicks. */
-export function clickClassifier(values: ClickCurves): (click: Click) => ClickClass {
+export function createClickClassifier(values: ClickCurves): (click: Click) => ClickClass {
   const detection = clickLevelPoints(values, 'detect');
   const rejection = clickLevelPoints(values, 'reject');
   return ({ strength, db, core }) => {
@@ -169,11 +169,11 @@ export function windowPowerDb(samples: Float32Array, a0: number, a1: number, b0:
 
 /** Places for the curves' corners, out of levels measured all over the audio. Null for silence. */
 export function suggestClickLevels(levels: readonly number[]) {
-  const heard = levels.filter((db) => Number.isFinite(db) && db > -80).sort((a, b) => a - b);
-  if (heard.length === 0) return null;
-  const loudest = heard[heard.length - 1];
-  const mean = heard.reduce((sum, db) => sum + db, 0) / heard.length;
-  const quiet = heard[Math.floor(0.1 * heard.length)];
+  const audible = levels.filter((db) => Number.isFinite(db) && db > -80).sort((a, b) => a - b);
+  if (audible.length === 0) return null;
+  const loudest = audible[audible.length - 1];
+  const mean = audible.reduce((sum, db) => sum + db, 0) / audible.length;
+  const quiet = audible[Math.floor(0.1 * audible.length)];
   return {
     levelMax: roundTo(loudest, 1),
     levelAvg: roundTo(Math.min(mean, loudest - 1), 1),

@@ -128,7 +128,7 @@ export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
    * The drawn curve as it is heard: its values at `count` places, evenly across its graph. Default: lines through its
    * points.
    */
-  heardCurve?(values: Values, count: number): ArrayLike<number>;
+  exactCurve?(values: Values, count: number): ArrayLike<number>;
   /** What the effect does to the level at each frequency, in dB. The kernel does what this says. */
   response?(values: Values, frequencies: ArrayLike<number>, rate: number): Float32Array;
   /** The level that comes out for a steady level that goes in, in dB. */

@@ -8,7 +8,7 @@ interface PointRange {
 }
 
 /** Points stay this far apart. */
-const leastGap = 0.001;
+const minGap = 0.001;
 
 /** An envelope over the whole range: its first point at 0 and its last at 1. */
 export function normalizeEnvelopeParam(
@@ -36,10 +36,10 @@ export function insertEnvelopeParamPoint(
   t: number,
   value?: number,
 ): { points: readonly RangePoint[]; index: number } {
-  const at = clamp(t, leastGap, 1 - leastGap);
+  const at = clamp(t, minGap, 1 - minGap);
   const next = points.findIndex((point) => point.t > at);
   const index = clamp(next < 0 ? points.length : next, 1, points.length - 1);
-  const tooNear = (other?: RangePoint) => other !== undefined && Math.abs(other.t - at) < leastGap - 1e-12;
+  const tooNear = (other?: RangePoint) => other !== undefined && Math.abs(other.t - at) < minGap - 1e-12;
   if (tooNear(points[index - 1]) || tooNear(points[index])) return { points, index: -1 };
   return {
     points: points.toSpliced(index, 0, { t: at, v: value ?? normalizedEnvelopeAt(points, at) }),
@@ -56,7 +56,7 @@ export function moveEnvelopeParamPoint(
   { min, max }: PointRange = {},
 ): RangePoint[] {
   const last = points.length - 1;
-  const inner = () => clamp(t, points[index - 1].t + leastGap, points[index + 1].t - leastGap);
+  const inner = () => clamp(t, points[index - 1].t + minGap, points[index + 1].t - minGap);
   const at = index === 0 ? 0 : index === last ? 1 : inner();
   return points.with(index, { t: at, v: clamp(value, min, max) });
 }
@@ -96,15 +96,15 @@ export function resamplePoints(
 }
 
 /** So many lines from point to point stray from the curve by less than a thousandth of the way. */
-const linesPerEase = 32;
+const linesPerSegment = 32;
 
 /** The curve that eases from each point to the next, for whatever follows points in straight lines. */
 export function easedPoints(points: readonly RangePoint[]): RangePoint[] {
   return points.flatMap((from, i) => {
     const to = points[i + 1];
     if (!to || to.t <= from.t || to.v === from.v) return [from];
-    return Array.from({ length: linesPerEase }, (_, step) => {
-      const share = step / linesPerEase;
+    return Array.from({ length: linesPerSegment }, (_, step) => {
+      const share = step / linesPerSegment;
       return { t: from.t + (to.t - from.t) * share, v: from.v + (to.v - from.v) * ease(share) };
     });
   });

@@ -1,13 +1,13 @@
 /** How far from the target limited audio may end, in LU. */
-const closeEnough = 0.1;
+const toleranceLu = 0.1;
 
 /** More than this many dB would only squash it. */
-export const mostMakeUp = 6;
+export const maxMakeUpDb = 6;
 
 /** What a dB more of gain brings limited audio, as a rule. */
-const usualYield = 0.75;
+const initialSlope = 0.75;
 
-const mostPasses = 5;
+const maxPasses = 5;
 
 export interface LimitedGain {
   /** In dB. */
@@ -26,16 +26,18 @@ export async function findLimitedGain(
   target: number,
   limit: (gainDb: number, pass: number) => Promise<number>,
 ): Promise<LimitedGain> {
-  const mostGain = plainGain + mostMakeUp;
+  const maxGain = plainGain + maxMakeUpDb;
   let gainDb = plainGain;
-  let before: LimitedGain | null = null;
+  let previous: LimitedGain | null = null;
   for (let pass = 1; ; pass++) {
     const integrated = await limit(gainDb, pass);
     const missing = target - integrated;
-    const isDone = !(Math.abs(missing) > closeEnough) || (missing > 0 && gainDb === mostGain);
-    if (isDone || pass === mostPasses) return { gainDb, integrated };
-    const yielded: number = before ? (integrated - before.integrated) / (gainDb - before.gainDb) : usualYield;
-    before = { gainDb, integrated };
-    gainDb = Math.min(mostGain, gainDb + missing / Math.max(0.1, yielded));
+    const isDone = !(Math.abs(missing) > toleranceLu) || (missing > 0 && gainDb === maxGain);
+    if (isDone || pass === maxPasses) return { gainDb, integrated };
+    const slope: number = previous
+      ? (integrated - previous.integrated) / (gainDb - previous.gainDb)
+      : initialSlope;
+    previous = { gainDb, integrated };
+    gainDb = Math.min(maxGain, gainDb + missing / Math.max(0.1, slope));
   }
 }

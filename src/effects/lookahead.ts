@@ -5,7 +5,7 @@ export function msToFrames(ms: number, rate: number): number {
 }
 
 /** Frames by which a limiter delays the audio to see peaks `ms` ahead, at most `most` ms. */
-export function lookaheadFrames(ms: number, rate: number, most = 20): number {
-  const frames = msToFrames(Math.min(most, Math.max(0.1, ms)), rate);
+export function lookaheadFrames(ms: number, rate: number, maxMs = 20): number {
+  const frames = msToFrames(Math.min(maxMs, Math.max(0.1, ms)), rate);
   return Math.max(1, frames) - 1;
 }

@@ -20,7 +20,7 @@ export interface NoisePrint {
   readonly channels: readonly Float32Array[];
 }
 
-const smallestSize = 256;
+const minFftSize = 256;
 let lastId = 0;
 
 interface MeasureOptions {
@@ -34,11 +34,11 @@ export async function measureNoisePrint(
   dsp: DspModule,
   channels: readonly SampleChannel[],
   rate: number,
-  { fftSize: largest = 4096, signal, onProgress }: MeasureOptions = {},
+  { fftSize: maxFftSize = 4096, signal, onProgress }: MeasureOptions = {},
 ): Promise<NoisePrint> {
   const length = channels[0]?.length ?? 0;
-  let fftSize = largest;
-  while (fftSize > smallestSize && fftSize > length) fftSize /= 2;
+  let fftSize = maxFftSize;
+  while (fftSize > minFftSize && fftSize > length) fftSize /= 2;
   if (length < fftSize) {
     throw new UserError('Select at least a few milliseconds of noise to capture a noise print.');
   }
@@ -99,16 +99,16 @@ export function parseNoisePrint(file: unknown): NoisePrint {
   // Kernels count in 32 bits, where a greater number is infinite.
   const isPower = (value: unknown) =>
     typeof value === 'number' && value >= 0 && Number.isFinite(Math.fround(value));
-  const sound =
+  const isValid =
     type === fileType &&
-    fftSize >= smallestSize &&
+    fftSize >= minFftSize &&
     Number.isInteger(Math.log2(fftSize)) &&
     rate > 0 &&
     Number.isFinite(rate) &&
     Array.isArray(channels) &&
     channels.length > 0 &&
     channels.every((bins) => Array.isArray(bins) && bins.length === fftSize / 2 + 1 && bins.every(isPower));
-  if (!sound) throw new UserError('This file is not a noise print saved by Quavelle.');
+  if (!isValid) throw new UserError('This file is not a noise print saved by Quavelle.');
   return {
     id: ++lastId,
     rate,
@@ -135,21 +135,21 @@ const tables = new WeakMap<NoisePrint, { curve: string; table: Float32Array<Arra
  * them, in dB by frequency. The same print and curve give the same array, since live effects ask at every change.
  */
 export function noisePrintBlob(print: NoisePrint, curve: readonly CurvePoint[]): Float32Array<ArrayBuffer> {
-  const drawn = isFlatCurve(curve) ? '' : JSON.stringify(curve);
-  const kept = tables.get(print);
-  if (kept?.curve === drawn) return kept.table;
+  const curveKey = isFlatCurve(curve) ? '' : JSON.stringify(curve);
+  const cached = tables.get(print);
+  if (cached?.curve === curveKey) return cached.table;
   const { fftSize, rate, channels } = print;
   const bins = fftSize / 2 + 1;
   const table = new Float32Array(4 + channels.length * bins);
   table.set([fftSize, channels.length, rate, bins]);
   for (let bin = 0; bin < bins; bin++) {
     const frequency = Math.max(1, (bin * rate) / fftSize);
-    const weight = drawn ? 10 ** (curveGainAt(curve, frequency) / 10) : 1;
+    const weight = curveKey ? 10 ** (curveGainAt(curve, frequency) / 10) : 1;
     channels.forEach((powers, c) => {
       table[4 + c * bins + bin] = powers[bin] * weight;
     });
   }
-  tables.set(print, { curve: drawn, table });
+  tables.set(print, { curve: curveKey, table });
   return table;
 }
 

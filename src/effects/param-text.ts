@@ -55,7 +55,7 @@ export function parseParam(param: EffectParam, text: string): number {
  * What someone typed over a value. Who reads "2.00 s" and types "1.5" means seconds, wherever the parameter's own unit
  * makes too little of it.
  */
-export function parseOver(param: NumberParam, shown: number, text: string): number {
+export function parseInShownUnit(param: NumberParam, shown: number, text: string): number {
   const value = parseParam(param, text);
   const [, unit] = splitValueUnit(param, shown);
   const asShown = parseParam(param, `${text} ${unit}`);

@@ -4,7 +4,7 @@ import type { RangeChannel } from './range-job';
 export const pieceFrames = 524288;
 
 /** The old audio of several channels between two frames. */
-export function readTogether(
+export function readChannels(
   channels: readonly RangeChannel[],
   from: number,
   to: number,
@@ -20,7 +20,7 @@ export interface RangePiece {
 }
 
 /** Who waits longer than this for a piece, in ms, has time to help the page. */
-const longestWait = 1;
+const maxWaitMs = 1;
 
 /**
  * Reads channels from start to end. The next piece is on its way while the one at hand is worked on. `length` may reach
@@ -31,27 +31,28 @@ export async function* readPieces(
   length: number,
   size = pieceFrames,
 ): AsyncGenerator<RangePiece> {
-  let used: RangePiece['samples'] | undefined;
-  let helps = false;
+  let reusable: RangePiece['samples'] | undefined;
+  let preallocates = false;
   const read = (from: number) => {
     const to = Math.min(from + size, length);
     // The page works on the first channel while this thread makes memory for the second.
-    const arrayFor = (c: number) => (helps && c % 2 === 1 ? replaceGiven(used?.[c], to - from) : used?.[c]);
+    const arrayFor = (c: number) =>
+      preallocates && c % 2 === 1 ? reuseOrAllocate(reusable?.[c], to - from) : reusable?.[c];
     return Promise.all(channels.map((channel, c) => channel.read(from, to, arrayFor(c))));
   };
   let next = read(0);
   for (let from = 0; from < length; from += size) {
-    const asked = performance.now();
+    const requested = performance.now();
     const samples = await next;
-    if (from > 0 && performance.now() - asked > longestWait) helps = true;
+    if (from > 0 && performance.now() - requested > maxWaitMs) preallocates = true;
     if (from + size < length) next = read(from + size);
     yield { from, to: Math.min(from + size, length), samples };
-    used = samples;
+    reusable = samples;
   }
 }
 
 /** Makes fresh memory for an array that was given away, and touches each page of it: that takes most of the time. */
-function replaceGiven(
+function reuseOrAllocate(
   array: Float32Array<ArrayBuffer> | undefined,
   length: number,
 ): Float32Array<ArrayBuffer> {

@@ -13,11 +13,11 @@ export interface RangeChannel {
    * A copy of the old audio from one frame up to another, silent outside the range. `used` is an array that may be
    * filled again: fresh memory costs more than the copy.
    */
-  read(from: number, to: number, used?: Float32Array<ArrayBuffer>): Promise<Float32Array<ArrayBuffer>>;
+  read(from: number, to: number, reusable?: Float32Array<ArrayBuffer>): Promise<Float32Array<ArrayBuffer>>;
   /** Adds a copy of samples to the new audio. */
   write(samples: Float32Array): void;
   /** Adds samples without copying them. The array is empty then. */
-  give(samples: Float32Array<ArrayBuffer>): void;
+  transfer(samples: Float32Array<ArrayBuffer>): void;
   /** Adds old audio as it is, which copies nothing. */
   keep(from: number, to: number): void;
 }

@@ -1,14 +1,14 @@
 import type { FrameSpan } from '../core/frame-spans';
-import type { FoundPlace } from './hits';
+import type { DetectedRange } from './detections';
 import { pieceFrames } from './pieces';
 
 /** A part of the audio with problems so close that each lies in what is read around the next. */
 export interface RepairRange {
   readonly from: number;
   readonly to: number;
-  readonly problems: readonly FoundPlace[];
+  readonly problems: readonly DetectedRange[];
   /** What is written, in order and apart from each other. */
-  readonly places: readonly FrameSpan[];
+  readonly spans: readonly FrameSpan[];
 }
 
 /**
@@ -16,33 +16,33 @@ export interface RepairRange {
  * range holds too much.
  */
 export function findRepairRanges(
-  problems: readonly FoundPlace[],
+  problems: readonly DetectedRange[],
   length: number,
   context: number,
 ): RepairRange[] {
   const ranges: {
     from: number;
     to: number;
-    problems: FoundPlace[];
-    places: [start: number, end: number][];
+    problems: DetectedRange[];
+    spans: [start: number, end: number][];
   }[] = [];
   for (const problem of problems.toSorted((a, b) => a.start - b.start)) {
     const { start, end } = problem;
     const from = Math.max(0, start - context);
     const to = Math.min(length, end + context);
-    const place: [number, number] = [start, end];
+    const span: [number, number] = [start, end];
     const last = ranges.at(-1);
-    const before = last?.places.at(-1);
-    if (last && before && place[0] <= before[1]) {
+    const lastSpan = last?.spans.at(-1);
+    if (last && lastSpan && span[0] <= lastSpan[1]) {
       last.problems.push(problem);
-      before[1] = Math.max(before[1], place[1]);
+      lastSpan[1] = Math.max(lastSpan[1], span[1]);
       last.to = Math.max(last.to, to);
     } else if (last && from <= last.to && last.to - last.from < pieceFrames) {
       last.problems.push(problem);
-      last.places.push(place);
+      last.spans.push(span);
       last.to = to;
     } else {
-      ranges.push({ from, to, problems: [problem], places: [place] });
+      ranges.push({ from, to, problems: [problem], spans: [span] });
     }
   }
   return ranges;

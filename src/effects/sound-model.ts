@@ -27,7 +27,7 @@ export interface SoundModel {
 }
 
 /** Longer examples are cut. */
-export const longestExample = 15;
+export const maxExampleSeconds = 15;
 
 let lastId = 0;
 
@@ -41,7 +41,7 @@ export async function trainSoundModel(
   if ((channels[0]?.length ?? 0) < normalizeValues(soundRemover, values).fftSize) {
     throw new UserError('Select at least a fraction of a second of the sound to learn it.');
   }
-  const example = channels.map((channel) => channel.slice(0, Math.round(longestExample * rate)));
+  const example = channels.map((channel) => channel.slice(0, Math.round(maxExampleSeconds * rate)));
   const learned = await runEffectTask(soundRemover, 'learn', example, rate, { values, signal });
   return { ...(learned as Omit<SoundModel, 'id'>), id: ++lastId };
 }

@@ -10,7 +10,7 @@ export const dsp = makeDsp();
 
 interface TestRange extends RangeJob {
   /** The new audio so far. */
-  made(): Float32Array[];
+  output(): Float32Array[];
   readonly markers: EffectMarker[];
   readonly progress: number[];
 }
@@ -21,7 +21,7 @@ export function makeRange(
   { rate = 48000, selected = channels.map(() => true) } = {},
 ): TestRange {
   const old = channels.map((samples) => SampleChannel.fromSamples(samples));
-  const made = channels.map(() => SampleChannel.empty());
+  const written = channels.map(() => SampleChannel.empty());
   const markers: EffectMarker[] = [];
   const progress: number[] = [];
   return {
@@ -29,15 +29,15 @@ export function makeRange(
       selected: selected[c],
       read: async (from, to) => channel.toArray(from, to),
       write: (samples) => {
-        made[c] = made[c].concat(SampleChannel.fromSamples(samples.slice()));
+        written[c] = written[c].concat(SampleChannel.fromSamples(samples.slice()));
       },
-      give: (samples) => {
-        made[c] = made[c].concat(
+      transfer: (samples) => {
+        written[c] = written[c].concat(
           SampleChannel.fromSamples(structuredClone(samples, { transfer: [samples.buffer] })),
         );
       },
       keep: (from, to) => {
-        made[c] = made[c].concat(channel.slice(from, to));
+        written[c] = written[c].concat(channel.slice(from, to));
       },
     })),
     length: channels[0].length,
@@ -45,7 +45,7 @@ export function makeRange(
     dsp,
     onProgress: (fraction) => progress.push(fraction),
     addMarker: (marker) => markers.push(marker),
-    made: () => made.map((channel) => channel.toArray()),
+    output: () => written.map((channel) => channel.toArray()),
     markers,
     progress,
   };
@@ -66,5 +66,5 @@ export async function runOver(
     params: effectParamVector(definition, complete),
     extra: definition.context?.(doc),
   });
-  return { channels: range.made(), markers: range.markers, progress: range.progress };
+  return { channels: range.output(), markers: range.markers, progress: range.progress };
 }

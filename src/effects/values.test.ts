@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { amplify } from './catalogue/amplify';
 import { setLinkedValue } from './linked-params';
 import { paramFromPosition, paramTicks, paramToPosition } from './param-scale';
-import { formatParam, parseOver, parseParam, splitValueUnit } from './param-text';
+import { formatParam, parseInShownUnit, parseParam, splitValueUnit } from './param-text';
 import {
   boolParam,
   choiceParam,
@@ -115,7 +115,7 @@ test.each([
   [frequency, 8000, '12', 12_000],
   [frequency, 8000, '5 Hz', 5],
 ])('what is typed over a value may mean the unit that it shows', (param, shown, text, value) => {
-  expect(parseOver(param, shown, text)).toBe(value);
+  expect(parseInShownUnit(param, shown, text)).toBe(value);
 });
 
 test('moves along a logarithmic scale in values that read well', () => {

@@ -43,7 +43,7 @@ export function coerceParam(param: EffectParam, raw: unknown): EffectParam['defa
     case 'bool':
       return typeof raw === 'string' ? raw === 'true' || raw === '1' : Boolean(raw);
     case 'text':
-      return typeof raw === 'string' ? raw.slice(0, longestText) : param.default;
+      return typeof raw === 'string' ? raw.slice(0, maxTextLength) : param.default;
     case 'choice':
       return param.options.find(({ value }) => String(value) === String(raw))?.value ?? param.default;
     case 'envelope':
@@ -61,7 +61,7 @@ export function valuesEqual(a: EffectValues, b: EffectValues): boolean {
 }
 
 /** Texts of a parameter are cut here, and so are the names that they refer to. */
-export const longestText = 200;
+export const maxTextLength = 200;
 
 /** The decimals that values of this step need: 0.1 takes 1, 0.25 takes 1 and 0.001 takes 3. */
 export function stepDecimals(step: number): number {
@@ -107,11 +107,11 @@ function coerceTransfer(param: TransferParam, raw: unknown): TransferPoint[] | n
 /** Points in order of their place on the axis; null where the value is no list of so many. */
 function readPoints<Point>(
   raw: unknown,
-  fewest: number,
+  minCount: number,
   read: (point: RawPoint) => Point,
   place: (point: Point) => number,
 ): Point[] | null {
-  if (!Array.isArray(raw) || raw.length < fewest) return null;
+  if (!Array.isArray(raw) || raw.length < minCount) return null;
   return raw.map((point) => read(point ?? {})).sort((a, b) => place(a) - place(b));
 }
 

@@ -3,7 +3,7 @@ import { countOf } from '../../core/count-of';
 import type { FrameSpan } from '../../core/frame-spans';
 import type { ClickSearch } from '../../effects/declick/click-search';
 import { type ClickedAudio, repairInPasses } from '../../effects/declick/passes';
-import type { FoundPlace } from '../../effects/hits';
+import type { DetectedRange } from '../../effects/detections';
 import type { EffectValues } from '../../effects/params';
 import { declickProblems, fillGaps } from './repair';
 import { type DiagnosticsJob, withRunner } from './runner';
@@ -19,13 +19,13 @@ export interface ClicksFound {
 }
 
 /** Repairs clicks as the effect that they were found for does it to a whole file. Answers which of them are gone. */
-export async function repairFoundClicks<Click extends FoundPlace>(
+export async function repairFoundClicks<Click extends DetectedRange>(
   found: AudioState,
   clicks: readonly Click[],
   { effect, values, search, range: [start, end] }: ClicksFound,
   job: DiagnosticsJob,
 ): Promise<{ state: AudioState; gone: ReadonlySet<Click> }> {
-  const { oversample } = search.detection;
+  const { oversample } = search.detector;
   let state = found;
   const gone = await withRunner(job, (runner) => {
     const part = { runner, signal: job.signal };
@@ -38,7 +38,7 @@ export async function repairFoundClicks<Click extends FoundPlace>(
       async find(near, onProgress) {
         const { channels, sampleRate: rate } = state;
         const request = { effect, values, channels, rate, start, end, near };
-        return search.choose((await scanDiagnostic({ ...request, ...part, onProgress })).problems);
+        return search.select((await scanDiagnostic({ ...request, ...part, onProgress })).problems);
       },
     };
     return repairInPasses(audio, clicks, search.passes, job.onProgress);
@@ -48,7 +48,7 @@ export async function repairFoundClicks<Click extends FoundPlace>(
 }
 
 /** Rebuilds clicks even if they look like onsets. Those without sound around them stay, and are not among `gone`. */
-export async function rebuildClicks<Click extends FoundPlace>(
+export async function rebuildClicks<Click extends DetectedRange>(
   found: AudioState,
   clicks: readonly Click[],
   job: DiagnosticsJob,
@@ -58,7 +58,7 @@ export async function rebuildClicks<Click extends FoundPlace>(
 }
 
 /** Whether a repair changed a click in all of its channels. */
-function wasChanged({ start, end, channels }: FoundPlace, before: AudioState, after: AudioState): boolean {
+function wasChanged({ start, end, channels }: DetectedRange, before: AudioState, after: AudioState): boolean {
   return channels.every((channel) => {
     const old = before.channels[channel].toArray(start, end);
     return after.channels[channel].toArray(start, end).some((sample, i) => sample !== old[i]);

@@ -1,9 +1,9 @@
 import { clickContextSamples, windowPowerDb } from '../../effects/clicks';
-import { type ClickDetection, detectClicks } from '../../effects/declick/detect-clicks';
+import { type ClickDetectorSettings, detectClicks } from '../../effects/declick/detect-clicks';
 import { fillGap } from '../../effects/declick/fill-gap';
 import { type DeclickJob, repairClicks } from '../../effects/declick/repair-clicks';
-import { type ClipDetection, findClips } from '../../effects/declip/find-clips';
-import { type DeclipJob, restoreClips } from '../../effects/declip/restore-clips';
+import { type DeclipSettings, declipSamples } from '../../effects/declip/declip-samples';
+import { type ClippingSettings, findClippedRuns } from '../../effects/declip/find-clipping';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
 
 type Samples = Float32Array<ArrayBuffer>;
@@ -17,12 +17,12 @@ export type Gap = readonly [start: number, length: number];
  */
 export const diagnosticsOps = {
   /** Triples: the first sample, the length, and how far the click stands out. */
-  clicks(dsp: DspModule, { samples, ...detection }: ClickDetection & { samples: Samples }): Samples {
+  clicks(dsp: DspModule, { samples, ...detection }: ClickDetectorSettings & { samples: Samples }): Samples {
     return detectClicks(dsp, samples, detection);
   },
 
   /** The same, and behind each click the level around it in dB. */
-  clickLevels(dsp: DspModule, args: Omit<ClickDetection, 'disc'> & { samples: Samples }): Samples {
+  clickLevels(dsp: DspModule, args: Omit<ClickDetectorSettings, 'disc'> & { samples: Samples }): Samples {
     const { samples, k } = args;
     const clicks = diagnosticsOps.clicks(dsp, { ...args, disc: k });
     const levels = new Float32Array((clicks.length / 3) * 4);
@@ -49,8 +49,8 @@ export const diagnosticsOps = {
   },
 
   /** The runs that were cut off, as pairs of the first sample and the length. */
-  clips(_: DspModule, { samples, ...detection }: ClipDetection & { samples: Samples }): Samples {
-    return findClips(samples, detection);
+  clips(_: DspModule, { samples, ...detection }: ClippingSettings & { samples: Samples }): Samples {
+    return findClippedRuns(samples, detection);
   },
 
   /** The largest absolute sample. */
@@ -76,8 +76,8 @@ export const diagnosticsOps = {
   },
 
   /** The samples with what was cut off restored. */
-  declip(dsp: DspModule, { samples, ...job }: DeclipJob & { samples: Samples }): Samples {
-    return restoreClips(dsp, samples, job);
+  declip(dsp: DspModule, { samples, ...job }: DeclipSettings & { samples: Samples }): Samples {
+    return declipSamples(dsp, samples, job);
   },
 };
 

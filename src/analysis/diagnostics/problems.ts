@@ -1,10 +1,10 @@
 import type { FrameSpan } from '../../core/frame-spans';
-import type { FoundPlace } from '../../effects/hits';
+import type { DetectedRange } from '../../effects/detections';
 
 export type ProblemKind = 'click' | 'clip' | 'silence' | 'audio';
 
 /** What a scan has found in one place, in one channel or several, in frames of the document. */
-export interface DiagnosticProblem extends FoundPlace {
+export interface DiagnosticProblem extends DetectedRange {
   /** The kind and a number, in the order of the places. */
   readonly id: string;
   readonly kind: ProblemKind;
@@ -13,7 +13,7 @@ export interface DiagnosticProblem extends FoundPlace {
 }
 
 /** Numbers what was found. */
-export function listProblems(places: readonly FoundPlace[], kind: ProblemKind): DiagnosticProblem[] {
+export function listProblems(places: readonly DetectedRange[], kind: ProblemKind): DiagnosticProblem[] {
   return places.map((place, index) => ({ id: `${kind}${index + 1}`, kind, ...place }));
 }
 

@@ -5,8 +5,8 @@ import { dbToGain } from '../../core/decibels';
 import type { FrameSpan } from '../../core/frame-spans';
 import { startCheckpoints } from '../../core/pacing';
 import { fillContext } from '../../effects/declick/fill-gap';
-import { declipContext, roomForTops } from '../../effects/declip/restore-clips';
-import type { FoundPlace } from '../../effects/hits';
+import { declipContext, headroomGainDb } from '../../effects/declip/declip-samples';
+import type { DetectedRange } from '../../effects/detections';
 import { pieceFrames } from '../../effects/pieces';
 import { findRepairRanges, type RepairRange } from '../../effects/repair-ranges';
 import type { OpArguments } from './ops';
@@ -19,7 +19,7 @@ type RepairOp = 'declick' | 'declip' | 'fill';
 export interface RepairOptions<Op extends RepairOp> extends DiagnosticsJob {
   readonly op: Op;
   /** What the op needs beside the samples of a range. The problems in it are counted from its first frame. */
-  args(problems: readonly FoundPlace[]): Omit<OpArguments<Op>, 'samples'>;
+  args(problems: readonly DetectedRange[]): Omit<OpArguments<Op>, 'samples'>;
   /** Whether the op takes all channels at once, one after the other. Otherwise it gets those of a problem, one by one. */
   readonly together?: boolean;
   /** Frames that are read on each side of a problem. */
@@ -29,7 +29,7 @@ export interface RepairOptions<Op extends RepairOp> extends DiagnosticsJob {
 /** Repairs clicks that were found with so much `oversample`. Those that may be strokes stay as they are. */
 export function declickProblems(
   state: AudioState,
-  problems: readonly FoundPlace[],
+  problems: readonly DetectedRange[],
   { oversample, ...job }: DiagnosticsJob & { oversample: number },
 ): Promise<AudioState> {
   const channelCount = state.channels.length;
@@ -45,7 +45,7 @@ export function declickProblems(
 /** Rebuilds problems out of what is around them. */
 export function fillGaps(
   state: AudioState,
-  problems: readonly FoundPlace[],
+  problems: readonly DetectedRange[],
   job: DiagnosticsJob = {},
 ): Promise<AudioState> {
   return repairProblems(state, problems, {
@@ -69,7 +69,7 @@ export interface DeclipValues {
  */
 export async function declipProblems(
   state: AudioState,
-  problems: readonly FoundPlace[],
+  problems: readonly DetectedRange[],
   { minRun, method, gain }: DeclipValues,
   level: number,
   [start, end]: FrameSpan,
@@ -86,7 +86,7 @@ export async function declipProblems(
   });
   const change = Math.min(
     0,
-    roomForTops(gain, findHighest(restored, problems) / dbToGain(lowered)) - lowered,
+    headroomGainDb(gain, findHighest(restored, problems) / dbToGain(lowered)) - lowered,
   );
   if (change === 0) return { state: restored, change };
   const checkpoint = startCheckpoints(signal, (done) => onProgress(share + done * (1 - share)));
@@ -96,7 +96,7 @@ export async function declipProblems(
   };
 }
 
-function findHighest({ channels }: AudioState, problems: readonly FoundPlace[]): number {
+function findHighest({ channels }: AudioState, problems: readonly DetectedRange[]): number {
   let highest = 0;
   for (const problem of problems) {
     for (const c of problem.channels) {
@@ -111,7 +111,7 @@ function findHighest({ channels }: AudioState, problems: readonly FoundPlace[]):
 /** Replaces the problems and nothing else: every other sample stays as it is. */
 export function repairProblems<Op extends RepairOp>(
   state: AudioState,
-  problems: readonly FoundPlace[],
+  problems: readonly DetectedRange[],
   { op, args, together = false, ...options }: RepairOptions<Op>,
 ): Promise<AudioState> {
   const { channels } = state;
@@ -141,10 +141,10 @@ export function repairProblems<Op extends RepairOp>(
         });
         const made = (await runner.runAll(op, calls)) as Samples[];
         return group.map((channel, i) => {
-          const patches = ranges.flatMap(({ from, to, places }, s) => {
+          const patches = ranges.flatMap(({ from, to, spans }, s) => {
             const first = i * (to - from) - from;
             // Copies, so that the rest of a range does not stay in memory.
-            return places.map(([start, end]) => ({
+            return spans.map(([start, end]) => ({
               start,
               samples: made[s].slice(first + start, first + end),
             }));

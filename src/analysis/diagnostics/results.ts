@@ -5,7 +5,7 @@ import type { FrameSpan } from '../../core/frame-spans';
 import { declicker } from '../../effects/catalogue/click-repair';
 import { declipper } from '../../effects/catalogue/declipper';
 import { deleteSilence } from '../../effects/catalogue/silence';
-import { searchOfDeclicker } from '../../effects/declick/click-search';
+import { declickerSearch } from '../../effects/declick/click-search';
 import type { EffectValues } from '../../effects/params';
 import { normalizeValues } from '../../effects/values';
 import type { Diagnostic } from './diagnostic-list';
@@ -51,7 +51,7 @@ export async function actOnProblems(
   const others = found.problems.filter(({ id }) => !ids.has(id));
   switch (diagnostic.id) {
     case 'declicker': {
-      const search = searchOfDeclicker(normalizeValues(declicker, values));
+      const search = declickerSearch(normalizeValues(declicker, values));
       const how = { effect: diagnostic.id, values, search, range };
       const repaired = await repairFoundClicks(state, chosen, how, job);
       const onsets = chosen.filter((click) => !repaired.gone.has(click));

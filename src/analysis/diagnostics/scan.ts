@@ -14,9 +14,9 @@ import {
   clickStrength,
 } from '../../effects/clicks';
 import { detectContext } from '../../effects/declick/detect-clicks';
-import { clipContext, clipLevel } from '../../effects/declip/find-clips';
+import { clippingContext, clippingLevel } from '../../effects/declip/find-clipping';
 import type { EffectDefinition } from '../../effects/definition';
-import { type Hit, mergeClicks, mergeHits } from '../../effects/hits';
+import { type Detection, mergeClicks, mergeDetections } from '../../effects/detections';
 import type { EffectValues } from '../../effects/params';
 import { pieceFrames } from '../../effects/pieces';
 import {
@@ -113,7 +113,7 @@ async function findClicksAndPops(scan: Scan<ClickSearchValues & ClickCurves>): P
   return { problems: listClicks(hits, scan), info: {} };
 }
 
-function listClicks(hits: readonly Hit[], { start, end }: Scan<unknown>): DiagnosticProblem[] {
+function listClicks(hits: readonly Detection[], { start, end }: Scan<unknown>): DiagnosticProblem[] {
   return listProblems(mergeClicks(hits, start, end), 'click');
 }
 
@@ -132,17 +132,17 @@ async function findClipping(
   const peak = Math.max(0, ...peaks);
   if (peak === 0) return { problems: [], info: { level: 0 } };
 
-  const level = clipLevel(peak, values.tolerance);
+  const level = clippingLevel(peak, values.tolerance);
   const hits = await findHits(
     { ...scan, ...half(0.5) },
     {
-      context: clipContext,
+      context: clippingContext,
       detect: (samples) => runner.run('clips', { samples, level, minRun: values.minRun }),
       fields: 2,
       measure: () => ({ level: gainToDb(level) }),
     },
   );
-  return { problems: listProblems(mergeHits(hits), 'clip'), info: { level } };
+  return { problems: listProblems(mergeDetections(hits), 'clip'), info: { level } };
 }
 
 async function findSilentRanges(scan: Scan<SilenceValues>): Promise<DiagnosticScanResult> {
@@ -242,7 +242,7 @@ interface Detector {
   /** Finds places in samples, a few numbers for each. The first two are its start and its length. */
   detect(samples: Float32Array<ArrayBuffer>): Promise<Float32Array>;
   readonly fields: number;
-  measure(found: Float32Array): Pick<Hit, 'level' | 'db' | 'core'>;
+  measure(found: Float32Array): Pick<Detection, 'level' | 'db' | 'core'>;
   readonly context?: number;
 }
 
@@ -250,12 +250,12 @@ interface Detector {
 async function findHits(
   scan: Scan<unknown>,
   { detect, fields, measure, context = detectContext }: Detector,
-): Promise<Hit[]> {
+): Promise<Detection[]> {
   const hits = await scanBlocks(
     scan,
     async (samples, { channel, from, to }, first) => {
       const found = await detect(samples);
-      const inBlock: Hit[] = [];
+      const inBlock: Detection[] = [];
       for (let i = 0; i < found.length; i += fields) {
         const start = first + found[i];
         if (start < from || start >= to) continue;

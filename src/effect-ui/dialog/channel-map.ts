@@ -2,7 +2,7 @@ import { buildButton } from '../../core/ui/button';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
 import { registerIcons } from '../../core/ui/icons';
-import { straightRoute } from '../../effects/channel-route';
+import { identityRoute } from '../../effects/channel-route';
 import type { ChannelRoute } from '../../engine/mix/chain';
 import './channel-map.css';
 
@@ -46,7 +46,7 @@ export function createChannelMap(route: ChannelRoute, onChange: (route: ChannelR
   const inputs = row('in', 'Effect inputs:', 'File', 'Silence', 'Effect {side} input');
   const outputs = row('out', 'File channels get:', 'Effect', 'Unprocessed', 'File {side} channel output');
   const reset = buildButton('Reset', () => {
-    change(structuredClone(straightRoute));
+    change(structuredClone(identityRoute));
     inputs.show();
     outputs.show();
   });

@@ -5,7 +5,7 @@ import { createTabs } from '../../core/ui/controls/tabs';
 import { type DialogButton, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { beforeEachPress, oneAtATime } from '../../core/ui/presses';
-import { rememberRoute, usualRoute } from '../../effects/channel-route';
+import { initialRoute, rememberRoute } from '../../effects/channel-route';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import { isRealtime } from '../../effects/registry';
@@ -71,7 +71,7 @@ async function setUpEffect(
   const applies = mode === 'apply';
   const effect = new EditedEffect({ app, def, values, doc, slotId });
   const channels = doc?.channelCount ?? 2;
-  const route = applies && routing && doc && channels === 2 ? usualRoute(def.id, doc.channelMask) : null;
+  const route = applies && routing && doc && channels === 2 ? initialRoute(def.id, doc.channelMask) : null;
 
   const { el: previewBar, preview } = createPreviewBar(effect, {
     inChain: applies,

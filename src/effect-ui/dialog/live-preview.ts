@@ -2,7 +2,7 @@ import type { AppDocument } from '../../core/documents/document';
 import { activeSession } from '../../core/session';
 import { oncePerFrame } from '../../core/ui/frames';
 import { makeChainEntry } from '../../effects/chain-entry';
-import { straightThrough } from '../../effects/channel-route';
+import { identityRouteFor } from '../../effects/channel-route';
 import { isRealtime } from '../../effects/registry';
 import type { ChannelRoute } from '../../engine/mix/chain';
 import { type EditedEffect, previewKey } from './edited-effect';
@@ -140,7 +140,7 @@ export class LivePreview {
     if (!this.#inChain) return;
     const { app, def, values, doc } = this.#effect;
     const channels = doc?.channelCount;
-    const route = this.#route ?? straightThrough(doc?.channelMask ?? null);
+    const route = this.#route ?? identityRouteFor(doc?.channelMask ?? null);
     const options = { key: previewKey(def), enabled: this.#power, doc, route, channels };
     // Switched off, it runs on unheard, so that it is in step when it is switched on again.
     app.previewFx = this.playing ? [{ ...makeChainEntry(def, values, options), shadow: !this.#power }] : null;

@@ -4,12 +4,12 @@ import { buildElement } from '../../core/ui/element';
 import { announce } from '../../core/ui/toast';
 import {
   listLoadedImpulses,
-  longestImpulseSeconds,
+  maxImpulseSeconds,
   storeLoadedImpulse,
 } from '../../effects/impulses/loaded-impulses';
 import { impulseFileOf, loadedImpulseIndex } from '../../effects/impulses/reverb-impulse';
 import type { ImpulseValues } from '../../effects/impulses/rooms';
-import { keepImpulses, listSavedImpulses, nameForImpulse } from '../../effects/impulses/saved-impulses';
+import { listSavedImpulses, saveImpulses, uniqueImpulseName } from '../../effects/impulses/saved-impulses';
 import { loadDsp } from '../../engine/dsp';
 import type { EffectDialogContext } from '../editor';
 import { follow, fxBar, paramControls } from '../form/bound-controls';
@@ -56,7 +56,7 @@ export function createImpulseChooser(context: EffectDialogContext<ImpulseValues>
   });
   context.onClose(() => {
     const file = impulseFileOf(context.values);
-    if (file) void keepImpulses([file]);
+    if (file) void saveImpulses([file]);
   });
   return buildElement(
     'div.impulse-chooser',
@@ -78,9 +78,9 @@ export async function loadImpulseFile(context: EffectDialogContext<ImpulseValues
   const { sampleRate: rate, channels } = await files.decodeAudioFile(await file.arrayBuffer(), file.name);
   // The button says what that means.
   if (!channels[0]?.length) throw new Error();
-  const longest = Math.round(longestImpulseSeconds * rate);
+  const longest = Math.round(maxImpulseSeconds * rate);
   const impulse = { rate, channels: channels.slice(0, 2).map((samples) => samples.subarray(0, longest)) };
-  const name = await nameForImpulse(file.name, impulse);
+  const name = await uniqueImpulseName(file.name, impulse);
   storeLoadedImpulse(name, impulse, await loadDsp());
   context.set('impulseName', name);
   context.set('impulse', loadedImpulseIndex);

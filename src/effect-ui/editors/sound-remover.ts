@@ -2,7 +2,7 @@ import { SampleChannel } from '../../audio/samples';
 import { stripExtension } from '../../core/file-names';
 import { buildElement } from '../../core/ui/element';
 import { soundRemover } from '../../effects/catalogue/sound-remover';
-import { longestExample, trainSoundModel } from '../../effects/sound-model';
+import { maxExampleSeconds, trainSoundModel } from '../../effects/sound-model';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxGroup, paramControls } from '../form/bound-controls';
 import { formatSeconds } from '../seconds-text';
@@ -46,7 +46,7 @@ function createModelBar(context: EffectDialogContext): HTMLElement {
       async read(file, doc) {
         const { channels, sampleRate } = await files().decodeAudioFile(await file.arrayBuffer(), file.name);
         const example = channels.map((samples) =>
-          SampleChannel.fromSamples(samples.subarray(0, Math.round(longestExample * sampleRate))),
+          SampleChannel.fromSamples(samples.subarray(0, Math.round(maxExampleSeconds * sampleRate))),
         );
         doc.soundModel = await trainSoundModel(example, sampleRate, context.values);
       },

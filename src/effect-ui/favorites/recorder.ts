@@ -2,7 +2,7 @@ import { type AudioDocument, activeAudioDocument } from '../../audio/audio-docum
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { CommandArguments } from '../../core/command';
-import { straightRoute } from '../../effects/channel-route';
+import { identityRoute } from '../../effects/channel-route';
 import { activeRackSlots } from '../../effects/rack/rack';
 import { sameRoute } from '../../engine/mix/chain';
 import { followHistorySteps } from '../history-steps';
@@ -59,7 +59,7 @@ export class FavoriteRecorder {
       const noted = this.#before?.document === doc ? this.#before : null;
       // Without a selection, the effect tells nothing of where the cursor was.
       const range = before[1] > before[0] ? before : (noted?.range ?? selectionOf(doc));
-      const map = sameRoute(route ?? straightRoute, straightRoute) ? {} : { route: route! };
+      const map = sameRoute(route ?? identityRoute, identityRoute) ? {} : { route: route! };
       this.#add(doc, { type: 'effect', effect, values: { ...values }, ...map }, range, (noted ?? doc).length);
     });
     app.on('done-by-hand', (doc, action, range) => {

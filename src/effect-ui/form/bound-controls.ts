@@ -3,7 +3,7 @@ import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import type { EffectParam, EffectValues, ParamId } from '../../effects/params';
 import type { EffectDialogContext, ReadoutListener } from '../editor';
-import { heardCurve } from '../graphs/heard-curve';
+import { exactCurve } from '../graphs/exact-curve';
 import { follow } from './conditions';
 import { buildParamForm, type ParamFormOptions } from './param-form';
 import { createParamNumber, type SetParam } from './param-number';
@@ -60,7 +60,7 @@ export function boundForm(context: EffectDialogContext, options: BoundFormOption
   const form = buildParamForm(def, () => context.values, set, {
     doc,
     range,
-    render: heardCurve(context),
+    render: exactCurve(context),
     onReadout,
     ...options,
   });

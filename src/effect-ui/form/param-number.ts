@@ -1,7 +1,7 @@
 import type { ControlScale } from '../../core/ui/controls/control-range';
 import { createHotNumber, type HotNumberOptions } from '../../core/ui/controls/hot-number';
 import { isLogScale, paramFromPosition, paramToPosition } from '../../effects/param-scale';
-import { parseOver, splitValueUnit } from '../../effects/param-text';
+import { parseInShownUnit, splitValueUnit } from '../../effects/param-text';
 import type { EffectValues, NumberParam } from '../../effects/params';
 import { coerceParam } from '../../effects/values';
 
@@ -53,7 +53,7 @@ export function createParamNumber(
       const [number, shownUnit] = splitValueUnit(param, value);
       return shownUnit && shownUnit !== unit ? `${number} ${shownUnit}` : number;
     },
-    parse: (text) => parseOver(param, Number(getValues()[id]), text),
+    parse: (text) => parseInShownUnit(param, Number(getValues()[id]), text),
     onInput: change,
     onChange: change,
     label,

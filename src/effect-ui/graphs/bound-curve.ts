@@ -3,7 +3,7 @@ import { normalizeEnvelopeParam } from '../../effects/envelope-points';
 import type { RangePoint } from '../../effects/params';
 import { type EffectDialogContext, holdValues } from '../editor';
 import { createEnvelopeEditor, type EnvelopeEditorOptions, type PointsEditor } from './envelope-editor';
-import { heardCurve } from './heard-curve';
+import { exactCurve } from './exact-curve';
 
 export interface BoundCurveOptions<Values, Point> {
   /** The curve's axes. Whenever they change, the graph is built anew. */
@@ -41,7 +41,7 @@ export function createBoundCurve<Values, Point>(
     const options = axes(values);
     return createEnvelopeEditor({
       hold: () => holdValues(context),
-      render: heardCurve(context),
+      render: exactCurve(context),
       ...options,
       value: placesIn(values),
       onChange(drawn) {

@@ -71,7 +71,7 @@ test('5.1 is heard through its rack as it sounds once the rack is applied', asyn
 
   const range = makeRange(channels);
   await renderChain(range, { type: 'chain', chain: { fx: rackChain(rack, { channels: 6 }) }, tail: 0 });
-  const applied = play(range.made());
+  const applied = play(range.output());
   for (const [side, samples] of heard.entries()) {
     const difference = samples.map((sample, i) => Math.abs(sample - applied[side][i]));
     expect(Math.max(...difference)).toBeLessThan(1e-6);

@@ -25,17 +25,17 @@ export async function applyChain(
   { start = 0, end = channels[0]?.length ?? 0, tail = 0, smooth = 0, ...options }: ChainOptions = {},
 ): Promise<SampleChannel[]> {
   const before = Math.min(smooth, tail, start);
-  const behind = Math.min(smooth, tail, (channels[0]?.length ?? 0) - end);
+  const after = Math.min(smooth, tail, (channels[0]?.length ?? 0) - end);
   const preRoll = Math.max(0, ...(chain.fx ?? []).map((entry) => entry.preRoll ?? 0));
-  const heard = channels.map((channel) =>
-    mirrored(channel, start, end, preRoll).concat(
+  const input = channels.map((channel) =>
+    mirroredPreRoll(channel, start, end, preRoll).concat(
       faded(channel, start - before, start, (share) => share),
       channel.slice(start, end),
-      faded(channel, end, end + behind, (share) => 1 - share),
+      faded(channel, end, end + after, (share) => 1 - share),
     ),
   );
-  const work = { type: 'chain', chain, preRoll, tail: tail - behind } as const;
-  const rendered = await runOnRange(work, heard, rate, options);
+  const work = { type: 'chain', chain, preRoll, tail: tail - after } as const;
+  const rendered = await runOnRange(work, input, rate, options);
   return rendered.channels.map((channel) => channel.slice(preRoll + before));
 }
 
@@ -43,12 +43,12 @@ export async function applyChain(
  * The pre-roll of a range: its beginning backwards, which leads up to it without a break. A shorter range goes back and
  * forth, since half a second of noise is too little to estimate its floor.
  */
-function mirrored(channel: SampleChannel, start: number, end: number, preRoll: number): SampleChannel {
+function mirroredPreRoll(channel: SampleChannel, start: number, end: number, preRoll: number): SampleChannel {
   const range = channel.toArray(start, Math.min(end, start + preRoll));
   const samples = new Float32Array(preRoll);
   for (let distance = 0; distance < preRoll; distance++) {
-    const place = distance % (2 * range.length);
-    samples[preRoll - 1 - distance] = range[Math.min(place, 2 * range.length - 1 - place)];
+    const position = distance % (2 * range.length);
+    samples[preRoll - 1 - distance] = range[Math.min(position, 2 * range.length - 1 - position)];
   }
   return SampleChannel.fromSamples(samples);
 }

@@ -33,7 +33,7 @@ export interface RangeProtocol {
     module: WebAssembly.Module;
   };
   part:
-    | { type: 'read'; channel: number; from: number; to: number; used?: Float32Array<ArrayBuffer> }
+    | { type: 'read'; channel: number; from: number; to: number; reusable?: Float32Array<ArrayBuffer> }
     | { type: 'write'; channel: number; samples: Float32Array<ArrayBuffer> }
     | { type: 'keep'; channel: number; from: number; to: number }
     | { type: 'marker'; marker: EffectMarker }

@@ -35,16 +35,18 @@ function openRange(
 function openChannel(page: ThreadJob<RangeProtocol>, channel: number, selected: boolean): RangeChannel {
   return {
     selected,
-    read(from, to, used) {
+    read(from, to, reusable) {
       // What was given away can't serve again.
-      const again = used?.length ? used : undefined;
-      return page.ask(transfer({ type: 'read', channel, from, to, used: again }, again ? [again] : []));
+      const buffer = reusable?.length ? reusable : undefined;
+      return page.ask(
+        transfer({ type: 'read', channel, from, to, reusable: buffer }, buffer ? [buffer] : []),
+      );
     },
     write: (samples) => {
       const copy = samples.slice();
       page.tell(transfer({ type: 'write', channel, samples: copy }, [copy]));
     },
-    give: (samples) => page.tell(transfer({ type: 'write', channel, samples }, [samples])),
+    transfer: (samples) => page.tell(transfer({ type: 'write', channel, samples }, [samples])),
     keep: (from, to) => page.tell({ type: 'keep', channel, from, to }),
   };
 }

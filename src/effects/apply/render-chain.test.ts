@@ -19,7 +19,7 @@ test.each([1, 2, 6])('keeps each of %i channels apart', async (count) => {
   const channels = Array.from({ length: count }, (_, c) => sine(300 + 100 * c, -6, 1000));
   const range = makeRange(channels);
   await renderChain(range, plain);
-  for (const [c, samples] of range.made().entries()) {
+  for (const [c, samples] of range.output().entries()) {
     expect(samples.every((sample, i) => Math.abs(sample - channels[c][i] / 2) < 1e-6)).toBe(true);
   }
   expect(range.progress.at(-1)).toBe(1);
@@ -30,7 +30,7 @@ test('gives audio in time with the range, and what rings on', async () => {
   const step = Float32Array.from({ length: 5000 }, (_, i) => (i < 900 ? 0 : 0.5));
   const range = makeRange([step]);
   await renderChain(range, { ...plain, chain: { fx: [limiter] }, tail: 100 });
-  const [samples] = range.made();
+  const [samples] = range.output();
   expect([samples.length, samples[899], samples[900], samples[4999], samples[5000]]).toEqual([
     5100, 0, 0.5, 0.5, 0,
   ]);
@@ -43,7 +43,7 @@ test('has effects hear a run-in, whose echo is not heard', async () => {
     const echoing = { ...makeChainEntry(echo, {}), tail: 48_000 };
     const fx = [{ ...quieter, channels }, echoing];
     await renderChain(range, { type: 'chain', chain: { fx }, preRoll, tail: 0 });
-    return Math.max(...range.made()[0].subarray(10_001));
+    return Math.max(...range.output()[0].subarray(10_001));
   };
   for (const [count, channels] of [
     [1, 2],
@@ -60,7 +60,7 @@ test('begins behind a run-in as loud as it goes on, also where a limiter comes b
   const echoing = { ...makeChainEntry(echo, {}), tail: 48_000 };
   const range = makeRange([new Float32Array(20_000).fill(0.25)]);
   await renderChain(range, { type: 'chain', chain: { fx: [limiter, echoing] }, preRoll: 10_000, tail: 0 });
-  const [samples] = range.made();
+  const [samples] = range.output();
   expect(samples[10_200]).toBeCloseTo(samples[18_000]);
 });
 
@@ -87,7 +87,7 @@ test('sounds as the chain does live, with its latency, blends and routes', async
       heard[c].set(samples.subarray(0, heard[c].length - at), at);
     });
   }
-  for (const [c, samples] of range.made().entries()) {
+  for (const [c, samples] of range.output().entries()) {
     expect(samples).toEqual(Float32Array.from(heard[c].subarray(live.latency)));
   }
 });
@@ -102,7 +102,7 @@ test('takes the noise out of each of six channels by its own print, as Noise Red
     ...plain,
     chain: { fx: [makeChainEntry(noiseReduction, {}, { doc, channels: 6 })] },
   });
-  expect(range.made()).toEqual((await runOver(noiseReduction, channels, {}, { doc })).channels);
+  expect(range.output()).toEqual((await runOver(noiseReduction, channels, {}, { doc })).channels);
 });
 
 test('plays effects for six channels and for pairs in their order', async () => {
@@ -116,15 +116,15 @@ test('plays effects for six channels and for pairs in their order', async () => 
   const louder: ChainEntry = { key: 'b', kind: 1, params: [12, 12, 1], enabled: true };
   const range = makeRange(Array.from({ length: 6 }, (_, c) => sine(300 + 100 * c, -3, 9000)));
   await renderChain(range, { ...plain, chain: { fx: [limiter, louder, { ...limiter, key: 'c' }] } });
-  for (const samples of range.made()) expect(20 * Math.log10(Math.max(...samples))).toBeCloseTo(-12, 1);
+  for (const samples of range.output()) expect(20 * Math.log10(Math.max(...samples))).toBeCloseTo(-12, 1);
 });
 
 test('leaves channels alone that nobody wants', async () => {
   const channels = [1, 2, 3].map((level) => new Float32Array(10).fill(level / 4));
   const range = makeRange(channels, { selected: [false, true, false] });
   await renderChain(range, plain);
-  expect(range.made()[1][0]).toBeCloseTo(0.25);
-  expect(range.made()[2]).toHaveLength(0);
+  expect(range.output()[1][0]).toBeCloseTo(0.25);
+  expect(range.output()[2]).toHaveLength(0);
 });
 
 test('fails where an effect cannot run', async () => {

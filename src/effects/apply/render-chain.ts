@@ -4,13 +4,13 @@ import { EffectHost } from '../../engine/mix/effect-host';
 import { automationFrames } from '../../engine/mix/fader';
 import { makeBuffers } from '../../engine/mix/sum';
 import { type MixEffects, makeMixEffects } from '../../engine/mix/surround-effects';
+import { channelGroups } from '../channel-groups';
 import { readPieces } from '../pieces';
 import type { RangeJob } from '../range-job';
-import { signalsOf } from '../signals';
 import type { RangeWork } from './range-messages';
 
 /** Nothing is automated here, so blocks are as long as still fits the processor's fast memory. */
-const longBlock = 4096;
+const maxBlockFrames = 4096;
 
 /**
  * Runs a range through a chain of effects, as it would be heard live, and gives it in time whatever the chain's
@@ -21,32 +21,32 @@ export async function renderChain(
   { chain: settings, preRoll = 0, tail }: Extract<RangeWork, { type: 'chain' }>,
 ): Promise<void> {
   // Behind a run-in, effects that ring come in over a whole block. It must be as short as live.
-  const blockFrames = preRoll > 0 ? automationFrames : longBlock;
+  const blockFrames = preRoll > 0 ? automationFrames : maxBlockFrames;
   const host = new EffectHost(job.dsp.x, job.rate, { strict: true, blockFrames });
-  const onSix = job.channels.length === 6 && settings.fx?.some(({ channels }) => channels === 6);
-  const signals = (onSix ? [job.channels] : signalsOf(job.channels)).filter((signal) =>
-    signal.some(({ selected }) => selected),
+  const isSurround = job.channels.length === 6 && settings.fx?.some(({ channels }) => channels === 6);
+  const groups = (isSurround ? [job.channels] : channelGroups(job.channels)).filter((group) =>
+    group.some(({ selected }) => selected),
   );
-  for (const [index, signal] of signals.entries()) {
-    const chain = onSix ? makeMixEffects(host, 6) : new EffectChain(host, 2);
+  for (const [index, group] of groups.entries()) {
+    const chain = isSurround ? makeMixEffects(host, 6) : new EffectChain(host, 2);
     chain.set(settings);
     const { latency } = chain;
     const length = job.length + tail + latency;
-    for await (const { from, to, samples } of readPieces(signal, length)) {
-      const process = (start: number, end: number, isRunIn: boolean) => {
+    for await (const { from, to, samples } of readPieces(group, length)) {
+      const process = (start: number, end: number, isPreRoll: boolean) => {
         const part = samples.map((channel) => channel.subarray(start, end));
-        if (chain instanceof EffectChain) processPart(chain, host, part, isRunIn);
-        else processOnSix(chain, part, isRunIn);
+        if (chain instanceof EffectChain) processPart(chain, host, part, isPreRoll);
+        else processSurround(chain, part, isPreRoll);
       };
-      const unheard = clamp(preRoll - from, 0, to - from);
-      process(0, unheard, true);
-      process(unheard, to - from, false);
-      const late = Math.max(0, latency - from);
-      for (const [c, channel] of signal.entries()) {
-        if (late === 0) channel.give(samples[c]);
-        else if (late < to - from) channel.write(samples[c].subarray(late));
+      const preRollEnd = clamp(preRoll - from, 0, to - from);
+      process(0, preRollEnd, true);
+      process(preRollEnd, to - from, false);
+      const skipped = Math.max(0, latency - from);
+      for (const [c, channel] of group.entries()) {
+        if (skipped === 0) channel.transfer(samples[c]);
+        else if (skipped < to - from) channel.write(samples[c].subarray(skipped));
       }
-      job.onProgress((index + to / length) / signals.length);
+      job.onProgress((index + to / length) / groups.length);
     }
     chain.free();
   }
@@ -57,7 +57,7 @@ function processPart(
   chain: EffectChain,
   host: EffectHost,
   samples: readonly Float32Array[],
-  isRunIn: boolean,
+  isPreRoll: boolean,
 ): void {
   const { length } = samples[0];
   for (let at = 0; at < length; at += host.blockFrames) {
@@ -65,7 +65,7 @@ function processPart(
     for (let c = 0; c < 2; c++) {
       host.samples.set((samples[c] ?? samples[0]).subarray(at, at + frames), c * frames);
     }
-    if (isRunIn) chain.preRollSamples(frames);
+    if (isPreRoll) chain.preRollSamples(frames);
     else chain.processSamples(frames);
     const output = host.samples;
     if (samples.length === 1) {
@@ -77,15 +77,15 @@ function processPart(
   }
 }
 
-const six = makeBuffers(6);
+const surroundBuffers = makeBuffers(6);
 
 /** The same for 5.1, where some effects know all six channels and the others take them two by two. */
-function processOnSix(chain: MixEffects, samples: readonly Float32Array[], isRunIn: boolean): void {
+function processSurround(chain: MixEffects, samples: readonly Float32Array[], isPreRoll: boolean): void {
   const { length } = samples[0];
-  for (let at = 0; at < length; at += six[0].length) {
-    const frames = Math.min(six[0].length, length - at);
-    for (const [c, channel] of six.entries()) channel.set(samples[c].subarray(at, at + frames));
-    chain.process(six, frames, isRunIn);
-    for (const [c, channel] of six.entries()) samples[c].set(channel.subarray(0, frames), at);
+  for (let at = 0; at < length; at += surroundBuffers[0].length) {
+    const frames = Math.min(surroundBuffers[0].length, length - at);
+    for (const [c, channel] of surroundBuffers.entries()) channel.set(samples[c].subarray(at, at + frames));
+    chain.process(surroundBuffers, frames, isPreRoll);
+    for (const [c, channel] of surroundBuffers.entries()) samples[c].set(channel.subarray(0, frames), at);
   }
 }

@@ -20,7 +20,7 @@ export interface RangeResult {
   readonly kept: readonly FrameSpan[];
   readonly markers: readonly EffectMarker[];
   /** What a task answered with. */
-  readonly answer: unknown;
+  readonly taskResult: unknown;
 }
 
 /**
@@ -33,7 +33,7 @@ export async function runOnRange(
   rate: number,
   { selected = null, onProgress, signal }: RangeOptions = {},
 ): Promise<RangeResult> {
-  const made = channels.map((): SampleChannel[] => []);
+  const written = channels.map((): SampleChannel[] => []);
   const markers: EffectMarker[] = [];
   const kept: FrameSpan[] = [];
   const request = {
@@ -45,20 +45,20 @@ export async function runOnRange(
   };
   // Kept at hand with the page, but not in its first script.
   const { default: RangeWorker } = await import('./range-worker?worker&inline');
-  const answer = await runInThread<RangeProtocol>(() => new RangeWorker(), request, {
+  const taskResult = await runInThread<RangeProtocol>(() => new RangeWorker(), request, {
     signal,
     failure: 'Effect processing failed',
     onPart(part) {
       switch (part.type) {
         case 'read': {
-          const samples = readAgain(channels[part.channel], part.from, part.to, part.used);
+          const samples = readInto(channels[part.channel], part.from, part.to, part.reusable);
           return transfer(samples, [samples]);
         }
         case 'write':
-          made[part.channel].push(SampleChannel.fromSamples(part.samples));
+          written[part.channel].push(SampleChannel.fromSamples(part.samples));
           break;
         case 'keep':
-          made[part.channel].push(channels[part.channel].slice(part.from, part.to));
+          written[part.channel].push(channels[part.channel].slice(part.from, part.to));
           if (part.channel === request.selected.indexOf(true)) kept.push([part.from, part.to]);
           break;
         case 'marker':
@@ -69,17 +69,17 @@ export async function runOnRange(
       }
     },
   });
-  return { channels: made.map(join), kept, markers, answer };
+  return { channels: written.map(join), kept, markers, taskResult };
 }
 
 /** Fills the used array where it fits. */
-export function readAgain(
+export function readInto(
   channel: SampleChannel,
   from: number,
   to: number,
-  used?: Float32Array<ArrayBuffer>,
+  reusable?: Float32Array<ArrayBuffer>,
 ): Float32Array<ArrayBuffer> {
-  const samples = used?.length === to - from ? used : new Float32Array(to - from);
+  const samples = reusable?.length === to - from ? reusable : new Float32Array(to - from);
   channel.read(from, samples);
   return samples;
 }

@@ -41,5 +41,5 @@ export async function runEffectTask(
     values: normalizeValues(def, values),
     extra: null,
   } as const;
-  return (await runOnRange(work, channels, rate, options)).answer;
+  return (await runOnRange(work, channels, rate, options)).taskResult;
 }

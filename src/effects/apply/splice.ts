@@ -38,7 +38,7 @@ export function spliceRendered(
   const body = first.length - tail;
   if (body !== span && isFullMask(mask)) {
     const channels = rendered.map((channel) => channel.slice(0, body));
-    const markers = followAudio(state.markers, start, end, body, kept);
+    const markers = moveMarkers(state.markers, start, end, body, kept);
     return { ...replaceRange(state, start, end, { channels }), markers };
   }
   return editChannels(state, mask, (old, index) => {
@@ -46,8 +46,8 @@ export function spliceRendered(
     if (!processed) return old;
     const kept = processed.slice(0, Math.min(span, body));
     const spliced = old.splice(start, end, kept.concat(SampleChannel.silence(span - kept.length)));
-    const ringing = Math.min(tail, old.length - end);
-    return ringing > 0 ? spliced.write(end, addTail(old, end, processed, body, ringing)) : spliced;
+    const tailFrames = Math.min(tail, old.length - end);
+    return tailFrames > 0 ? spliced.write(end, addTail(old, end, processed, body, tailFrames)) : spliced;
   });
 }
 
@@ -67,7 +67,7 @@ export function addEffectMarkers(
 }
 
 /** Markers in the range stay with the audio that they mark. Where all of it is new, they keep their share of the way. */
-function followAudio(
+function moveMarkers(
   markers: readonly Marker[],
   start: number,
   end: number,
@@ -75,7 +75,7 @@ function followAudio(
   kept: readonly FrameSpan[],
 ): readonly Marker[] {
   if (markerPrefs.lock) return markers;
-  const place = (frame: number) => {
+  const mapFrame = (frame: number) => {
     if (frame <= start) return frame;
     if (frame >= end) return frame + length - (end - start);
     const inside = frame - start;
@@ -83,8 +83,8 @@ function followAudio(
     return kept.reduce((at, [from, to]) => at + clamp(inside - from, 0, to - from), start);
   };
   return markers.map((marker) => {
-    const moved = place(marker.start);
-    return { ...marker, start: moved, duration: place(markerEnd(marker)) - moved };
+    const moved = mapFrame(marker.start);
+    return { ...marker, start: moved, duration: mapFrame(markerEnd(marker)) - moved };
   });
 }
 
@@ -92,7 +92,7 @@ function followAudio(
  * A tail that still sounds where it is cut fades out over so many frames, or the last eighth of a shorter one. Just long
  * enough not to crack: the end of a delayed sound belongs to it.
  */
-const fadeFrames = 256;
+const tailFadeFrames = 256;
 
 /** `count` frames of a channel from `at` on, with those of a tail on top. */
 function addTail(
@@ -105,7 +105,7 @@ function addTail(
   const mixed = old.toArray(at, at + count);
   const added = processed.toArray(from, from + count);
   const length = processed.length - from;
-  const fade = Math.min(fadeFrames, length / 8);
+  const fade = Math.min(tailFadeFrames, length / 8);
   for (let i = 0; i < count; i++) mixed[i] += added[i] * Math.min(1, (length - i) / fade);
   return mixed;
 }

@@ -1,6 +1,6 @@
 import { defineEffect } from '../definition';
 import { choiceParam, frequencyParam, percentParam, timeParam } from '../params';
-import { feedbackTailFrames } from '../ringing';
+import { feedbackTailFrames } from '../tails';
 
 export const analogDelay = defineEffect({
   id: 'analogDelay',
@@ -41,7 +41,7 @@ export const analogDelay = defineEffect({
   ],
   tail: ({ delay, spread, feedback }, rate) => {
     // The later channel, at the slowest moment of the tape.
-    const longest = delay * (1 + (0.08 * spread) / 100) * 1.003;
-    return feedbackTailFrames((longest * rate) / 1000, feedback / 100, rate);
+    const maxDelay = delay * (1 + (0.08 * spread) / 100) * 1.003;
+    return feedbackTailFrames((maxDelay * rate) / 1000, feedback / 100, rate);
   },
 });

@@ -63,7 +63,7 @@ export function extractorBand(
   { lowFreq, highFreq, range }: typeof centerChannelExtractor.defaults,
   rate: number,
 ): [low: number, high: number] {
-  const own = [lowFreq, highFreq];
-  const { low, high } = bands[range] ?? { low: Math.min(...own), high: Math.max(...own) };
+  const custom = [lowFreq, highFreq];
+  const { low, high } = bands[range] ?? { low: Math.min(...custom), high: Math.max(...custom) };
   return [Math.min(low, rate / 2), Math.min(high, rate / 2)];
 }

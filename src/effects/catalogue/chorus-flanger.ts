@@ -1,6 +1,6 @@
 import { defineEffect } from '../definition';
 import { choiceParam, frequencyParam, percentParam } from '../params';
-import { feedbackTailFrames } from '../ringing';
+import { feedbackTailFrames } from '../tails';
 
 /** The longest delay of each mode, and how much of the intensity it feeds back. */
 const loops = [

@@ -8,7 +8,7 @@ import {
   percentParam,
   timeParam,
 } from '../params';
-import { feedbackTailFrames } from '../ringing';
+import { feedbackTailFrames } from '../tails';
 
 export const chorus = defineEffect({
   id: 'chorus',
@@ -66,7 +66,7 @@ export const chorus = defineEffect({
   layout: { wide: true, columns: [['Characteristics'], ['Stereo Width', 'Output Level']] },
   tail: ({ delay, spread, binaural, feedback }, rate) => {
     // Voices wander up to 30 % later, and sound reaches the far ear up to 0.65 ms later.
-    const longest = 1.3 * delay + spread + (binaural ? 0.65 : 0);
-    return feedbackTailFrames((longest * rate) / 1000, feedback / 100, rate);
+    const maxDelay = 1.3 * delay + spread + (binaural ? 0.65 : 0);
+    return feedbackTailFrames((maxDelay * rate) / 1000, feedback / 100, rate);
   },
 });

@@ -1,5 +1,5 @@
 import { clickThresholds } from '../clicks';
-import { searchOfDeclicker, searchOfEliminator } from '../declick/click-search';
+import { declickerSearch, eliminatorSearch } from '../declick/click-search';
 import { declickRange } from '../declick/clicked-range';
 import { defineEffect } from '../definition';
 import { boolParam, decibelParam, inSection, numberParam, percentParam } from '../params';
@@ -33,7 +33,7 @@ export const declicker = defineEffect({
       sensitivity: 55, discrimination: 40, runSize: 8, oversample: 25, passes: 1,
     } },
   ],
-  run: (job) => declickRange(job, searchOfDeclicker(job.values)),
+  run: (job) => declickRange(job, declickerSearch(job.values)),
 });
 
 const levelParam = <const Id extends string>(id: Id, label: string, value: number) =>
@@ -43,13 +43,13 @@ const strengthParam = <const Id extends string>(id: Id, label: string, value: nu
   numberParam(id, label, 0, 150, value, '', { step: 1 });
 
 /** A preset's curves follow from its sensitivity and discrimination. */
-const found = (sensitivity: number, discrimination: number) => ({
+const thresholdValues = (sensitivity: number, discrimination: number) => ({
   sensitivity,
   discrimination,
   ...clickThresholds({ sensitivity, discrimination }),
 });
 
-const usual = found(60, 30);
+const defaultThresholds = thresholdValues(60, 30);
 
 export const clickPopEliminator = defineEffect({
   id: 'clickPopEliminator',
@@ -59,11 +59,11 @@ export const clickPopEliminator = defineEffect({
     'Finds clicks and pops and repairs those that stand out enough for the level around them, as the Detect and Reject curves say.',
   kind: null,
   params: [
-    numberParam('sensitivity', 'Sensitivity', 1, 100, usual.sensitivity, '', {
+    numberParam('sensitivity', 'Sensitivity', 1, 100, defaultThresholds.sensitivity, '', {
       step: 1,
       ends: ['Find Less', 'Find More'],
     }),
-    numberParam('discrimination', 'Discrimination', 0, 400, usual.discrimination, '', {
+    numberParam('discrimination', 'Discrimination', 0, 400, defaultThresholds.discrimination, '', {
       step: 1,
       ends: ['Fix More', 'Fix Less'],
     }),
@@ -71,12 +71,12 @@ export const clickPopEliminator = defineEffect({
       levelParam('levelMax', 'Maximum', -12),
       levelParam('levelAvg', 'Average', -24),
       levelParam('levelMin', 'Minimum', -50),
-      strengthParam('detectMax', 'Detect (maximum)', usual.detectMax),
-      strengthParam('rejectMax', 'Reject (maximum)', usual.rejectMax),
-      strengthParam('detectAvg', 'Detect (average)', usual.detectAvg),
-      strengthParam('rejectAvg', 'Reject (average)', usual.rejectAvg),
-      strengthParam('detectMin', 'Detect (minimum)', usual.detectMin),
-      strengthParam('rejectMin', 'Reject (minimum)', usual.rejectMin),
+      strengthParam('detectMax', 'Detect (maximum)', defaultThresholds.detectMax),
+      strengthParam('rejectMax', 'Reject (maximum)', defaultThresholds.rejectMax),
+      strengthParam('detectAvg', 'Detect (average)', defaultThresholds.detectAvg),
+      strengthParam('rejectAvg', 'Reject (average)', defaultThresholds.rejectAvg),
+      strengthParam('detectMin', 'Detect (minimum)', defaultThresholds.detectMin),
+      strengthParam('rejectMin', 'Reject (minimum)', defaultThresholds.rejectMin),
     ]),
     boolParam('verify', 'Second Level Verification (Reject Clicks)', true),
     ...inSection('Correction', [
@@ -92,14 +92,14 @@ export const clickPopEliminator = defineEffect({
   // biome-ignore format: a preset stays on as few lines as it fills
   presets: [
     { name: 'Default', values: {} },
-    { name: 'Light Crackle', values: { ...found(70, 20), runSize: 16, oversample: 30 } },
+    { name: 'Light Crackle', values: { ...thresholdValues(70, 20), runSize: 16, oversample: 30 } },
     { name: 'Vinyl Clicks and Pops', values: {
-      ...found(60, 30), runSize: 48, oversample: 60, passes: 3, bigPops: true,
+      ...thresholdValues(60, 30), runSize: 48, oversample: 60, passes: 3, bigPops: true,
     } },
     { name: 'Isolated Pops Only', values: {
-      ...found(40, 70), runSize: 64, passes: 1, bigPops: true, crackle: true,
+      ...thresholdValues(40, 70), runSize: 64, passes: 1, bigPops: true, crackle: true,
     } },
-    { name: 'Digital Clicks', values: { ...found(55, 40), runSize: 8, oversample: 25, passes: 1 } },
+    { name: 'Digital Clicks', values: { ...thresholdValues(55, 40), runSize: 8, oversample: 25, passes: 1 } },
   ],
-  run: (job) => declickRange(job, searchOfEliminator(job.values)),
+  run: (job) => declickRange(job, eliminatorSearch(job.values)),
 });

@@ -30,11 +30,13 @@ export const dehummer = defineEffect({
       .filter((harmonic) => frequency * (harmonic + 1) < 0.45 * rate)
       .map((harmonic) => humNotch(frequency * (harmonic + 1), q, gain * (slope / 100) ** harmonic, rate));
     return Float32Array.from(frequencies, (f) => {
-      const rest = notches.reduce((product, notch) => product * biquadMagnitude(notch, f, rate), 1);
-      if (!humOnly) return gainToDb(Math.max(1e-6, rest));
+      const magnitude = notches.reduce((product, notch) => product * biquadMagnitude(notch, f, rate), 1);
+      if (!humOnly) return gainToDb(Math.max(1e-6, magnitude));
       // What is taken away is the difference of two waves, not of their levels.
-      const turn = notches.reduce((sum, notch) => sum + biquadPhase(notch, f, rate), 0);
-      return gainToDb(Math.max(1e-6, Math.hypot(1 - rest * Math.cos(turn), rest * Math.sin(turn))));
+      const phase = notches.reduce((sum, notch) => sum + biquadPhase(notch, f, rate), 0);
+      return gainToDb(
+        Math.max(1e-6, Math.hypot(1 - magnitude * Math.cos(phase), magnitude * Math.sin(phase))),
+      );
     });
   },
 });

@@ -76,7 +76,7 @@ export const dynamicsProcessing = defineEffect({
       { label: 'Settings', sections: ['Detector', 'Detector Band'] },
     ],
   },
-  heardCurve: (values, count) =>
+  exactCurve: (values, count) =>
     Float32Array.from({ length: count }, (_, i) => curveAt(values, lowestLevel * (1 - i / (count - 1)))),
   transfer: (values, level) => curveAt(values, level) + values.makeup,
   latency: ({ lookahead }, rate) => msToFrames(lookahead, rate),

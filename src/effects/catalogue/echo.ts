@@ -2,7 +2,7 @@ import { dbToGain } from '../../core/decibels';
 import { frequencyLabel, shortFrequencyLabel } from '../band-labels';
 import { defineEffect } from '../definition';
 import { boolParam, decibelParam, inSection, percentParam, timeParam } from '../params';
-import { feedbackTailFrames } from '../ringing';
+import { feedbackTailFrames } from '../tails';
 
 const bands = ['eq0', 'eq1', 'eq2', 'eq3', 'eq4', 'eq5', 'eq6', 'eq7'] as const;
 

@@ -46,7 +46,7 @@ export const fftFilter = defineEffect({
     { name: 'Low Pass 5 kHz', values: { curve: curve([20, 0], [5000, 0], [6000, -60], [20000, -60]) } },
   ],
   layout: { collapsed: ['Advanced'], order: [null, 'Advanced'] },
-  heardCurve: (values, count) => {
+  exactCurve: (values, count) => {
     const frequencies = Array.from({ length: count }, (_, i) => 20 * 1000 ** (i / (count - 1)));
     return levelsAt(values, frequencies);
   },

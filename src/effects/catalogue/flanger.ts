@@ -8,7 +8,7 @@ import {
   percentParam,
   timeParam,
 } from '../params';
-import { feedbackTailFrames } from '../ringing';
+import { feedbackTailFrames } from '../tails';
 
 export const flanger = defineEffect({
   id: 'flanger',

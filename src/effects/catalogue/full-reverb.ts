@@ -10,7 +10,7 @@ import {
   qParam,
   timeParam,
 } from '../params';
-import { reverbTailFrames } from '../ringing';
+import { reverbTailFrames } from '../tails';
 
 export const fullReverb = defineEffect({
   id: 'fullReverb',

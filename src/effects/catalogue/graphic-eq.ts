@@ -56,13 +56,13 @@ function graphicEq(kind: number, frequencies: readonly number[], spacing: number
     })),
     bands,
     layout: { wide: count > 10, vertical: ['Bands'], order: ['Bands', null] },
-    response: (values, asked, rate) => {
+    response: (values, graphFrequencies, rate) => {
       const sliders = bands.map(({ gain }) => values[gain]);
       const gains = values.accuracy === 1 ? correctGraphicEqGains(sliders, frequencies, q, rate) : sliders;
       const sections = frequencies
         .filter((frequency) => frequency <= 0.46 * rate)
         .map((frequency, i) => proportionalPeakBiquad(rate, frequency, q, gains[i]));
-      return cascadeResponseDb(sections, asked, rate, values.gain);
+      return cascadeResponseDb(sections, graphFrequencies, rate, values.gain);
     },
   });
 }

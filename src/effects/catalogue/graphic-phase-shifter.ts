@@ -52,7 +52,7 @@ export const graphicPhaseShifter = defineEffect({
     } },
   ],
   latency: ({ fftSize }) => fftSize,
-  heardCurve: (values, count) => resamplePoints(placedPoints(values), count, { smooth: isBent(values) }),
+  exactCurve: (values, count) => resamplePoints(graphPoints(values), count, { smooth: isCurved(values) }),
   data: (values) => {
     const points = phaseCurvePoints(values);
     return [{ slot: 0, id: contentHash(points), values: packCurvePoints(points) }];
@@ -71,10 +71,10 @@ export function phaseCurveFrequency(x: number, logarithmic: boolean): number {
 type Values = ValuesOf<typeof params>;
 
 /** A straight line stays one. */
-const isBent = ({ spline, curve }: Values) => spline && curve.length > 2;
+const isCurved = ({ spline, curve }: Values) => spline && curve.length > 2;
 
 /** The drawn points on the graph, as far as the range goes. */
-function placedPoints({ curve, range, scale }: Values): RangePoint[] {
+function graphPoints({ curve, range, scale }: Values): RangePoint[] {
   return curve
     .map(({ f, g }) => ({ t: phaseCurveX(f, scale === 0), v: clamp(g, -range, range) }))
     .sort((a, b) => a.t - b.t);
@@ -82,8 +82,8 @@ function placedPoints({ curve, range, scale }: Values): RangePoint[] {
 
 /** The drawn curve as the kernel follows it. */
 function phaseCurvePoints(values: Values): CurvePoint[] {
-  const points = placedPoints(values);
-  return (isBent(values) ? easedPoints(points) : points).map(({ t, v }) => ({
+  const points = graphPoints(values);
+  return (isCurved(values) ? easedPoints(points) : points).map(({ t, v }) => ({
     f: phaseCurveFrequency(t, values.scale === 0),
     g: v,
   }));

@@ -13,12 +13,12 @@ import {
 } from '../params';
 
 /** What tells the kernel to find the noise floor in the audio by itself. */
-const unknownFloor = Float32Array.of(-1);
+const noFloor = Float32Array.of(-1);
 
 const floorData = (slot: number, floor: readonly CurvePoint[]) => ({
   slot,
   id: contentHash(floor),
-  values: floor.length > 0 ? packCurvePoints(floor) : unknownFloor,
+  values: floor.length > 0 ? packCurvePoints(floor) : noFloor,
 });
 
 export const hissReduction = defineEffect({

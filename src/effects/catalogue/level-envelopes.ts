@@ -25,7 +25,7 @@ function levelEnvelope(
       choiceParam('curve', 'Curve', ['Linear', 'Spline']),
     ],
     presets,
-    heardCurve: ({ envelope, curve }, count) => sampleEnvelope(envelope, count, curve === 1)(0, count),
+    exactCurve: ({ envelope, curve }, count) => sampleEnvelope(envelope, count, curve === 1)(0, count),
     run: applyEnvelope,
   });
 }

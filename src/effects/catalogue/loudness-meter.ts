@@ -19,7 +19,7 @@ export const loudnessStandards: readonly LoudnessStandard[] = [
 ];
 
 /** The values that follow a standard. */
-function following(standard: number) {
+function valuesOfStandard(standard: number) {
   const { target, peakCeiling } = loudnessStandards[standard];
   return { standard, target, peakCeiling };
 }
@@ -41,11 +41,11 @@ export const loudnessMeter = defineEffect({
     choiceParam('units', 'Loudness Units', ['LUFS (absolute)', 'LU (relative to the target)']),
   ],
   presets: [
-    { name: 'Broadcast (EBU R128)', values: following(0) },
-    { name: 'Broadcast (ATSC A/85)', values: following(1) },
-    { name: 'Podcast', values: following(3) },
-    { name: 'Music Streaming', values: { ...following(2), scale: 1 } },
-    { name: 'Film Dialogue', values: { ...following(4), scale: 1 } },
+    { name: 'Broadcast (EBU R128)', values: valuesOfStandard(0) },
+    { name: 'Broadcast (ATSC A/85)', values: valuesOfStandard(1) },
+    { name: 'Podcast', values: valuesOfStandard(3) },
+    { name: 'Music Streaming', values: { ...valuesOfStandard(2), scale: 1 } },
+    { name: 'Film Dialogue', values: { ...valuesOfStandard(4), scale: 1 } },
   ],
   readout: true,
   measureOnly: true,

@@ -23,6 +23,6 @@ export const manualPitchCorrection = defineEffect({
     { name: 'Raise a Quarter Tone', values: { envelope: envelope([0, 50], [1, 50]) } },
     { name: 'Lower a Quarter Tone', values: { envelope: envelope([0, -50], [1, -50]) } },
   ],
-  heardCurve: ({ envelope, spline }, count) => resamplePoints(envelope, count, { smooth: spline }),
+  exactCurve: ({ envelope, spline }, count) => resamplePoints(envelope, count, { smooth: spline }),
   run: correctPitch,
 });

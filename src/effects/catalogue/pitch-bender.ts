@@ -35,6 +35,6 @@ export const pitchBender = defineEffect({
     { name: 'Tape Start', values: { envelope: envelope([0, -24], [0.4, -1], [1, 0]), range: 24 } },
     { name: 'Warble', values: { envelope: envelope([0, 0], [0.25, 0.5], [0.5, -0.5], [0.75, 0.5], [1, 0]) } },
   ],
-  heardCurve: (values, count) => resamplePoints(bendPoints(values), count, { smooth: values.spline }),
+  exactCurve: (values, count) => resamplePoints(bendPoints(values), count, { smooth: values.spline }),
   run: bendPitch,
 });

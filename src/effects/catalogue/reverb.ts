@@ -1,6 +1,6 @@
 import { defineEffect } from '../definition';
 import { boolParam, frequencyParam, inSection, percentParam, timeParam } from '../params';
-import { reverbTailFrames } from '../ringing';
+import { reverbTailFrames } from '../tails';
 
 export const reverb = defineEffect({
   id: 'reverb',

@@ -1,6 +1,6 @@
 import { defineEffect } from '../definition';
 import { frequencyParam, inSection, percentParam, timeParam } from '../params';
-import { reverbTailFrames } from '../ringing';
+import { reverbTailFrames } from '../tails';
 
 export const studioReverb = defineEffect({
   id: 'studioReverb',

@@ -1,7 +1,6 @@
 import {
   type ClickCurves,
   type ClickSearchValues,
-  clickClassifier,
   clickContextSamples,
   clickCoreWidth,
   clickDetectLevel,
@@ -9,14 +8,15 @@ import {
   clickExcess,
   clickMaxRun,
   clickStrength,
+  createClickClassifier,
   windowPowerDb,
 } from '../clicks';
-import type { FoundPlace, Hit } from '../hits';
-import type { ClickDetection } from './detect-clicks';
+import type { DetectedRange, Detection } from '../detections';
+import type { ClickDetectorSettings } from './detect-clicks';
 
 /** How an effect looks for clicks, and which ones it repairs. */
 export interface ClickSearch {
-  readonly detection: ClickDetection;
+  readonly detector: ClickDetectorSettings;
   readonly passes: number;
   /** What there is to say of a click, out of how far the detector has it stand out and the sound around it. */
   measure(
@@ -24,37 +24,37 @@ export interface ClickSearch {
     samples: Float32Array,
     start: number,
     end: number,
-  ): Pick<Hit, 'level' | 'db' | 'core'>;
+  ): Pick<Detection, 'level' | 'db' | 'core'>;
   /** Those to repair, each with its level as a multiple of what was asked for. */
-  choose(found: readonly FoundPlace[]): readonly FoundPlace[];
+  select(found: readonly DetectedRange[]): readonly DetectedRange[];
 }
 
 /** The DeClicker repairs whatever it finds. */
-export function searchOfDeclicker(values: ClickSearchValues): ClickSearch {
-  const { passes, ...detection } = clickDetectSettings(values);
+export function declickerSearch(values: ClickSearchValues): ClickSearch {
+  const { passes, ...detector } = clickDetectSettings(values);
   return {
-    detection,
+    detector,
     passes,
-    measure: (ratio) => ({ level: ratio / detection.k }),
-    choose: (found) => found,
+    measure: (ratio) => ({ level: ratio / detector.k }),
+    select: (found) => found,
   };
 }
 
 /** The Click/Pop Eliminator finds whatever its Detect curve may accept, and asks the curves then. */
-export function searchOfEliminator(values: ClickSearchValues & ClickCurves): ClickSearch {
+export function eliminatorSearch(values: ClickSearchValues & ClickCurves): ClickSearch {
   const ratio = clickDetectLevel(values);
   const oversample = values.oversample / 100;
-  const classify = clickClassifier(values);
+  const classify = createClickClassifier(values);
   const excess = clickExcess(values);
   return {
-    detection: { k: ratio, disc: ratio, maxRun: clickMaxRun(values), oversample },
+    detector: { k: ratio, disc: ratio, maxRun: clickMaxRun(values), oversample },
     passes: values.passes,
     measure: (ratio, samples, start, end) => ({
       level: clickStrength(ratio),
       db: windowPowerDb(samples, start - clickContextSamples, start, end, end + clickContextSamples),
       core: clickCoreWidth(end - start, oversample),
     }),
-    choose: (found) =>
+    select: (found) =>
       found
         .filter(({ level, db, core }) => classify({ strength: level, db: db!, core: core! }) === 2)
         .map((click) => ({ ...click, level: excess(click) })),

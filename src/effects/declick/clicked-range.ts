@@ -1,4 +1,4 @@
-import { type FoundPlace, type Hit, mergeClicks } from '../hits';
+import { type DetectedRange, type Detection, mergeClicks } from '../detections';
 import { pieceFrames } from '../pieces';
 import type { RangeJob } from '../range-job';
 import { RepairedChannel } from '../repaired-channel';
@@ -12,12 +12,12 @@ import { repairClicks } from './repair-clicks';
 export async function declickRange(job: RangeJob, search: ClickSearch): Promise<void> {
   const { passes } = search;
   const range = new ClickedRange(job, search);
-  const scanned = 1 / (1 + passes);
-  const clicks = await range.find(null, (done) => job.onProgress(done * scanned));
-  const gone = await repairInPasses(range, clicks, passes, (done) =>
-    job.onProgress(scanned + done * (1 - scanned)),
+  const scanShare = 1 / (1 + passes);
+  const clicks = await range.find(null, (done) => job.onProgress(done * scanShare));
+  const removed = await repairInPasses(range, clicks, passes, (done) =>
+    job.onProgress(scanShare + done * (1 - scanShare)),
   );
-  await range.write(gone.size > 0);
+  await range.write(removed.size > 0);
   job.onProgress(1);
 }
 
@@ -36,36 +36,36 @@ class ClickedRange implements ClickedAudio {
   }
 
   async find(
-    near: readonly FoundPlace[] | null,
+    near: readonly DetectedRange[] | null,
     onProgress: (done: number) => void,
-  ): Promise<readonly FoundPlace[]> {
+  ): Promise<readonly DetectedRange[]> {
     const { dsp, length } = this.#job;
-    const { detection, measure, choose } = this.#search;
-    const hits: Hit[] = [];
+    const { detector, measure, select } = this.#search;
+    const detections: Detection[] = [];
     for (let from = 0; from < length; from += pieceFrames) {
       const to = Math.min(length, from + pieceFrames);
       if (near && !near.some(({ start, end }) => start < to && end > from)) continue;
       const first = Math.max(0, from - detectContext);
       for (const [channel, audio] of this.#channels.entries()) {
         const samples = await audio.read(first, Math.min(length, to + detectContext));
-        const found = detectClicks(dsp, samples, detection);
+        const found = detectClicks(dsp, samples, detector);
         for (let i = 0; i < found.length; i += 3) {
           const [start, count, ratio] = found.subarray(i, i + 3);
           if (first + start < from || first + start >= to) continue;
           const measured = measure(ratio, samples, start, start + count);
-          hits.push({ channel, start: first + start, end: first + start + count, ...measured });
+          detections.push({ channel, start: first + start, end: first + start + count, ...measured });
         }
       }
       onProgress(to / length);
     }
-    return choose(mergeClicks(hits, 0, length));
+    return select(mergeClicks(detections, 0, length));
   }
 
   async repair(
-    clicks: readonly FoundPlace[],
+    clicks: readonly DetectedRange[],
     onProgress: (done: number) => void,
-  ): Promise<readonly FoundPlace[]> {
-    const changed: FoundPlace[] = [];
+  ): Promise<readonly DetectedRange[]> {
+    const changed: DetectedRange[] = [];
     for (const [i, click] of clicks.entries()) {
       if (await this.#repairOne(click)) changed.push(click);
       onProgress((i + 1) / clicks.length);
@@ -74,7 +74,7 @@ class ClickedRange implements ClickedAudio {
   }
 
   /** Answers whether that has changed all channels in which the click was found. */
-  async #repairOne(click: FoundPlace): Promise<boolean> {
+  async #repairOne(click: DetectedRange): Promise<boolean> {
     const { dsp, length } = this.#job;
     const from = Math.max(0, click.start - fillContext);
     const to = Math.min(length, click.end + fillContext);
@@ -83,7 +83,7 @@ class ClickedRange implements ClickedAudio {
     const before = await Promise.all(this.#channels.map((channel) => channel.read(from, to)));
     const buffer = dsp.floats(before.length * count);
     for (const [c, samples] of before.entries()) buffer.view().set(samples, c * count);
-    const { oversample } = this.#search.detection;
+    const { oversample } = this.#search.detector;
     const clicks = [{ ...click, start, end }];
     repairClicks(dsp, buffer, { clicks, channelCount: before.length, oversample });
     const isChanged = before.map((samples, c) => {

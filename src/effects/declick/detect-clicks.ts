@@ -1,7 +1,7 @@
 import type { DspModule } from '../../engine/dsp';
 
 /** How a detector of clicks is set. `k` and `disc` are ratios, `maxRun` counts samples, `oversample` is a share. */
-export interface ClickDetection {
+export interface ClickDetectorSettings {
   readonly k: number;
   readonly disc: number;
   readonly maxRun: number;
@@ -9,7 +9,7 @@ export interface ClickDetection {
 }
 
 /** Most clicks that are found in one block. */
-const mostClicks = 65536;
+const maxClicks = 65536;
 
 /** Samples on each side of a block that tell its clicks from its sound. */
 export const detectContext = 4096;
@@ -18,15 +18,15 @@ export const detectContext = 4096;
 export function detectClicks(
   dsp: DspModule,
   samples: Float32Array,
-  { k, disc, maxRun, oversample }: ClickDetection,
+  { k, disc, maxRun, oversample }: ClickDetectorSettings,
 ): Float32Array<ArrayBuffer> {
   const { length } = samples;
-  const buffer = dsp.floats(length + 3 * mostClicks);
+  const buffer = dsp.floats(length + 3 * maxClicks);
   try {
     buffer.view().set(samples);
     const out = buffer.ptr + 4 * length;
-    const count = dsp.x.rs_click_detect(buffer.ptr, length, k, disc, maxRun, oversample, out, mostClicks);
-    return buffer.view().slice(length, length + 3 * Math.min(count, mostClicks));
+    const count = dsp.x.rs_click_detect(buffer.ptr, length, k, disc, maxRun, oversample, out, maxClicks);
+    return buffer.view().slice(length, length + 3 * Math.min(count, maxClicks));
   } finally {
     buffer.free();
   }

@@ -1,34 +1,37 @@
-import { type FoundPlace, findTouched } from '../hits';
+import { type DetectedRange, findOverlapping } from '../detections';
 
 /** Audio whose clicks are repaired in several passes, as it is by now. */
 export interface ClickedAudio {
   /** Repairs clicks, and leaves what may be a stroke. Answers with those that it has changed in all their channels. */
-  repair(clicks: readonly FoundPlace[], onProgress: (done: number) => void): Promise<readonly FoundPlace[]>;
+  repair(
+    clicks: readonly DetectedRange[],
+    onProgress: (done: number) => void,
+  ): Promise<readonly DetectedRange[]>;
   /** The clicks that are there, at least near some places. */
-  find(near: readonly FoundPlace[], onProgress: (done: number) => void): Promise<readonly FoundPlace[]>;
+  find(near: readonly DetectedRange[], onProgress: (done: number) => void): Promise<readonly DetectedRange[]>;
 }
 
 /** Repairs clicks, and in further passes what that has laid bare. Answers with those that are gone. */
-export async function repairInPasses<Click extends FoundPlace>(
+export async function repairInPasses<Click extends DetectedRange>(
   audio: ClickedAudio,
   clicks: readonly Click[],
   passes: number,
   onProgress: (done: number) => void = () => {},
 ): Promise<ReadonlySet<Click>> {
   const repaired = new Set<Click>();
-  let open: readonly FoundPlace[] = clicks;
-  for (let pass = 0; pass < passes && open.length > 0; pass++) {
+  let remaining: readonly DetectedRange[] = clicks;
+  for (let pass = 0; pass < passes && remaining.length > 0; pass++) {
     const from = (begun: number) => (done: number) => onProgress((pass + begun + done / 2) / passes);
-    const changed = await audio.repair(open, from(0));
+    const changed = await audio.repair(remaining, from(0));
     if (changed.length === 0) break;
-    const findChange = findTouched(changed);
+    const findChange = findOverlapping(changed);
     for (const click of clicks) {
       const change = findChange(click);
       if (change && click.channels.every((channel) => change.channels.includes(channel))) repaired.add(click);
     }
-    const rest = await audio.find(changed, from(0.5));
-    open = rest.filter(findTouched(clicks));
+    const found = await audio.find(changed, from(0.5));
+    remaining = found.filter(findOverlapping(clicks));
   }
-  const findLeft = findTouched(open);
-  return new Set([...repaired].filter((click) => !findLeft(click)));
+  const findRemaining = findOverlapping(remaining);
+  return new Set([...repaired].filter((click) => !findRemaining(click)));
 }

@@ -2,12 +2,12 @@ import { correlationOf } from '../../audio/correlation';
 import { whiteningFilter } from '../../audio/whitening-filter';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
 import { clickCoreWidth, clickMargin } from '../clicks';
-import type { FoundPlace } from '../hits';
+import type { DetectedRange } from '../detections';
 import { fillGap, mendClick } from './fill-gap';
 
 export interface DeclickJob {
   readonly channelCount: number;
-  readonly clicks: readonly FoundPlace[];
+  readonly clicks: readonly DetectedRange[];
   /** What they were found with. */
   readonly oversample: number;
 }
@@ -16,16 +16,16 @@ type Samples = Float32Array<ArrayBuffer>;
 type Channel = Pick<DspBuffer<Samples>, 'ptr' | 'n' | 'view'>;
 
 /** How many times more sharply a click bends the wave than the sound around it does on average. */
-const leastSharpness = 5;
+const minSharpness = 5;
 
 /** The same for how far it is from what the samples before it tell. That takes so many, out of so many around it. */
-const leastSurprise = { times: 8, taps: 8, learnedFrom: 1024 };
+const unpredictable = { minError: 8, taps: 8, trainingFrames: 1024 };
 
 /**
  * How alike the changes are that one click asks for in two channels. It may be upside down in one of them: where dust
  * lifts the needle of a stereo record, the channels move against each other.
  */
-const leastLikeness = 0.9;
+const minCorrelation = 0.9;
 
 /** Repairs clicks in the samples of all channels, which lie one after the other. */
 export function repairClicks(
@@ -49,10 +49,10 @@ export function repairClicks(
 function repairClick(
   dsp: DspModule,
   channels: readonly Channel[],
-  { start, end, level, channels: listed }: FoundPlace,
+  { start, end, level, channels: listed }: DetectedRange,
   oversample: number,
 ): void {
-  if (!listed.every((c) => standsOut(channels[c].view(), start, end))) return;
+  if (!listed.every((c) => isProminent(channels[c].view(), start, end))) return;
   const count = end - start;
   const before = channels.map(({ view }) => view().slice(start, end));
   const changeIn = (c: number) => {
@@ -63,17 +63,17 @@ function repairClick(
   const mend = (c: number) => mendClick(dsp, channels[c], [start, count], { margin, level });
   const rebuild = (c: number) => fillGap(dsp, channels[c], [start, count]);
 
-  const gone = listed.filter(mend);
-  const changes = gone.map(changeIn);
+  const mended = listed.filter(mend);
+  const changes = mended.map(changeIn);
   const isSameClick = (c: number) =>
     listed.includes(c) ||
-    changes.some((change) => Math.abs(correlationOf(change, changeIn(c))) > leastLikeness);
+    changes.some((change) => Math.abs(correlationOf(change, changeIn(c))) > minCorrelation);
   const repaired = [...channels.keys()].filter(
-    (c) => gone.includes(c) || (gone.length > 0 && rebuild(c) && isSameClick(c)),
+    (c) => mended.includes(c) || (mended.length > 0 && rebuild(c) && isSameClick(c)),
   );
-  const isGone = listed.every((c) => repaired.includes(c));
+  const isRemoved = listed.every((c) => repaired.includes(c));
   for (const [c, { view }] of channels.entries()) {
-    if (!isGone || !repaired.includes(c)) view().set(before[c], start);
+    if (!isRemoved || !repaired.includes(c)) view().set(before[c], start);
   }
 }
 
@@ -81,36 +81,41 @@ function repairClick(
  * Cymbals, snares and distorted strings bend the wave like a click, but they do it all the time. So does a whistle that
  * hardly anybody hears, as in recordings from a television, but that one can tell in advance.
  */
-function standsOut(samples: Float32Array, start: number, end: number): boolean {
-  if (excessOf(samples, start, end, [-2, 1]) > leastSharpness) return true;
-  const { times, taps, learnedFrom } = leastSurprise;
-  const beside = [
-    samples.subarray(Math.max(0, start - learnedFrom / 2), start),
-    samples.subarray(end, end + learnedFrom / 2),
+function isProminent(samples: Float32Array, start: number, end: number): boolean {
+  if (prominenceOf(samples, start, end, [-2, 1]) > minSharpness) return true;
+  const { minError, taps, trainingFrames } = unpredictable;
+  const surroundings = [
+    samples.subarray(Math.max(0, start - trainingFrames / 2), start),
+    samples.subarray(end, end + trainingFrames / 2),
   ];
-  const correlation = Array.from({ length: taps + 1 }, (_, lag) =>
-    beside.reduce((sum, part) => sum + correlationAt(part, lag), 0),
+  const autocorrelation = Array.from({ length: taps + 1 }, (_, lag) =>
+    surroundings.reduce((sum, part) => sum + autocorrelationAt(part, lag), 0),
   );
-  return excessOf(samples, start, end, whiteningFilter(correlation)) > times;
+  return prominenceOf(samples, start, end, whiteningFilter(autocorrelation)) > minError;
 }
 
 /** How many times as high a click stands as the sound around it on average, once both have gone through a whitener. */
-function excessOf(samples: Float32Array, start: number, end: number, whitener: readonly number[]): number {
+function prominenceOf(
+  samples: Float32Array,
+  start: number,
+  end: number,
+  whitener: readonly number[],
+): number {
   const taps = whitener.length;
   const first = Math.max(taps, start - 256);
   const last = Math.min(samples.length, end + taps + 256);
-  let most = 0;
+  let peak = 0;
   let powerAround = 0;
   for (let i = first; i < last; i++) {
-    let left = samples[i];
-    for (let tap = 0; tap < taps; tap++) left += whitener[tap] * samples[i - 1 - tap];
-    if (i >= start && i < end + taps) most = Math.max(most, Math.abs(left));
-    else powerAround += left ** 2;
+    let residual = samples[i];
+    for (let tap = 0; tap < taps; tap++) residual += whitener[tap] * samples[i - 1 - tap];
+    if (i >= start && i < end + taps) peak = Math.max(peak, Math.abs(residual));
+    else powerAround += residual ** 2;
   }
-  return most / Math.sqrt(powerAround / (last - first - (end + taps - start)));
+  return peak / Math.sqrt(powerAround / (last - first - (end + taps - start)));
 }
 
-function correlationAt(samples: Float32Array, lag: number): number {
+function autocorrelationAt(samples: Float32Array, lag: number): number {
   let sum = 0;
   for (let i = lag; i < samples.length; i++) sum += samples[i] * samples[i - lag];
   return sum;

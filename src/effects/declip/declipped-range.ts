@@ -1,32 +1,32 @@
 import { dbToGain } from '../../core/decibels';
-import { type FoundPlace, type Hit, mergeHits } from '../hits';
+import { type DetectedRange, type Detection, mergeDetections } from '../detections';
 import { pieceFrames, readPieces } from '../pieces';
 import type { EffectJob, RangeChannel, RangeJob } from '../range-job';
 import { findRepairRanges } from '../repair-ranges';
 import { RepairedChannel } from '../repaired-channel';
-import { type ClipDetection, clipContext, clipLevel, findClips } from './find-clips';
-import { type DeclipJob, declipContext, restoreClips, roomForTops } from './restore-clips';
+import { type DeclipSettings, declipContext, declipSamples, headroomGainDb } from './declip-samples';
+import { type ClippingSettings, clippingContext, clippingLevel, findClippedRuns } from './find-clipping';
 
-interface DeclipValues extends Omit<DeclipJob, 'level'> {
+interface DeclipValues extends Omit<DeclipSettings, 'level'> {
   readonly gain: number;
   readonly tolerance: number;
 }
 
 /** Restores what was cut off near the loudest sample of a range, and makes room for it. */
 export async function declipRange(job: EffectJob<DeclipValues>): Promise<void> {
-  const { gain, tolerance, ...how } = job.values;
+  const { gain, tolerance, ...settings } = job.values;
   const selected = job.channels.filter((channel) => channel.selected);
-  const part = (from: number, share: number) => (done: number) => job.onProgress(from + share * done);
-  const peak = await findPeak(selected, job, part(0, 0.1));
-  const declip = { ...how, level: clipLevel(peak, tolerance) };
+  const progressPart = (from: number, share: number) => (done: number) => job.onProgress(from + share * done);
+  const peak = await findPeak(selected, job, progressPart(0, 0.1));
+  const declip = { ...settings, level: clippingLevel(peak, tolerance) };
   const channels = selected.map((channel) => new RepairedChannel(channel, job.length));
-  const clips = peak > 0 ? await findAll(channels, job, declip, part(0.1, 0.2)) : [];
-  const highest = await restoreAll(channels, clips, job, declip, part(0.3, 0.6));
-  const change = peak > 0 ? roomForTops(gain, highest) : 0;
+  const clips = peak > 0 ? await findClipping(channels, job, declip, progressPart(0.1, 0.2)) : [];
+  const restoredPeak = await restorePeaks(channels, clips, job, declip, progressPart(0.3, 0.6));
+  const gainDb = peak > 0 ? headroomGainDb(gain, restoredPeak) : 0;
   for (const [c, channel] of channels.entries()) {
-    if (change === 0) await channel.write(true);
-    else await writeLowered(selected[c], channel, job.length, dbToGain(change));
-    part(0.9, 0.1)((c + 1) / channels.length);
+    if (gainDb === 0) await channel.write(true);
+    else await writeAttenuated(selected[c], channel, job.length, dbToGain(gainDb));
+    progressPart(0.9, 0.1)((c + 1) / channels.length);
   }
 }
 
@@ -45,46 +45,49 @@ async function findPeak(
   return peak;
 }
 
-async function findAll(
+async function findClipping(
   channels: readonly RepairedChannel[],
   { length }: RangeJob,
-  detection: ClipDetection,
+  settings: ClippingSettings,
   onProgress: Progress,
-): Promise<FoundPlace[]> {
-  const hits: Hit[] = [];
+): Promise<DetectedRange[]> {
+  const detections: Detection[] = [];
   for (let from = 0; from < length; from += pieceFrames) {
     const to = Math.min(length, from + pieceFrames);
-    const first = Math.max(0, from - clipContext);
+    const first = Math.max(0, from - clippingContext);
     for (const [channel, audio] of channels.entries()) {
-      const found = findClips(await audio.readOld(first, Math.min(length, to + clipContext)), detection);
+      const found = findClippedRuns(
+        await audio.readOriginal(first, Math.min(length, to + clippingContext)),
+        settings,
+      );
       for (let i = 0; i < found.length; i += 2) {
         const start = first + found[i];
         if (start < from || start >= to) continue;
-        hits.push({ channel, start, end: start + found[i + 1], level: detection.level });
+        detections.push({ channel, start, end: start + found[i + 1], level: settings.level });
       }
     }
     onProgress(to / length);
   }
-  return mergeHits(hits);
+  return mergeDetections(detections);
 }
 
 /** Answers how high the restored tops reach. */
-async function restoreAll(
+async function restorePeaks(
   channels: readonly RepairedChannel[],
-  clips: readonly FoundPlace[],
+  clips: readonly DetectedRange[],
   { length, dsp }: RangeJob,
-  job: DeclipJob,
+  job: DeclipSettings,
   onProgress: Progress,
 ): Promise<number> {
   let highest = 0;
   for (const [c, channel] of channels.entries()) {
-    const own = clips.filter((clip) => clip.channels.includes(c));
-    for (const { from, to, places } of findRepairRanges(own, length, declipContext)) {
-      const restored = restoreClips(dsp, await channel.readOld(from, to), job);
-      for (const [start, end] of places) {
-        const top = restored.slice(start - from, end - from);
-        for (const sample of top) highest = Math.max(highest, Math.abs(sample));
-        channel.repair(start, top);
+    const inChannel = clips.filter((clip) => clip.channels.includes(c));
+    for (const { from, to, spans } of findRepairRanges(inChannel, length, declipContext)) {
+      const restored = declipSamples(dsp, await channel.readOriginal(from, to), job);
+      for (const [start, end] of spans) {
+        const peak = restored.slice(start - from, end - from);
+        for (const sample of peak) highest = Math.max(highest, Math.abs(sample));
+        channel.repair(start, peak);
       }
       onProgress((c + to / length) / channels.length);
     }
@@ -92,7 +95,7 @@ async function restoreAll(
   return highest;
 }
 
-async function writeLowered(
+async function writeAttenuated(
   target: RangeChannel,
   repaired: RepairedChannel,
   length: number,
@@ -101,6 +104,6 @@ async function writeLowered(
   for (let from = 0; from < length; from += pieceFrames) {
     const samples = await repaired.read(from, Math.min(length, from + pieceFrames));
     for (let i = 0; i < samples.length; i++) samples[i] *= factor;
-    target.give(samples);
+    target.transfer(samples);
   }
 }

@@ -2,10 +2,10 @@ import type { CurvePoint, TransferPoint } from '../params';
 
 /** The gain that a drawn curve has at a frequency, with straight lines over log or plain frequency. */
 export function curveGainAt(points: readonly CurvePoint[], frequency: number, logarithmic = true): number {
-  const sound = points.every(({ f, g }) => Number.isFinite(f) && Number.isFinite(g))
+  const finite = points.every(({ f, g }) => Number.isFinite(f) && Number.isFinite(g))
     ? points
     : points.filter(({ f, g }) => Number.isFinite(f) && Number.isFinite(g));
-  const sorted = inOrder(sound, ({ f }) => f);
+  const sorted = sortedBy(finite, ({ f }) => f);
   if (sorted.length === 0) return 0;
   const next = sorted.findIndex(({ f }) => f >= frequency);
   if (next <= 0) return next === 0 ? sorted[0].g : sorted[sorted.length - 1].g;
@@ -20,7 +20,7 @@ export function curveGainAt(points: readonly CurvePoint[], frequency: number, lo
 
 /** What comes out for a level on a transfer curve of straight lines, which goes on beyond its ends. */
 export function linearTransferAt(points: readonly TransferPoint[], x: number): number {
-  const sorted = inOrder(points, (point) => point.x);
+  const sorted = sortedBy(points, (point) => point.x);
   if (sorted.length === 0) return x;
   const first = sorted[0];
   if (sorted.length === 1 || x <= first.x) return x + first.y - first.x;
@@ -37,7 +37,7 @@ export function linearTransferAt(points: readonly TransferPoint[], x: number): n
  * interpolation after Fritsch and Carlson.
  */
 export function monotoneCurveAt(points: readonly TransferPoint[], x: number): number {
-  const sorted = inOrder(points, (point) => point.x);
+  const sorted = sortedBy(points, (point) => point.x);
   const apart = sorted.filter((point, i) => i === 0 || point.x - sorted[i - 1].x > 1e-6);
   const last = apart.length - 1;
   if (last < 2 || x <= apart[0].x || x >= apart[last].x) return linearTransferAt(points, x);
@@ -91,7 +91,7 @@ export function monotoneTangents(points: readonly TransferPoint[]): number[] {
 }
 
 /** Graphs ask for hundreds of values of one curve, whose points are nearly always in order. */
-function inOrder<Point>(points: readonly Point[], place: (point: Point) => number): readonly Point[] {
+function sortedBy<Point>(points: readonly Point[], place: (point: Point) => number): readonly Point[] {
   const sorted = points.every((point, i) => i === 0 || place(points[i - 1]) <= place(point));
   return sorted ? points : points.toSorted((a, b) => place(a) - place(b));
 }

@@ -1,5 +1,5 @@
 import { type Complex, complexOps } from './complex';
-import { usableOrder } from './sections';
+import { clampOrder } from './sections';
 
 /** The poles of an analog low-pass with its edge at 1 rad/s. */
 export interface AnalogPrototype {
@@ -10,12 +10,12 @@ export interface AnalogPrototype {
 }
 
 export function butterworthPrototype(order: number): AnalogPrototype {
-  return polesOnEllipse(usableOrder(order), 1, 1);
+  return polesOnEllipse(clampOrder(order), 1, 1);
 }
 
 /** Falls more steeply than a Butterworth filter for letting the level below the edge vary by `ripple` dB. */
 export function chebyshevPrototype(order: number, ripple: number): AnalogPrototype {
-  const n = usableOrder(order);
+  const n = clampOrder(order);
   const depth = Math.sqrt(10 ** (Math.max(ripple, 0.001) / 10) - 1);
   const spread = Math.asinh(1 / depth) / n;
   return polesOnEllipse(n, Math.sinh(spread), Math.cosh(spread));
@@ -33,9 +33,9 @@ const besselPrototypes = new Map<number, AnalogPrototype>();
 
 /** Delays all that it passes by the same time, so that attacks keep their shape. */
 export function besselPrototype(order: number): AnalogPrototype {
-  const n = usableOrder(order);
-  const known = besselPrototypes.get(n);
-  if (known) return known;
+  const n = clampOrder(order);
+  const cached = besselPrototypes.get(n);
+  if (cached) return cached;
   const polynomial = reverseBesselPolynomial(n);
   const edge = halfPowerPoint(polynomial);
   const poles = rootsOf(polynomial).map((root) => complexOps.scale(root, 1 / edge));
@@ -56,7 +56,7 @@ function reverseBesselPolynomial(n: number): number[] {
   );
 }
 
-function valueAt(polynomial: readonly number[], x: Complex): Complex {
+function evaluate(polynomial: readonly number[], x: Complex): Complex {
   return polynomial.reduceRight<Complex>(
     (sum, factor) => complexOps.add(complexOps.multiply(sum, x), [factor, 0]),
     [0, 0],
@@ -76,7 +76,7 @@ function rootsOf(polynomial: readonly number[]): Complex[] {
           i === k ? product : complexOps.multiply(product, complexOps.subtract(root, other)),
         [1, 0],
       );
-      roots[k] = complexOps.subtract(root, complexOps.divide(valueAt(monic, root), distances));
+      roots[k] = complexOps.subtract(root, complexOps.divide(evaluate(monic, root), distances));
     });
   }
   return roots;
@@ -88,7 +88,7 @@ function halfPowerPoint(polynomial: readonly number[]): number {
   let high = 20;
   for (let step = 0; step < 200; step++) {
     const middle = (low + high) / 2;
-    const magnitude = polynomial[0] / complexOps.magnitude(valueAt(polynomial, [0, middle]));
+    const magnitude = polynomial[0] / complexOps.magnitude(evaluate(polynomial, [0, middle]));
     if (magnitude > Math.SQRT1_2) low = middle;
     else high = middle;
   }

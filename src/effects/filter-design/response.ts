@@ -14,19 +14,19 @@ export function linearToDb(amplitude: number): number {
 
 /** The factor by which a section changes the amplitude at one frequency. */
 export function biquadMagnitude(section: BiquadCoefficients, frequency: number, rate: number): number {
-  const [above, below] = fractionAt(section, frequency, rate);
-  return Math.sqrt(power(above) / Math.max(power(below), 1e-30));
+  const [numerator, denominator] = transferFunctionAt(section, frequency, rate);
+  return Math.sqrt(power(numerator) / Math.max(power(denominator), 1e-30));
 }
 
 export function biquadDbAt(section: BiquadCoefficients, frequency: number, rate: number): number {
-  const [above, below] = fractionAt(section, frequency, rate);
-  return 10 * Math.log10(Math.max(power(above) / (power(below) || 1e-30), 1e-12));
+  const [numerator, denominator] = transferFunctionAt(section, frequency, rate);
+  return 10 * Math.log10(Math.max(power(numerator) / (power(denominator) || 1e-30), 1e-12));
 }
 
 /** In radians, up to whole turns. */
 export function biquadPhase(section: BiquadCoefficients, frequency: number, rate: number): number {
-  const [above, below] = fractionAt(section, frequency, rate);
-  return Math.atan2(above[1], above[0]) - Math.atan2(below[1], below[0]);
+  const [numerator, denominator] = transferFunctionAt(section, frequency, rate);
+  return Math.atan2(numerator[1], numerator[0]) - Math.atan2(denominator[1], denominator[0]);
 }
 
 /** What the sections together do to the level at each frequency, in dB. */
@@ -61,21 +61,21 @@ export function groupDelayMs(
 ): Float32Array<ArrayBuffer> {
   return Float32Array.from(frequencies, (frequency) => {
     const delta = Math.max(0.01, frequency * 1e-4);
-    const turned = sections.reduce((sum, section) => {
+    const phaseChange = sections.reduce((sum, section) => {
       const change =
         biquadPhase(section, frequency + delta, rate) - biquadPhase(section, frequency - delta, rate);
       return sum + change - 2 * Math.PI * Math.round(change / (2 * Math.PI));
     }, 0);
-    return (-1000 * turned) / (2 * Math.PI * 2 * delta);
+    return (-1000 * phaseChange) / (2 * Math.PI * 2 * delta);
   });
 }
 
 /** The section's numerator and denominator. */
-function fractionAt(
+function transferFunctionAt(
   { b0, b1, b2, a1, a2 }: BiquadCoefficients,
   frequency: number,
   rate: number,
-): [above: Complex, below: Complex] {
+): [numerator: Complex, denominator: Complex] {
   const angle = (2 * Math.PI * frequency) / rate;
   const re = Math.cos(angle);
   const im = -Math.sin(angle);

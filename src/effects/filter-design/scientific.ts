@@ -7,7 +7,7 @@ import {
   chebyshevPrototype,
 } from './prototypes';
 import { biquadMagnitude, cascadeResponseDb } from './response';
-import { type BiquadCoefficients, section, usableOrder } from './sections';
+import { type BiquadCoefficients, clampOrder, section } from './sections';
 
 /** The Scientific Filter's choices. */
 export const filterFamily = { butterworth: 0, chebyshev: 1, bessel: 2 } as const;
@@ -40,21 +40,28 @@ export interface ScientificFilterGoal extends ScientificFilter {
 type Quadratic = readonly [number, number, number];
 
 /** Turns an analog section into a digital one. */
-export function bilinearSection(above: Quadratic, below: Quadratic): BiquadCoefficients {
-  const [b0, b1, b2] = inSteps(above);
-  const [a0, a1, a2] = inSteps(below);
+export function bilinearSection(numerator: Quadratic, denominator: Quadratic): BiquadCoefficients {
+  const [b0, b1, b2] = bilinearTransform(numerator);
+  const [a0, a1, a2] = bilinearTransform(denominator);
   return section(b0, b1, b2, a0, a1, a2);
 }
 
-function inSteps([p0, p1, p2]: Quadratic): Quadratic {
+function bilinearTransform([p0, p1, p2]: Quadratic): Quadratic {
   return [p0 + p1 + p2, 2 * (p0 - p2), p0 - p1 + p2];
 }
 
 export function bilinearFirstOrder(
-  above: readonly [number, number],
-  below: readonly [number, number],
+  numerator: readonly [number, number],
+  denominator: readonly [number, number],
 ): BiquadCoefficients {
-  return section(above[0] + above[1], above[0] - above[1], 0, below[0] + below[1], below[0] - below[1], 0);
+  return section(
+    numerator[0] + numerator[1],
+    numerator[0] - numerator[1],
+    0,
+    denominator[0] + denominator[1],
+    denominator[0] - denominator[1],
+    0,
+  );
 }
 
 /** The analog frequency that the bilinear transform takes to `frequency`. */
@@ -74,13 +81,13 @@ export function designScientificFilter(
     ? bandSections(prototype, mode === filterMode.bandPass, low, high)
     : edgeSections(prototype, mode === filterMode.highPass, prewarpTan(cutoff, rate));
   // An even Chebyshev filter stands at the bottom of its ripple there.
-  const dips = type === filterFamily.chebyshev && usableOrder(order) % 2 === 0;
-  const target = dips ? dbToGain(-usableRipple) : 1;
+  const hasRippleAtReference = type === filterFamily.chebyshev && clampOrder(order) % 2 === 0;
+  const target = hasRippleAtReference ? dbToGain(-usableRipple) : 1;
   const reference = referenceFrequency(mode, Math.sqrt(low * high), rate);
-  const found = sections.reduce((product, each) => product * biquadMagnitude(each, reference, rate), 1);
-  if (found <= 1e-20) return sections;
+  const magnitude = sections.reduce((product, each) => product * biquadMagnitude(each, reference, rate), 1);
+  if (magnitude <= 1e-20) return sections;
   // Each section takes its part, so that none of them is far from the level of the whole.
-  const gain = (target / found) ** (1 / sections.length);
+  const gain = (target / magnitude) ** (1 / sections.length);
   return sections.map(({ b0, b1, b2, a1, a2 }) => ({ b0: b0 * gain, b1: b1 * gain, b2: b2 * gain, a1, a2 }));
 }
 
@@ -127,7 +134,7 @@ function bandSections(
 ): BiquadCoefficients[] {
   const center: Complex = [low * high, 0];
   const width = high - low;
-  const above: Quadratic = pass ? [0, 1, 0] : [center[0], 0, 1];
+  const numerator: Quadratic = pass ? [0, 1, 0] : [center[0], 0, 1];
   const widened = (pole: Complex) =>
     pass ? complexOps.scale(pole, width) : complexOps.divide([width, 0], pole);
   const sections = pairs.flatMap((pole) => {
@@ -137,10 +144,10 @@ function bandSections(
     );
     return [complexOps.add(wide, root), complexOps.subtract(wide, root)].map((sum) => {
       const [re, im] = complexOps.scale(sum, 0.5);
-      return bilinearSection(above, [re * re + im * im, -2 * re, 1]);
+      return bilinearSection(numerator, [re * re + im * im, -2 * re, 1]);
     });
   });
-  if (real !== null) sections.push(bilinearSection(above, [center[0], -widened([real, 0])[0], 1]));
+  if (real !== null) sections.push(bilinearSection(numerator, [center[0], -widened([real, 0])[0], 1]));
   return sections;
 }
 
@@ -185,14 +192,14 @@ export function minimumFilterOrder(
 /** Within how many Hz the filter falls by `stopAtten` dB, or null when it never does. */
 export function narrowestTransition(values: ScientificFilterGoal, rate: number): number | null {
   const { mode, cutoff, highCutoff } = values;
-  const room =
+  const maxWidth =
     mode === filterMode.highPass
       ? cutoff
       : mode === filterMode.bandStop
         ? Math.abs(highCutoff - cutoff) / 2
         : rate / 2;
   let low = 0.1;
-  let high = Math.min(rate / 2, 0.999 * room);
+  let high = Math.min(rate / 2, 0.999 * maxWidth);
   if (!reachesGoal(values, high, rate)) return null;
   for (let step = 0; step < 40; step++) {
     const middle = Math.sqrt(low * high);

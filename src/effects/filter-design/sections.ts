@@ -73,16 +73,16 @@ export function section(
 }
 
 export function lowpassBiquad(rate: number, frequency: number, q: number): BiquadCoefficients {
-  return shapes.lowpass(usableCorner(rate, frequency, q));
+  return shapes.lowpass(clampedCornerAt(rate, frequency, q));
 }
 
 export function highpassBiquad(rate: number, frequency: number, q: number): BiquadCoefficients {
-  return shapes.highpass(usableCorner(rate, frequency, q));
+  return shapes.highpass(clampedCornerAt(rate, frequency, q));
 }
 
 /** A bell as wide for a large gain as for a small one. */
 export function peakBiquad(rate: number, frequency: number, q: number, gain: number): BiquadCoefficients {
-  return shapes.peak(usableCorner(rate, frequency, q), dbToGain(gain));
+  return shapes.peak(clampedCornerAt(rate, frequency, q), dbToGain(gain));
 }
 
 /** A bell that narrows as its gain grows. A cut undoes the boost of the same size. */
@@ -92,18 +92,18 @@ export function proportionalPeakBiquad(
   q: number,
   gain: number,
 ): BiquadCoefficients {
-  const corner = usableCorner(rate, frequency, q);
+  const corner = clampedCornerAt(rate, frequency, q);
   const size = dbToGain(Math.abs(gain));
   return gain >= 0 ? shapes.bell(corner, size, 1) : shapes.bell(corner, 1, size);
 }
 
 /** A dip as deep as `gain` says, which keeps its width; it never boosts. */
 export function notchCutBiquad(rate: number, frequency: number, q: number, gain: number): BiquadCoefficients {
-  return shapes.bell(usableCorner(rate, frequency, q), dbToGain(Math.min(gain, 0)), 1);
+  return shapes.bell(clampedCornerAt(rate, frequency, q), dbToGain(Math.min(gain, 0)), 1);
 }
 
 export function lowShelfBiquad(rate: number, frequency: number, q: number, gain: number): BiquadCoefficients {
-  return shapes.lowShelf(usableCorner(rate, frequency, q), dbToGain(gain));
+  return shapes.lowShelf(clampedCornerAt(rate, frequency, q), dbToGain(gain));
 }
 
 export function highShelfBiquad(
@@ -112,18 +112,18 @@ export function highShelfBiquad(
   q: number,
   gain: number,
 ): BiquadCoefficients {
-  return shapes.highShelf(usableCorner(rate, frequency, q), dbToGain(gain));
+  return shapes.highShelf(clampedCornerAt(rate, frequency, q), dbToGain(gain));
 }
 
 /** 6 dB an octave. */
 export function onePoleLowpass(rate: number, frequency: number): BiquadCoefficients {
-  const turn = Math.tan((Math.PI * usable(rate, frequency)) / rate);
-  return section(turn, turn, 0, 1 + turn, turn - 1, 0);
+  const warped = Math.tan((Math.PI * clampFrequency(rate, frequency)) / rate);
+  return section(warped, warped, 0, 1 + warped, warped - 1, 0);
 }
 
 export function onePoleHighpass(rate: number, frequency: number): BiquadCoefficients {
-  const turn = Math.tan((Math.PI * usable(rate, frequency)) / rate);
-  return section(1, -1, 0, 1 + turn, turn - 1, 0);
+  const warped = Math.tan((Math.PI * clampFrequency(rate, frequency)) / rate);
+  return section(1, -1, 0, 1 + warped, warped - 1, 0);
 }
 
 /** A high-pass or low-pass that falls by 6 dB an octave for each of its orders, 1 to 8. */
@@ -133,7 +133,7 @@ export function butterworthCascade(
   order: number,
   high: boolean,
 ): BiquadCoefficients[] {
-  const n = usableOrder(order);
+  const n = clampOrder(order);
   const pass = high ? highpassBiquad : lowpassBiquad;
   const sections = Array.from({ length: Math.floor(n / 2) }, (_, k) => {
     const angle = n % 2 ? (Math.PI * (k + 1)) / n : (Math.PI * (2 * k + 1)) / (2 * n);
@@ -143,14 +143,14 @@ export function butterworthCascade(
   return sections;
 }
 
-export function usableOrder(order: number): number {
+export function clampOrder(order: number): number {
   return Math.max(1, Math.min(8, Math.round(order)));
 }
 
-function usableCorner(rate: number, frequency: number, q: number): Corner {
-  return cornerAt(rate, usable(rate, frequency), Math.max(q, 0.01));
+function clampedCornerAt(rate: number, frequency: number, q: number): Corner {
+  return cornerAt(rate, clampFrequency(rate, frequency), Math.max(q, 0.01));
 }
 
-function usable(rate: number, frequency: number): number {
+function clampFrequency(rate: number, frequency: number): number {
   return Math.min(0.4999 * rate, Math.max(1, frequency));
 }

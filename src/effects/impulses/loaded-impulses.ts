@@ -1,6 +1,13 @@
 import type { DspModule } from '../../engine/dsp';
-import { longestText } from '../values';
-import { decayPerFrame, evenGain, type ImpulseValues, measuringRate, onePole, scaleResponse } from './rooms';
+import { maxTextLength } from '../values';
+import {
+  decayPerFrame,
+  type ImpulseValues,
+  normalizingGain,
+  onePoleCoefficient,
+  referenceRate,
+  scaleResponse,
+} from './rooms';
 
 /** An impulse response out of a file: one or two channels of at most eight seconds. */
 export interface LoadedImpulse {
@@ -15,13 +22,13 @@ interface StoredImpulse extends LoadedImpulse {
   /** Reads it at the pace of each reverb, which cannot wait for the module then. */
   readonly dsp: DspModule;
   /** What was read last, latest first. Whoever turns the damping of a reverb asks for the same at every move. */
-  readings: readonly { readonly pace: number; readonly channels: readonly Float32Array[] }[];
+  resampled: readonly { readonly step: number; readonly channels: readonly Float32Array[] }[];
 }
 
-export const longestImpulseSeconds = 8;
+export const maxImpulseSeconds = 8;
 
 /** How it is read, whatever people choose for the conversion of their files. */
-const conversion = { quality: 50, filter: true };
+const resampling = { quality: 50, filter: true };
 
 /** By file name, the latest last. */
 const loaded = new Map<string, StoredImpulse>();
@@ -33,7 +40,7 @@ let versions = 0;
  */
 export function storeLoadedImpulse(name: string, impulse: LoadedImpulse, dsp: DspModule): void {
   loaded.delete(keyOf(name));
-  loaded.set(keyOf(name), { ...impulse, version: ++versions, dsp, readings: [] });
+  loaded.set(keyOf(name), { ...impulse, version: ++versions, dsp, resampled: [] });
 }
 
 /** Grows with every impulse response that comes in. Reverbs that were waiting for it sound different then. */
@@ -52,7 +59,7 @@ export function listLoadedImpulses(): string[] {
 
 /** Effects keep the name in a parameter, which has its limit. */
 function keyOf(name: string): string {
-  return name.slice(0, longestText);
+  return name.slice(0, maxTextLength);
 }
 
 /** A loaded impulse response as kernels read it, with the same settings as a room's, and equally loud at each rate. */
@@ -62,8 +69,8 @@ export function prepareLoadedImpulse(
   rate: number,
 ): Float32Array<ArrayBuffer> {
   const response = dampedResponse(impulse, values, rate);
-  const measured = measuringRate(rate);
-  const gain = evenGain(measured === rate ? response : dampedResponse(impulse, values, measured));
+  const measured = referenceRate(rate);
+  const gain = normalizingGain(measured === rate ? response : dampedResponse(impulse, values, measured));
   return scaleResponse(response, (gain * Math.sqrt(48000 * measured)) / rate);
 }
 
@@ -74,15 +81,15 @@ function dampedResponse(
 ): Float32Array<ArrayBuffer> {
   const { dampLF, dampHF, roomSize } = values;
   // The room size stretches the file.
-  const pace = (100 * impulse.rate) / (roomSize * rate);
-  const frames = Math.floor((impulse.channels[0].length - 1) / pace);
-  const length = Math.max(1, Math.min(Math.round(longestImpulseSeconds * rate), frames));
+  const step = (100 * impulse.rate) / (roomSize * rate);
+  const frames = Math.floor((impulse.channels[0].length - 1) / step);
+  const length = Math.max(1, Math.min(Math.round(maxImpulseSeconds * rate), frames));
   const seconds = length / rate;
   const lowDecay = dampLF > 0 ? decayPerFrame(Math.max(0.05, seconds * (1 - 0.009 * dampLF)), rate) : 1;
   const highDecay = dampHF > 0 ? decayPerFrame(Math.max(0.03, seconds * (1 - 0.0095 * dampHF)), rate) : 1;
-  const low = onePole(250, rate);
-  const high = onePole(4000, rate);
-  const channels = readAtPace(impulse, pace, rate, length);
+  const low = onePoleCoefficient(250, rate);
+  const high = onePoleCoefficient(4000, rate);
+  const channels = resampleChannels(impulse, step, rate, length);
   const response = new Float32Array(1 + channels.length * length);
   response[0] = channels.length;
   channels.forEach((source, c) => {
@@ -103,18 +110,18 @@ function dampedResponse(
 }
 
 /** The sound of at most two channels at a rate, whose samples lie `pace` of their own apart. */
-function readAtPace(
+function resampleChannels(
   impulse: StoredImpulse,
-  pace: number,
+  step: number,
   rate: number,
   length: number,
 ): readonly Float32Array[] {
-  const { channels, dsp, readings } = impulse;
-  const known = readings.find((reading) => reading.pace === pace && reading.channels[0].length >= length);
-  if (known) return known.channels;
+  const { channels, dsp, resampled } = impulse;
+  const cached = resampled.find((reading) => reading.step === step && reading.channels[0].length >= length);
+  if (cached) return cached.channels;
   const read = (samples: Float32Array) =>
-    pace === 1 ? samples : dsp.resample(samples, pace * rate, rate, length, conversion);
-  const reading = { pace, channels: channels.slice(0, 2).map(read) };
-  impulse.readings = [reading, ...readings].slice(0, 2);
-  return reading.channels;
+    step === 1 ? samples : dsp.resample(samples, step * rate, rate, length, resampling);
+  const entry = { step, channels: channels.slice(0, 2).map(read) };
+  impulse.resampled = [entry, ...resampled].slice(0, 2);
+  return entry.channels;
 }

@@ -37,12 +37,12 @@ export const roomPresets: readonly Room[] = [
   { label: 'Ambience', seconds: 0.3, early: { from: 0.002, to: 0.02, taps: 8 }, onset: 0.002, low: 0.9, high: 0.7 },
 ];
 
-const longestSeconds = 6;
+const maxSeconds = 6;
 
 /** Frames of a room's impulse response. */
 export function impulseLength({ impulse, roomSize }: ImpulseValues, rate: number): number {
   const seconds = (roomPresets[impulse].seconds * roomSize) / 100;
-  return Math.max(1, Math.round(Math.min(longestSeconds, seconds * 1.15 + 0.05) * rate));
+  return Math.max(1, Math.round(Math.min(maxSeconds, seconds * 1.15 + 0.05) * rate));
 }
 
 /**
@@ -56,30 +56,32 @@ export function synthesizeImpulse(values: ImpulseValues, rate: number): Float32A
   const channels = [0, 1].map((channel) =>
     response.subarray(1 + channel * length, 1 + (channel + 1) * length),
   );
-  if (measuringRate(rate) < rate) {
+  if (referenceRate(rate) < rate) {
     // Noise of more samples a second would be another room.
-    const same = synthesizeImpulse(values, rate / 2);
-    const half = (same.length - 1) / 2;
-    channels.forEach((samples, c) => doubleRate(same.subarray(1 + c * half, 1 + (c + 1) * half), samples));
+    const halfRate = synthesizeImpulse(values, rate / 2);
+    const half = (halfRate.length - 1) / 2;
+    channels.forEach((samples, c) =>
+      doubleRate(halfRate.subarray(1 + c * half, 1 + (c + 1) * half), samples),
+    );
     return response;
   }
   channels.forEach((samples, c) => {
     const seed = 2654435769 ^ ((values.impulse + 1) * 7919) ^ ((c + 1) * 104729);
-    fillRoom(samples, xorshiftNoise(seed), values, rate);
+    renderRoom(samples, xorshiftNoise(seed), values, rate);
   });
-  return scaleResponse(response, evenGain(response));
+  return scaleResponse(response, normalizingGain(response));
 }
 
 /**
  * The sample rate near 48 kHz, whole octaves away, at which the loudness of an impulse response counts: the same sound
  * has more energy at higher ones, and no highs at lower ones.
  */
-export function measuringRate(rate: number): number {
+export function referenceRate(rate: number): number {
   return rate / 2 ** Math.round(Math.log2(rate / 48000));
 }
 
 /** What brings an impulse response to a mean energy of 1 a channel, so that all of them sound equally loud. */
-export function evenGain(response: Float32Array): number {
+export function normalizingGain(response: Float32Array): number {
   let energy = 0;
   for (let i = 1; i < response.length; i++) energy += response[i] * response[i];
   return 1 / Math.sqrt(Math.max(1e-12, energy / response[0]));
@@ -110,11 +112,11 @@ export function decayPerFrame(seconds: number, rate: number): number {
 }
 
 /** The share that a one-pole low pass keeps of its state. */
-export function onePole(frequency: number, rate: number): number {
+export function onePoleCoefficient(frequency: number, rate: number): number {
   return Math.exp((-2 * Math.PI * frequency) / rate);
 }
 
-function fillRoom(
+function renderRoom(
   samples: Float32Array,
   noise: () => number,
   { impulse, roomSize, dampLF, dampHF }: ImpulseValues,
@@ -126,8 +128,8 @@ function fillRoom(
   const lowDecay = decayPerFrame(Math.max(0.05, seconds * room.low * (1 - 0.006 * dampLF)), rate);
   const midDecay = decayPerFrame(Math.max(0.05, seconds), rate);
   const highDecay = decayPerFrame(Math.max(0.03, seconds * room.high * (1 - 0.008 * dampHF)), rate);
-  const low = onePole(250, rate);
-  const high = onePole(4000, rate);
+  const low = onePoleCoefficient(250, rate);
+  const high = onePoleCoefficient(4000, rate);
   const start = Math.round((room.early?.from ?? 0) * Math.sqrt(size) * rate);
   const onset = Math.exp(-1 / Math.max(1, room.onset * size * rate));
   let below250 = 0;
@@ -135,25 +137,25 @@ function fillRoom(
   let lowGain = 1;
   let midGain = 1;
   let highGain = 1;
-  let rest = 1;
+  let onsetDecay = 1;
   for (let i = start; i < samples.length; i++) {
     const x = noise();
     below250 = x + (below250 - x) * low;
     below4k = x + (below4k - x) * high;
     const diffuse = below250 * lowGain + (below4k - below250) * midGain + (x - below4k) * highGain;
-    samples[i] = (1 - rest) * diffuse;
-    rest *= onset;
+    samples[i] = (1 - onsetDecay) * diffuse;
+    onsetDecay *= onset;
     lowGain *= lowDecay;
     midGain *= midDecay;
     highGain *= highDecay;
   }
   const fade = Math.min(samples.length, Math.round(0.02 * rate));
   for (let i = 0; i < fade; i++) samples[samples.length - 1 - i] *= i / fade;
-  if (room.early) addReflections(samples, noise, room.early, size, start, rate);
+  if (room.early) addEarlyReflections(samples, noise, room.early, size, start, rate);
 }
 
 /** Reflections are as loud as the diffuse sound demands. They follow each other ever closer and ever softer. */
-function addReflections(
+function addEarlyReflections(
   samples: Float32Array,
   noise: () => number,
   early: NonNullable<Room['early']>,

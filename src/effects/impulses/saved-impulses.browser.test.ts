@@ -2,13 +2,13 @@ import { expect, test } from 'vitest';
 import { RecordStore, resultOf } from '../../core/record-store';
 import { loadDsp } from '../../engine/dsp';
 import { getLoadedImpulse, storeLoadedImpulse } from './loaded-impulses';
-import { keepImpulses, listSavedImpulses, restoreImpulses } from './saved-impulses';
+import { listSavedImpulses, restoreImpulses, saveImpulses } from './saved-impulses';
 
 test('all impulse responses that are in use are kept, and come back with the next page', async () => {
   const names = ['a', 'b', 'c', 'd', 'e', 'tried'];
   const dsp = await loadDsp();
   for (const name of names) storeLoadedImpulse(name, { rate: 44100, channels: [Float32Array.of(1)] }, dsp);
-  await keepImpulses(names.slice(0, 5));
+  await saveImpulses(names.slice(0, 5));
   expect(await listSavedImpulses()).toEqual(names.slice(0, 5));
 
   const earlier = { name: 'earlier', rate: 48000, channels: [Float32Array.of(2)], savedAt: 1 };

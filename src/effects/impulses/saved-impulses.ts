@@ -1,7 +1,7 @@
 import { cutName, fileExtension, stripExtension } from '../../core/file-names';
 import { RecordStore, resultOf } from '../../core/record-store';
 import { loadDsp } from '../../engine/dsp';
-import { longestText } from '../values';
+import { maxTextLength } from '../values';
 import { getLoadedImpulse, type LoadedImpulse, storeLoadedImpulse } from './loaded-impulses';
 
 interface ImpulseRecord extends LoadedImpulse {
@@ -15,7 +15,7 @@ const impulses = new RecordStore('quavelle-impulses', 'impulses', 'name');
 const saved = new WeakSet<LoadedImpulse>();
 
 /** Keeps loaded impulse responses on this device. One that it has no room for can be used until the page closes. */
-export async function keepImpulses(names: Iterable<string>): Promise<void> {
+export async function saveImpulses(names: Iterable<string>): Promise<void> {
   const records: ImpulseRecord[] = [];
   const fresh: LoadedImpulse[] = [];
   for (const name of new Set(names)) {
@@ -61,9 +61,9 @@ export async function restoreImpulses(names: Iterable<string>): Promise<string[]
  * The name that an impulse response can have: its file's, with a number where another one is known by that. Reverbs
  * know theirs by name only, and would sound like another room.
  */
-export async function nameForImpulse(fileName: string, impulse: LoadedImpulse): Promise<string> {
+export async function uniqueImpulseName(fileName: string, impulse: LoadedImpulse): Promise<string> {
   const extension = fileExtension(fileName);
-  const stem = cutName(stripExtension(fileName), longestText / 2);
+  const stem = cutName(stripExtension(fileName), maxTextLength / 2);
   for (let number = 1; ; number++) {
     const name = number === 1 ? fileName : `${stem} ${number}${extension && `.${extension}`}`;
     await restoreImpulses([name]);

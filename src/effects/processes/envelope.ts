@@ -14,7 +14,7 @@ export async function applyEnvelope(
     const gain = gains(from, to);
     for (const [c, piece] of samples.entries()) {
       for (let i = 0; i < piece.length; i++) piece[i] *= gain[i];
-      selected[c].give(piece);
+      selected[c].transfer(piece);
     }
     onProgress(to / length);
   }

@@ -14,9 +14,9 @@ export async function reduceNoise(
   const { latency } = effect;
   for await (const { from, to, samples } of readPieces(channels, length + latency)) {
     effect.process(samples);
-    const late = Math.max(0, latency - from);
+    const skipped = Math.max(0, latency - from);
     for (const [c, channel] of channels.entries()) {
-      if (channel.selected && late < to - from) channel.write(samples[c].subarray(late));
+      if (channel.selected && skipped < to - from) channel.write(samples[c].subarray(skipped));
     }
     onProgress(to / (length + latency));
   }

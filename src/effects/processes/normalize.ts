@@ -2,7 +2,7 @@ import { dbToGain } from '../../core/decibels';
 import { readPieces } from '../pieces';
 import type { EffectJob, RangeJob } from '../range-job';
 
-export interface LevelValues {
+export interface NormalizeValues {
   readonly normalizeTo: boolean;
   /** 0 for dB, 1 for percent. */
   readonly unit: number;
@@ -16,7 +16,7 @@ export interface LevelValues {
 }
 
 /** Brings the loudest peak to a level, and the mean of each channel to another. */
-export async function normalizeLevel(job: EffectJob<LevelValues>): Promise<void> {
+export async function normalizeLevel(job: EffectJob<NormalizeValues>): Promise<void> {
   const { normalizeTo, unit, targetPercent, targetDb, equal, removeDc, dcAmount } = job.values;
   const target = unit === 0 ? dbToGain(targetDb) : targetPercent / 100;
   const offset = removeDc ? dcAmount / 100 : 0;
@@ -65,13 +65,16 @@ async function measure({ channels, length, dsp, onProgress }: RangeJob): Promise
   return totals.map(({ lowest, highest, sum }) => ({ lowest, highest, mean: sum / length }));
 }
 
-interface Change {
+interface GainAndOffset {
   readonly gain: number;
   readonly offset: number;
 }
 
 /** Multiplies each channel that is selected and then moves it. What would stay as it is stays shared. */
-async function scale({ channels, length, onProgress }: RangeJob, changes: readonly Change[]): Promise<void> {
+async function scale(
+  { channels, length, onProgress }: RangeJob,
+  changes: readonly GainAndOffset[],
+): Promise<void> {
   const selected = channels.filter((channel) => channel.selected);
   const changing = selected.flatMap((channel, c) => {
     const { gain, offset } = changes[c];
@@ -84,7 +87,7 @@ async function scale({ channels, length, onProgress }: RangeJob, changes: readon
     for (const [c, { channel, gain, offset }] of changing.entries()) {
       const piece = samples[c];
       for (let i = 0; i < piece.length; i++) piece[i] = piece[i] * gain + offset;
-      channel.give(piece);
+      channel.transfer(piece);
     }
     onProgress(0.5 + (0.5 * to) / length);
   }

@@ -1,6 +1,6 @@
 import { mixToMono } from '../../audio/channels';
 import type { DspModule } from '../../engine/dsp';
-import { pieceFrames, readTogether } from '../pieces';
+import { pieceFrames, readChannels } from '../pieces';
 import type { EffectJob } from '../range-job';
 import type { SoundBasesSettings, SoundModel } from '../sound-model';
 
@@ -19,7 +19,7 @@ export interface SoundRemoverValues {
 }
 
 /** How far each piece runs into the next, which it fades over to. */
-const overlap = 8192;
+const overlapFrames = 8192;
 
 /** Takes the sound apart into the spectra that it is made of. */
 export async function learnSound({
@@ -29,7 +29,7 @@ export async function learnSound({
   values,
   dsp,
 }: EffectJob<SoundRemoverValues>): Promise<Omit<SoundModel, 'id'>> {
-  const samples = mixToMono(await readTogether(channels, 0, length));
+  const samples = mixToMono(await readChannels(channels, 0, length));
   const settings = settingsFor(values);
   const w = learnBases(dsp, samples, settings);
   return { rate, seconds: length / rate, samples, bases: { ...settings, w } };
@@ -47,10 +47,10 @@ export async function removeSound(
 
   let before: Float32Array[] = [];
   for (let from = 0, end = 0; end < length; from += pieceFrames) {
-    end = Math.min(length, from + pieceFrames + overlap);
+    end = Math.min(length, from + pieceFrames + overlapFrames);
     const frames = end - from;
     const buffer = dsp.floats(channels.length * frames);
-    const pieces = await readTogether(channels, from, end);
+    const pieces = await readChannels(channels, from, end);
     pieces.forEach((piece, c) => buffer.view().set(piece, c * frames));
     dsp.x.rs_sound_remove(
       buffer.ptr,
@@ -72,7 +72,7 @@ export async function removeSound(
     buffer.free();
     before.forEach((old, c) => {
       for (let i = 0; i < old.length; i++) {
-        const share = (i + 0.5) / overlap;
+        const share = (i + 0.5) / overlapFrames;
         cleaned[c][i] = old[i] * (1 - share) + cleaned[c][i] * share;
       }
     });
@@ -95,8 +95,8 @@ function basesFor(
   rate: number,
 ): Float32Array {
   const { fft, k, learnIters } = settings;
-  const fit = bases.fft === fft && bases.k === k && bases.learnIters === learnIters && ownRate === rate;
-  if (fit) return bases.w;
+  const isCurrent = bases.fft === fft && bases.k === k && bases.learnIters === learnIters && ownRate === rate;
+  if (isCurrent) return bases.w;
   return learnBases(dsp, ownRate === rate ? samples : dsp.resample(samples, ownRate, rate), settings);
 }
 

@@ -84,7 +84,7 @@ describe('time and pitch', () => {
       selected: true,
       read: async (from, to) => new Float32Array(to - from),
       write: add,
-      give: add,
+      transfer: add,
       keep: (from, to) => {
         made += to - from;
       },

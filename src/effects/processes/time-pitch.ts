@@ -1,10 +1,10 @@
+import { channelGroups } from '../channel-groups';
 import { easedPoints } from '../envelope-points';
 import type { RangePoint } from '../params';
 import { readPieces } from '../pieces';
 import { bendPoints, pitchRatio } from '../pitch';
 import type { EffectJob, RangeJob } from '../range-job';
-import { signalsOf } from '../signals';
-import { type ChangedPart, changeParts } from './changed-parts';
+import { type ProcessedPart, processParts } from './process-parts';
 
 /** How the time and pitch engine of the DSP module works. */
 export interface TimePitchSettings {
@@ -29,7 +29,7 @@ const pushFrames = 65536;
 export async function runTimePitch(job: RangeJob, settings: TimePitchSettings): Promise<void> {
   const { channels, length, rate, dsp, onProgress } = job;
   const { mode, precision = 1, stretch = 1, pitch = 1, flags = 0, curve } = settings;
-  const signals = signalsOf(channels).filter((signal) => signal.some(({ selected }) => selected));
+  const signals = channelGroups(channels).filter((signal) => signal.some(({ selected }) => selected));
   for (const [index, signal] of signals.entries()) {
     const engine = dsp.x.tp_new(mode, signal.length, rate, precision, stretch, pitch, flags);
     if (!engine) throw new Error('The time and pitch engine cannot start.');
@@ -38,7 +38,7 @@ export async function runTimePitch(job: RangeJob, settings: TimePitchSettings): 
       dsp.x.tp_curve(engine, points.ptr, points.n);
       points.free();
     }
-    const take = () => {
+    const pullOutput = () => {
       const ready = dsp.x.tp_available(engine);
       if (ready === 0) return;
       const output = dsp.floats(signal.length * ready);
@@ -51,18 +51,18 @@ export async function runTimePitch(job: RangeJob, settings: TimePitchSettings): 
       const frames = to - from;
       samples.forEach((piece, c) => input.view().set(piece, c * frames));
       dsp.x.tp_push(engine, input.ptr, frames);
-      take();
+      pullOutput();
       onProgress((index + (0.98 * to) / length) / signals.length);
     }
     input.free();
     dsp.x.tp_finish(engine);
-    take();
+    pullOutput();
     dsp.x.tp_free(engine);
     onProgress((index + 1) / signals.length);
   }
 }
 
-interface KeepValues {
+interface PitchOptions {
   readonly precision: number;
   readonly lockChannels: boolean;
   readonly formants: boolean;
@@ -70,7 +70,7 @@ interface KeepValues {
 
 export function stretchAndPitch(
   job: EffectJob<
-    KeepValues & {
+    PitchOptions & {
       readonly algorithm: number;
       readonly stretch: number;
       readonly semitones: number;
@@ -102,11 +102,11 @@ export function bendPitch(
 }
 
 export function correctPitch(
-  job: EffectJob<KeepValues & { readonly envelope: readonly RangePoint[]; readonly spline: boolean }>,
+  job: EffectJob<PitchOptions & { readonly envelope: readonly RangePoint[]; readonly spline: boolean }>,
 ): Promise<void> {
   const { envelope, spline, precision } = job.values;
   const curve = envelopeCurve(envelope, job.length, (cents) => pitchRatio(0, cents), spline);
-  return changeParts(job, correctedParts(curve, job.length), (part, start) =>
+  return processParts(job, correctedParts(curve, job.length), (part, start) =>
     runTimePitch(part, {
       mode: 0,
       precision,
@@ -117,15 +117,15 @@ export function correctPitch(
 }
 
 /** Where a curve of frames and ratios moves the pitch. */
-function correctedParts(curve: readonly number[], length: number): ChangedPart[] {
+function correctedParts(curve: readonly number[], length: number): ProcessedPart[] {
   const points = Array.from({ length: curve.length / 2 }, (_, i) => ({
     at: Math.round(curve[2 * i]),
     ratio: curve[2 * i + 1],
   }));
   const ends = [{ at: 0, ratio: points[0].ratio }, ...points, { at: length, ratio: points.at(-1)!.ratio }];
   return ends.slice(1).flatMap((end, i) => {
-    const isPlain = ends[i].ratio === 1 && end.ratio === 1;
-    return isPlain || end.at <= ends[i].at ? [] : [{ from: ends[i].at, to: end.at }];
+    const isUnshifted = ends[i].ratio === 1 && end.ratio === 1;
+    return isUnshifted || end.at <= ends[i].at ? [] : [{ from: ends[i].at, to: end.at }];
   });
 }
 
@@ -140,6 +140,6 @@ export function envelopeCurve(
   return points.flatMap(({ t, v }) => [t * frames, toRatio(v)]);
 }
 
-function flagsOf({ lockChannels, formants }: KeepValues): number {
+function flagsOf({ lockChannels, formants }: PitchOptions): number {
   return (lockChannels ? 1 : 0) + (formants ? 2 : 0);
 }

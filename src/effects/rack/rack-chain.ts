@@ -14,7 +14,7 @@ export const rackOptions = {
 };
 
 /** What chains depend on beside their slots. Whoever keeps one makes it anew when this has changed. */
-export function chainSetting(): string {
+export function chainCacheKey(): string {
   return `${rackOptions.processBypassed} ${impulsesVersion()}`;
 }
 

@@ -1,6 +1,6 @@
 import type { SampleChannel } from '../../audio/samples';
 import { memoize } from '../../core/memoize';
-import { readAgain } from '../../effects/apply/run-on-range';
+import { readInto } from '../../effects/apply/run-on-range';
 import { runInThread } from '../../engine/threads/thread';
 import { ThreadPool } from '../../engine/threads/thread-pool';
 import { transfer } from '../../engine/threads/thread-protocol';
@@ -29,7 +29,7 @@ export function analyzeInThread(
         return;
       }
       const { from, to, used } = part;
-      const samples = channels.map((channel, c) => readAgain(channel, from, to, used?.[c]));
+      const samples = channels.map((channel, c) => readInto(channel, from, to, used?.[c]));
       return transfer(samples, samples);
     },
   });

@@ -1,5 +1,5 @@
 import { anyRecord, isRecord, type Reader, within } from '../../core/setting-shape';
-import { mostMakeUp } from '../../effects/limited-gain';
+import { maxMakeUpDb } from '../../effects/limited-gain';
 import { readRemix, readStretch } from '../read-derived';
 import { fieldsOf, flag, frame, oneOf, text } from '../read-fields';
 import { type AssistantTask, assistantItemsOf, audioTypes } from './choices';
@@ -42,7 +42,7 @@ const sectionFields = new Map<string, Reader<object>>([
       on: flag,
       target: within(-70, 0),
       measured: within(-100, 20),
-      makeUp: within(0, mostMakeUp),
+      makeUp: within(0, maxMakeUpDb),
     }),
   ],
   ['duration', fieldsOf<Section<'duration'>>({ on: flag, seconds: within(0.1, 36_000), orig: originalSpan })],

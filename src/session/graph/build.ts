@@ -1,7 +1,7 @@
 import type { SampleChannel } from '../../audio/samples';
 import type { PlaybackGraph } from '../../core/documents/document';
 import { WeakMemo } from '../../core/weak-memo';
-import { chainSetting } from '../../effects/rack/rack-chain';
+import { chainCacheKey } from '../../effects/rack/rack-chain';
 import type { MixGraph, MixMaster, MixSend, MixTrack, PanLaw } from '../../engine/mix/graph';
 import { type SourceMap, sourceKey } from '../../engine/mix/sources';
 import { surroundDefaults } from '../../engine/mix/surround';
@@ -70,7 +70,7 @@ function trackOf(track: Track, mix: MixContext): MixTrack {
   const { state, surround, buses, busNames, overrides } = mix;
   const { volume, pan } = overrides?.get(track.id) ?? {};
   const clips = clipsOf(track, mix);
-  const inputs = [clips, volume, pan, surround, busNames, state.sampleRate, chainSetting()];
+  const inputs = [clips, volume, pan, surround, busNames, state.sampleRate, chainCacheKey()];
   return tracks.get(track, inputs, () => {
     const volumeLane = laneOf(track, 'volume', volume);
     const panLane = laneOf(track, 'pan', pan);
@@ -117,7 +117,7 @@ function routingOf(track: Track, buses: ReadonlySet<string>): Pick<MixTrack, 'ou
 
 function masterOf(master: Track, { state, surround, overrides }: MixContext): MixMaster {
   const { volume } = overrides?.get(master.id) ?? {};
-  return masters.get(master, [volume, state.sampleRate, chainSetting()], () => {
+  return masters.get(master, [volume, state.sampleRate, chainCacheKey()], () => {
     const lane = laneOf(master, 'volume', volume);
     const place = { rate: state.sampleRate, channels: surround ? 6 : 2 };
     const chain = trackChainEntries(master, place);

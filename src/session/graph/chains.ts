@@ -1,7 +1,7 @@
 import { memoize } from '../../core/memoize';
 import { clamp } from '../../core/numbers';
 import type { RackSlots } from '../../effects/rack/rack';
-import { chainSetting, gainFx, rackTailLatency, slotsToGraphFx } from '../../effects/rack/rack-chain';
+import { chainCacheKey, gainFx, rackTailLatency, slotsToGraphFx } from '../../effects/rack/rack-chain';
 import type { ChainEntry } from '../../engine/mix/chain';
 import type { ChainHost } from '../../engine/mix/graph';
 import type { Track } from '../records';
@@ -52,7 +52,7 @@ const tailsOf = memoize((_: RackSlots) => new Map<string, number>());
 /** For how many frames effects sound on after a clip. */
 export function effectsTail(slots: RackSlots, rate: number): number {
   const known = tailsOf(slots);
-  const key = `${rate} ${chainSetting()}`;
+  const key = `${rate} ${chainCacheKey()}`;
   let tail = known.get(key);
   if (tail === undefined) known.set(key, (tail = rackTailLatency({ slots }, rate).tail));
   return tail;
@@ -60,7 +60,7 @@ export function effectsTail(slots: RackSlots, rate: number): number {
 
 function keep(owner: object, { prefix, rate, channels }: ChainPlace, make: () => ChainEntry[]): ChainEntry[] {
   const byPlace = chainsOf(owner);
-  const key = `${prefix} ${rate} ${channels} ${chainSetting()}`;
+  const key = `${prefix} ${rate} ${channels} ${chainCacheKey()}`;
   let chain = byPlace.get(key);
   if (!chain) byPlace.set(key, (chain = make()));
   return chain;

@@ -1,7 +1,7 @@
 import type { SampleChannel } from '../../audio/samples';
 import { modulo } from '../../core/numbers';
 import { WeakMemo } from '../../core/weak-memo';
-import { chainSetting } from '../../effects/rack/rack-chain';
+import { chainCacheKey } from '../../effects/rack/rack-chain';
 import type { MixClip, Ramp } from '../../engine/mix/graph';
 import { sourceKey } from '../../engine/mix/sources';
 import { wholeFade } from '../edits/fades';
@@ -36,7 +36,7 @@ export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): Mi
   const heard = clips.map(({ sourceId }) => pool.get(sourceId)?.channels);
   const mono = track.channels === 1;
   const { sampleRate: rate } = state;
-  const inputs = [clipIds, mono, state.autoCrossfade, rate, chainSetting(), ...heard];
+  const inputs = [clipIds, mono, state.autoCrossfade, rate, chainCacheKey(), ...heard];
   return clipLists.get(clips, inputs, () => {
     const rendered = clipRenderParts(state, track.id);
     const played = new Map<Clip, MixedClip>();

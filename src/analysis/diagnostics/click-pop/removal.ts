@@ -8,13 +8,13 @@ import { EditedEffect } from '../../../effect-ui/dialog/edited-effect';
 import { lastValues, rememberValues } from '../../../effect-ui/presets';
 import { clickPopEliminator } from '../../../effects/catalogue/click-repair';
 import {
-  clickClassifier,
   clickDetectLevel,
   clickExcess,
   clickThresholds,
+  createClickClassifier,
   suggestClickLevels,
 } from '../../../effects/clicks';
-import { searchOfEliminator } from '../../../effects/declick/click-search';
+import { eliminatorSearch } from '../../../effects/declick/click-search';
 import type { ParamId } from '../../../effects/params';
 import { repairFoundClicks, tellRepaired } from '../found-clicks';
 import { InlineJob } from '../inline-job';
@@ -239,7 +239,7 @@ export class ClickRemoval {
       level: excess(click),
       channels: click.channels.map((channel) => channels.indexOf(channel)),
     }));
-    const how = { effect: 'clickPop', values, search: searchOfEliminator(values), range } as const;
+    const how = { effect: 'clickPop', values, search: eliminatorSearch(values), range } as const;
     const repaired = await repairFoundClicks(part, chosen, how, job);
     const gone = new Set([...repaired.gone].map(({ id }) => id));
     if (gone.size === 0) return { state, what: '', gone };
@@ -291,7 +291,7 @@ export class ClickRemoval {
 
   /** Lists the clicks that the curves let through, and ticks those to repair. */
   #classify(): void {
-    const classify = clickClassifier(this.effect.values);
+    const classify = createClickClassifier(this.effect.values);
     const chosen = new Set<string>();
     this.list = this.scan!.clicks.filter(({ id, level, db, core }) => {
       const sort = classify({ strength: level, db: db!, core: core! });

@@ -1,8 +1,8 @@
 import { gainToDb } from '../../core/decibels';
 import type { DspModule } from '../../engine/dsp';
-import type { ClipDetection } from './find-clips';
+import type { ClippingSettings } from './find-clipping';
 
-export interface DeclipJob extends ClipDetection {
+export interface DeclipSettings extends ClippingSettings {
   /** 0 for cubic curves, 1 for linear prediction. */
   readonly method: number;
 }
@@ -11,10 +11,10 @@ export interface DeclipJob extends ClipDetection {
 export const declipContext = 1024;
 
 /** The samples with what was cut off at `level` restored. */
-export function restoreClips(
+export function declipSamples(
   dsp: DspModule,
   samples: Float32Array,
-  { level, minRun, method }: DeclipJob,
+  { level, minRun, method }: DeclipSettings,
 ): Float32Array<ArrayBuffer> {
   const buffer = dsp.copyIn(samples);
   try {
@@ -29,6 +29,6 @@ export function restoreClips(
  * By how many decibels sound is lowered whose restored tops reach up to `highest`: at least by `gain`, and so far that
  * no file cuts them off again. Who asks for 0 dB keeps the level as it is.
  */
-export function roomForTops(gain: number, highest: number): number {
+export function headroomGainDb(gain: number, highest: number): number {
   return gain === 0 ? 0 : Math.min(gain, -gainToDb(Math.max(1, highest)));
 }

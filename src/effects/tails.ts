@@ -3,10 +3,10 @@
  * through the loop leaves.
  */
 export function feedbackTailFrames(delayFrames: number, gain: number, rate: number): number {
-  const most = 30 * rate;
-  if (gain >= 0.999) return most;
+  const maxFrames = 30 * rate;
+  if (gain >= 0.999) return maxFrames;
   const repeats = gain > 0.001 ? Math.ceil(-3 / Math.log10(gain)) + 1 : 1;
-  return Math.round(Math.min(most, delayFrames * repeats));
+  return Math.round(Math.min(maxFrames, delayFrames * repeats));
 }
 
 /**

@@ -3,7 +3,7 @@ import type { EffectDialogContext } from '../editor';
 import type { EnvelopeEditorOptions } from './envelope-editor';
 
 /** Draws an effect's curve by the formula that its sound follows, where that is not lines through the points. */
-export function heardCurve<Values>(context: EffectDialogContext<Values>): EnvelopeEditorOptions['render'] {
+export function exactCurve<Values>(context: EffectDialogContext<Values>): EnvelopeEditorOptions['render'] {
   const { def } = context;
-  return def.heardCurve && ((_, count) => def.heardCurve!(context.values as EffectValues, count));
+  return def.exactCurve && ((_, count) => def.exactCurve!(context.values as EffectValues, count));
 }

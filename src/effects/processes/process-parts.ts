@@ -1,7 +1,7 @@
 import type { RangeChannel, RangeJob } from '../range-job';
 
 /** Frames from the first up to the last, which is no longer among them. */
-export interface ChangedPart {
+export interface ProcessedPart {
   readonly from: number;
   readonly to: number;
 }
@@ -18,9 +18,9 @@ const searchSteps = 40;
  * Has parts of a range made anew, and leaves the rest as it is, to the last bit. What is made must be as long as it was.
  * `run` is given a range of its own for each part, which begins `start` frames into the whole one.
  */
-export async function changeParts(
+export async function processParts(
   job: RangeJob,
-  parts: readonly ChangedPart[],
+  parts: readonly ProcessedPart[],
   run: (part: RangeJob, start: number) => Promise<void>,
 ): Promise<void> {
   const { channels, length, rate } = job;
@@ -28,7 +28,7 @@ export async function changeParts(
   const search = Math.round(searchSeconds * rate);
   const context = Math.round(contextSeconds * rate);
   let kept = 0;
-  for (const { from, to } of joinNear(parts, 2 * (fade + search))) {
+  for (const { from, to } of mergeNear(parts, 2 * (fade + search))) {
     const head = Math.min(fade, from);
     const tail = Math.min(fade + search, length - to);
     const start = Math.max(0, from - head - context);
@@ -37,30 +37,31 @@ export async function changeParts(
     const pieces = await Promise.all(
       channels.map(async (channel) => {
         const [oldHead, oldTail] = [await channel.read(from - head, from), await channel.read(to, to + tail)];
-        return new JoinedChannel(channel, start, { from, to }, oldHead, oldTail);
+        return new CrossfadedChannel(channel, start, { from, to }, oldHead, oldTail);
       }),
     );
     const onProgress = (fraction: number) => job.onProgress((start + fraction * (end - start)) / length);
     await run({ ...job, channels: pieces, length: end - start, onProgress }, start);
-    fadeBack(pieces, fade);
+    crossfadeBack(pieces, fade);
     kept = to + tail;
   }
   for (const channel of channels) channel.keep(kept, length);
   job.onProgress(1);
 }
 
-function joinNear(parts: readonly ChangedPart[], nearest: number): ChangedPart[] {
-  const joined: ChangedPart[] = [];
+function mergeNear(parts: readonly ProcessedPart[], minDistance: number): ProcessedPart[] {
+  const joined: ProcessedPart[] = [];
   for (const part of parts) {
     const last = joined.at(-1);
-    if (last && part.from - last.to < nearest) joined[joined.length - 1] = { from: last.from, to: part.to };
+    if (last && part.from - last.to < minDistance)
+      joined[joined.length - 1] = { from: last.from, to: part.to };
     else joined.push(part);
   }
   return joined;
 }
 
 /** Takes the new audio of a part and what lies beside it, and fades over from the old one ahead of the part. */
-class JoinedChannel implements RangeChannel {
+class CrossfadedChannel implements RangeChannel {
   readonly selected: boolean;
   readonly newTail: Float32Array<ArrayBuffer>;
   readonly #newHead: Float32Array<ArrayBuffer>;
@@ -69,7 +70,7 @@ class JoinedChannel implements RangeChannel {
   constructor(
     readonly target: RangeChannel,
     readonly start: number,
-    readonly part: ChangedPart,
+    readonly part: ProcessedPart,
     readonly oldHead: Float32Array,
     readonly oldTail: Float32Array,
   ) {
@@ -94,13 +95,13 @@ class JoinedChannel implements RangeChannel {
       between(headStart, from),
       Math.min(this.oldHead.length, Math.max(0, first - headStart)),
     );
-    if (first < from && this.#at >= from) this.target.write(blend([this.oldHead], [this.#newHead])[0]);
+    if (first < from && this.#at >= from) this.target.write(crossfade([this.oldHead], [this.#newHead])[0]);
     this.target.write(between(from, to));
     const tail = between(to, to + this.oldTail.length);
     this.newTail.set(tail, Math.min(this.oldTail.length, Math.max(0, first - to)));
   }
 
-  give(samples: Float32Array<ArrayBuffer>): void {
+  transfer(samples: Float32Array<ArrayBuffer>): void {
     this.write(samples);
   }
 
@@ -110,30 +111,32 @@ class JoinedChannel implements RangeChannel {
 }
 
 /** Goes back to the old audio behind a part, where both are most alike: tones have other phases by then. */
-function fadeBack(channels: readonly JoinedChannel[], fade: number): void {
-  const room = Math.max(0, channels[0].oldTail.length - fade);
-  const at = (samples: Float32Array, place: number) => samples.subarray(place, place + fade);
-  const places = Array.from({ length: searchSteps + 1 }, (_, i) => Math.round((i / searchSteps) * room));
-  const likenesses = places.map((place) =>
-    likenessOf(
-      channels.map(({ newTail }) => at(newTail, place)),
-      channels.map(({ oldTail }) => at(oldTail, place)),
+function crossfadeBack(channels: readonly CrossfadedChannel[], fade: number): void {
+  const maxOffset = Math.max(0, channels[0].oldTail.length - fade);
+  const fadeAt = (samples: Float32Array, offset: number) => samples.subarray(offset, offset + fade);
+  const offsets = Array.from({ length: searchSteps + 1 }, (_, i) =>
+    Math.round((i / searchSteps) * maxOffset),
+  );
+  const correlations = offsets.map((offset) =>
+    jointCorrelationOf(
+      channels.map(({ newTail }) => fadeAt(newTail, offset)),
+      channels.map(({ oldTail }) => fadeAt(oldTail, offset)),
     ),
   );
-  const place = places[likenesses.indexOf(Math.max(...likenesses))];
-  const faded = blend(
-    channels.map(({ newTail }) => at(newTail, place)),
-    channels.map(({ oldTail }) => at(oldTail, place)),
+  const offset = offsets[correlations.indexOf(Math.max(...correlations))];
+  const faded = crossfade(
+    channels.map(({ newTail }) => fadeAt(newTail, offset)),
+    channels.map(({ oldTail }) => fadeAt(oldTail, offset)),
   );
   channels.forEach(({ target, newTail, oldTail }, c) => {
-    target.write(newTail.subarray(0, place));
+    target.write(newTail.subarray(0, offset));
     target.write(faded[c]);
-    target.write(oldTail.subarray(place + fade));
+    target.write(oldTail.subarray(offset + fade));
   });
 }
 
 /** The correlation of all channels together, from -1 to 1. */
-function likenessOf(first: readonly Float32Array[], second: readonly Float32Array[]): number {
+function jointCorrelationOf(first: readonly Float32Array[], second: readonly Float32Array[]): number {
   let [common, firstPower, secondPower] = [0, 0, 0];
   first.forEach((samples, c) => {
     samples.forEach((sample, i) => {
@@ -146,12 +149,12 @@ function likenessOf(first: readonly Float32Array[], second: readonly Float32Arra
 }
 
 /** Fades over from one sound to another that is like it. The less it is, the more the middle of the fade is raised. */
-function blend(first: readonly Float32Array[], second: readonly Float32Array[]): Float32Array[] {
-  const likeness = Math.max(-0.5, likenessOf(first, second));
+function crossfade(first: readonly Float32Array[], second: readonly Float32Array[]): Float32Array[] {
+  const correlation = Math.max(-0.5, jointCorrelationOf(first, second));
   return first.map((samples, c) =>
     samples.map((sample, i) => {
       const share = (i + 0.5) / samples.length;
-      const level = Math.sqrt(share ** 2 + (1 - share) ** 2 + 2 * share * (1 - share) * likeness);
+      const level = Math.sqrt(share ** 2 + (1 - share) ** 2 + 2 * share * (1 - share) * correlation);
       return ((1 - share) * sample + share * second[c][i]) / level;
     }),
   );

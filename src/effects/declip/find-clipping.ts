@@ -1,21 +1,21 @@
 /** How clipping is looked for: runs of at least `minRun` samples at `level` or above. */
-export interface ClipDetection {
+export interface ClippingSettings {
   readonly level: number;
   readonly minRun: number;
 }
 
 /** Samples to read on each side of a block, so that its runs are complete. */
-export const clipContext = 2048;
+export const clippingContext = 2048;
 
 /** The level from which samples may be clipped, given the peak of the audio and a tolerance in percent. */
-export function clipLevel(peak: number, tolerance: number): number {
+export function clippingLevel(peak: number, tolerance: number): number {
   return Math.fround(peak * (1 - tolerance / 100) * 0.99999);
 }
 
 /** The clipped runs, as pairs of first sample and length. */
-export function findClips(
+export function findClippedRuns(
   samples: Float32Array,
-  { level, minRun }: ClipDetection,
+  { level, minRun }: ClippingSettings,
 ): Float32Array<ArrayBuffer> {
   const runs: number[] = [];
   for (let start = 0; start < samples.length; start++) {
@@ -23,49 +23,43 @@ export function findClips(
     const side = Math.sign(samples[start]);
     let end = start + 1;
     while (end < samples.length && samples[end] * side >= level) end++;
-    if (isCutOff(samples, start, end, side, minRun)) runs.push(start, end - start);
+    if (isClipped(samples, start, end, side, minRun)) runs.push(start, end - start);
     start = end - 1;
   }
   return Float32Array.from(runs);
 }
 
 /** By how much samples of a flat top may always differ: a 16-bit step and its dither. */
-const leastFlatness = 2 / 32768;
+const minTolerance = 2 / 32768;
 /**
  * Larger tolerances, as shares of the peak, since recorders add noise. The smaller ones also work for low
  * frequencies, whose own peaks are nearly flat.
  */
-const flatness = [0.002, 0.005, 0.01];
+const relativeTolerances = [0.002, 0.005, 0.01];
 /**
  * How far the sound has to fall next to a flat top, as a multiple of the tolerance. An unclipped peak that is as flat
  * over three samples falls by at most 16 times as much.
  */
-const leastFall = 25;
+const minFall = 25;
 
 /**
  * Whether a loud run has a flat top with a sharp edge, which only clipping leaves. Samples of the run beside the flat
  * top do not count.
  */
-function isCutOff(
-  samples: Float32Array,
-  start: number,
-  end: number,
-  side: number,
-  shortest: number,
-): boolean {
+function isClipped(samples: Float32Array, start: number, end: number, side: number, minRun: number): boolean {
   let top = 0;
   for (let i = start; i < end; i++) top = Math.max(top, samples[i] * side);
-  return [leastFlatness, ...flatness.map((share) => share * top)].some((most) => {
+  return [minTolerance, ...relativeTolerances.map((share) => share * top)].some((tolerance) => {
     let length = 0;
     let flatEnd = start;
     for (let i = start, run = 0; i < end; i++) {
-      run = samples[i] * side >= top - most ? run + 1 : 0;
+      run = samples[i] * side >= top - tolerance ? run + 1 : 0;
       if (run <= length) continue;
       length = run;
       flatEnd = i + 1;
     }
-    if (length < shortest) return false;
-    const fallsAt = (place: number) => top - (samples[place] ?? 0) * side > leastFall * most;
+    if (length < minRun) return false;
+    const fallsAt = (place: number) => top - (samples[place] ?? 0) * side > minFall * tolerance;
     for (let i = 0; i < length; i++) {
       if (fallsAt(flatEnd + i) || fallsAt(flatEnd - length - 1 - i)) return true;
     }
