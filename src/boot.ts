@@ -58,7 +58,7 @@ export function boot(): void {
   for (const load of lateRegistrations) void load().then((register) => register(app));
   // No news: it is neither read out nor laid over a phone's window.
   app.statusMessage = `Launched in ${(performance.now() / 1000).toFixed(2)} seconds`;
-  app.on('status', (text, passing) => text && !passing && announce(text));
+  app.on('status', (text, temporary) => text && !temporary && announce(text));
   void offerUnsaved(app);
   ombrixSdk()?.ui?.onLaunchedWithItems?.((items) => app.files!.openItems(items));
   removeServiceWorkers();

@@ -1,6 +1,6 @@
 import { scanAmplitudeStats } from '../../src/analysis/amplitude/scan';
 import { SampleChannel } from '../../src/audio/samples';
-import { nextTask } from '../../src/core/pacing';
+import { nextTask } from '../../src/core/yielder';
 import { getAnalysisPool } from '../../src/engine/analysis/pool';
 import { bestOfAsync } from '../run';
 

@@ -1,8 +1,8 @@
 import { AudioDocument } from '../../src/audio/audio-document';
 import { SampleChannel } from '../../src/audio/samples';
 import { App } from '../../src/core/app';
-import { nextTask } from '../../src/core/pacing';
 import { Prefs } from '../../src/core/prefs';
+import { nextTask } from '../../src/core/yielder';
 import { getAnalysisPool } from '../../src/engine/analysis/pool';
 import { loadDsp } from '../../src/engine/dsp';
 import { AudioEngine } from '../../src/engine/engine';

@@ -1,7 +1,11 @@
 import type { App } from '../core/app';
 import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/documents/document';
 import type { Marker } from '../core/documents/markers';
-import { type EditPlacement, type Quietly, TimelineDocument } from '../core/documents/timeline-document';
+import {
+  type EditPlacement,
+  type SilentOptions,
+  TimelineDocument,
+} from '../core/documents/timeline-document';
 import type { NoisePrint } from '../effects/noise-print';
 import type { SoundModel } from '../effects/sound-model';
 import { fitFlags } from './edits';
@@ -117,7 +121,7 @@ export class AudioDocument extends TimelineDocument<AudioState, AudioPlacement> 
   override setSelection(
     a: number,
     b: number,
-    { channels, silent }: Quietly & { channels?: readonly boolean[] } = {},
+    { channels, silent }: SilentOptions & { channels?: readonly boolean[] } = {},
   ): void {
     const flags = channels ?? this.selection.channels;
     this.selection = { ...this.selection, channels: fitFlags(flags, this.channelCount) };
@@ -132,7 +136,7 @@ export class AudioDocument extends TimelineDocument<AudioState, AudioPlacement> 
     this.emit('change', { kind: 'selection' });
   }
 
-  protected override followState(before: AudioState): void {
+  protected override onStateChange(before: AudioState): void {
     const { state, view } = this;
     this.info.bitDepth = state.bitDepth ?? this.baseBitDepth ?? this.info.bitDepth;
     if (stateLength(before) !== this.length && before.sampleRate !== state.sampleRate) {
@@ -140,20 +144,23 @@ export class AudioDocument extends TimelineDocument<AudioState, AudioPlacement> 
       const ratio = state.sampleRate / before.sampleRate;
       this.setView(Math.floor(view.start * ratio), Math.ceil(view.end * ratio), { silent: true });
     }
-    super.followState(before);
+    super.onStateChange(before);
   }
 
-  protected override get selected(): AudioPlacement {
+  protected override get currentPlacement(): AudioPlacement {
     const { start, end, channels } = this.selection;
     return { selection: { start, end }, cursor: this.cursor, channels };
   }
 
-  protected override partsChanged(selected: AudioPlacement, before: AudioState): (keyof AudioPlacement)[] {
+  protected override changedPlacementKeys(
+    selected: AudioPlacement,
+    before: AudioState,
+  ): (keyof AudioPlacement)[] {
     // In audio that has got longer or shorter, other frames mean the same place.
     const isResized = stateLength(before) !== this.length;
     const parts: (keyof AudioPlacement)[] = isResized
       ? ['selection', 'cursor']
-      : super.partsChanged(selected, before);
+      : super.changedPlacementKeys(selected, before);
     // Undo restores the switches of channels that it brings back, and leaves all others alone.
     return before.channels.length === this.channelCount ? parts : [...parts, 'channels'];
   }

@@ -1,4 +1,4 @@
-import type { Checkpoint } from '../core/pacing';
+import type { Checkpoint } from '../core/yielder';
 import { fileDownmix } from '../engine/mix/mix-matrix';
 import { makeChannels } from './make-channels';
 import { SampleChannel } from './samples';

@@ -1,7 +1,7 @@
 import { UserError } from '../core/command';
 import type { EditPlacement } from '../core/documents/timeline-document';
-import type { Checkpoint } from '../core/pacing';
 import { runInSlices } from '../core/ui/progress';
+import type { Checkpoint } from '../core/yielder';
 import type { AudioDocument } from './audio-document';
 import type { ChannelMask } from './edits';
 import { crossfadeEditBoundaries, type Process, processRange } from './processing';
@@ -19,7 +19,7 @@ export async function applyLongEdit(
 ): Promise<boolean> {
   const { state } = document;
   const edited = await runInSlices(label, (checkpoint) => edit(state, checkpoint));
-  return edited ? document.applyTo(state, label, edited, placement) : false;
+  return edited ? document.applyIfUnchanged(state, label, edited, placement) : false;
 }
 
 /** A range that was processed outside of its document, such as by an effect in a thread. */

@@ -1,4 +1,4 @@
-import type { Checkpoint } from '../core/pacing';
+import type { Checkpoint } from '../core/yielder';
 import { blockFrames, SampleChannel } from './samples';
 
 /**

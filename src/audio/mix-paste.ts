@@ -1,6 +1,6 @@
 import { UserError } from '../core/command';
-import type { Checkpoint } from '../core/pacing';
 import { formatBytes } from '../core/ui/byte-size';
+import type { Checkpoint } from '../core/yielder';
 import { convertChannelCount } from './channels';
 import { type AudioClip, alignClip, type ChannelMask, enabledChannels, insertAt, lengthenTo } from './edits';
 import { amplify, type Process, processRange } from './processing';

@@ -1,4 +1,4 @@
-import type { Checkpoint } from '../core/pacing';
+import type { Checkpoint } from '../core/yielder';
 import { fadeCurve } from '../engine/mix/fade';
 import { type ChannelMask, clampRange, crossfade, editChannels } from './edits';
 import { makeChannels } from './make-channels';

@@ -1,4 +1,4 @@
-import type { Checkpoint } from '../core/pacing';
+import type { Checkpoint } from '../core/yielder';
 import { loadDsp } from '../engine/dsp';
 import type { ResamplerSettings } from '../engine/resampler-settings';
 import { getResamplerSettings } from '../engine/resampler-settings';

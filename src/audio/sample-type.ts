@@ -1,5 +1,5 @@
 import type { Marker } from '../core/documents/markers';
-import type { Checkpoint } from '../core/pacing';
+import type { Checkpoint } from '../core/yielder';
 import { convertChannelCount, mixChannels, needsDownmix, type StereoMix } from './channels';
 import { makeChannels } from './make-channels';
 import { highestPeak } from './peaks';

@@ -41,9 +41,9 @@ test('an editor is left and entered again at the file that was in front last', a
   const [, b, c] = ['A', 'B', 'C'].map(openFile);
   app.activate(b);
   app.activate(null);
-  expect(app.lastInFront('audio')).toBe(b);
+  expect(app.lastActive('audio')).toBe(b);
   await app.closeDocument(b);
-  expect(app.lastInFront('audio')).toBe(c);
+  expect(app.lastActive('audio')).toBe(c);
 });
 
 test('the last file leaves nothing active behind, and nothing to play', async () => {

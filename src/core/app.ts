@@ -59,8 +59,8 @@ export class App extends Emitter<AppEvents> {
   lowWindow = false;
   statusMessage = '';
   /** The documents that were in front, the last one last. */
-  #fronted: readonly AppDocument[] = [];
-  readonly #closing = new Map<AppDocument, Promise<boolean>>();
+  #activationOrder: readonly AppDocument[] = [];
+  readonly #pendingCloses = new Map<AppDocument, Promise<boolean>>();
 
   constructor(engine: AudioEngine, prefs = new Prefs()) {
     super();
@@ -113,16 +113,17 @@ export class App extends Emitter<AppEvents> {
   }
 
   /** The open document of a kind that was in front last, else the first one that was opened. */
-  lastInFront(kind: string): AppDocument | undefined {
+  lastActive(kind: string): AppDocument | undefined {
     const isOfKind = (document: AppDocument) => document.kind === kind;
-    return this.#fronted.findLast(isOfKind) ?? this.documents.find(isOfKind);
+    return this.#activationOrder.findLast(isOfKind) ?? this.documents.find(isOfKind);
   }
 
   activate(document: AppDocument | null): void {
     if (document === this.active || (document && !this.documents.includes(document))) return;
-    if (this.engine.playing && !this.transport.recorded) this.stop();
+    if (this.engine.playing && !this.transport.recordedSession) this.stop();
     this.active = document;
-    if (document) this.#fronted = [...this.#fronted.filter((other) => other !== document), document];
+    if (document)
+      this.#activationOrder = [...this.#activationOrder.filter((other) => other !== document), document];
     this.previewFx = null;
     this.transport.pendingReturn = null;
     this.emit('active', document);
@@ -138,10 +139,10 @@ export class App extends Emitter<AppEvents> {
    */
   async closeDocument(document: AppDocument | null, { force = false } = {}): Promise<boolean> {
     if (!document) return true;
-    const pending = this.#closing.get(document);
+    const pending = this.#pendingCloses.get(document);
     if (pending && !force) return pending;
-    const closing = this.#close(document, force).finally(() => this.#closing.delete(document));
-    this.#closing.set(document, closing);
+    const closing = this.#close(document, force).finally(() => this.#pendingCloses.delete(document));
+    this.#pendingCloses.set(document, closing);
     return closing;
   }
 
@@ -159,9 +160,9 @@ export class App extends Emitter<AppEvents> {
   }
 
   /** What is `passing`, such as progress, is shown alone: nobody wants each step read out, or kept among the events. */
-  setStatus(text: string, { passing = false } = {}): void {
+  setStatus(text: string, { temporary = false } = {}): void {
     this.statusMessage = text;
-    this.emit('status', text, passing);
+    this.emit('status', text, temporary);
   }
 
   openMenu(items: readonly MenuItem[], options?: PopupMenuOptions) {
@@ -174,7 +175,7 @@ export class App extends Emitter<AppEvents> {
   }
 
   /** The next key is meant for the audio, such as Space or Delete, and no longer for a field. */
-  leaveField(): void {
+  returnFocusToEditor(): void {
     // Nothing takes the focus over while the editor lies behind another tab, such as the mixer.
     (document.activeElement as HTMLElement | null)?.blur();
     this.focusTarget()?.focus({ preventScroll: true });
@@ -269,7 +270,7 @@ export class App extends Emitter<AppEvents> {
   }
 
   syncGraph() {
-    this.transport.sound.sync();
+    this.transport.graphSync.sync();
   }
 
   play(options?: Parameters<Transport['play']>[0]) {
@@ -290,7 +291,7 @@ export class App extends Emitter<AppEvents> {
    */
   async #close(document: AppDocument, force: boolean): Promise<boolean> {
     if ((await this.endRecordingInto?.(document, { force })) === false) return false;
-    if (!force) await Promise.allSettled([document.saving, document.unfinished]);
+    if (!force) await Promise.allSettled([document.saving, document.pendingEdit]);
     while (!force && document.dirty && this.documents.includes(document)) {
       this.activate(document);
       const answer = await askSaveChanges(document.name);
@@ -315,7 +316,7 @@ export class App extends Emitter<AppEvents> {
     const wasActive = document === this.active;
     if (wasActive && this.engine.playing) this.stop();
     this.documents = this.documents.toSpliced(index, 1);
-    this.#fronted = this.#fronted.filter((other) => other !== document);
+    this.#activationOrder = this.#activationOrder.filter((other) => other !== document);
     document.emit('close');
     this.emit('documents');
     if (wasActive) this.#activateNeighbour(index);

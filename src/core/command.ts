@@ -40,7 +40,7 @@ export interface Command {
    * Runs again and again while its key is held. From the second time on it gets `held`, to make one step of an edit. All
    * others act once a press, however long that lasts.
    */
-  goesOnWhileHeld?: boolean;
+  autoRepeats?: boolean;
   /** One of the commands made per effect; favorites record these in their own way. */
   effectCommand?: boolean;
 }
@@ -70,7 +70,7 @@ export function isCancellation(error: unknown): boolean {
 }
 
 /** For callers that go on after a cancellation: they get null in place of a rejection. */
-export async function unlessCancelled<Result>(work: Promise<Result>): Promise<Result | null> {
+export async function nullIfCancelled<Result>(work: Promise<Result>): Promise<Result | null> {
   try {
     return await work;
   } catch (error) {

@@ -94,7 +94,7 @@ test('a command waits for the edit that is worked out, and is for the file that 
     command('marker.add', undefined, { run }),
   ]);
   const press = async (id: string, meanwhile: () => void) => {
-    activate(Object.assign(healed, { unfinished: Promise.resolve() }));
+    activate(Object.assign(healed, { pendingEdit: Promise.resolve() }));
     const pressed = commands.run(id);
     meanwhile();
     return pressed;

@@ -127,8 +127,8 @@ export class CommandRegistry {
   /** Runs a command. Whatever goes wrong is shown to the user here, so callers need not catch. */
   async run(id: string, args?: CommandArguments): Promise<unknown> {
     const document = this.app.active;
-    if (document?.unfinished && this.get(id)?.afterEdits) {
-      await document.unfinished;
+    if (document?.pendingEdit && this.get(id)?.afterEdits) {
+      await document.pendingEdit;
       // Another one may have come to the front meanwhile, and this one may be closed.
       this.app.activate(document);
       if (this.app.active !== document) return undefined;

@@ -13,12 +13,12 @@ export function stripExtension(name: string): string {
  * A text as searches compare it: in lower case, and with "ü" as one character. Names from a Mac may have two, the "u" and
  * its dots, while keyboards type one.
  */
-export function searchForm(text: string): string {
+export function normalizeForSearch(text: string): string {
   return text.normalize().toLowerCase();
 }
 
 /** The file of that name. One that went through a Mac may have come back with its accents as characters of their own. */
-export function findFile<File extends { readonly name?: string }>(
+export function findFileByName<File extends { readonly name?: string }>(
   files: readonly File[],
   wanted: string,
 ): File | undefined {
@@ -42,6 +42,6 @@ export function nameEnd(name: string): string {
 }
 
 /** The beginning of a name. Half an emoji, which a cut may leave, is another character once it is written. */
-export function cutName(name: string, most: number): string {
-  return name.slice(0, most).replace(/\p{Cs}/gu, '');
+export function truncateName(name: string, maxLength: number): string {
+  return name.slice(0, maxLength).replace(/\p{Cs}/gu, '');
 }

@@ -5,6 +5,6 @@ export interface FrameRange {
 }
 
 /** The range, or null when there is nothing in it. */
-export function filledRange(range: FrameRange | null | undefined): FrameRange | null {
+export function nonEmptyRange(range: FrameRange | null | undefined): FrameRange | null {
   return range && range.end > range.start ? range : null;
 }

@@ -9,20 +9,20 @@ export async function freeStorage(): Promise<number | null> {
 }
 
 /** How much of it copies may take that people did not ask for. */
-const usableShare = 0.8;
+const backupShare = 0.8;
 
 /** Bytes that copies may be written to this browser's storage now. Infinite where it does not say. */
-export async function usableStorage(): Promise<number> {
-  return ((await freeStorage()) ?? Number.POSITIVE_INFINITY) * usableShare;
+export async function backupQuota(): Promise<number> {
+  return ((await freeStorage()) ?? Number.POSITIVE_INFINITY) * backupShare;
 }
 
-/** Rejects a copy that would exceed `usableStorage`, like the browser rejects what exceeds its quota. */
-export function fullStorageError(): Error {
+/** Rejects a copy that would exceed `backupQuota`, like the browser rejects what exceeds its quota. */
+export function quotaExceededError(): Error {
   return new DOMException('The storage is nearly full.', 'QuotaExceededError');
 }
 
 /** How long a write without room tells more than what the browser says. */
-const fullMs = 600_000;
+const recentlyFullMs = 600_000;
 let fullSince = Number.NEGATIVE_INFINITY;
 
 export function noteFullStorage(): void {
@@ -30,6 +30,6 @@ export function noteFullStorage(): void {
 }
 
 /** Whether a file has lately found no room. What is left then is for those that people save. */
-export function wasFullLately(): boolean {
-  return performance.now() - fullSince < fullMs;
+export function wasRecentlyFull(): boolean {
+  return performance.now() - fullSince < recentlyFullMs;
 }

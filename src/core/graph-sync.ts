@@ -2,7 +2,7 @@ import type { App } from './app';
 import type { AppDocument, PlaybackGraph } from './documents/document';
 
 /** The longest delay until a moved control is heard. */
-const longestLiveDelayMs = 40;
+const maxLiveDelayMs = 40;
 
 /** Keeps the engine's graph in step with the document that plays. */
 export class GraphSync {
@@ -69,7 +69,7 @@ export class GraphSync {
       this.sync();
     };
     const frame = requestAnimationFrame(sync);
-    this.#nextFrame = setTimeout(sync, longestLiveDelayMs);
+    this.#nextFrame = setTimeout(sync, maxLiveDelayMs);
   }
 }
 

@@ -4,26 +4,26 @@
  */
 export class LazyModule<Part> {
   /** Undefined until it has come. */
-  part?: Part;
-  #coming?: Promise<Part>;
-  readonly #load: () => Promise<Part>;
+  module?: Part;
+  #loading?: Promise<Part>;
+  readonly #import: () => Promise<Part>;
 
   constructor(load: () => Promise<Part>) {
-    this.#load = load;
+    this.#import = load;
   }
 
   /** Loads it once, whoever asks. What could not be loaded is tried again. */
-  fetch(): Promise<Part> {
-    this.#coming ??= this.#receive();
-    return this.#coming;
+  load(): Promise<Part> {
+    this.#loading ??= this.#start();
+    return this.#loading;
   }
 
-  async #receive(): Promise<Part> {
+  async #start(): Promise<Part> {
     try {
-      this.part = await this.#load();
-      return this.part;
+      this.module = await this.#import();
+      return this.module;
     } catch (error) {
-      this.#coming = undefined;
+      this.#loading = undefined;
       throw error;
     }
   }

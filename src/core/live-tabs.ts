@@ -1,20 +1,20 @@
 const tabPrefix = 'quavelle-session-';
 
-let ownTab: string | undefined;
+let ownTabId: string | undefined;
 
 /** This page's name among all tabs, for everything that it keeps in case of a crash. */
-export function getTab(): string {
-  ownTab ??= claimTab();
-  return ownTab;
+export function getTabId(): string {
+  ownTabId ??= createTabId();
+  return ownTabId;
 }
 
 /**
  * Names a page among all tabs, past and present, and marks it as alive until it is gone, however that ends. The name is
  * of letters and digits.
  */
-export function claimTab(): string {
+export function createTabId(): string {
   const tab = Date.now().toString(36) + Math.random().toString(36).slice(2, 8);
-  holdName(tabPrefix + tab);
+  publishName(tabPrefix + tab);
   return tab;
 }
 
@@ -23,16 +23,16 @@ export function claimTab(): string {
  * before: a tab that begins in between would seem to be gone.
  */
 export async function liveTabs(own: string): Promise<ReadonlySet<string>> {
-  return new Set([own, ...(await heldNames(tabPrefix))]);
+  return new Set([own, ...(await publishedNames(tabPrefix))]);
 }
 
 /** Has all tabs know a name until this page is gone. */
-export function holdName(name: string): void {
+export function publishName(name: string): void {
   navigator.locks?.request(name, () => new Promise(() => {})).catch(() => {});
 }
 
 /** The names with that beginning, which they come without, that tabs hold. */
-export async function heldNames(prefix: string): Promise<string[]> {
+export async function publishedNames(prefix: string): Promise<string[]> {
   const { held = [] } = (await navigator.locks?.query().catch(() => null)) ?? {};
   return held.flatMap(({ name }) => (name?.startsWith(prefix) ? [name.slice(prefix.length)] : []));
 }

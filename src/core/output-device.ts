@@ -9,6 +9,6 @@ export async function sendToOutputDevice(player: HTMLAudioElement, prefs: Prefs)
  * Call it within the tap that asks for a sound which is yet to be read or made: iPhones let no other player begin later
  * on.
  */
-export function reservePlayer(player: HTMLAudioElement): void {
+export function unlockPlayer(player: HTMLAudioElement): void {
   player.load();
 }

@@ -1,5 +1,5 @@
 import type { PlayPath } from '../engine/mix/play-path';
-import { type FrameRange, filledRange } from './frame-range';
+import { type FrameRange, nonEmptyRange } from './frame-range';
 import type { PrefDefaults } from './pref-defaults';
 
 /** What playback has to know of a document, in frames. */
@@ -51,7 +51,7 @@ export function planPlayback(
   // With nothing left to play, it starts from the beginning.
   const isOver = !current && wanted >= lastFrame && !isWithin(selection, wanted);
   const from = isOver ? 0 : wanted;
-  const skip = skipSelection && (request.skips ?? to === undefined) ? filledRange(selection) : null;
+  const skip = skipSelection && (request.skips ?? to === undefined) ? nonEmptyRange(selection) : null;
   // A selection that is made around the playhead during playback does not stop it.
   const isInside = isWithin(selection, from) && (current?.isInside ?? true);
   const stopsInside = isInside && stopAtSelectionEnd && to === undefined && !skip;
@@ -72,7 +72,7 @@ export function planPlayback(
 function loopRange({ selection, length, loopEnd }: PlayedDocument, current?: PlaybackPlan): FrameRange {
   const before = current?.length === length ? current.loop : null;
   const part = before && (before.start > 0 || before.end < length) ? before : null;
-  return filledRange(selection) ?? part ?? { start: 0, end: Math.max(1, Math.round(loopEnd)) };
+  return nonEmptyRange(selection) ?? part ?? { start: 0, end: Math.max(1, Math.round(loopEnd)) };
 }
 
 function isWithin({ start, end }: FrameRange, frame: number): boolean {

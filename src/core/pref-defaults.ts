@@ -1,14 +1,14 @@
 import {
-  anyRecord,
+  anyObject,
+  arrayOf,
+  clampedNumber,
   isRecord,
-  like,
-  listOf,
-  type Reader,
-  readAll,
   recordOf,
   Setting,
-  within,
-} from './setting-shape';
+  shapeOf,
+  type Validator,
+  validateAll,
+} from './setting-validators';
 
 /** What the playhead, selection edges and clips catch on while they are dragged. */
 export interface SnapSettings {
@@ -27,11 +27,11 @@ interface SampleRateConversion {
   filter: boolean;
 }
 
-const texts = (...byDefault: string[]) => new Setting(byDefault, listOf(like('')));
-const records = () => new Setting([], listOf(anyRecord));
+const strings = (...byDefault: string[]) => new Setting(byDefault, arrayOf(shapeOf('')));
+const objects = () => new Setting([], arrayOf(anyObject));
 /** For what its own feature reads with more care. */
-const record = () => new Setting({}, anyRecord);
-const namedRecords = () => new Setting({}, recordOf(anyRecord));
+const object = () => new Setting({}, anyObject);
+const objectsByName = () => new Setting({}, recordOf(anyObject));
 
 /** Values that someone gave a name. */
 export interface NamedValues {
@@ -39,29 +39,29 @@ export interface NamedValues {
   readonly values: Readonly<Record<string, unknown>>;
 }
 
-const namedValues: Reader<NamedValues> = (stored) =>
+const namedValues: Validator<NamedValues> = (stored) =>
   isRecord(stored) && typeof stored.name === 'string' && isRecord(stored.values)
     ? { name: stored.name, values: stored.values }
     : undefined;
 
 /** A list of keys with a broken one in it says nothing about what the user wanted; an empty one does. */
-const readKeys: Reader<string[]> = (stored) =>
-  readAll(stored, (key) => (typeof key === 'string' && key ? key : undefined));
+const shortcutKeys: Validator<string[]> = (stored) =>
+  validateAll(stored, (key) => (typeof key === 'string' && key ? key : undefined));
 
 /** Every setting: its value until the user changes it and, where that says too little, how stored values are read. */
 const settings = {
   theme: 'system',
   workspace: 'Default',
-  workspaceOrder: texts(),
-  workspaceTabs: texts('Default', 'Film Editing', 'Radio'),
-  workspaceHidden: texts(),
-  customWorkspaces: namedRecords(),
-  savedLayouts: namedRecords(),
-  layouts: namedRecords(),
+  workspaceOrder: strings(),
+  workspaceTabs: strings('Default', 'Film Editing', 'Radio'),
+  workspaceHidden: strings(),
+  customWorkspaces: objectsByName(),
+  savedLayouts: objectsByName(),
+  layouts: objectsByName(),
   layoutVersion: 0,
   timeFormat: 'decimal',
-  tempo: new Setting(120, within(20, 400)),
-  beatsPerBar: new Setting(4, within(1, 16)),
+  tempo: new Setting(120, clampedNumber(20, 400)),
+  beatsPerBar: new Setting(4, clampedNumber(1, 16)),
   snapping: true,
   snap: {
     ruler: true,
@@ -80,7 +80,7 @@ const settings = {
   editorControls: true,
   hudPinned: false,
   statusBar: true,
-  statusFields: new Setting({}, recordOf(like(true))),
+  statusFields: new Setting({}, recordOf(shapeOf(true))),
   spectralDisplay: false,
   spectralSettings: {
     fft: 2048,
@@ -100,14 +100,14 @@ const settings = {
   meterGradient: false,
   meterLed: false,
   meterOrientation: 'auto',
-  historyLimit: new Setting(200, within(10, Number.POSITIVE_INFINITY)),
-  recent: records(),
+  historyLimit: new Setting(200, clampedNumber(10, Number.POSITIVE_INFINITY)),
+  recent: objects(),
   filesSort: null as unknown,
-  filesHiddenColumns: texts(),
+  filesHiddenColumns: strings(),
   filesPreviewBar: true,
   filesAutoPlay: false,
-  propertiesCollapsed: texts(),
-  zoomPresets: new Setting({}, recordOf(like(0))),
+  propertiesCollapsed: strings(),
+  zoomPresets: new Setting({}, recordOf(shapeOf(0))),
   clipStretching: false,
   mtHeaderMode: 'io',
   mtHeaderWidth: 236,
@@ -116,23 +116,23 @@ const settings = {
   clipFadeHandles: true,
   favorites: null as unknown,
   /** The favorites of the program itself that the user has had in the list. */
-  favoritesSeeds: new Setting<readonly string[] | null>(null, listOf(like(''))),
+  favoritesSeeds: new Setting<readonly string[] | null>(null, arrayOf(shapeOf(''))),
   defaultRate: 48000,
   defaultChannels: 2,
   loop: false,
   returnToStart: true,
   skipSelection: false,
-  shortcuts: new Setting({}, recordOf(readKeys)),
-  shortcutSets: new Setting({}, recordOf(recordOf(readKeys))),
+  shortcuts: new Setting({}, recordOf(shortcutKeys)),
+  shortcutSets: new Setting({}, recordOf(recordOf(shortcutKeys))),
   shortcutSet: '',
-  sessionTemplates: records(),
+  sessionTemplates: objects(),
   /** Channels of the last new session's mix. */
   newSessionMix: 2,
   previewEditor: false,
   previewAuto: true,
   visibilityInMixer: true,
   /** The sections that no channel strip shows. */
-  mixerCollapsed: texts(),
+  mixerCollapsed: strings(),
   controlSurface: {
     enabled: false,
     input: '',
@@ -140,17 +140,17 @@ const settings = {
     protocol: 'mcu',
     mappings: {} as Record<string, unknown>,
   },
-  wheelZoomFactor: new Setting(1, within(0.1, 8)),
+  wheelZoomFactor: new Setting(1, clampedNumber(0.1, 8)),
   wheelZoomAnchor: 'mouse',
   defaultFadeCurve: 'linear',
   rightClick: 'menu',
   hudSelectionOnly: false,
   syncFiles: false,
-  zoomStep: new Setting(50, within(5, 90)),
-  dismissedNotices: texts(),
+  zoomStep: new Setting(50, clampedNumber(5, 90)),
+  dismissedNotices: strings(),
   accentColor: 'blue',
   waveColors: null as unknown,
-  waveColorPresets: records(),
+  waveColorPresets: objects(),
   uiBrightness: 0,
   inputMap: [0, 1],
   outputMap: [0, 1],
@@ -158,14 +158,14 @@ const settings = {
   inputDevice: '',
   outputDevice: '',
   smoothDelete: false,
-  smoothDeleteMs: new Setting(2, within(0, 1000)),
+  smoothDeleteMs: new Setting(2, clampedNumber(0, 1000)),
   smoothEdits: false,
-  smoothEditsMs: new Setting(5, within(0, 1000)),
+  smoothEditsMs: new Setting(5, clampedNumber(0, 1000)),
   srcQuality: 50,
   srcFilter: true,
-  convertSrc: new Setting<SampleRateConversion | null>(null, like({ quality: 50, filter: true })),
+  convertSrc: new Setting<SampleRateConversion | null>(null, shapeOf({ quality: 50, filter: true })),
   convertDither: 'triangular',
-  convertPresets: records(),
+  convertPresets: objects(),
   mixPasteSettings: {
     type: 'overlap',
     copied: 100,
@@ -176,21 +176,21 @@ const settings = {
     loop: false,
     loops: 3,
   },
-  importRaw: record(),
+  importRaw: object(),
   autosave: true,
   /** In seconds. */
-  autosaveInterval: new Setting(60, within(5, Number.POSITIVE_INFINITY)),
+  autosaveInterval: new Setting(60, clampedNumber(5, Number.POSITIVE_INFINITY)),
   sessionBackup: true,
   /** In minutes. */
-  sessionBackupInterval: new Setting(3, within(1, 120)),
-  sessionBackupMax: new Setting(10, within(1, 100)),
-  fxLast: new Setting({}, recordOf(anyRecord)),
+  sessionBackupInterval: new Setting(3, clampedNumber(1, 120)),
+  sessionBackupMax: new Setting(10, clampedNumber(1, 100)),
+  fxLast: new Setting({}, recordOf(anyObject)),
   diagnostics: { effect: 'declicker', values: {} as Record<string, object> },
-  fxPresets: new Setting({}, recordOf(listOf(namedValues))),
+  fxPresets: new Setting({}, recordOf(arrayOf(namedValues))),
   fxPreviewLoop: true,
   genPreviewLoop: false,
   speechSettings: { text: '', language: 'en-US', voice: '', neural: false, speed: 100, volume: 100 },
-  rackPresets: records(),
+  rackPresets: objects(),
   fxOpenOnAdd: false,
   fxProcessBypassed: false,
   fxMenuSort: 'category',
@@ -206,13 +206,13 @@ const settings = {
   mediaAudioOnly: true,
   mediaAutoPlay: false,
   metadataTab: 'bwf',
-  exportPrefs: record(),
-  batchExport: record(),
-  matchLoudness: record(),
-  matchLoudnessExport: record(),
-  soundAssistantPresets: record(),
+  exportPrefs: object(),
+  batchExport: object(),
+  matchLoudness: object(),
+  matchLoudnessExport: object(),
+  soundAssistantPresets: object(),
   /** Under the type and the task, such as "music.ducking". */
-  soundAssistantCollapsed: new Setting({}, recordOf(like(true))),
+  soundAssistantCollapsed: new Setting({}, recordOf(shapeOf(true))),
   exportMarkers: true,
   markerUndo: true,
   markersWithClipboard: false,
@@ -244,11 +244,11 @@ const settings = {
   prerollSeconds: 0,
   prerollCountdown: false,
   spectralGrid: false,
-  spectralGridOpacity: new Setting(15, within(2, 100)),
+  spectralGridOpacity: new Setting(15, clampedNumber(2, 100)),
   spectralPlaySelected: false,
   /** What the Frequency Band Splitter was last set to. It checks whether that fits a file. */
-  bandSplitter: record(),
-  bandSplitterPresets: records(),
+  bandSplitter: object(),
+  bandSplitterPresets: objects(),
   frequencyAnalysis: {
     log: true,
     fft: 4096,
@@ -265,14 +265,14 @@ const settings = {
   pitchWindow: 0,
   pitchMinHz: 50,
   pitchMaxHz: 2000,
-  customFps: new Setting(12, within(1, 240)),
-  beatNote: new Setting(4, within(1, 32)),
-  subdivisions: new Setting(100, within(1, 100)),
+  customFps: new Setting(12, clampedNumber(1, 240)),
+  beatNote: new Setting(4, clampedNumber(1, 32)),
+  subdivisions: new Setting(100, clampedNumber(1, 100)),
   videoZoom: 'fit',
   videoFullscreen: true,
   videoTimecode: false,
-  videoTcSize: new Setting(30, within(10, 100)),
-  videoTcOpacity: new Setting(65, within(0, 100)),
+  videoTcSize: new Setting(30, clampedNumber(10, 100)),
+  videoTcOpacity: new Setting(65, clampedNumber(0, 100)),
   videoTcPosition: 'bc',
   videoTcReference: 'session',
   prefsCategory: 'general',
@@ -295,15 +295,15 @@ export const prefDefaults = Object.fromEntries(
   ]),
 ) as PrefDefaults;
 
-const readers = new Map(
-  Object.entries(settings).map(([key, setting]): [string, Reader<unknown>] => [
+const validators = new Map(
+  Object.entries(settings).map(([key, setting]): [string, Validator<unknown>] => [
     key,
-    setting instanceof Setting ? setting.read : like(setting),
+    setting instanceof Setting ? setting.validate : shapeOf(setting),
   ]),
 );
 
 /** What a stored value of a setting says; undefined where it has the wrong shape. */
-export function readStoredPref(key: string, stored: unknown): unknown {
-  const read = readers.get(key);
+export function validatePref(key: string, stored: unknown): unknown {
+  const read = validators.get(key);
   return read ? read(stored) : stored;
 }

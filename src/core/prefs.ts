@@ -1,7 +1,7 @@
 import { Emitter } from './emitter';
-import { mergeChange } from './merge-change';
-import { type PrefDefaults, prefDefaults, readStoredPref } from './pref-defaults';
-import { isRecord } from './setting-shape';
+import { type PrefDefaults, prefDefaults, validatePref } from './pref-defaults';
+import { isRecord } from './setting-validators';
+import { mergeThreeWay } from './three-way-merge';
 
 type Values = Record<string, unknown>;
 
@@ -33,7 +33,7 @@ export function withoutDeviceFields(key: string, value: unknown): unknown {
 }
 
 /** The settings that are on or off. */
-export type PrefSwitch = {
+export type BooleanPref = {
   [Key in keyof PrefDefaults]: PrefDefaults[Key] extends boolean ? Key : never;
 }[keyof PrefDefaults];
 
@@ -71,7 +71,7 @@ export class Prefs extends Emitter<PrefsEvents> {
 
   /** The setting's value. Where none is stored, or one of the wrong shape, a fresh copy of the default. */
   get<Key extends keyof PrefDefaults>(key: Key): PrefDefaults[Key] {
-    const stored = Object.hasOwn(this.values, key) ? readStoredPref(key, this.values[key]) : undefined;
+    const stored = Object.hasOwn(this.values, key) ? validatePref(key, this.values[key]) : undefined;
     if (stored !== undefined) return stored as PrefDefaults[Key];
     const fallback = Object.hasOwn(prefDefaults, key) ? prefDefaults[key] : undefined;
     return (typeof fallback === 'object' ? structuredClone(fallback) : fallback) as PrefDefaults[Key];
@@ -79,12 +79,12 @@ export class Prefs extends Emitter<PrefsEvents> {
 
   set<Key extends keyof PrefDefaults>(key: Key, value: PrefDefaults[Key]): void {
     const stored = typeof value === 'object' && this.storage ? this.#read()?.[key] : undefined;
-    this.values[key] = stored === undefined ? value : mergeChange(this.values[key], value, stored);
+    this.values[key] = stored === undefined ? value : mergeThreeWay(this.values[key], value, stored);
     this.#save([key]);
     this.emit('change', key, this.values[key]);
   }
 
-  toggle(key: PrefSwitch): void {
+  toggle(key: BooleanPref): void {
     this.set(key, !this.get(key));
   }
 

@@ -23,7 +23,7 @@ export class RecordStore {
   }
 
   /** What `work` changes is written once this resolves. It may await nothing but requests to the store. */
-  async open<Result>(
+  async transaction<Result>(
     mode: IDBTransactionMode,
     work: (store: IDBObjectStore) => Promise<Result>,
   ): Promise<Result> {

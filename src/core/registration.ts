@@ -1,8 +1,8 @@
 import type { App } from './app';
 import { maximizePanel } from './dock/panel-commands';
-import { clearStepNews, documentCommands } from './documents/commands';
+import { clearOutdatedStatus, documentCommands } from './documents/commands';
 import { repeatCommands } from './repeat-commands';
-import { followEditorControls, shellCommands } from './shell/commands';
+import { applyEditorControls, shellCommands } from './shell/commands';
 import { registerShuttle } from './shuttle';
 import { timeFormatCommands } from './time-format-commands';
 import { transportCommands } from './transport-commands';
@@ -17,7 +17,7 @@ export function registerCore(app: App): void {
     maximizePanel,
     ...shellCommands,
   ]);
-  clearStepNews(app);
+  clearOutdatedStatus(app);
   registerShuttle(app);
-  followEditorControls(app);
+  applyEditorControls(app);
 }

@@ -28,7 +28,7 @@ export interface AppEvents {
   prefs: [key: string];
   /** "playing", "stopped", "paused", "recording", or "metering" when only the input was switched. */
   transport: [state: string];
-  status: [text: string, passing: boolean];
+  status: [text: string, temporary: boolean];
   notice: [message: string, options: NoticeOptions];
   clipboard: [];
   workspace: [name: string];

@@ -1,8 +1,8 @@
 import type { Command } from './command';
-import type { PrefSwitch } from './prefs';
+import type { BooleanPref } from './prefs';
 
 /** A check item that turns a setting on and off. */
-export function switchCommand(id: string, label: string, key: PrefSwitch): Command {
+export function switchCommand(id: string, label: string, key: BooleanPref): Command {
   return {
     id,
     label,
@@ -12,7 +12,7 @@ export function switchCommand(id: string, label: string, key: PrefSwitch): Comma
 }
 
 /** The same for a setting that is mostly switched by its key, and therefore says how it stands now. */
-export function spokenSwitch(id: string, label: string, key: PrefSwitch): Command {
+export function switchWithStatus(id: string, label: string, key: BooleanPref): Command {
   return {
     ...switchCommand(id, label, key),
     run(app) {
@@ -23,7 +23,7 @@ export function spokenSwitch(id: string, label: string, key: PrefSwitch): Comman
 }
 
 /** Whether an editor keeps the playhead centred while it plays, or turns pages. */
-export function scrollSwitch(id: string, key: 'scrollWave' | 'scrollMulti', editor: string): Command {
+export function scrollModeCommand(id: string, key: 'scrollWave' | 'scrollMulti', editor: string): Command {
   return {
     id,
     label: `Center Playhead While Scrolling (${editor})`,

@@ -3,7 +3,7 @@ import { hasDocument } from './command';
 import type { AppDocument } from './documents/document';
 
 const tickSeconds = 0.15;
-const fastest = 16;
+const maxRate = 16;
 
 /**
  * Plays forwards or backwards at several times the normal speed, a snippet at a time. It counts its own way
@@ -29,7 +29,7 @@ class Shuttle {
   async press(direction: 1 | -1): Promise<void> {
     const { active: document, engine, prefs, transport } = this.#app;
     // A take would no longer lie beside what is played.
-    if (!document || transport.recorded) return;
+    if (!document || transport.recordedSession) return;
     if (!engine.playing && direction < 0 && document.cursor === 0) return;
     const rate = nextShuttleRate(this.rate, direction, prefs.get('shuttleSpeed'));
     this.rate = rate;
@@ -98,7 +98,7 @@ class Shuttle {
 /** The first press goes at `speed`, or turns round to it; each further one doubles it. */
 export function nextShuttleRate(rate: number, direction: 1 | -1, speed: number): number {
   const forwards = rate * direction;
-  return direction * (forwards > 0 ? Math.min(fastest, forwards * 2) : Math.min(4, Math.max(1, speed)));
+  return direction * (forwards > 0 ? Math.min(maxRate, forwards * 2) : Math.min(4, Math.max(1, speed)));
 }
 
 export function registerShuttle(app: App): void {

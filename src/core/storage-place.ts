@@ -15,7 +15,7 @@ export function keepsFilesInBrowser(): boolean {
 }
 
 /** A folder or file as people read it. That of this browser's only user needs no name. */
-export function folderText(path: string): string {
+export function displayPath(path: string): string {
   if (!keepsFilesInBrowser()) return path;
   return isInHostFolder(path)
     ? path.replace(hostFolder, 'Android folder')
@@ -28,7 +28,7 @@ export function isInHostFolder(path: string): boolean {
 }
 
 /** Where a document is stored. The folder of an opened file tells people nothing. */
-export function locationText({ type, path }: DocumentSource): string {
+export function displayLocation({ type, path }: DocumentSource): string {
   if (path?.startsWith(`${importsFolder}/`)) return 'This browser';
-  return path ? folderText(path) : type === 'local' ? 'This device' : 'Not saved';
+  return path ? displayPath(path) : type === 'local' ? 'This device' : 'Not saved';
 }

@@ -1,5 +1,5 @@
 import { type Command, hasDocument } from './command';
-import { spokenSwitch, switchCommand } from './setting-switch';
+import { switchCommand, switchWithStatus } from './setting-switch';
 
 export const transportCommands: Command[] = [
   {
@@ -45,7 +45,7 @@ export const transportCommands: Command[] = [
   },
   switchCommand('transport.loop', 'Loop Playback', 'loop'),
   switchCommand('transport.skipSelection', 'Skip Selection', 'skipSelection'),
-  spokenSwitch('prefs.toggleReturnToStart', 'Return Playhead to Start on Stop', 'returnToStart'),
-  spokenSwitch('prefs.toggleStopAtSelectionEnd', 'Stop Playback at Selection End', 'stopAtSelectionEnd'),
-  spokenSwitch('prefs.toggleScrubAudio', 'Play Audio While Scrubbing', 'scrubAudio'),
+  switchWithStatus('prefs.toggleReturnToStart', 'Return Playhead to Start on Stop', 'returnToStart'),
+  switchWithStatus('prefs.toggleStopAtSelectionEnd', 'Stop Playback at Selection End', 'stopAtSelectionEnd'),
+  switchWithStatus('prefs.toggleScrubAudio', 'Play Audio While Scrubbing', 'scrubAudio'),
 ];

@@ -19,7 +19,7 @@ export class Transport {
   pendingReturn: number | null = null;
   scrubbing = false;
   /** Keeps the engine's graph up to date. */
-  readonly sound: GraphSync;
+  readonly graphSync: GraphSync;
   #lastScrub = Number.NEGATIVE_INFINITY;
   #scrubTimer: ReturnType<typeof setTimeout> | undefined;
   /** The plan of the latest playback. Null after scrubbing. */
@@ -30,14 +30,14 @@ export class Transport {
 
   constructor(app: App) {
     this.#app = app;
-    this.sound = new GraphSync(app, () => this.document);
+    this.graphSync = new GraphSync(app, () => this.document);
     app.engine.on('ended', (frame) => {
       if (!this.scrubbing) this.#stopped(frame);
     });
     app.engine.on('notice', (message) => app.notify(message));
     app.on('doc-change', (document, { kind }) => this.#followDocument(document, kind));
     app.on('prefs', () => this.#follow());
-    app.on('take-end', () => this.sound.sync());
+    app.on('take-end', () => this.graphSync.sync());
   }
 
   get loop(): boolean {
@@ -50,14 +50,14 @@ export class Transport {
   }
 
   /** The session that is being recorded to. It keeps playing when another document is activated. */
-  get recorded(): AppDocument | null {
+  get recordedSession(): AppDocument | null {
     const { recorder, recording } = this.#app;
     return recording && recorder && !recorder.document ? recorder.owner : null;
   }
 
   /** The document that the engine plays: the active one, unless another session is being recorded to. */
   get document(): AppDocument | null {
-    return this.recorded ?? this.#app.active;
+    return this.recordedSession ?? this.#app.active;
   }
 
   get canReturn(): boolean {
@@ -73,7 +73,7 @@ export class Transport {
 
   /** A session in the background is being recorded to. The active document cannot play until that ends. */
   get #playsBehind(): boolean {
-    return this.recorded !== null && this.recorded !== this.#app.active;
+    return this.recordedSession !== null && this.recordedSession !== this.#app.active;
   }
 
   /** Whether this document is playing. */
@@ -104,7 +104,7 @@ export class Transport {
     const { from, to, loop, skip } = this.plan;
     this.pendingReturn = null;
     this.playStart = from;
-    this.sound.catchUp();
+    this.graphSync.catchUp();
     try {
       await engine.play({ from, to, loop, skip });
     } catch (error) {
@@ -148,7 +148,7 @@ export class Transport {
       this.endScrub();
       if (engine.playing) engine.stop();
     }, scrubStopMs);
-    this.sound.catchUp();
+    this.graphSync.catchUp();
     const from = Math.round(frame);
     const to = from + Math.round(active.sampleRate * scrubSnippetSeconds);
     await engine.play({ from: Math.max(0, from), to, loop: null }).catch(() => undefined);
@@ -194,10 +194,10 @@ export class Transport {
     const { engine } = this.#app;
     if (kind === 'edit' || kind === 'history' || kind === 'graph') {
       // The output keeps its rate while it plays: audio at another rate would sound too slow or too fast.
-      if (engine.playing && document.sampleRate !== this.sound.playback?.graph.rate) this.stop();
-      this.sound.syncSoon((before) => this.#follow(before));
+      if (engine.playing && document.sampleRate !== this.graphSync.playback?.graph.rate) this.stop();
+      this.graphSync.syncSoon((before) => this.#follow(before));
     }
-    if (kind === 'automation') this.sound.syncNextFrame();
+    if (kind === 'automation') this.graphSync.syncNextFrame();
     if (kind === 'selection') this.#follow();
   }
 
@@ -205,12 +205,12 @@ export class Transport {
    * Adapts playback to the current settings, selection and length. After an edit, `before` is what played until then:
    * if the edit has moved the audio under the playhead, the playhead moves with it.
    */
-  #follow(before = this.sound.playback): void {
+  #follow(before = this.graphSync.playback): void {
     const { active, documentKinds, engine } = this.#app;
     const { plan } = this;
-    const { isBehind, playback: after } = this.sound;
+    const { isBehind, playback: after } = this.graphSync;
     // A recording continues past the end of the session, and its takes are split by the loop that it began with.
-    if (!engine.playing || !plan || this.recorded || !active || isBehind || !before || !after) return;
+    if (!engine.playing || !plan || this.recordedSession || !active || isBehind || !before || !after) return;
     const length = lengthToPlay(active);
     if (length === 0) {
       this.stop();

@@ -2,7 +2,7 @@ import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import { isSession } from '../core/session';
-import { isRecord } from '../core/setting-shape';
+import { isRecord } from '../core/setting-validators';
 import { confirmDialog } from '../core/ui/dialog';
 import { getLoadedImpulse, impulsesVersion } from '../effects/impulses/loaded-impulses';
 import { impulseFileOf } from '../effects/impulses/reverb-impulse';
@@ -35,7 +35,7 @@ export function followImpulses(app: App): void {
     if (wanted.length === 0) return;
     for (const name of wanted) known.add(name);
     const bringing = bringImpulses(app, wanted);
-    if (isSession(document)) document.awaitSound(bringing);
+    if (isSession(document)) document.addPendingWork(bringing);
     const missing = await bringing;
     if (missing.length === 0) return;
     const message = `${notHere(missing)} Reverbs play Large Hall until you load them again.`;

@@ -2,7 +2,7 @@ import { audioCommand } from '../audio/audio-command';
 import type { AudioDocument } from '../audio/audio-document';
 import { enabledChannels } from '../audio/edits';
 import type { App } from '../core/app';
-import { unlessCancelled } from '../core/command';
+import { nullIfCancelled } from '../core/command';
 import { failureText } from '../core/failure-text';
 import { runWithProgress } from '../core/ui/progress';
 import { measureNoisePrint } from '../effects/noise-print';
@@ -53,7 +53,7 @@ async function learnSoundModel(document: AudioDocument, app: App): Promise<void>
   const range = enabledChannels(state, channelMask).map((channel) => channel.slice(start, end));
   const values = lastValues(app.prefs, getEffect('soundRemover')!);
   try {
-    const model = await unlessCancelled(
+    const model = await nullIfCancelled(
       runWithProgress(
         'Learning Sound Model',
         (signal) => trainSoundModel(range, state.sampleRate, values, { signal }),

@@ -1,5 +1,5 @@
-import { countBelow } from '../core/count-below';
 import type { FrameRange } from '../core/frame-range';
+import { lowerBound } from '../core/lower-bound';
 
 /** Something found in one channel. */
 export interface Detection {
@@ -56,7 +56,7 @@ export function findOverlapping<Range extends FrameRange>(
 ): (range: FrameRange) => Range | undefined {
   const ends = ranges.map(({ end }) => end);
   return ({ start, end }) => {
-    const next = ranges[countBelow(ends, start)];
+    const next = ranges[lowerBound(ends, start)];
     return next && next.start <= end ? next : undefined;
   };
 }

@@ -1,6 +1,6 @@
 import type { SampleChannel } from '../audio/samples';
 import { cancellation, UserError } from '../core/command';
-import { startPacing } from '../core/pacing';
+import { createYielder } from '../core/yielder';
 import type { DspModule } from '../engine/dsp';
 import { curveGainAt } from './filter-design';
 import type { CurvePoint } from './params';
@@ -44,7 +44,7 @@ export async function measureNoisePrint(
   }
   const hop = fftSize / 4;
   const step = 64 * hop;
-  const pause = startPacing();
+  const pause = createYielder();
   const sums = dsp.floats(fftSize / 2 + 1);
   let frames = 0;
   try {

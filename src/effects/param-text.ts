@@ -1,5 +1,5 @@
 import { roundTo } from '../core/numbers';
-import { parseClock, readQuantity } from '../core/ui/number-text';
+import { parseClock, parseQuantity } from '../core/ui/number-text';
 import type { EffectParam, NumberParam } from './params';
 import { stepDecimals } from './values';
 
@@ -45,7 +45,7 @@ const unitsPerSecond: Readonly<Record<string, number>> = { s: 1, ms: 1000 };
 export function parseParam(param: EffectParam, text: string): number {
   const { min = Number.NEGATIVE_INFINITY, unit = '' } = param as { min?: number; unit?: string };
   if (unitsPerSecond[unit] && /[:：]/.test(text)) return parseClock(text) * unitsPerSecond[unit];
-  const [value, rest] = readQuantity(text.toLowerCase());
+  const [value, rest] = parseQuantity(text.toLowerCase());
   if (rest === '-inf' || rest === '-infinity') return min;
   const [typedUnit] = /^[a-z%:]*/.exec(rest)!;
   return value * (typedUnits[unit]?.[typedUnit] ?? 1);

@@ -1,4 +1,4 @@
-import { filledRange } from '../core/frame-range';
+import { nonEmptyRange } from '../core/frame-range';
 import type { MixGraph } from './mix/graph';
 import { GraphSender } from './mix/graph-changes';
 import { packGraph } from './mix/packed-graph';
@@ -65,7 +65,7 @@ export class MixStreamer {
       Math.max(leastSecondsAhead, trackSecondsAhead / tracks.length),
     );
     const ahead = seconds * rate;
-    const jumps = [filledRange(loop)?.start, filledRange(skip)?.end];
+    const jumps = [nonEmptyRange(loop)?.start, nonEmptyRange(skip)?.end];
     const windows = [
       { start: frame - secondsBehind * rate, end: frame + ahead },
       ...jumps.filter((to) => to !== undefined).map((to) => ({ start: to, end: to + ahead })),

@@ -1,4 +1,4 @@
-import { filledRange } from '../core/frame-range';
+import { nonEmptyRange } from '../core/frame-range';
 import { modulo } from '../core/numbers';
 import { frameOnPath, type PlayPath } from './mix/play-path';
 
@@ -48,13 +48,13 @@ export class Playhead {
     const { frame } = this.last;
     const straight = frame + (time - this.last.time) * rate;
     const at = this.#jumped ? straight : Math.max(this.#origin, straight);
-    const loop = filledRange(this.path.loop);
+    const loop = nonEmptyRange(this.path.loop);
     if (loop) {
       const wrapped = at >= loop.end || (this.#jumped && at < loop.start);
       return wrapped ? loop.start + modulo(at - loop.start, loop.end - loop.start) : at;
     }
     const end = this.path.to ?? Number.POSITIVE_INFINITY;
-    const skip = filledRange(this.path.skip);
+    const skip = nonEmptyRange(this.path.skip);
     if (skip && this.#jumped && at < skip.end) return Math.min(end, at - (skip.end - skip.start));
     if (skip && frame < skip.start && at >= skip.start) return Math.min(end, at + (skip.end - skip.start));
     return Math.min(end, at);

@@ -12,7 +12,7 @@ export async function downloadBlob(data: Blob, name: string): Promise<void> {
     await runWithProgress(
       `Saving ${name}`,
       (signal, onProgress) => globalThis.__fabrinSDK!.exportBlob(data, name, { signal, onProgress }),
-      { delay: 600, detail: texts.writing, letsSave: true },
+      { delay: 600, detail: texts.writing, allowsSave: true },
     );
     return;
   }

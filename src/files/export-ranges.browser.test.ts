@@ -74,7 +74,7 @@ test('several ranges are one download, and none is refused', async () => {
 test('ranges contain an edit that is still being computed when they are exported', async () => {
   const exporting = exportRangeMarkers(app, document, [document.state.markers[0].id]);
   const silent = { ...document.state, channels: [SampleChannel.silence(document.length)] };
-  document.awaitSound(Promise.resolve().then(() => document.record('Silence', silent)));
+  document.addPendingWork(Promise.resolve().then(() => document.record('Silence', silent)));
   await dialog.getByRole('button', { name: 'Export' }).click();
   await exporting;
   const { channels } = await readFile(vi.mocked(download.downloadBlob).mock.lastCall![0]);

@@ -2,9 +2,9 @@ import type { AudioDocument } from '../audio/audio-document';
 import { highestPeak } from '../audio/peaks';
 import { stateLength } from '../audio/state';
 import type { App } from '../core/app';
-import { unlessCancelled } from '../core/command';
-import { countOf } from '../core/count-of';
+import { nullIfCancelled } from '../core/command';
 import { type Marker, markerEnd } from '../core/documents/markers';
+import { pluralize } from '../core/pluralize';
 import { runConcurrently } from '../core/run-concurrently';
 import { selectedMarkerIds } from '../timeline/marker-selection';
 import { downloadBlob } from './download';
@@ -72,7 +72,7 @@ export async function exportRangeMarkers(
     cutPeaksNote(Math.max(...peaks), options),
   ].filter(Boolean);
   if (lost.length > 0) app.notify(lost.join(' '));
-  const count = countOf(files.length, 'file');
+  const count = pluralize(files.length, 'file');
   app.setStatus(folder ? `Exported ${count} to ${placeText(folder)}` : `Exported ${count}`);
 }
 
@@ -97,7 +97,7 @@ async function writeRanges(
 ): Promise<boolean> {
   const state = await settledState(document);
   if (!state) return false;
-  const title = `Exporting ${countOf(files.length, 'range')}`;
+  const title = `Exporting ${pluralize(files.length, 'range')}`;
   const encoded = await runFileTask(title, async (report, signal) => {
     const waiting: { name: string; data: Blob }[] = [];
     let done = 0;
@@ -124,7 +124,7 @@ async function writeRanges(
     await runConcurrently(files, encode, { bytesOf, signal });
     return waiting;
   });
-  return encoded !== null && (await unlessCancelled(download(document, encoded))) !== null;
+  return encoded !== null && (await nullIfCancelled(download(document, encoded))) !== null;
 }
 
 /** Nothing where all went into the storage. */

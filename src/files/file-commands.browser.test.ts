@@ -68,7 +68,7 @@ test('Save All saves every changed file and returns to the one in use', async ()
   // An edit that is still being computed.
   const { state } = documents[3];
   const edit = () => documents[3].record('Louder', { ...state, channels: [createChannel(10, () => 2)] });
-  documents[3].awaitSound(Promise.resolve().then(edit));
+  documents[3].addPendingWork(Promise.resolve().then(edit));
   await app.commands.run('file.saveAll');
   expect([saved, app.active]).toEqual([['a', 'c', 'd'], documents[1]]);
   expect(app.commands.isEnabled('file.saveAll')).toBe(false);

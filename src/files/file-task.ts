@@ -1,4 +1,4 @@
-import { unlessCancelled } from '../core/command';
+import { nullIfCancelled } from '../core/command';
 import { type ProgressOptions, runWithProgress } from '../core/ui/progress';
 
 /**
@@ -10,7 +10,7 @@ export function runFileTask<Result>(
   task: (report: (fraction: number) => void, signal: AbortSignal) => Promise<Result>,
   { delay = 250, ...options }: ProgressOptions = {},
 ): Promise<Result | null> {
-  return unlessCancelled(
+  return nullIfCancelled(
     runWithProgress(title, (signal, report) => task(report, signal), { ...options, delay }),
   );
 }

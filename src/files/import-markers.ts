@@ -1,7 +1,7 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
-import { countOf } from '../core/count-of';
 import { createMarker, sortMarkers } from '../core/documents/markers';
+import { pluralize } from '../core/pluralize';
 import { runInSlices } from '../core/ui/progress';
 import { windowsCodePage } from './code-page';
 import { readMarkerFile } from './marker-file';
@@ -39,7 +39,7 @@ export async function importMarkers(document: AudioDocument, app: App): Promise<
   const outside = list.markers.length - inside.length;
   const skipped = [outside && `${outside} past the end`, list.unread && `${list.unread} without a time`];
   const note = skipped.some(Boolean) ? ` (skipped ${skipped.filter(Boolean).join(' and ')})` : '';
-  app.notify(`Imported ${countOf(markers.length, 'marker')}${note}.`);
+  app.notify(`Imported ${pluralize(markers.length, 'marker')}${note}.`);
   app.dock?.openPanel('markers', { focus: false });
 }
 

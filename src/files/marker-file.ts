@@ -1,6 +1,6 @@
 import { type MarkerType, markerTypes } from '../core/documents/markers';
-import type { Checkpoint } from '../core/pacing';
 import { parseTimeText, type TimeOptions, timeFormats } from '../core/ui/time-format';
+import type { Checkpoint } from '../core/yielder';
 import { readDelimitedText } from './delimited-text';
 
 export interface MarkerFileRow {

@@ -1,4 +1,4 @@
-import { noteFullStorage, usableStorage } from '../core/free-storage';
+import { backupQuota, noteFullStorage } from '../core/free-storage';
 import { formatFileSize } from '../core/ui/byte-size';
 import type { SessionBackup } from '../multitrack/backups/session-backup';
 
@@ -45,9 +45,9 @@ export async function withFreedRoom<Result>(
   }
 }
 
-/** Returns `usableStorage`. If that is less than `bytes`, session backups that nobody needs are deleted first. */
+/** Returns `backupQuota`. If that is less than `bytes`, session backups that nobody needs are deleted first. */
 export async function freeStorageFor({ sessionBackup }: App, bytes: number): Promise<number> {
-  let usable = await usableStorage();
-  while (usable < bytes && (await sessionBackup?.makeRoom())) usable = await usableStorage();
+  let usable = await backupQuota();
+  while (usable < bytes && (await sessionBackup?.makeRoom())) usable = await backupQuota();
   return usable;
 }

@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import { isSessionFileName } from '../core/session';
-import { folderText, importsFolder } from '../core/storage-place';
+import { displayPath, importsFolder } from '../core/storage-place';
 import type { MenuItem } from '../core/ui/menu-items';
 import { openItems } from './open';
 import { type RecentFile, recentFiles } from './recent';
@@ -33,7 +33,7 @@ export function recentMenuItems(app: App): MenuItem[] {
 function placeOf({ path, time }: RecentFile): string {
   return path.startsWith(`${importsFolder}/`)
     ? new Date(time).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
-    : folderText(cloudParentPath(path));
+    : displayPath(cloudParentPath(path));
 }
 
 export const recentCommands: Command[] = [

@@ -1,5 +1,5 @@
 import type { App } from '../core/app';
-import { isRecord } from '../core/setting-shape';
+import { isRecord } from '../core/setting-validators';
 
 /** A stored file that was opened or saved lately. */
 export interface RecentFile {

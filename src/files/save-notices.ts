@@ -1,6 +1,6 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
-import { unlessCancelled } from '../core/command';
+import { nullIfCancelled } from '../core/command';
 import { importsFolder } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
 import { downloadBlob } from './download';
@@ -24,7 +24,7 @@ export async function explainImportedFile(app: App, path: string, name: string):
     confirm: 'Download',
     cancel: 'Not Now',
   });
-  if (download) await unlessCancelled(downloadBlob(await readCloudFile(path), name));
+  if (download) await nullIfCancelled(downloadBlob(await readCloudFile(path), name));
 }
 
 /** What was said last about a document, so that it is not said at every Save. */

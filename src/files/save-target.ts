@@ -2,7 +2,7 @@ import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import type { FrameRange } from '../core/frame-range';
-import { folderText } from '../core/storage-place';
+import { displayPath } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
 import { texts } from '../host/texts';
 import type { ExportMode } from './export/export-defaults';
@@ -67,7 +67,7 @@ export async function confirmNewest({
 function confirmReplace(fileName: string, folder: string): Promise<boolean> {
   return confirmDialog({
     title: 'Replace File?',
-    message: `"${fileName}" already exists in ${folderText(folder)}. Do you want to replace it?`,
+    message: `"${fileName}" already exists in ${displayPath(folder)}. Do you want to replace it?`,
     confirm: 'Replace',
     danger: true,
   });

@@ -365,7 +365,7 @@ test('a file is saved after an edit that is still being computed, unless the use
   const computed = new Promise<void>((resolve) => {
     finish = resolve;
   });
-  document.awaitSound(computed.then(() => fill(document, 0.5)));
+  document.addPendingWork(computed.then(() => fill(document, 0.5)));
   const cancelled = saveDocument(app, document);
   await press('Finishing edits of Take', 'Cancel');
   expect(await cancelled).toBe(false);

@@ -3,11 +3,11 @@ import { highestPeak } from '../audio/peaks';
 import { type AudioState, stateLength } from '../audio/state';
 import type { App } from '../core/app';
 import { cancellation, isCancellation } from '../core/command';
-import { saveInTurn } from '../core/documents/save-in-turn';
+import { queueSave } from '../core/documents/save-queue';
 import { failureText } from '../core/failure-text';
 import { fileExtension } from '../core/file-names';
 import type { FrameRange } from '../core/frame-range';
-import { folderText, isInHostFolder, keepsFilesInBrowser } from '../core/storage-place';
+import { displayPath, isInHostFolder, keepsFilesInBrowser } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
 import type { CloudItem } from '../host/sdk';
 import { texts } from '../host/texts';
@@ -61,7 +61,7 @@ interface SaveOptions {
 export function saveDocument(app: App, document: AudioDocument, options: SaveOptions = {}): Promise<boolean> {
   // A copy is nothing to the own file, so a Save pressed while it is made neither waits for it nor ends with it.
   if (options.copy) return saveDocumentAs(app, document, { mode: 'copy', range: options.range });
-  return saveInTurn(document, (earlier) =>
+  return queueSave(document, (earlier) =>
     earlier ? saveAfter(earlier, app, document, options) : save(app, document, options),
   );
 }
@@ -164,7 +164,7 @@ async function findFileOptions(document: AudioDocument): Promise<ExportOptions |
 
 /** The place as dialogs name it. */
 export function placeText(folder: string): string {
-  const text = folderText(folder);
+  const text = displayPath(folder);
   return keepsFilesInBrowser() && !isInHostFolder(folder) ? texts.storedIn(text) : text;
 }
 
@@ -181,7 +181,7 @@ async function encode(
   return runFileTask(
     title,
     (onProgress, signal) => encodeAudio({ ...state, ...range, foreign }, options, { onProgress, signal }),
-    { letsSave: true },
+    { allowsSave: true },
   );
 }
 
@@ -252,7 +252,7 @@ async function showWriting<Result>(
   write: (signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   let writing: Promise<Result>;
-  const options = { delay: 600, detail: texts.writing, indeterminate: true, letsSave: true };
+  const options = { delay: 600, detail: texts.writing, indeterminate: true, allowsSave: true };
   await runFileTask(title, (_, signal) => (writing = write(signal)), options);
   return writing!;
 }

@@ -1,4 +1,4 @@
-import { unlessCancelled } from '../core/command';
+import { nullIfCancelled } from '../core/command';
 import type { CloudItem, CloudUser, OmbrixSdk, PickedItem, StagedData, WriteOptions } from '../host/sdk';
 import { dropDraft } from './export/drafts';
 import { explainFailedWrite } from './no-room';
@@ -64,14 +64,14 @@ export async function pickCloudFiles({
 } = {}): Promise<PickedItem[]> {
   const { ui } = ombrixSdk() ?? {};
   if (!ui?.showOpenFilePicker) throw new Error('The Ombrix file picker is not available.');
-  return toList(await unlessCancelled(ui.showOpenFilePicker({ multiple, accept })));
+  return toList(await nullIfCancelled(ui.showOpenFilePicker({ multiple, accept })));
 }
 
 /** Lets the user choose a place and writes the data there. Null when the user cancels. */
 export async function saveWithCloudPicker(data: Blob, name: string): Promise<CloudItem | null> {
   const { ui } = ombrixSdk() ?? {};
   if (!ui?.showSaveFilePicker) throw new Error('The Ombrix save dialog is not available.');
-  return (await unlessCancelled(ui.showSaveFilePicker(data, name))) ?? null;
+  return (await nullIfCancelled(ui.showSaveFilePicker(data, name))) ?? null;
 }
 
 export interface SavePlace {
@@ -94,7 +94,7 @@ export async function findSavePlace(name: string, draft: () => Blob): Promise<Sa
 export async function pickCloudFolder(): Promise<CloudItem | null> {
   const { ui } = ombrixSdk() ?? {};
   if (!ui?.showDirectoryPicker) throw new Error('The Ombrix folder picker is not available.');
-  return toList(await unlessCancelled(ui.showDirectoryPicker({ multiple: false })))[0] ?? null;
+  return toList(await nullIfCancelled(ui.showDirectoryPicker({ multiple: false })))[0] ?? null;
 }
 
 export function readCloudFile(path: string): Promise<Blob> {

@@ -18,7 +18,7 @@ export async function waitForEdits(document: AudioDocument): Promise<boolean> {
   const isSettled = await runFileTask(
     `Finishing edits of ${document.name}`,
     (_, signal) => untilAborted(settled, signal),
-    { indeterminate: true, letsSave: true },
+    { indeterminate: true, allowsSave: true },
   );
   return isSettled !== null;
 }

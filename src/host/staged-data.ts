@@ -1,4 +1,4 @@
-import { getTab, liveTabs } from '../core/live-tabs';
+import { getTabId, liveTabs } from '../core/live-tabs';
 import { resultOf } from '../core/record-store';
 import { changeStore, type Database, readStore } from './database';
 import type { StagedData } from './sdk';
@@ -11,7 +11,7 @@ let count = 0;
 
 /** Stores data under a key of their own, until `claimStaged` gives them to a file. */
 export async function stageData(database: Database, data: Blob): Promise<StagedData> {
-  const name = `${getTab()}-${++count}`;
+  const name = `${getTabId()}-${++count}`;
   await changeStore(database, 'files', async (store) => {
     store.put(data, dataPrefix + name);
     store.put(data.size, notePrefix + name);
@@ -44,7 +44,7 @@ export function removeStaged(store: IDBObjectStore, name: string): void {
 /** Removes what pages have staged that ended before a file had it. */
 export async function removeAbandoned(database: Database): Promise<void> {
   // Others know of this page long before it stages anything.
-  const own = getTab();
+  const own = getTabId();
   const notes = await readStore(database, 'files', (store) =>
     store.getAllKeys(IDBKeyRange.bound(notePrefix, `${notePrefix}~`)),
   );

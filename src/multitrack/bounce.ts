@@ -1,9 +1,9 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { SampleChannel } from '../audio/samples';
 import type { App } from '../core/app';
-import { UserError, unlessCancelled } from '../core/command';
+import { nullIfCancelled, UserError } from '../core/command';
 import { createMarker, markersInRange } from '../core/documents/markers';
-import { changedMeanwhile } from '../core/documents/timeline-document';
+import { conflictError } from '../core/documents/timeline-document';
 import { stripExtension } from '../core/file-names';
 import { runWithProgress } from '../core/ui/progress';
 import { type Surroundings, surroundingsOf } from '../files/export/converted-span';
@@ -48,7 +48,7 @@ async function render(
     );
   }
   if (!(await acceptsSilence(offline))) return null;
-  return unlessCancelled(
+  return nullIfCancelled(
     runWithProgress(label, async (signal, onProgress) => {
       // Clips may still get longer or shorter with an edit of their file.
       await session.whenSettled();
@@ -199,7 +199,7 @@ export async function mergeClips(
     trackId,
   });
   if (!rendered) return;
-  if (!merging.every((clip) => session.state.clips.includes(clip))) throw changedMeanwhile('Merge Clips');
+  if (!merging.every((clip) => session.state.clips.includes(clip))) throw conflictError('Merge Clips');
   const name = `${merging[0].name} Merged`;
   const whole = await clipFromRender(app, session, rendered.channels, name, start);
   const merged = ringWithin(whole, roomBehind(session.state, merging, end), session.sampleRate);

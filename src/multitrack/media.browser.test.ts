@@ -172,7 +172,7 @@ test('a mix has the latest edit of a file at another rate in it', async () => {
 
   // One that is still being computed, such as a loudness match.
   const quiet = { ...file.state, channels: [createChannel(44_100, () => 0.125)] };
-  file.awaitSound(Promise.resolve().then(() => file.record('Quieter', quiet)));
+  file.addPendingWork(Promise.resolve().then(() => file.record('Quieter', quiet)));
   const [quieter] = await renderSession(app, session);
   expect(quieter.toArray(24_000, 24_001)[0]).toBeCloseTo(0.125, 3);
 

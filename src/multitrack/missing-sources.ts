@@ -1,4 +1,4 @@
-import { countOf } from '../core/count-of';
+import { pluralize } from '../core/pluralize';
 import { confirmDialog } from '../core/ui/dialog';
 import type { SessionDocument } from '../session/document';
 import { originalSourceId, type PoolSource } from '../session/pool';
@@ -23,7 +23,7 @@ export async function acceptsSilence(clips: readonly Clip[]): Promise<boolean> {
   const names = [...new Set(clips.map(({ name }) => `"${name}"`))];
   const others = names.length - mostNames;
   const shown = names.slice(0, mostNames).join(', ') + (others > 0 ? ` and ${others} more` : '');
-  const silent = `${countOf(clips.length, 'clip')} will be silent, since the media could not be found: ${shown}.`;
+  const silent = `${pluralize(clips.length, 'clip')} will be silent, since the media could not be found: ${shown}.`;
   const message = `${silent} To choose it yourself, cancel and use Clip > Link Media.`;
   return confirmDialog({ title: 'Offline Media', message, confirm: 'Continue' });
 }

@@ -22,10 +22,10 @@ export function registerMultitrack(app: App): void {
   app.registerDocumentKind('session', {});
   const recorder = new LazyModule(async () => (await import('./session-editor')).attachSessionEditor(app));
   app.multitrack = {
-    prepare: () => recorder.fetch(),
-    toggleRecording: async (session) => (await recorder.fetch()).toggle(session),
-    growingTake: (session) => recorder.part?.growingTake(session) ?? null,
-    recordedTracks: (session) => recorder.part?.recordedTracks(session) ?? [],
+    prepare: () => recorder.load(),
+    toggleRecording: async (session) => (await recorder.load()).toggle(session),
+    growingTake: (session) => recorder.module?.growingTake(session) ?? null,
+    recordedTracks: (session) => recorder.module?.recordedTracks(session) ?? [],
     offerBackups: () => offerSessionBackups(app),
     takesInBackups: () => takesInBackups(app),
     deleteWithMedia: async (path, remove) =>

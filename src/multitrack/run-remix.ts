@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import { isCancellation } from '../core/command';
-import { countOf } from '../core/count-of';
 import { failureText } from '../core/failure-text';
+import { pluralize } from '../core/pluralize';
 import { runWithProgress } from '../core/ui/progress';
 import { announce } from '../core/ui/toast';
 import { untilAborted } from '../core/until-aborted';
@@ -56,7 +56,7 @@ export function remixSummary(
   { sampleRate }: SessionDocument,
   { segments, length, target, fits }: RemixPlan,
 ): string {
-  const parts = countOf(segments.length, 'segment');
+  const parts = pluralize(segments.length, 'segment');
   const [made, wanted] = [length, target].map((frames) => app.formatLength(frames, sampleRate));
   return `${parts}, ${made} (target ${wanted})${fits ? '' : ', the closest this music allows'}`;
 }

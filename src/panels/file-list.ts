@@ -1,8 +1,8 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
-import { searchForm } from '../core/file-names';
+import { normalizeForSearch } from '../core/file-names';
 import type { Prefs } from '../core/prefs';
-import { isRecord } from '../core/setting-shape';
+import { isRecord } from '../core/setting-validators';
 import { type Sort, sortBy } from '../core/ui/table/sorting';
 import { bitDepthText, channelsText } from './audio-facts';
 
@@ -76,8 +76,8 @@ export function filterFileList(
   query: string,
   sort: Sort<FileColumnId> | null,
 ): AppDocument[] {
-  const wanted = searchForm(query.trim());
-  const found = documents.filter(({ name }) => searchForm(name).includes(wanted));
+  const wanted = normalizeForSearch(query.trim());
+  const found = documents.filter(({ name }) => normalizeForSearch(name).includes(wanted));
   const column = fileListColumns.find(({ id }) => id === sort?.col);
   return column ? sortBy(found, column.key, sort!.dir) : found;
 }

@@ -2,7 +2,7 @@ import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
 import type { AppDocument } from '../core/documents/document';
 import { documentDragType } from '../core/documents/drag-types';
-import { searchForm } from '../core/file-names';
+import { normalizeForSearch } from '../core/file-names';
 import { commandButton, refreshCommandButtons } from '../core/shell/command-buttons';
 import { buildElement } from '../core/ui/element';
 import { oncePerFrame, redrawWhileShown } from '../core/ui/frames';
@@ -12,8 +12,8 @@ import { fileListColumns, filterFileList, readFileSort, readHiddenFileColumns } 
 import { createPreviewBar } from './file-preview-bar';
 import { createDocumentRow, createMarkerRow, type FileRow, fileRowKey, nameSpan } from './file-rows';
 import './files-panel.css';
-import { LongTable } from '../core/ui/table/long-table';
 import { SortHeaders } from '../core/ui/table/sorting';
+import { VirtualTable } from '../core/ui/table/virtual-table';
 import { goToMarker } from './go-to-marker';
 
 /** The open documents as a table, to go from one to the other and to listen into them. */
@@ -35,7 +35,7 @@ export function createFilesPanel(app: App): PanelInstance {
     commandButton(app, 'file.close', 'x', 'Close'),
   ];
   const headers = new SortHeaders(fileListColumns, (sort) => prefs.set('filesSort', sort));
-  const table = new LongTable<FileRow>({
+  const table = new VirtualTable<FileRow>({
     label: 'Open files',
     keyOf: fileRowKey,
     createRow: ({ document, marker }) =>
@@ -47,7 +47,7 @@ export function createFilesPanel(app: App): PanelInstance {
             inTabOrder: document === (listed.includes(app.active!) ? app.active : listed[0]),
           }),
     // Documents change in themselves, so their rows are always drawn anew.
-    partsOf: ({ document, marker }) => (marker ? [marker, document.sampleRate, columns.length] : [{}]),
+    dependenciesOf: ({ document, marker }) => (marker ? [marker, document.sampleRate, columns.length] : [{}]),
   });
   const preview = createPreviewBar(app);
   const { redraw, show, hide } = redrawWhileShown(draw);
@@ -133,8 +133,8 @@ export function createFilesPanel(app: App): PanelInstance {
   function reveal(ids: readonly string[]): void {
     revealed = new Set(ids);
     const documents = app.documents.filter(({ id }) => revealed.has(id));
-    const query = searchForm(search.input.value.trim());
-    if (documents.some(({ name }) => !searchForm(name).includes(query))) search.input.value = '';
+    const query = normalizeForSearch(search.input.value.trim());
+    if (documents.some(({ name }) => !normalizeForSearch(name).includes(query))) search.input.value = '';
     draw();
     const first = listed.find(({ id }) => revealed.has(id));
     if (first) table.reveal({ document: first });
@@ -161,7 +161,7 @@ export function createFilesPanel(app: App): PanelInstance {
   });
   app.on('reveal-files', reveal);
   app.on('prefs', (key) => {
-    if (timeFormatPrefKeys.has(key)) table.forgetLooks();
+    if (timeFormatPrefKeys.has(key)) table.invalidateRows();
     if (timeFormatPrefKeys.has(key) || key.startsWith('files') || key === 'loop') redraw();
   });
   app.on('doc-change', (_, { kind }) => {

@@ -6,7 +6,7 @@ import { redrawWhileShown } from '../core/ui/frames';
 import { buildIconButton } from '../core/ui/icon-button';
 import { createIcon } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
-import { rowByArrow } from '../core/ui/table/row-selection';
+import { rowForArrowKey } from '../core/ui/table/row-selection';
 import './history-panel.css';
 
 /** The active document's steps, from how it was opened on. A click goes back or forward to one. */
@@ -51,7 +51,7 @@ export function createHistoryPanel(app: App): PanelInstance {
   }
 
   function handleKey(event: KeyboardEvent): void {
-    const item = rowByArrow(event.key, [...list.children], event.target);
+    const item = rowForArrowKey(event.key, [...list.children], event.target);
     if (!item) return;
     event.preventDefault();
     event.stopPropagation();

@@ -1,9 +1,9 @@
 import type { BatchSource } from '../analysis/batch/items';
 import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
-import { countOf } from '../core/count-of';
 import type { AppDocument } from '../core/documents/document';
 import { markerEnd } from '../core/documents/markers';
+import { pluralize } from '../core/pluralize';
 import { addToBatch } from './batch-items';
 import { appendToPlaylist, playlistOf, setPlaylist } from './playlist';
 
@@ -38,7 +38,7 @@ export function playlistAction(app: App, document: AppDocument | null, ids: read
       setPlaylist(document!, appendToPlaylist(playlistOf(document!), ids));
       app.emit('playlist', document!);
       app.dock?.openPanel('playlist', { focus: false });
-      app.setStatus(`Added ${countOf(ids.length, 'marker')} to the playlist`);
+      app.setStatus(`Added ${pluralize(ids.length, 'marker')} to the playlist`);
     },
   };
 }

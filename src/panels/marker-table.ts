@@ -1,5 +1,5 @@
 import { type Marker, type MarkerType, markerEnd } from '../core/documents/markers';
-import { searchForm } from '../core/file-names';
+import { normalizeForSearch } from '../core/file-names';
 import { type Sort, sortBy } from '../core/ui/table/sorting';
 
 const width = 'var(--time-width)';
@@ -25,11 +25,11 @@ export function filterMarkerList(
   types: ReadonlySet<MarkerType> | null,
   sort: Sort<MarkerColumn>,
 ): Marker[] {
-  const wanted = searchForm(query.trim());
+  const wanted = normalizeForSearch(query.trim());
   const found = markers.filter(
     ({ name, description, type }) =>
       (!types || types.has(type)) &&
-      (searchForm(name).includes(wanted) || searchForm(description).includes(wanted)),
+      (normalizeForSearch(name).includes(wanted) || normalizeForSearch(description).includes(wanted)),
   );
   return sortBy(found, markerListColumns.find(({ id }) => id === sort.col)!.key, sort.dir);
 }

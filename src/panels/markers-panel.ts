@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
 import { type Marker, type MarkerType, markerTypes } from '../core/documents/markers';
-import { nameWithKey, setPressed } from '../core/shell/command-buttons';
+import { setPressed, updateShortcutLabel } from '../core/shell/command-buttons';
 import { buildElement } from '../core/ui/element';
 import { buildIconButton } from '../core/ui/icon-button';
 import type { IconName } from '../core/ui/icons';
@@ -10,7 +10,7 @@ import { buildMenuButton } from '../core/ui/menu-button';
 import { buildMenuItems, type MenuEntry } from '../core/ui/menu-items';
 import { buildSearchField } from '../core/ui/search-field';
 import { editCell } from '../core/ui/table/cell-editor';
-import { LongTable } from '../core/ui/table/long-table';
+import { VirtualTable } from '../core/ui/table/virtual-table';
 import { selectedMarkerIds, selectMarkers } from '../timeline/marker-selection';
 import { followMarkers } from './follow-markers';
 import { goToMarker } from './go-to-marker';
@@ -59,12 +59,12 @@ export function createMarkersPanel(app: App): PanelInstance {
     sort = chosen;
     draw();
   });
-  const table = new LongTable<Marker>({
+  const table = new VirtualTable<Marker>({
     label: 'Markers',
     multiselectable: true,
     keyOf: ({ id }) => id,
     createRow,
-    partsOf: (marker) => [
+    dependenciesOf: (marker) => [
       marker,
       app.active?.sampleRate,
       selection.ids.has(marker.id),
@@ -89,7 +89,7 @@ export function createMarkersPanel(app: App): PanelInstance {
     table.show(listed, emptyText());
     setPressed(typeButton, types !== null);
     for (const { el, action } of buttons) el.disabled = !action().enabled;
-    nameWithKey(app, buttons[0].el, 'Add Cue Marker', 'marker.add');
+    updateShortcutLabel(app, buttons[0].el, 'Add Cue Marker', 'marker.add');
   }
 
   function emptyText(): string {
@@ -207,7 +207,7 @@ export function createMarkersPanel(app: App): PanelInstance {
   table.body.addEventListener('keydown', handleKey);
   table.body.addEventListener('contextmenu', openMenu);
   app.on('active', () => {
-    selection.restart();
+    selection.reset();
     redraw();
   });
   app.on('marker-selection', redraw);

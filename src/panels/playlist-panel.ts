@@ -7,8 +7,8 @@ import { redrawWhileShown } from '../core/ui/frames';
 import { buildIconButton } from '../core/ui/icon-button';
 import { createIcon } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
-import { buildColumnHead, LongTable } from '../core/ui/table/long-table';
-import { keepTypingKeys } from '../core/ui/text-keys';
+import { buildColumnHead, VirtualTable } from '../core/ui/table/virtual-table';
+import { stopTypingKeys } from '../core/ui/text-keys';
 import { selectedMarkerIds } from '../timeline/marker-selection';
 import { followMarkers } from './follow-markers';
 import {
@@ -45,12 +45,12 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
   const upButton = buildIconButton('chevron-up', 'Move Up', { onclick: () => move(-1) });
   const downButton = buildIconButton('chevron-down', 'Move Down', { onclick: () => move(1) });
   const total = buildElement('output');
-  const table = new LongTable<PlaylistEntry>({
+  const table = new VirtualTable<PlaylistEntry>({
     label: 'Playlist',
     multiselectable: true,
     keyOf: ({ id }) => id,
     createRow,
-    partsOf: (entry) => [
+    dependenciesOf: (entry) => [
       entry,
       markers.get(entry.markerId),
       entryDuration(entry, ranges),
@@ -170,7 +170,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
 
   function handleKey(event: KeyboardEvent): void {
     if (isField(event.target)) {
-      keepTypingKeys(event);
+      stopTypingKeys(event);
       return;
     }
     // It plays, and doesn't select.
@@ -217,7 +217,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
   table.body.addEventListener('change', changeLoops);
   player.on('change', redraw);
   app.on('active', () => {
-    selection.restart();
+    selection.reset();
     redraw();
   });
   app.on('playlist', redraw);

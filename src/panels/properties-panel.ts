@@ -2,11 +2,11 @@ import type { App } from '../core/app';
 import { arrangeChildren } from '../core/dock/arrange-children';
 import type { PanelInstance } from '../core/dock/panel';
 import type { AppDocument } from '../core/documents/document';
-import { locationText } from '../core/storage-place';
+import { displayLocation } from '../core/storage-place';
 import { formatBytes } from '../core/ui/byte-size';
 import { buildElement } from '../core/ui/element';
 import { createIcon } from '../core/ui/icons';
-import { composesText, keepTypingKeys } from '../core/ui/text-keys';
+import { isComposing, stopTypingKeys } from '../core/ui/text-keys';
 import { timeFormatPrefKeys } from '../core/ui/time-format';
 import { bitDepthText, channelsText } from './audio-facts';
 import './properties-panel.css';
@@ -74,8 +74,8 @@ function createFileSection(app: App) {
     type: 'text',
     'aria-label': 'File name',
     onkeydown(event: KeyboardEvent) {
-      keepTypingKeys(event);
-      if (event.key === 'Enter' && !composesText(event)) app.leaveField();
+      stopTypingKeys(event);
+      if (event.key === 'Enter' && !isComposing(event)) app.returnFocusToEditor();
     },
     onchange() {
       const document = shown.deref();
@@ -85,7 +85,7 @@ function createFileSection(app: App) {
     },
   });
   const facts: [label: string, read: (document: AppDocument) => string][] = [
-    ['Location', ({ source }) => locationText(source)],
+    ['Location', ({ source }) => displayLocation(source)],
     ['Duration', ({ length, sampleRate }) => app.formatLength(length, sampleRate)],
     ['Sample Rate', ({ sampleRate }) => `${sampleRate} Hz`],
     ['Channels', ({ facts }) => channelsText(facts.channels)],

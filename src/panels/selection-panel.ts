@@ -4,7 +4,7 @@ import type { AppDocument } from '../core/documents/document';
 import type { FrameRange } from '../core/frame-range';
 import { buildElement } from '../core/ui/element';
 import { redrawWhileShown } from '../core/ui/frames';
-import { composesText, keepTypingKeys } from '../core/ui/text-keys';
+import { isComposing, stopTypingKeys } from '../core/ui/text-keys';
 import { timeFormatPrefKeys, timeTextWidth } from '../core/ui/time-format';
 import './selection-panel.css';
 
@@ -104,12 +104,12 @@ export function createSelectionPanel(app: App): PanelInstance {
   }
 
   function handleKey(event: KeyboardEvent, field: TimeField): void {
-    keepTypingKeys(event);
-    if (composesText(event)) return;
+    stopTypingKeys(event);
+    if (isComposing(event)) return;
     if (event.key === 'Escape') showValue(field);
     if (event.key !== 'Enter') return;
     commit(field);
-    app.leaveField();
+    app.returnFocusToEditor();
   }
 
   app.on('active', redraw);

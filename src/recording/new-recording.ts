@@ -1,7 +1,7 @@
 import { askNewAudioFile, sampleRates } from '../audio/new-file-dialog';
 import { bitDepthChoices } from '../audio/sample-type-choices';
 import type { App } from '../core/app';
-import { localClock, localDay } from '../core/local-time';
+import { formatLocalDate, formatLocalTime } from '../core/local-time';
 
 /** Asks what the file is to be that a recording begins. */
 export function askNewRecordingFile(app: App) {
@@ -16,5 +16,5 @@ export function askNewRecordingFile(app: App) {
 
 /** "Recording 2026-03-09 08.05.00": names in this form sort by time, on every system. */
 export function recordingName(date = new Date()): string {
-  return `Recording ${localDay(date)} ${localClock(date).replaceAll(':', '.')}`;
+  return `Recording ${formatLocalDate(date)} ${formatLocalTime(date).replaceAll(':', '.')}`;
 }

@@ -1,5 +1,5 @@
 import type { AppDocument } from '../core/documents/document';
-import { type FrameRange, filledRange } from '../core/frame-range';
+import { type FrameRange, nonEmptyRange } from '../core/frame-range';
 
 /**
  * The selection, which a recording replaces and ends with. Null when the playhead is at the end, to go on there: what was
@@ -10,5 +10,5 @@ export function passageToReplace(
   playhead: number,
 ): FrameRange | null {
   const goesOnAtEnd = Math.round(playhead) >= length && selection.end <= length;
-  return goesOnAtEnd ? null : filledRange(selection);
+  return goesOnAtEnd ? null : nonEmptyRange(selection);
 }

@@ -2,7 +2,7 @@ import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { UserError } from '../core/command';
 import type { AppDocument } from '../core/documents/document';
-import { filledRange } from '../core/frame-range';
+import { nonEmptyRange } from '../core/frame-range';
 import { announce } from '../core/ui/toast';
 import { loadDsp } from '../engine/dsp';
 import type { AudioEngine } from '../engine/engine';
@@ -92,7 +92,7 @@ export class Recorder {
       throw new UserError(captureErrorMessage(error), { cause: error });
     }
     if (signal.aborted) return;
-    if (recording) this.#begin(recording, filledRange(options.replace) !== null);
+    if (recording) this.#begin(recording, nonEmptyRange(options.replace) !== null);
     else this.#cancelStart();
   }
 

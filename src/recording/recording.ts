@@ -1,6 +1,6 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { SampleChannel } from '../audio/samples';
-import { type FrameRange, filledRange } from '../core/frame-range';
+import { type FrameRange, nonEmptyRange } from '../core/frame-range';
 import type { DspModule } from '../engine/dsp';
 import type { AudioEngine } from '../engine/engine';
 import { inputLatency } from '../engine/input-latency';
@@ -63,7 +63,7 @@ export class Recording {
     const { inputRate: rate, input } = engine;
     const wantedRate = options.sampleRate ?? document?.sampleRate ?? rate;
     const sampleRate = dsp ? wantedRate : rate;
-    const replace = filledRange(options.replace);
+    const replace = nonEmptyRange(options.replace);
     const mask = document?.channelMask ?? null;
     // Nothing moves later in one channel alone: beside one that is off, the others are overwritten.
     const openEnd = mask ? Number.POSITIVE_INFINITY : undefined;

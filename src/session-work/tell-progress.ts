@@ -13,6 +13,6 @@ export function tellProgress(app: App, label: string, step = 10): (fraction: num
     const percent = Math.floor(fraction * (100 / step)) * step;
     if (percent <= told || percent >= 100) return;
     told = percent;
-    app.setStatus(`${label} ${percent}%`, { passing: true });
+    app.setStatus(`${label} ${percent}%`, { temporary: true });
   };
 }

@@ -1,5 +1,5 @@
 import { SampleChannel } from '../audio/samples';
-import { startPacing } from '../core/pacing';
+import { createYielder } from '../core/yielder';
 import type { SessionDocument } from './document';
 import { loopPieces } from './graph/parts';
 import type { Clip } from './records';
@@ -16,7 +16,7 @@ const pieceFrames = 1 << 20;
 export async function clipRmsLevel({ pool }: SessionDocument, clip: Clip): Promise<number> {
   let sum = 0;
   let count = 0;
-  const pause = startPacing();
+  const pause = createYielder();
   for (const channel of pool.get(clip.sourceId)?.channels ?? []) {
     // A loop is as loud as one pass of it.
     const once = Math.min(clip.length, channel.length);

@@ -28,7 +28,7 @@ test('steps that select nothing keep nothing of what is selected, however much t
   session.apply('Change Tempo', { ...state, tempo: 90 }, { clips: ['voice', 'intro'] });
   session.apply('Delete', removeClips(session.state, ['voice']));
   session.apply('Change Tempo', { ...session.state, tempo: 80 });
-  expect(session.history.entries.map(({ selected }) => Boolean(selected))).toEqual([
+  expect(session.history.entries.map(({ selectionChange }) => Boolean(selectionChange))).toEqual([
     false,
     false,
     true,
@@ -55,5 +55,5 @@ test('a session is shown and played to the end of its picture', () => {
   const state = sessionWith({ intro: { span: [0, 100] } });
   const film = createVideoClip({ sourceId: 'film', length: 9_000_000 });
   const session = new SessionDocument({ state: setVideoClip(state, film) });
-  expect([session.length, session.fullSpan, session.playedLength]).toEqual([100, 9_450_000, 9_000_000]);
+  expect([session.length, session.fullViewLength, session.playedLength]).toEqual([100, 9_450_000, 9_000_000]);
 });

@@ -1,5 +1,5 @@
 import type { DocumentFacts, DocumentSelection, DocumentSource } from '../core/documents/document';
-import type { EditPlacement, Quietly } from '../core/documents/timeline-document';
+import type { EditPlacement, SilentOptions } from '../core/documents/timeline-document';
 import { WeakMemo } from '../core/weak-memo';
 import { regenerateDucking } from './assistant/ducking';
 import { updateClips } from './edits/clips';
@@ -78,7 +78,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     super({ name, source, state: state ?? createSessionState(session), firstStep: 'New Session' });
     this.selection = { start: 0, end: 0, channels: [true, true], tracks: [] };
     this.selectedTrack = this.state.tracks[0]?.id ?? null;
-    this.setView(0, this.fullSpan, { silent: true });
+    this.setView(0, this.fullViewLength, { silent: true });
   }
 
   /** A session mixes in float and holds no samples of its own. */
@@ -113,7 +113,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     return Math.max(end + 30 * sampleRate, 60 * sampleRate);
   }
 
-  override get fullSpan(): number {
+  override get fullViewLength(): number {
     return Math.min(this.extent, Math.max(1.05 * endWithPicture(this), 30 * this.sampleRate));
   }
 
@@ -147,7 +147,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
   /** Changes what is no step to undo, such as the height of a track, in every step. */
   amendView(change: (state: SessionState) => SessionState): void {
     const changed = change(this.state);
-    if (changed !== this.state) this.history.outside(changed, change);
+    if (changed !== this.state) this.history.amendAll(changed, change);
   }
 
   /** Changes a track, or the master, as a step. */
@@ -173,7 +173,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
   override setSelection(
     a: number,
     b: number,
-    { tracks, silent }: Quietly & { tracks?: readonly string[] } = {},
+    { tracks, silent }: SilentOptions & { tracks?: readonly string[] } = {},
   ): void {
     if (tracks) this.selection = { ...this.selection, tracks };
     super.setSelection(a, b, { silent });
@@ -218,7 +218,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
       this.history.entries.map(({ state }) => [state, bringClipsToFront(state, listed)]),
     );
     if (this.savedState) this.savedState = raised.get(this.savedState) ?? this.savedState;
-    this.history.outside(raised.get(this.state)!, (state) => raised.get(state)!);
+    this.history.amendAll(raised.get(this.state)!, (state) => raised.get(state)!);
     return true;
   }
 
@@ -233,7 +233,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     return [0.3, 4];
   }
 
-  protected override followState(before: SessionState): void {
+  protected override onStateChange(before: SessionState): void {
     this.previewState = null;
     if (this.#coalescing?.index !== this.history.index) this.#coalescing = null;
     const { clips, tracks } = this.state;
@@ -245,19 +245,19 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
       );
     }
     if (!this.trackSelection) this.selectedTrack = tracks[0]?.id ?? null;
-    super.followState(before);
+    super.onStateChange(before);
   }
 
-  protected override get selected(): SessionPlacement {
+  protected override get currentPlacement(): SessionPlacement {
     const { selectedClips: clips, selectedTrack: track } = this;
-    return { ...super.selected, clips, track };
+    return { ...super.currentPlacement, clips, track };
   }
 
-  protected override partsChanged(
+  protected override changedPlacementKeys(
     selected: SessionPlacement,
     before: SessionState,
   ): (keyof SessionPlacement)[] {
-    const parts = super.partsChanged(selected, before);
+    const parts = super.changedPlacementKeys(selected, before);
     if (selected.clips !== this.selectedClips) parts.push('clips');
     if (selected.track !== this.selectedTrack) parts.push('track');
     return parts;

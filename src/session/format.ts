@@ -1,8 +1,8 @@
 import type { AudioState } from '../audio/state';
 import { UserError } from '../core/command';
 import { newId } from '../core/documents/new-id';
-import { searchForm } from '../core/file-names';
-import { isRecord } from '../core/setting-shape';
+import { normalizeForSearch } from '../core/file-names';
+import { isRecord } from '../core/setting-validators';
 import type { SessionDocument } from './document';
 import { normalizeVisibilityPresets } from './edits/visibility';
 import { sanitizeMediaName, sessionFileName, sessionMediaFolder, takeMediaName } from './media-names';
@@ -49,7 +49,7 @@ export interface SerializeOptions {
   readonly folder?: string;
   /** Paths of media that the session may write anew: their sources keep them. */
   readonly own?: Pick<ReadonlySet<string>, 'has'>;
-  /** Names in the media folder that others have taken, in their `searchForm`. */
+  /** Names in the media folder that others have taken, normalized by `normalizeForSearch`. */
   readonly taken?: Iterable<string>;
 }
 
@@ -90,7 +90,7 @@ function chooseFiles(
   { shareFiles = false, folder = '', own = new Set() }: SerializeOptions,
 ): SessionMedia[] {
   const kept = keptFiles(pool, folder, own);
-  for (const file of kept.values()) taken.add(searchForm(file.split('/').at(-1)!));
+  for (const file of kept.values()) taken.add(normalizeForSearch(file.split('/').at(-1)!));
   const shared = new Map<PoolSource['channels'], string>();
   const used = [...pool.values()].filter(({ id }) => usedSources.has(id));
   return used.map((source): SessionMedia => {

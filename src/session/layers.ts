@@ -1,5 +1,5 @@
-import { countBelow } from '../core/count-below';
 import { type FrameSpan, gapsBetween } from '../core/frame-spans';
+import { lowerBound } from '../core/lower-bound';
 import { WeakMemo } from '../core/weak-memo';
 import type { Ramp } from '../engine/mix/graph';
 import type { Overlap } from './edits/overlaps';
@@ -146,7 +146,7 @@ function findVisible(runs: readonly Run[]): [left: Run, right: Run][] {
   let left: Run | null = null;
   for (let i = 1; i < bounds.length; i++) {
     const { frame, rank } = bounds[i - 1];
-    const at = countBelow(ranks, rank);
+    const at = lowerBound(ranks, rank);
     if (ranks[at] === rank) ranks.splice(at, 1);
     else ranks.splice(at, 0, rank);
     if (bounds[i].frame === frame) continue;
@@ -238,7 +238,7 @@ function layersOf(run: Run): [Clip, Layer][] {
   const ends = run.parts.map(([, end]) => end);
   return run.pieces.map((clip) => {
     const span: FrameSpan = [clip.start, clipEnd(clip)];
-    const near = run.parts.slice(countBelow(ends, span[0] + 1), countBelow(starts, span[1]));
+    const near = run.parts.slice(lowerBound(ends, span[0] + 1), lowerBound(starts, span[1]));
     const layer = {
       parts: near.flatMap((part) => overlapOf(part, span)),
       slopes: { in: slopeOf(clip, 'in', run), out: slopeOf(clip, 'out', run) },

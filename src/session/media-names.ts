@@ -1,4 +1,4 @@
-import { avoidDeviceName, cutName, searchForm } from '../core/file-names';
+import { avoidDeviceName, normalizeForSearch, truncateName } from '../core/file-names';
 import { sanitizeFileName } from '../files/export/export-names';
 
 export const sessionExtension = 'qvsx';
@@ -27,16 +27,16 @@ export function sanitizeMediaName(name = 'Audio'): string {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it takes out
     .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_')
     .trim();
-  return avoidDeviceName(cutName(safe, 80)) || 'Audio';
+  return avoidDeviceName(truncateName(safe, 80)) || 'Audio';
 }
 
 /**
- * The name with the first number that is free, and takes it in its `searchForm`: neither letter case nor the way an accent
+ * The name with the first number that is free, and takes it as `normalizeForSearch` returns it: neither letter case nor the way an accent
  * is written tells two files apart.
  */
 export function takeMediaName(base: string, extension: string, taken: Set<string>): string {
   let name = `${base}.${extension}`;
-  for (let number = 2; taken.has(searchForm(name)); number++) name = `${base} ${number}.${extension}`;
-  taken.add(searchForm(name));
+  for (let number = 2; taken.has(normalizeForSearch(name)); number++) name = `${base} ${number}.${extension}`;
+  taken.add(normalizeForSearch(name));
   return name;
 }

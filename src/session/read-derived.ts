@@ -1,12 +1,12 @@
-import { type Reader, readAll, within } from '../core/setting-shape';
+import { clampedNumber, type Validator, validateAll } from '../core/setting-validators';
 import { fieldsOf, flag, frame, oneOf, text } from './read-fields';
 import type { ClipRemix, ClipStretch } from './records';
 
-export const readStretch: Reader<ClipStretch> = (stored) => {
+export const readStretch: Validator<ClipStretch> = (stored) => {
   const read = fieldsOf<ClipStretch>({
     mode: oneOf(['off', 'realtime', 'rendered'] as const),
-    ratio: within(0.1, 10),
-    semitones: within(-24, 24),
+    ratio: clampedNumber(0.1, 10),
+    semitones: clampedNumber(-24, 24),
     formants: flag,
     sourceId: text,
   })(stored);
@@ -14,23 +14,23 @@ export const readStretch: Reader<ClipStretch> = (stored) => {
   return { mode: 'off', ratio: 1, semitones: 0, formants: false, sourceId: read.sourceId, ...read };
 };
 
-const segments: Reader<ClipRemix['segments']> = (stored) =>
-  readAll(stored, (pair) => {
-    const frames = readAll(pair, frame);
+const segments: Validator<ClipRemix['segments']> = (stored) =>
+  validateAll(stored, (pair) => {
+    const frames = validateAll(pair, frame);
     return frames?.length === 2 && frames[1] > frames[0] ? ([frames[0], frames[1]] as const) : undefined;
   });
 
-export const readRemix: Reader<ClipRemix> = (stored) => {
+export const readRemix: Validator<ClipRemix> = (stored) => {
   const read = fieldsOf<ClipRemix>({
     sourceId: text,
     offset: frame,
     length: frame,
     target: frame,
-    edit: within(0, 1),
-    balance: within(0, 1),
-    maxJump: within(0, 1e6),
+    edit: clampedNumber(0, 1),
+    balance: clampedNumber(0, 1),
+    maxJump: clampedNumber(0, 1e6),
     xfade: frame,
-    bpm: within(1, 1000),
+    bpm: clampedNumber(1, 1000),
     segments,
     loop: flag,
   })(stored);

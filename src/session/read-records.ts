@@ -1,6 +1,6 @@
 import { type Marker, type MarkerType, markerTypes } from '../core/documents/markers';
 import { newId } from '../core/documents/new-id';
-import { isRecord, listOf, type Reader, within } from '../core/setting-shape';
+import { arrayOf, clampedNumber, isRecord, type Validator } from '../core/setting-validators';
 import type { EffectValues } from '../effects/params';
 import type { RackSlot, RackSlots } from '../effects/rack/rack';
 import { getEffect } from '../effects/registry';
@@ -36,28 +36,28 @@ import type { VideoEntry } from './video';
 
 const mostPoints = 1_000_000;
 
-const textOrNull: Reader<string | null> = (stored) => (stored === null ? null : text(stored));
-const decibels = within(silentVolume, 60);
-const pan = within(-100, 100);
+const textOrNull: Validator<string | null> = (stored) => (stored === null ? null : text(stored));
+const decibels = clampedNumber(silentVolume, 60);
+const pan = clampedNumber(-100, 100);
 /** A colour goes into the page's styles, so it is nothing but a colour. */
-const color: Reader<string> = (stored) =>
+const color: Validator<string> = (stored) =>
   typeof stored === 'string' && /^#[0-9a-f]{6}$/i.test(stored) ? stored : undefined;
 
-function envelope(value: Reader<number>): Reader<Envelope> {
+function envelope(value: Validator<number>): Validator<Envelope> {
   const pointAt =
-    (time: Reader<number>): Reader<EnvelopePoint> =>
+    (time: Validator<number>): Validator<EnvelopePoint> =>
     (stored) => {
       const { t, v } = fieldsOf<EnvelopePoint>({ t: time, v: value })(stored) ?? {};
       return t === undefined || v === undefined ? undefined : { t, v };
     };
-  const line = listOf(pointAt(anyFrame));
-  const point: Reader<EnvelopePoint> = (stored) => {
+  const line = arrayOf(pointAt(anyFrame));
+  const point: Validator<EnvelopePoint> = (stored) => {
     const read = pointAt(frame)(stored);
     const [from, to] = (read && line((stored as EnvelopePoint).on)) ?? [];
     return read && to && to.t > from.t ? { ...read, on: [from, to] } : read;
   };
   return (stored) =>
-    listOf(point)(stored)
+    arrayOf(point)(stored)
       ?.slice(0, mostPoints)
       .toSorted((a, b) => a.t - b.t);
 }
@@ -71,7 +71,7 @@ function readValues(effect: string, stored: unknown): EffectValues {
   return Object.fromEntries(fitted.filter(([name]) => Object.hasOwn(given, name)));
 }
 
-const slot: Reader<RackSlot> = (stored) => {
+const slot: Validator<RackSlot> = (stored) => {
   if (!isRecord(stored) || typeof stored.effect !== 'string') return undefined;
   const { id, effect, values, enabled } = stored;
   return {
@@ -82,12 +82,12 @@ const slot: Reader<RackSlot> = (stored) => {
   };
 };
 
-const slots: Reader<RackSlots> = (stored) =>
+const slots: Validator<RackSlots> = (stored) =>
   Array.isArray(stored) ? stored.slice(0, 64).map((entry) => slot(entry) ?? null) : undefined;
 
 const send = fieldsOf<TrackSend>({ id: text, target: textOrNull, level: decibels, pan, pre: flag, on: flag });
 
-const equalizer: Reader<Track['eq']> = (stored) =>
+const equalizer: Validator<Track['eq']> = (stored) =>
   isRecord(stored)
     ? { on: stored.on === true, values: readValues('parametricEq', stored.values) }
     : undefined;
@@ -110,7 +110,7 @@ const trackFields = fieldsOf<Track>({
   fxPower: flag,
   fxIn: decibels,
   fxOut: decibels,
-  fxMix: within(0, 1),
+  fxMix: clampedNumber(0, 1),
   invert: flag,
   mode: oneOf(automationModes.map(({ id }) => id)),
   automation: (stored) =>
@@ -119,10 +119,10 @@ const trackFields = fieldsOf<Track>({
       : undefined,
   showAutomation: flag,
   autoParam: oneOf(['volume', 'pan'] as const),
-  height: within(28, 10_000),
+  height: clampedNumber(28, 10_000),
   minimized: flag,
   hidden: flag,
-  sends: (stored) => listOf(send)(stored) as readonly TrackSend[] | undefined,
+  sends: (stored) => arrayOf(send)(stored) as readonly TrackSend[] | undefined,
   eq: equalizer,
   surround: (stored) => (isRecord(stored) ? normalizeSurround(stored) : null),
 });
@@ -136,8 +136,8 @@ export function readTrack(stored: unknown): Track | null {
 const slopeFields = fieldsOf<Slope>({
   from: anyFrame,
   to: anyFrame,
-  curve: within(-10, 10),
-  over: within(-10, 10),
+  curve: clampedNumber(-10, 10),
+  over: clampedNumber(-10, 10),
 });
 const slope = (stored: unknown) => {
   const { from, to, curve, over } = slopeFields(stored) ?? {};
@@ -147,10 +147,10 @@ const slope = (stored: unknown) => {
 
 const fade = fieldsOf<ClipFade>({
   length: frame,
-  curve: within(-10, 10),
+  curve: clampedNumber(-10, 10),
   xf: flag,
   cut(stored) {
-    const [beyond, opposite] = listOf(frame)(stored) ?? [];
+    const [beyond, opposite] = arrayOf(frame)(stored) ?? [];
     return opposite === undefined ? undefined : [beyond, opposite];
   },
   beyond: frame,
@@ -168,8 +168,8 @@ const clipFields = fieldsOf<Clip>({
   offset: frame,
   length: frame,
   gain: decibels,
-  fadeIn: fade as Reader<ClipFade>,
-  fadeOut: fade as Reader<ClipFade>,
+  fadeIn: fade as Validator<ClipFade>,
+  fadeOut: fade as Validator<ClipFade>,
   crossfade: oneOf(['symmetric', 'asymmetric'] as const),
   volumeEnv: envelope(decibels),
   panEnv: envelope(pan),
@@ -177,7 +177,7 @@ const clipFields = fieldsOf<Clip>({
   locked: flag,
   loop: flag,
   groupId: text,
-  z: within(-1e9, 1e9),
+  z: clampedNumber(-1e9, 1e9),
   fx: (stored) => slots(stored)?.filter((entry) => entry !== null),
   stretch: readStretch,
   remix: readRemix,
@@ -215,7 +215,7 @@ export function readVideoClip(stored: unknown): VideoClip | null {
     offset: frame,
     length: frame,
     locked: flag,
-    cuts: listOf((cut) => {
+    cuts: arrayOf((cut) => {
       const { at, frames } = fieldsOf<VideoCut>({ at: frame, frames: frame })(cut) ?? {};
       return at === undefined || frames === undefined ? undefined : { at, frames };
     }),
@@ -233,8 +233,8 @@ export function readVideoEntry(stored: unknown): VideoEntry | null {
     mime: text,
     width: frame,
     height: frame,
-    duration: within(0, 1e9),
-    fps: within(0, 1000),
+    duration: clampedNumber(0, 1e9),
+    fps: clampedNumber(0, 1000),
     path: text,
     file: mediaFile,
   })(stored);

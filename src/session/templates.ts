@@ -1,5 +1,5 @@
 import { newId } from '../core/documents/new-id';
-import { isRecord, within } from '../core/setting-shape';
+import { clampedNumber, isRecord } from '../core/setting-validators';
 import { withChanges } from './edits/with-changes';
 import { readTrack } from './read-records';
 import { createSessionState, type NewSession, type SessionState, type Track } from './records';
@@ -111,8 +111,8 @@ export function readTemplates(stored: readonly object[]): SessionTemplate[] {
         label,
         tracks: read.filter(({ type }) => type !== 'master').map((track) => pick(track, templateFields)),
         master: mix ? pick(mix, masterFields) : {},
-        tempo: within(20, 400)(tempo),
-        beatsPerBar: Math.round(within(1, 16)(beatsPerBar) ?? 4),
+        tempo: clampedNumber(20, 400)(tempo),
+        beatsPerBar: Math.round(clampedNumber(1, 16)(beatsPerBar) ?? 4),
       },
     ];
   });

@@ -1,7 +1,7 @@
 import { newId } from '../core/documents/new-id';
 import { fileExtension } from '../core/file-names';
 import { memoize } from '../core/memoize';
-import { isRecord } from '../core/setting-shape';
+import { isRecord } from '../core/setting-validators';
 import type { SessionDocument } from './document';
 import { withChanges } from './edits/with-changes';
 import { sanitizeMediaName, takeMediaName } from './media-names';

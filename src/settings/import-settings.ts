@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import { UserError } from '../core/command';
-import { countOf } from '../core/count-of';
 import { migrateLayouts } from '../core/dock/workspaces';
+import { pluralize } from '../core/pluralize';
 import { showDialog } from '../core/ui/dialog';
 import { buildElement } from '../core/ui/element';
 import { exportSettingsFile, parseSettingsFile, settingsFileName } from './settings-file';
@@ -38,7 +38,7 @@ function parseJson(text: string, name: string): unknown {
 async function confirmImport(name: string, accepted: number, skipped: number): Promise<boolean> {
   const texts = [
     'Replace your current preferences, keyboard shortcuts, favorites and workspaces with the ' +
-      `${countOf(accepted, 'setting')} in "${name}"?`,
+      `${pluralize(accepted, 'setting')} in "${name}"?`,
     skipped > 0 && `${skipped} unrecognized entr${skipped === 1 ? 'y' : 'ies'} will be ignored.`,
     'Recent files and folder locations on this device are kept.',
   ];

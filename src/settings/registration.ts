@@ -1,8 +1,8 @@
 import type { App } from '../core/app';
-import { unlessCancelled } from '../core/command';
+import { nullIfCancelled } from '../core/command';
 import { markerPrefs } from '../core/documents/marker-prefs';
 import type { Prefs } from '../core/prefs';
-import { spokenSwitch } from '../core/setting-switch';
+import { switchWithStatus } from '../core/setting-switch';
 import { rackOptions } from '../effects/rack/rack-chain';
 import { setResamplerSettings } from '../engine/resampler-settings';
 import { syncFiles } from './file-sync';
@@ -35,8 +35,8 @@ export function registerSettings(app: App): void {
     { id: 'edit.keyboardShortcuts', label: 'Keyboard Shortcuts...', once: true, run: showShortcuts },
     { id: 'help.shortcuts', label: 'Keyboard Shortcuts', once: true, run: showShortcuts },
     { id: 'file.importSettings', label, enabled, run: importSettings },
-    { id: 'file.exportSettings', label, enabled, run: (app) => unlessCancelled(exportSettings(app)) },
-    spokenSwitch(
+    { id: 'file.exportSettings', label, enabled, run: (app) => nullIfCancelled(exportSettings(app)) },
+    switchWithStatus(
       'prefs.toggleSyncFiles',
       'Keep Playhead, Selection and Zoom in Sync Across Files',
       'syncFiles',

@@ -1,8 +1,8 @@
 import { UserError } from '../core/command';
-import { localDay } from '../core/local-time';
+import { formatLocalDate } from '../core/local-time';
 import { prefDefaults } from '../core/pref-defaults';
 import { deviceOnlyPrefKeys, type Prefs, withoutDeviceFields } from '../core/prefs';
-import { isRecord } from '../core/setting-shape';
+import { isRecord } from '../core/setting-validators';
 
 /** All settings that the user has changed, but for those that describe the device. */
 export interface SettingsFile {
@@ -29,7 +29,7 @@ export function exportSettingsFile({ values }: Prefs, now = new Date()): Setting
 }
 
 export function settingsFileName(now = new Date()): string {
-  return `Quavelle Settings ${localDay(now)}.json`;
+  return `Quavelle Settings ${formatLocalDate(now)}.json`;
 }
 
 /** What of a file's contents can be taken over. Throws when it is no settings file, or a newer one. */

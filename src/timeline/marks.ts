@@ -10,7 +10,7 @@ export function drawMarkerLines(canvas: CrispCanvas, view: TimelineView, markers
   for (const { id } of markerTypes) {
     const ofType = markers.filter(({ type }) => type === id);
     const places = markerEdges(ofType).map((frame) => view.xOf(frame));
-    canvas.dashed(
+    canvas.dashedLines(
       markerColor(id),
       places.filter((x) => x >= 0 && x <= canvas.width),
     );
@@ -23,6 +23,6 @@ export function drawSelectionEdges(canvas: CrispCanvas, view: TimelineView, heig
   if (!hasSelection) return;
   const left = view.xOf(selection.start);
   const right = view.xOf(selection.end);
-  if (left >= 0) canvas.upright(readCssVar('--sel-edge'), left, 0, height);
-  if (right <= canvas.width) canvas.upright(readCssVar('--sel-edge'), right - 1, 0, height);
+  if (left >= 0) canvas.verticalLine(readCssVar('--sel-edge'), left, 0, height);
+  if (right <= canvas.width) canvas.verticalLine(readCssVar('--sel-edge'), right - 1, 0, height);
 }

@@ -1,4 +1,4 @@
-import { shortestView } from '../core/documents/timeline-document';
+import { minViewFrames } from '../core/documents/timeline-document';
 import { readCssVar } from '../core/ui/colors';
 import { CrispCanvas, placeMark } from '../core/ui/crisp-canvas';
 import { type Drag, onDrag } from '../core/ui/drag';
@@ -131,9 +131,9 @@ export class OverviewBar {
       move: ({ offsetX }) => {
         const moved = this.#frameAt(offsetX) - this.#frameAt(pressX);
         if (grip === 'start') {
-          doc.setView(Math.min(end - shortestView, Math.max(0, start + moved)), end);
+          doc.setView(Math.min(end - minViewFrames, Math.max(0, start + moved)), end);
         } else if (grip === 'end') {
-          doc.setView(start, Math.max(start + shortestView, Math.min(frames, end + moved)));
+          doc.setView(start, Math.max(start + minViewFrames, Math.min(frames, end + moved)));
         } else {
           doc.setView(start + moved, end + moved);
         }
@@ -168,7 +168,7 @@ export class OverviewBar {
     const { length } = doc;
     const { start, end } = doc.view;
     const span = end - start;
-    const closer = Math.min(span / 4, (span - shortestView) / 2);
+    const closer = Math.min(span / 4, (span - minViewFrames) / 2);
     const views: Record<string, [start: number, end: number]> = {
       ArrowLeft: [start - span / 4, end - span / 4],
       ArrowRight: [start + span / 4, end + span / 4],

@@ -1,5 +1,5 @@
 import type { DocumentView } from '../core/documents/document';
-import { shortestView } from '../core/documents/timeline-document';
+import { minViewFrames } from '../core/documents/timeline-document';
 
 /** Where two fingers stand, by their x in the lanes. */
 export interface FingerPair {
@@ -22,7 +22,7 @@ export function pinchView(
   width: number,
 ): DocumentView {
   const span = view.end - view.start;
-  const pinched = Math.max(shortestView, (span * before.distance) / now.distance);
+  const pinched = Math.max(minViewFrames, (span * before.distance) / now.distance);
   const held = view.start + (before.middle / width) * span;
   const start = held - (now.middle / width) * pinched;
   return { start, end: start + pinched };

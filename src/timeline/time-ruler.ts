@@ -94,7 +94,7 @@ export class TimeRuler {
     const ticks = pickRulerTicks((end - start) / width, scale);
     const tickColor = readCssVar('--text-faint');
     for (const frame of multiplesBetween(ticks.minor, start, end)) {
-      this.#canvas.upright(tickColor, this.xOf(frame), height - 4);
+      this.#canvas.verticalLine(tickColor, this.xOf(frame), height - 4);
     }
     context.font = canvasLabelFont;
     context.textBaseline = 'top';
@@ -103,7 +103,7 @@ export class TimeRuler {
     let last = '';
     for (const frame of multiplesBetween(ticks.major, start, end)) {
       const x = this.xOf(frame);
-      this.#canvas.upright(tickColor, x, height - 9);
+      this.#canvas.verticalLine(tickColor, x, height - 9);
       const label = ticks.label(frame);
       const labelWidth = context.measureText(label).width;
       const left = Math.min(width - labelWidth - 1, x - labelWidth / 2);
@@ -194,7 +194,7 @@ export class TimeRuler {
       },
       end: drop,
       cancel: drop,
-      takeBack: () => host.moveMarker(id, start),
+      revert: () => host.moveMarker(id, start),
     };
   }
 

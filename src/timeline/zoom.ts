@@ -1,6 +1,6 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
-import { shortestView } from '../core/documents/timeline-document';
+import { minViewFrames } from '../core/documents/timeline-document';
 import type { FrameRange } from '../core/frame-range';
 
 /** What one step of zooming in leaves of the view's span. */
@@ -42,7 +42,7 @@ export function centreView(
   frame: number,
   span = document.view.end - document.view.start,
 ): void {
-  const half = Math.max(shortestView, span) / 2;
+  const half = Math.max(minViewFrames, span) / 2;
   document.setView(frame - half, frame + half);
 }
 
@@ -55,6 +55,6 @@ export function zoomToRange(document: AppDocument, { start, end }: FrameRange): 
 function zoomAround(document: AppDocument, anchor: number, factor: number): void {
   const { start, end } = document.view;
   // A view that cannot get any shorter must not wander off instead.
-  const share = Math.max(factor, shortestView / (end - start));
+  const share = Math.max(factor, minViewFrames / (end - start));
   document.setView(anchor - (anchor - start) * share, anchor + (end - anchor) * share);
 }

@@ -1,6 +1,6 @@
 import type { Dither } from '../audio/quantizer';
 import type { ConversionTarget } from '../audio/sample-type';
-import { isRecord } from '../core/setting-shape';
+import { isRecord } from '../core/setting-validators';
 
 /** A sample type by name. What it leaves open stays as the document has it. */
 export interface SampleTypePreset extends Partial<ConversionTarget> {

@@ -6,7 +6,7 @@ import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
 import { buildFields } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
-import { keepTypingKeys } from '../../core/ui/text-keys';
+import { stopTypingKeys } from '../../core/ui/text-keys';
 import { announce } from '../../core/ui/toast';
 import '../analysis-panel.css';
 import { InlineJob } from '../diagnostics/inline-job';
@@ -48,7 +48,7 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
     max: maxWindowMs,
     step: 1,
     'aria-describedby': note.id,
-    onkeydown: keepTypingKeys,
+    onkeydown: stopTypingKeys,
     onchange: () => change({ windowMs: normalizeWindowMs(windowField.valueAsNumber) }),
   });
   const references = [buildReference('square'), buildReference('sine')];

@@ -70,7 +70,7 @@ test('an open file is processed after an edit that is still being computed, unle
     finish = resolve;
   });
   const edited = { ...open.state, channels: [SampleChannel.fromSamples(Float32Array.of(0.25))] };
-  open.awaitSound(computed.then(() => open.record('Quieter', edited)));
+  open.addPendingWork(computed.then(() => open.record('Quieter', edited)));
   batch.add([{ type: 'doc', doc: open }]);
   const cancelled = batch.run();
   await vi.waitFor(() => expect(batch.items[0].status).toBe('running'));

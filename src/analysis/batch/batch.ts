@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { countOf } from '../../core/count-of';
+import { pluralize } from '../../core/pluralize';
 import { announce } from '../../core/ui/toast';
 import type { Favorite } from '../../effect-ui/favorites/favorite';
 import { listFavorites } from '../../effect-ui/favorites/store';
@@ -55,10 +55,10 @@ export class Batch {
     const { length } = this.#items;
     if (this.running) {
       const done = this.#items.filter(({ status }) => status === 'done').length;
-      return `${done} of ${countOf(length, 'file')} processed`;
+      return `${done} of ${pluralize(length, 'file')} processed`;
     }
     if (this.#items.some(({ status }) => status !== 'ready')) return this.#outcome;
-    return length > 0 ? `${countOf(length, 'file')} ready` : '';
+    return length > 0 ? `${pluralize(length, 'file')} ready` : '';
   }
 
   change(changes: Partial<BatchExportSettings>): void {
@@ -69,7 +69,7 @@ export class Batch {
   add(sources: readonly BatchSource[]): void {
     if (this.running || sources.length === 0) return;
     const { items, added } = addBatchItems(this.#items, sources);
-    if (added > 0) announce(`${countOf(added, 'file')} added`);
+    if (added > 0) announce(`${pluralize(added, 'file')} added`);
     else this.#app.notify('Those files are already in the list.');
     this.#list(items);
   }
@@ -77,7 +77,7 @@ export class Batch {
   remove(ids: ReadonlySet<string>): void {
     if (this.running || ids.size === 0) return;
     const left = removeBatchItems(this.#items, ids);
-    announce(`${countOf(this.#items.length - left.length, 'file')} removed`);
+    announce(`${pluralize(this.#items.length - left.length, 'file')} removed`);
     this.#list(left);
   }
 

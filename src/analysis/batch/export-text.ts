@@ -1,4 +1,4 @@
-import { folderText } from '../../core/storage-place';
+import { displayPath } from '../../core/storage-place';
 import type { BatchExportSettings } from '../../files/export/batch-settings';
 import { exportFormats, formatName, getExportFormat } from '../../files/export/export-formats';
 import { fitSettings } from '../../files/export/export-options';
@@ -29,5 +29,5 @@ export function batchExportSummary(settings: BatchExportSettings): string {
 
 export function exportDestinationText({ location, dir }: BatchExportSettings): string {
   if (location !== 'ombrix') return 'downloaded (several files as one ZIP)';
-  return `to ${folderText(dir ?? `~/${appFolderName}`)}`;
+  return `to ${displayPath(dir ?? `~/${appFolderName}`)}`;
 }

@@ -7,8 +7,8 @@ import { buildSelect } from '../../core/ui/form';
 import { oncePerFrame } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon, type IconName } from '../../core/ui/icons';
-import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { RowSelection } from '../../core/ui/table/row-selection';
+import { buildColumnHead, VirtualTable } from '../../core/ui/table/virtual-table';
 import { listFavorites } from '../../effect-ui/favorites/store';
 import { ombrixSdk } from '../../files/sdk';
 import { acceptDrops, addLocalFiles, addOpenFiles, addStoredFiles } from './adding';
@@ -59,11 +59,11 @@ export function createBatchPanel(app: App): BatchPanel {
   adders[2].hidden = !hasCloud;
   const remove = buildIconButton('trash-2', 'Remove selected files', { onclick: removeSelected });
   const clear = buildIconButton('x', 'Clear the list', { onclick: () => batch.clear() });
-  const table: LongTable<BatchItem> = new LongTable({
+  const table: VirtualTable<BatchItem> = new VirtualTable({
     label: 'Files to process',
     multiselectable: true,
     keyOf: ({ id }) => id,
-    partsOf: (item) => [
+    dependenciesOf: (item) => [
       ...Object.values(looksOf(item)),
       statusText(item),
       item.status,

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
-import { countOf } from '../../core/count-of';
-import { folderText } from '../../core/storage-place';
+import { pluralize } from '../../core/pluralize';
+import { displayPath } from '../../core/storage-place';
 import { announce } from '../../core/ui/toast';
 import type { Favorite } from '../../effect-ui/favorites/favorite';
 import type { BatchExportSettings } from '../../files/export/batch-settings';
@@ -36,7 +36,7 @@ export async function processAll(
     process: (item, controls) => processBatchItem(item, { ...controls, favorite, settings, write }),
   });
   await delivery.finish(target, 'Batch Process.zip');
-  if (target.dir && outcome.done > 0) app.setStatus(`Batch output saved to ${folderText(target.dir)}`);
+  if (target.dir && outcome.done > 0) app.setStatus(`Batch output saved to ${displayPath(target.dir)}`);
   const summary = describeOutcome(outcome);
   announce(summary);
   return summary;
@@ -50,7 +50,7 @@ function storedPath({ source }: BatchItem): string | undefined {
 /** "2 of 3 files processed, 1 failed." */
 function describeOutcome({ items, done, failed, cancelled }: BatchOutcome): string {
   const parts = [
-    `${done} of ${countOf(items.length, 'file')} processed`,
+    `${done} of ${pluralize(items.length, 'file')} processed`,
     failed > 0 && `${failed} failed`,
     cancelled > 0 && `${cancelled} cancelled`,
   ];

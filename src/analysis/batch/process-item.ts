@@ -4,8 +4,8 @@ import { highestPeak } from '../../audio/peaks';
 import { type AudioState, stateLength } from '../../audio/state';
 import { cancellation } from '../../core/command';
 import { fileExtension } from '../../core/file-names';
-import { startPacing } from '../../core/pacing';
 import { untilAborted } from '../../core/until-aborted';
+import { createYielder } from '../../core/yielder';
 import type { Favorite } from '../../effect-ui/favorites/favorite';
 import { type BatchExportSettings, buildEncodeOptions } from '../../files/export/batch-settings';
 import { encodeAudio } from '../../files/export/encode-audio';
@@ -98,7 +98,7 @@ function describeLostChannels(
 
 /** The highest sample. Files that were not open have to be read for it. */
 async function findPeak({ channels }: AudioState): Promise<number> {
-  const pause = startPacing();
+  const pause = createYielder();
   const { length } = channels[0];
   let peak = 0;
   for (let at = 0; at < length; at += framesAtOnce) {

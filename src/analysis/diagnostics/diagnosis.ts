@@ -1,9 +1,9 @@
 import { isNotRecording } from '../../audio/audio-command';
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { countOf } from '../../core/count-of';
 import { formatDb } from '../../core/decibels';
 import type { EditPlacement } from '../../core/documents/timeline-document';
+import { pluralize } from '../../core/pluralize';
 import { EditedEffect } from '../../effect-ui/dialog/edited-effect';
 import { declipper } from '../../effects/catalogue/declipper';
 import { normalizeValues } from '../../effects/values';
@@ -112,7 +112,7 @@ export class Diagnosis {
     const { length } = result.problems;
     this.#found = { ...result, document, state, diagnostic, values, range: [start, end], count: length };
     const { noun } = diagnostic;
-    this.#tell(document, length > 0 ? `${countOf(length, noun)} found.` : `No ${noun}s found.`);
+    this.#tell(document, length > 0 ? `${pluralize(length, noun)} found.` : `No ${noun}s found.`);
     this.#onChange();
     return true;
   }
@@ -126,7 +126,7 @@ export class Diagnosis {
     if (!results || chosen.length === 0) return false;
     const { document, diagnostic } = results;
     const { action, noun } = diagnostic;
-    const whatIs = (count: number) => `${action} ${countOf(count, noun)}`;
+    const whatIs = (count: number) => `${action} ${pluralize(count, noun)}`;
     const changed = await this.#job.run({ working: `${whatIs(chosen.length)}...` }, (signal, onProgress) =>
       actOnProblems(results, chosen, { signal, onProgress, picked }),
     );
@@ -151,8 +151,8 @@ export class Diagnosis {
     if (!results) return false;
     const { noun } = results.diagnostic;
     const marked = markFound(results, chosen, noun[0].toUpperCase() + noun.slice(1));
-    if (!this.#apply(results, marked, `Mark ${countOf(chosen.length, noun)}`)) return false;
-    this.#job.setCaption(`${countOf(chosen.length, 'marker')} added.`);
+    if (!this.#apply(results, marked, `Mark ${pluralize(chosen.length, noun)}`)) return false;
+    this.#job.setCaption(`${pluralize(chosen.length, 'marker')} added.`);
     return true;
   }
 

@@ -1,5 +1,5 @@
 import type { Prefs } from '../../core/prefs';
-import { isRecord } from '../../core/setting-shape';
+import { isRecord } from '../../core/setting-validators';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import { getEffect } from '../../effects/registry';

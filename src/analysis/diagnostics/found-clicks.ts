@@ -1,6 +1,6 @@
 import type { AudioState } from '../../audio/state';
-import { countOf } from '../../core/count-of';
 import type { FrameSpan } from '../../core/frame-spans';
+import { pluralize } from '../../core/pluralize';
 import type { ClickSearch } from '../../effects/declick/click-search';
 import { type ClickedAudio, repairInPasses } from '../../effects/declick/passes';
 import type { DetectedRange } from '../../effects/detections';
@@ -68,6 +68,6 @@ function wasChanged({ start, end, channels }: DetectedRange, before: AudioState,
 /** Says how a repair of clicks has gone. */
 export function tellRepaired(done: number, left: number): string {
   const leftAlone = `left as ${left === 1 ? 'it was' : 'they were'}.`;
-  if (done === 0) return `${countOf(left, 'click')} ${leftAlone}`;
-  return `Repaired ${countOf(done, 'click')}${left > 0 ? `, ${left} ${leftAlone}` : '.'}`;
+  if (done === 0) return `${pluralize(left, 'click')} ${leftAlone}`;
+  return `Repaired ${pluralize(done, 'click')}${left > 0 ? `, ${left} ${leftAlone}` : '.'}`;
 }

@@ -1,8 +1,8 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { countOf } from '../../core/count-of';
 import { formatDb } from '../../core/decibels';
 import type { PanelInstance } from '../../core/dock/panel';
+import { pluralize } from '../../core/pluralize';
 import { buildButton } from '../../core/ui/button';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
@@ -138,7 +138,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     actOnSelected.disabled = running || actable(table.selected).length === 0;
     actOnAll.disabled = running || actable(problems).length === 0;
     markButton.disabled = running || markable().length === 0;
-    const total = countOf(problems.length, noun);
+    const total = pluralize(problems.length, noun);
     count.textContent = !results ? '' : selected > 0 ? `${selected} of ${total}` : total;
     showGainNote();
     table.show(problems, document?.channelCount ?? 0, document?.length ?? 0, emptyText());
@@ -192,7 +192,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
   });
   app.on('prefs', (key) => {
     if (!timeFormatPrefKeys.has(key)) return;
-    table.forgetLooks();
+    table.invalidateRows();
     redraw();
   });
   buildSettings();

@@ -3,7 +3,7 @@ import { SampleChannel } from '../../audio/samples';
 import { type AudioState, stateLength } from '../../audio/state';
 import { dbToGain } from '../../core/decibels';
 import type { FrameSpan } from '../../core/frame-spans';
-import { startCheckpoints } from '../../core/pacing';
+import { createCheckpoint } from '../../core/yielder';
 import { fillContext } from '../../effects/declick/fill-gap';
 import { declipContext, headroomGainDb } from '../../effects/declip/declip-samples';
 import type { DetectedRange } from '../../effects/detections';
@@ -89,7 +89,7 @@ export async function declipProblems(
     headroomGainDb(gain, findHighest(restored, problems) / dbToGain(lowered)) - lowered,
   );
   if (change === 0) return { state: restored, change };
-  const checkpoint = startCheckpoints(signal, (done) => onProgress(share + done * (1 - share)));
+  const checkpoint = createCheckpoint(signal, (done) => onProgress(share + done * (1 - share)));
   return {
     state: await processRange(restored, start, end, amplify(dbToGain(change)), null, checkpoint),
     change,

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
-import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { RowSelection } from '../../core/ui/table/row-selection';
+import { buildColumnHead, VirtualTable } from '../../core/ui/table/virtual-table';
 import { createProblemRow } from './problem-rows';
 import type { DiagnosticProblem } from './problems';
 
@@ -25,7 +25,7 @@ const columns: readonly [title: string, width: string][] = [
 export class ResultTable {
   readonly #app: App;
   readonly #events: ResultTableEvents;
-  readonly #table: LongTable<DiagnosticProblem>;
+  readonly #table: VirtualTable<DiagnosticProblem>;
   readonly #selection: RowSelection<DiagnosticProblem>;
   #problems: readonly DiagnosticProblem[] = [];
   #channelCount = 0;
@@ -33,11 +33,11 @@ export class ResultTable {
   constructor(app: App, events: ResultTableEvents) {
     this.#app = app;
     this.#events = events;
-    this.#table = new LongTable<DiagnosticProblem>({
+    this.#table = new VirtualTable<DiagnosticProblem>({
       label: 'Detected problems',
       multiselectable: true,
       keyOf: ({ id }) => id,
-      partsOf: (problem) => [
+      dependenciesOf: (problem) => [
         problem,
         this.#channelCount,
         this.#isSelected(problem),
@@ -92,12 +92,12 @@ export class ResultTable {
 
   /** Back to the first row, for another list. */
   restart(): void {
-    this.#selection.restart();
+    this.#selection.reset();
   }
 
   /** Times are to read differently. */
-  forgetLooks(): void {
-    this.#table.forgetLooks();
+  invalidateRows(): void {
+    this.#table.invalidateRows();
   }
 
   #isSelected({ id }: DiagnosticProblem): boolean {

@@ -94,7 +94,7 @@ export class MatchList {
     // Files that are written meanwhile have to contain the match.
     const endings = new Map<AudioDocument, () => void>();
     for (const { doc } of this.entries) {
-      doc.awaitSound(new Promise<void>((resolve) => endings.set(doc, resolve)));
+      doc.addPendingWork(new Promise<void>((resolve) => endings.set(doc, resolve)));
     }
     try {
       await this.#work((doc) => match(doc).finally(endings.get(doc)));

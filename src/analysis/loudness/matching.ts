@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
-import { countOf } from '../../core/count-of';
 import { failureText } from '../../core/failure-text';
-import { folderText } from '../../core/storage-place';
+import { pluralize } from '../../core/pluralize';
+import { displayPath } from '../../core/storage-place';
 import { announce } from '../../core/ui/toast';
 import { type BatchExportSettings, normalizeBatchExportSettings } from '../../files/export/batch-settings';
 import type { Delivery } from '../batch/delivery';
@@ -61,9 +61,9 @@ export class LoudnessMatching {
   async #match(settings: MatchLoudnessSettings): Promise<string> {
     const { matched, missed, unmeasured } = await this.list.match(settings);
     const outcomes = [
-      matched > 0 && `Matched ${countOf(matched, 'file')} to ${settings.target.toFixed(1)} LUFS.`,
-      missed > 0 && `${countOf(missed, 'file')} changed meanwhile.`,
-      unmeasured > 0 && `${countOf(unmeasured, 'file')} too quiet or too short to measure.`,
+      matched > 0 && `Matched ${pluralize(matched, 'file')} to ${settings.target.toFixed(1)} LUFS.`,
+      missed > 0 && `${pluralize(missed, 'file')} changed meanwhile.`,
+      unmeasured > 0 && `${pluralize(unmeasured, 'file')} too quiet or too short to measure.`,
     ].filter(Boolean);
     const outcome = outcomes.join(' ') || 'Nothing needed to change.';
     announce(outcome);
@@ -74,7 +74,7 @@ export class LoudnessMatching {
     const result = await this.list.export(settings, this.exportSettings, this.#delivery);
     if (!result) return null;
     const { exported, dir } = result;
-    const outcome = `Exported ${countOf(exported, 'matched file')}${dir ? ` to ${folderText(dir)}` : ''}.`;
+    const outcome = `Exported ${pluralize(exported, 'matched file')}${dir ? ` to ${displayPath(dir)}` : ''}.`;
     announce(outcome);
     return outcome;
   }

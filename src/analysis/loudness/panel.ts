@@ -7,8 +7,8 @@ import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
-import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
 import { RowSelection } from '../../core/ui/table/row-selection';
+import { buildColumnHead, VirtualTable } from '../../core/ui/table/virtual-table';
 import { Delivery } from '../batch/delivery';
 import { buildExportButton } from '../batch/export-button';
 import { batchExportText } from '../batch/export-text';
@@ -54,10 +54,10 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     changeMatchLoudness(prefs, { export: exporting.box.checked }),
   );
 
-  const table = new LongTable<MatchEntry>({
+  const table = new VirtualTable<MatchEntry>({
     label: 'Files to match',
     keyOf: ({ id }) => id,
-    partsOf: (entry) => [
+    dependenciesOf: (entry) => [
       entry.doc.name,
       ...textsOf(entry),
       selection.ids.has(entry.id),

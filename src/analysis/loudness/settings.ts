@@ -1,5 +1,5 @@
 import type { Prefs } from '../../core/prefs';
-import { isRecord } from '../../core/setting-shape';
+import { isRecord } from '../../core/setting-validators';
 import { type ControlRange, coerceToRange } from '../../core/ui/controls/control-range';
 
 /** What files are matched to, and how far that may go. */

@@ -9,7 +9,7 @@ import './edit-workspaces.css';
 import { checkWorkspaceName, saveWorkspaceEdits, type WorkspaceEdit } from './workspace-edits';
 import {
   mapPlaces,
-  putWorkspace,
+  moveWorkspace,
   stepWorkspace,
   toolbarLimit,
   type WorkspacePlace,
@@ -146,7 +146,7 @@ class WorkspaceEditor {
         event.preventDefault();
         this.#selected = name;
         const own = this.places[place].indexOf(name);
-        this.#arrange(putWorkspace(this.places, name, place, own >= 0 && own < index ? index - 1 : index));
+        this.#arrange(moveWorkspace(this.places, name, place, own >= 0 && own < index ? index - 1 : index));
       },
     };
   }

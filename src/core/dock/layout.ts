@@ -1,4 +1,4 @@
-import { isRecord } from '../setting-shape';
+import { isRecord } from '../setting-validators';
 
 /** A group of tabs: panel ids in tab order, and the one on top. */
 export interface LayoutGroup {

@@ -45,13 +45,13 @@ export function stepWorkspace(places: WorkspacePlaces, name: string, step: 1 | -
   const place = order.findIndex((candidate) => places[candidate].includes(name));
   const names = places[order[place]];
   const index = names.indexOf(name) + step;
-  if (index >= 0 && index < names.length) return putWorkspace(places, name, order[place], index);
+  if (index >= 0 && index < names.length) return moveWorkspace(places, name, order[place], index);
   const next = order[place + step];
-  return next ? putWorkspace(places, name, next, step < 0 ? places[next].length : 0) : places;
+  return next ? moveWorkspace(places, name, next, step < 0 ? places[next].length : 0) : places;
 }
 
 /** Puts a workspace at an index of a place, counted without the workspace itself. */
-export function putWorkspace(
+export function moveWorkspace(
   places: WorkspacePlaces,
   name: string,
   place: WorkspacePlace,

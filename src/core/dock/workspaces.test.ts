@@ -4,7 +4,7 @@ import { App } from '../app';
 import { Prefs } from '../prefs';
 import { createLayoutGroup as group } from './layout';
 import { checkWorkspaceName, saveWorkspaceEdits } from './workspace-edits';
-import { putWorkspace, stepWorkspace, toolbarWorkspaceNames, workspacePlaces } from './workspace-places';
+import { moveWorkspace, stepWorkspace, toolbarWorkspaceNames, workspacePlaces } from './workspace-places';
 
 function createApp(settings: Record<string, unknown> = {}): App {
   const prefs = new Prefs(null);
@@ -62,7 +62,7 @@ test('workspaces move step by step through the places, and to where they are dro
   expect(stepWorkspace(places, 'A', 1)).toEqual({ ...places, bar: ['B', 'A'] });
   expect(stepWorkspace(places, 'B', 1)).toEqual({ bar: ['A'], overflow: ['B'], hidden: ['C'] });
   expect(stepWorkspace(places, 'C', -1)).toEqual({ bar: ['A', 'B'], overflow: ['C'], hidden: [] });
-  expect(putWorkspace(places, 'C', 'bar', 1)).toEqual({ bar: ['A', 'C', 'B'], overflow: [], hidden: [] });
+  expect(moveWorkspace(places, 'C', 'bar', 1)).toEqual({ bar: ['A', 'C', 'B'], overflow: [], hidden: [] });
 });
 
 test('stored places that make no sense fall back', () => {

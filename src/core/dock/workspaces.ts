@@ -1,5 +1,5 @@
 import type { Prefs } from '../prefs';
-import { isRecord } from '../setting-shape';
+import { isRecord } from '../setting-validators';
 import {
   createLayoutColumn,
   createLayoutGroup,

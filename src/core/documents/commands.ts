@@ -11,22 +11,22 @@ export const documentCommands: Command[] = [
     id: 'edit.undo',
     label: ({ active }) => `Undo ${active?.history?.undoLabel ?? ''}`.trim(),
     afterEdits: true,
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: ({ active }) => active?.history?.canUndo,
     run(app) {
       const label = app.commands.label('edit.undo');
-      if (app.active?.history?.undo()) tell(app, label);
+      if (app.active?.history?.undo()) showAndAnnounce(app, label);
     },
   },
   {
     id: 'edit.redo',
     label: ({ active }) => `Redo ${active?.history?.redoLabel ?? ''}`.trim(),
     afterEdits: true,
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: ({ active }) => active?.history?.canRedo,
     run(app) {
       const label = app.commands.label('edit.redo');
-      if (app.active?.history?.redo()) tell(app, label);
+      if (app.active?.history?.redo()) showAndAnnounce(app, label);
     },
   },
   {
@@ -101,13 +101,13 @@ export function documentMenuItems(app: App): MenuItem[] {
 }
 
 /** Else the status bar would go on saying that the step was applied. */
-function tell(app: App, news: string): void {
+function showAndAnnounce(app: App, news: string): void {
   app.setStatus(news);
   announce(news);
 }
 
 /** What undo, redo and effects have said would seem to be about the next edit, and goes with it. */
-export function clearStepNews(app: App): void {
+export function clearOutdatedStatus(app: App): void {
   app.on('doc-change', (_, { kind }) => {
     const isStepNews = /^(Undo|Redo|Now interpreted) | applied$/.test(app.statusMessage);
     if (kind === 'edit' && isStepNews) app.setStatus('');
@@ -145,7 +145,7 @@ function editorCommand(id: string, label: string, kind: string, create: string):
     checked: ({ active }) => active?.kind === kind,
     run(app) {
       if (app.active?.kind === kind) return;
-      const document = app.lastInFront(kind);
+      const document = app.lastActive(kind);
       if (document) app.activate(document);
       else return app.commands.run(create);
     },

@@ -89,7 +89,7 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   readonly dirty: boolean;
   readonly length: number;
   /** How much a view of the whole document shows, with room behind its end where that helps. */
-  readonly fullSpan: number;
+  readonly fullViewLength: number;
   /** The end that navigation may reach, where it lies behind `length`. */
   readonly extent?: number;
   /** Where playback ends, when there is more to play than `length` tells. */
@@ -110,7 +110,7 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   /** The last save that was asked for, while it goes on. The next one waits for it, and closing too. */
   saving?: Promise<boolean>;
   /** Edits that were made and are still being worked out. Commands that touch the document wait for them. */
-  unfinished?: Promise<unknown>;
+  pendingEdit?: Promise<unknown>;
   /** Records a change as a step. False when there is nothing to record. */
   apply?(label: string, state: unknown): boolean | Promise<boolean>;
   /** The same for all of the document, whatever edits are kept to. */

@@ -33,7 +33,7 @@ test('undo and redo over several steps, and over forgotten ones, select what was
   history.on('change', (_, selected) => selected && seen.push(selected));
   const step = (before: object, after: object) => {
     history.push('step', '');
-    history.keepSelected({ before, after });
+    history.recordSelection({ before, after });
   };
   step({ time: 'a' }, { time: 'b' });
   step({ clips: 'x' }, { clips: 'y' });

@@ -6,10 +6,10 @@ export interface HistoryEntry<State, Selected = unknown> {
   /** When the step was made, in milliseconds since 1970. */
   readonly time: number;
   /** What was selected before the step and after it, as far as it has changed that. */
-  readonly selected?: SelectedByStep<Selected>;
+  readonly selectionChange?: SelectionChange<Selected>;
 }
 
-export interface SelectedByStep<Selected> {
+export interface SelectionChange<Selected> {
   readonly before: Selected;
   readonly after: Selected;
 }
@@ -71,13 +71,16 @@ export class History<State, Selected extends object = object> extends Emitter<{
   }
 
   /** Keeps what the current step has changed of what is selected. A step that goes on gathers it. */
-  keepSelected(selected: SelectedByStep<Selected>): void {
+  recordSelection(selected: SelectionChange<Selected>): void {
     const entry = this.entries[this.index];
-    this.entries[this.index] = { ...entry, selected: joined(entry.selected, selected) };
+    this.entries[this.index] = {
+      ...entry,
+      selectionChange: mergeSelectionChanges(entry.selectionChange, selected),
+    };
   }
 
   /** Makes a change that is no step of its own but holds in every step. */
-  outside(state: State, rewrite: (state: State) => State): void {
+  amendAll(state: State, rewrite: (state: State) => State): void {
     this.entries = this.entries.map((entry, i) => ({
       ...entry,
       state: i === this.index ? state : rewrite(entry.state),
@@ -100,7 +103,7 @@ export class History<State, Selected extends object = object> extends Emitter<{
       ? this.entries.slice(position + 1, this.index + 1).reverse()
       : this.entries.slice(this.index + 1, position + 1);
     this.index = position;
-    const selected = passed.map((step) => step.selected?.[undoes ? 'before' : 'after']);
+    const selected = passed.map((step) => step.selectionChange?.[undoes ? 'before' : 'after']);
     this.#changed(Object.assign({}, ...selected));
     return true;
   }
@@ -130,9 +133,12 @@ export class History<State, Selected extends object = object> extends Emitter<{
 
   /** The step behind it then leads from the one before it. */
   #forget(position: number): void {
-    const [{ selected }] = this.entries.splice(position, 1);
+    const [{ selectionChange }] = this.entries.splice(position, 1);
     const next = this.entries[position];
-    if (next && selected) this.entries[position] = { ...next, selected: joined(selected, next.selected) };
+    if (next && selectionChange) {
+      const merged = mergeSelectionChanges(selectionChange, next.selectionChange);
+      this.entries[position] = { ...next, selectionChange: merged };
+    }
   }
 
   #changed(selected?: Selected): void {
@@ -141,10 +147,10 @@ export class History<State, Selected extends object = object> extends Emitter<{
 }
 
 /** What two steps in a row have changed together. */
-function joined<Selected>(
-  first?: SelectedByStep<Selected>,
-  second?: SelectedByStep<Selected>,
-): SelectedByStep<Selected> {
+function mergeSelectionChanges<Selected>(
+  first?: SelectionChange<Selected>,
+  second?: SelectionChange<Selected>,
+): SelectionChange<Selected> {
   return {
     before: { ...second?.before, ...first?.before } as Selected,
     after: { ...first?.after, ...second?.after } as Selected,

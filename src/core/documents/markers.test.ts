@@ -3,11 +3,11 @@ import { markerPrefs } from './marker-prefs';
 import {
   adjustMarkersForDelete,
   adjustMarkersForInsert,
-  carryMarkerChange,
   createMarker,
   type Marker,
   markersInRange,
   nextMarkerName,
+  rebaseMarkerChange,
 } from './markers';
 
 type Place = [start: number, duration: number];
@@ -68,7 +68,7 @@ test('a marker edit reaches other steps without moving the markers that it leave
   const [a, b, c] = at([300, 0], [400, 0], [500, 0]);
   const [added] = at([10, 0]);
   const earlier = { markers: [a, b, c].map((marker) => ({ ...marker, start: marker.start + 1000 })) };
-  const carry = carryMarkerChange([a, b, c], [a, { ...b, name: 'Chorus' }, added]);
+  const carry = rebaseMarkerChange([a, b, c], [a, { ...b, name: 'Chorus' }, added]);
   const carried = carry(earlier).markers.map(({ name, start }) => [name, start]);
   expect(carried).toEqual([
     ['', 10],

@@ -121,7 +121,7 @@ export function onlyMarkersChanged<State extends { markers: unknown }>(before: S
  * Brings a marker edit into another step: what it added, removed or changed. Everything else stays as
  * that step had it, since the edits between the steps have moved the markers.
  */
-export function carryMarkerChange(before: readonly Marker[], after: readonly Marker[]) {
+export function rebaseMarkerChange(before: readonly Marker[], after: readonly Marker[]) {
   const old = new Map(before.map((marker) => [marker.id, marker]));
   const kept = new Set(after.map((marker) => marker.id));
   const added = after.filter((marker) => !old.has(marker.id));

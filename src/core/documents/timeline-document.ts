@@ -10,10 +10,10 @@ import type {
 } from './document';
 import { History } from './history';
 import { markerPrefs } from './marker-prefs';
-import { carryMarkerChange, type Marker, onlyMarkersChanged } from './markers';
+import { type Marker, onlyMarkersChanged, rebaseMarkerChange } from './markers';
 
 /** The fewest frames that a view shows. */
-export const shortestView = 16;
+export const minViewFrames = 16;
 
 /**
  * What the contents of a document over time have in common. An edit copies the record and replaces only what it
@@ -46,7 +46,7 @@ export interface EditPlacement {
 }
 
 /** Changes without an event, for what is a part of a greater change. */
-export interface Quietly {
+export interface SilentOptions {
   silent?: boolean;
 }
 
@@ -78,17 +78,17 @@ export abstract class TimelineDocument<
   /** The state last saved; null for what was never saved, such as a recovered file. */
   savedState: State | null;
   saving?: Promise<boolean>;
-  unfinished?: Promise<unknown>;
+  pendingEdit?: Promise<unknown>;
   view: Required<DocumentView> = { start: 0, end: 0, amp: 1 };
   selection: DocumentSelection = { start: 0, end: 0 };
   cursor = 0;
   /** Whether the view shows all there is. It goes on doing so when that becomes longer or shorter. */
   #showsAll = true;
   /** What the last change was told with. */
-  #announced: State;
+  #lastEmitted: State;
   /** Every edit passes them in this order before it is recorded. */
   readonly filters: EditFilter<State>[] = [];
-  readonly #arriving = new Set<Promise<unknown>>();
+  readonly #pendingWork = new Set<Promise<unknown>>();
 
   constructor({ name, state, source = { type: 'new' }, firstStep }: TimelineDocumentOptions<State>) {
     super();
@@ -96,13 +96,13 @@ export abstract class TimelineDocument<
     this.source = source;
     this.history = new History(state, { label: firstStep });
     this.savedState = state;
-    this.#announced = state;
+    this.#lastEmitted = state;
     this.setView(0, Number.POSITIVE_INFINITY, { silent: true });
     this.history.on('change', (_, selected) => {
-      const before = this.#announced;
-      this.#announced = this.state;
+      const before = this.#lastEmitted;
+      this.#lastEmitted = this.state;
       this.place(selected);
-      this.followState(before);
+      this.onStateChange(before);
       this.emit('change', { kind: 'history', before });
       if (selected?.selection) this.emit('change', { kind: 'selection' });
     });
@@ -129,7 +129,7 @@ export abstract class TimelineDocument<
     return this.length;
   }
 
-  get fullSpan(): number {
+  get fullViewLength(): number {
     return Math.max(this.length, this.sampleRate);
   }
 
@@ -155,14 +155,14 @@ export abstract class TimelineDocument<
     const before = this.state;
     const filtered = this.filters.reduce<State | null | Promise<State | null>>(
       (proposed, filter) =>
-        whenThere(proposed, (after) =>
+        chainMaybePromise(proposed, (after) =>
           after && after !== before ? filter({ label, before, after }) : after,
         ),
       state,
     );
-    return whenThere(filtered, (after) => {
+    return chainMaybePromise(filtered, (after) => {
       if (!after || after === before) return false;
-      if (this.state !== before) throw changedMeanwhile(label);
+      if (this.state !== before) throw conflictError(label);
       return this.record(label, after, placement);
     });
   }
@@ -171,8 +171,13 @@ export abstract class TimelineDocument<
    * Records what was worked out from `before`, which may have taken a while. Fails when the document has moved on since:
    * what reached it meanwhile is never overwritten.
    */
-  applyTo(before: State, label: string, state: State, placement?: Placement): boolean | Promise<boolean> {
-    if (this.state !== before) throw changedMeanwhile(label);
+  applyIfUnchanged(
+    before: State,
+    label: string,
+    state: State,
+    placement?: Placement,
+  ): boolean | Promise<boolean> {
+    if (this.state !== before) throw conflictError(label);
     return this.apply(label, state, placement);
   }
 
@@ -181,29 +186,29 @@ export abstract class TimelineDocument<
     const before = this.state;
     if (state === before) return false;
     if (!markerPrefs.undo && onlyMarkersChanged(before, state)) {
-      this.history.outside(state, carryMarkerChange(before.markers, state.markers));
+      this.history.amendAll(state, rebaseMarkerChange(before.markers, state.markers));
       this.place(placement);
     } else {
-      const { selected } = this;
+      const previous = this.currentPlacement;
       this.addStep(label, state, placement);
       this.place(placement);
-      this.#keepSelected(selected, before);
+      this.#recordSelection(previous, before);
     }
     this.emit('change', { kind: 'edit', label, before });
     return true;
   }
 
   /** Makes `whenSettled` wait for work that is going to change the audio. */
-  awaitSound(work: Promise<unknown>): void {
+  addPendingWork(work: Promise<unknown>): void {
     const arriving = work
       .catch((error) => console.error(`[${this.kind}]`, error))
-      .finally(() => this.#arriving.delete(arriving));
-    this.#arriving.add(arriving);
+      .finally(() => this.#pendingWork.delete(arriving));
+    this.#pendingWork.add(arriving);
   }
 
   /** The work under way that is going to change the audio. */
   get pendingWork(): readonly Promise<unknown>[] {
-    return this.unfinished ? [...this.#arriving, this.unfinished] : [...this.#arriving];
+    return this.pendingEdit ? [...this.#pendingWork, this.pendingEdit] : [...this.#pendingWork];
   }
 
   /** Resolves when no such work is left. Whatever writes the audio to a file awaits it first. */
@@ -223,7 +228,7 @@ export abstract class TimelineDocument<
     this.emit('change', { kind: 'rename' });
   }
 
-  setSelection(a: number, b: number, { silent }: Quietly = {}): void {
+  setSelection(a: number, b: number, { silent }: SilentOptions = {}): void {
     this.selection = {
       ...this.selection,
       start: this.#clampFrame(Math.min(a, b)),
@@ -232,18 +237,18 @@ export abstract class TimelineDocument<
     if (!silent) this.emit('change', { kind: 'selection' });
   }
 
-  setCursor(frame: number, { silent }: Quietly = {}): void {
+  setCursor(frame: number, { silent }: SilentOptions = {}): void {
     this.cursor = this.#clampFrame(frame);
     if (!silent) this.emit('change', { kind: 'cursor' });
   }
 
   /** Shows these frames, as far as there are any: at least a few, at most all of them or one second. */
-  setView(start: number, end: number, { silent }: Quietly = {}): void {
+  setView(start: number, end: number, { silent }: SilentOptions = {}): void {
     const extent = Math.max(1, this.extent);
-    const span = Math.min(Math.max(shortestView, end - start), Math.max(extent, this.sampleRate));
+    const span = Math.min(Math.max(minViewFrames, end - start), Math.max(extent, this.sampleRate));
     const from = Math.min(Math.max(0, start), Math.max(0, extent - span));
     this.view = { start: from, end: from + span, amp: this.view.amp };
-    this.#showsAll = from === 0 && this.view.end === this.fullSpan;
+    this.#showsAll = from === 0 && this.view.end === this.fullViewLength;
     if (!silent) this.emit('change', { kind: 'view' });
   }
 
@@ -255,7 +260,7 @@ export abstract class TimelineDocument<
 
   /** Brings view, selection and cursor back inside a document that got shorter. */
   clampView(): void {
-    const { start, end } = this.#showsAll ? { start: 0, end: this.fullSpan } : this.view;
+    const { start, end } = this.#showsAll ? { start: 0, end: this.fullViewLength } : this.view;
     this.setView(start, end, { silent: true });
     this.setSelection(this.selection.start, this.selection.end, { silent: true });
     this.setCursor(this.cursor, { silent: true });
@@ -267,33 +272,33 @@ export abstract class TimelineDocument<
   }
 
   /** What is selected, as a placement that selects it again. */
-  protected get selected(): Placement {
+  protected get currentPlacement(): Placement {
     const { selection, cursor } = this;
     return { selection, cursor } as Placement;
   }
 
   /** The parts of it that a step has changed. Selection and cursor belong together. */
-  protected partsChanged({ selection, cursor }: Placement, _before: State): (keyof Placement)[] {
+  protected changedPlacementKeys({ selection, cursor }: Placement, _before: State): (keyof Placement)[] {
     const { start, end } = this.selection;
     const isSame = start === selection?.start && end === selection.end && cursor === this.cursor;
     return isSame ? [] : ['selection', 'cursor'];
   }
 
   /** Has the current step, which was made from that, bring it back when it is undone. */
-  #keepSelected(before: Placement, state: State): void {
-    const parts = this.partsChanged(before, state);
+  #recordSelection(before: Placement, state: State): void {
+    const parts = this.changedPlacementKeys(before, state);
     if (parts.length === 0) return;
-    const { selected } = this;
+    const after = this.currentPlacement;
     const changed = { before: {} as Placement, after: {} as Placement };
     for (const part of parts) {
       changed.before[part] = before[part];
-      changed.after[part] = selected[part];
+      changed.after[part] = after[part];
     }
-    this.history.keepSelected(changed);
+    this.history.recordSelection(changed);
   }
 
   /** Brings what hangs on the state in step with it. Called whenever another state is current. */
-  protected followState(_before: State): void {
+  protected onStateChange(_before: State): void {
     this.clampView();
   }
 
@@ -314,12 +319,12 @@ export abstract class TimelineDocument<
 }
 
 /** What an edit fails with when its document is no longer as it was when the edit began. */
-export function changedMeanwhile(label: string): UserError {
+export function conflictError(label: string): UserError {
   return new UserError(`The audio has changed meanwhile. Run ${label} again.`);
 }
 
 /** Goes on at once with a value that is there, and later with one that is promised. */
-function whenThere<Value, Result>(
+function chainMaybePromise<Value, Result>(
   value: Value | Promise<Value>,
   next: (value: Value) => Result | Promise<Result>,
 ): Result | Promise<Result> {

@@ -92,8 +92,8 @@ export function installEventLog(app: App): EventLog {
     log.add({ type: error ? 'error' : warning ? 'warning' : 'info', name: subject(), message });
   });
   let lastStatus = app.statusMessage;
-  app.on('status', (message, passing) => {
-    if (passing) return;
+  app.on('status', (message, temporary) => {
+    if (temporary) return;
     if (message !== lastStatus) log.add({ name: subject(), message });
     lastStatus = message;
   });

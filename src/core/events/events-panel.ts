@@ -1,6 +1,6 @@
 import type { App } from '../app';
 import type { PanelInstance } from '../dock/panel';
-import { localClock } from '../local-time';
+import { formatLocalTime } from '../local-time';
 import { buildButton } from '../ui/button';
 import { buildElement } from '../ui/element';
 import { redrawWhileShown } from '../ui/frames';
@@ -144,7 +144,7 @@ function emptyRow(): HTMLElement {
 /** The time of day, after the date when it is not today. */
 export function formatEventTime(time: number, now = Date.now()): string {
   const date = new Date(time);
-  const clock = localClock(date);
+  const clock = formatLocalTime(date);
   const today = date.toDateString() === new Date(now).toDateString();
   return today ? clock : `${date.toLocaleDateString()} ${clock}`;
 }

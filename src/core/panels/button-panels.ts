@@ -4,8 +4,8 @@ import {
   type ButtonEntry,
   type CommandButtonOptions,
   commandButtonRow,
-  nameWithKey,
   refreshCommandButtons,
+  updateShortcutLabel,
 } from '../shell/command-buttons';
 import { createEditorSwitch, displayButtons, toolButtons } from '../shell/tool-buttons';
 import { transportButtonBar } from '../shell/transport-buttons';
@@ -34,7 +34,7 @@ export function createZoomPanel(app: App): PanelInstance {
     update();
     for (const button of list) {
       const id = button.dataset.command!;
-      nameWithKey(app, button, app.commands.label(id), id);
+      updateShortcutLabel(app, button, app.commands.label(id), id);
     }
   });
   app.on('active', redraw);

@@ -60,14 +60,14 @@ export function commandButtonRow(
 }
 
 /** A name with the key that a command has by now, such as "Play (Space)". */
-export function withKey({ commands }: App, name: string, command: string): string {
+export function withShortcut({ commands }: App, name: string, command: string): string {
   const key = commands.shortcutLabel(command);
   return key ? `${name} (${key})` : name;
 }
 
 /** The same as the name of a button that shows a glyph alone. */
-export function nameWithKey(app: App, button: HTMLElement, name: string, command: string): void {
-  const named = withKey(app, name, command);
+export function updateShortcutLabel(app: App, button: HTMLElement, name: string, command: string): void {
+  const named = withShortcut(app, name, command);
   if (button.title !== named) button.title = button.ariaLabel = named;
 }
 
@@ -82,7 +82,7 @@ export function refreshCommandButtons(
     const command = app.commands.get(id);
     button.hidden = !command;
     if (!command) continue;
-    if (keyOf) nameWithKey(app, button, label, keyOf);
+    if (keyOf) updateShortcutLabel(app, button, label, keyOf);
     button.disabled = !app.commands.isEnabled(id);
     if (pressed && command.checked) setPressed(button, app.commands.isChecked(id));
   }

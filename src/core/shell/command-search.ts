@@ -5,7 +5,7 @@ import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
 import type { PopupMenu } from '../ui/menu';
 import type { CommandItem } from '../ui/menu-items';
-import { composesText, keepTypingKeys } from '../ui/text-keys';
+import { isComposing, stopTypingKeys } from '../ui/text-keys';
 import { announce } from '../ui/toast';
 
 const mostMatches = 14;
@@ -27,8 +27,8 @@ export function createCommandSearch(app: App): HTMLElement {
     spellcheck: 'false',
     oninput: showResults,
     onkeydown: (event: KeyboardEvent) => {
-      keepTypingKeys(event);
-      if (!composesText(event)) handleKey(event);
+      stopTypingKeys(event);
+      if (!isComposing(event)) handleKey(event);
     },
   });
   const el = buildElement('label.search-field.command-search', createIcon('search'), input);
@@ -80,7 +80,7 @@ export function createCommandSearch(app: App): HTMLElement {
 
   function leave(): void {
     input.value = '';
-    app.leaveField();
+    app.returnFocusToEditor();
   }
 
   function firstResult(): HTMLElement | null {

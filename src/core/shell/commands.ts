@@ -20,7 +20,7 @@ export const shellCommands: Command[] = [
 ];
 
 /** Shows in the page what its style sheets need to know of the view settings. */
-export function followEditorControls({ prefs }: App): void {
+export function applyEditorControls({ prefs }: App): void {
   const show = () => {
     document.documentElement.dataset.editorControls = prefs.get('editorControls') ? 'on' : 'off';
   };

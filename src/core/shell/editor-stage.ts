@@ -3,7 +3,7 @@ import type { PanelInstance } from '../dock/panel';
 import type { AppDocument, EditorView } from '../documents/document';
 import { buildElement } from '../ui/element';
 import { oncePerFrame } from '../ui/frames';
-import { mainMenuPlaces } from '../ui/menu';
+import { mainMenuSelector } from '../ui/menu';
 import './editor-stage.css';
 import { createEmptyStage } from './empty-stage';
 import { createTransportBar } from './transport-bar';
@@ -53,7 +53,7 @@ export function createEditorPanel(app: App, strip?: HTMLElement): PanelInstance 
       view?.layout?.();
       // What had the focus may just have left the stage, or be the menu by which the document was opened.
       const { activeElement, body } = document;
-      if (activeElement === body || activeElement?.closest(mainMenuPlaces)) view?.focus();
+      if (activeElement === body || activeElement?.closest(mainMenuSelector)) view?.focus();
     }
     updateBar();
     requestRender();

@@ -4,7 +4,7 @@ import type { App } from '../app';
 import { CommandRegistry } from '../commands';
 import { Prefs } from '../prefs';
 import { buildElement } from '../ui/element';
-import { keepFocusFromButtons } from './kept-focus';
+import { preventButtonFocus } from './button-focus';
 import { handleGlobalKeyDown } from './keyboard';
 
 const run = vi.fn();
@@ -99,7 +99,7 @@ test('pressed buttons leave the focus where it is, but what was typed counts fir
   document.body.innerHTML =
     `<main>${field}<div id="canvas" tabindex="0"></div>` +
     '<button>Play</button><label class="check"><input type="checkbox">Auto-play</label></main>';
-  keepFocusFromButtons(document.querySelector('main')!);
+  preventButtonFocus(document.querySelector('main')!);
   const target = document.querySelector<HTMLInputElement>('#target')!;
   const typed = vi.fn();
   target.addEventListener('change', typed);
@@ -118,7 +118,7 @@ test('pressed buttons leave the focus where it is, but what was typed counts fir
 test('the focus comes back from a list that a press has opened, with a choice or without', async () => {
   document.body.innerHTML =
     '<main><div id="canvas" tabindex="0"></div><select id="target"><option>Off<option>Read</select></main>';
-  keepFocusFromButtons(document.querySelector('main')!);
+  preventButtonFocus(document.querySelector('main')!);
   const canvas = document.getElementById('canvas')!;
   const list = document.querySelector('select')!;
   const choose = () => list.dispatchEvent(new Event('change', { bubbles: true }));
@@ -160,7 +160,7 @@ test('a sign typed with AltGr is no shortcut, and a held key acts once, but for 
     id: 'nudge',
     label: 'Nudge',
     shortcut: 'N',
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     run: (_, args) => run('nudge', args),
   });
   for (const [code, key] of [

@@ -1,6 +1,6 @@
 import type { App } from '../app';
-import { belongsToText, composesText, isTextField } from '../ui/text-keys';
-import { runAloud } from './run-aloud';
+import { isComposing, isTextField, isTypingKey } from '../ui/text-keys';
+import { runWithAnnouncement } from './run-with-announcement';
 
 /** A selected tab or option has no use for Space: there it plays, as everywhere else. */
 const ownSpaceAndEnter =
@@ -28,9 +28,9 @@ const navigationKeys = new Set([
 
 /** Runs the command of a key press, unless the press belongs to the control that has the focus. */
 export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
-  if (event.defaultPrevented || composesText(event)) return;
+  if (event.defaultPrevented || isComposing(event)) return;
   const target = event.target instanceof Element ? event.target : null;
-  if (isTextField(target) && belongsToText(event)) return;
+  if (isTextField(target) && isTypingKey(event)) return;
   const id = app.commands.match(event);
   if (!id) return;
   if (document.querySelector('.dialog-backdrop')) {
@@ -46,9 +46,9 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
     if (target?.closest(ownNavigation) || !app.commands.isEnabled(id)) return;
   }
   event.preventDefault();
-  if (event.repeat && !app.commands.get(id)?.goesOnWhileHeld) return;
+  if (event.repeat && !app.commands.get(id)?.autoRepeats) return;
   if (isTextField(target)) endTyping(target);
-  runAloud(app, id, event.repeat);
+  runWithAnnouncement(app, id, event.repeat);
 }
 
 /** Has Space play in a dialog too, wherever nothing else has a use for it. */

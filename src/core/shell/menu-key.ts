@@ -2,7 +2,7 @@ import type { App } from '../app';
 import { shortcutFromEvent } from '../shortcuts';
 
 /** Has F6 lead to the menus, which are many presses of Tab away from an editor, and from there back to it. */
-export function leadToMenus(app: App, appBar: HTMLElement): void {
+export function focusMenusOnF6(app: App, appBar: HTMLElement): void {
   addEventListener('keydown', (event) => {
     if (event.defaultPrevented || shortcutFromEvent(event) !== 'f6') return;
     if (document.querySelector('.dialog-backdrop')) return;

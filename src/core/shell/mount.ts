@@ -1,18 +1,18 @@
 import type { App } from '../app';
 import { Dock } from '../dock/dock';
-import { restoreSliders } from '../ui/controls/restored-sliders';
+import { revertCancelledSliders } from '../ui/controls/cancelled-sliders';
 import { buildElement } from '../ui/element';
 import { oncePerFrame } from '../ui/frames';
 import { announce } from '../ui/toast';
 import { createAppBar } from './app-bar';
+import { preventButtonFocus } from './button-focus';
 import { preventClickThrough } from './click-through';
 import { acceptDroppedFiles } from './drop-files';
 import { fitLayoutToWindow } from './fit-layout';
-import { holdForMenu } from './hold-for-menu';
-import { keepFocusFromButtons } from './kept-focus';
 import { handleGlobalKeyDown } from './keyboard';
+import { openMenuOnLongPress } from './long-press-menu';
 import { recoverLostFocus } from './lost-focus';
-import { leadToMenus } from './menu-key';
+import { focusMenusOnF6 } from './menu-key';
 import './mount.css';
 import { createStatusBar } from './status-bar';
 import { createToolbar } from './toolbar';
@@ -55,11 +55,11 @@ export function mountShell(app: App, container: HTMLElement): void {
   fitLayoutToWindow(app, dock, refreshSoon);
 
   addEventListener('keydown', (event) => handleGlobalKeyDown(app, event));
-  leadToMenus(app, appBar);
+  focusMenusOnF6(app, appBar);
   preventClickThrough();
-  keepFocusFromButtons(container);
-  holdForMenu();
-  restoreSliders();
+  preventButtonFocus(container);
+  openMenuOnLongPress();
+  revertCancelledSliders();
   addEventListener('beforeunload', (event) => {
     if (app.recording || app.documents.some((document) => document.dirty)) event.preventDefault();
   });

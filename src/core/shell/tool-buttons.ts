@@ -1,7 +1,7 @@
 import type { App } from '../app';
 import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
-import { type ButtonEntry, withKey } from './command-buttons';
+import { type ButtonEntry, withShortcut } from './command-buttons';
 
 export const toolButtons: readonly ButtonEntry[] = [
   ['tool.move', 'tool-move', 'Move Tool', 'tool.move'],
@@ -46,7 +46,7 @@ export function createEditorSwitch(app: App, nameOf = (editor: string) => editor
       buttons.forEach((button, i) => {
         const { kind, name, command } = editors[i];
         button.setAttribute('aria-checked', String(app.active?.kind === kind));
-        button.title = withKey(app, nameOf(name), command);
+        button.title = withShortcut(app, nameOf(name), command);
       });
     },
   };

@@ -1,4 +1,4 @@
-import { createStillAnimation } from './still-animation';
+import { createManualAnimation } from './manual-animation';
 
 const canvasLabelSize = globalThis.matchMedia?.('(pointer: coarse)').matches ? 11 : 10;
 
@@ -70,13 +70,13 @@ export class CrispCanvas {
   }
 
   /** An upright line, one layout pixel wide. */
-  upright(color: string, x: number, top = 0, bottom = this.height): void {
+  verticalLine(color: string, x: number, top = 0, bottom = this.height): void {
     const left = this.#snap(x);
     this.fill(color, left, top, left + this.#hairline, bottom);
   }
 
   /** A level line, one layout pixel high. */
-  level(color: string, y: number, left = 0, right = this.width): void {
+  horizontalLine(color: string, y: number, left = 0, right = this.width): void {
     const top = this.#snap(y);
     this.fill(color, left, top, right, top + this.#hairline);
   }
@@ -85,7 +85,7 @@ export class CrispCanvas {
    * Upright lines of short dashes over the whole height. Of those in one place, one is drawn. Where there are many, they
    * are faint, so that what lies below stays in sight.
    */
-  dashed(color: string, places: readonly number[]): void {
+  dashedLines(color: string, places: readonly number[]): void {
     if (places.length === 0) return;
     const { context, dpr, el } = this;
     context.save();
@@ -149,7 +149,7 @@ function wayOf(mark: HTMLElement): Animation {
   let way = ways.get(mark);
   if (!way) {
     const transform = [`translateX(${-markReach}px)`, `translateX(${markReach}px)`];
-    way = createStillAnimation(mark, { transform }, { duration: 2 * markReach });
+    way = createManualAnimation(mark, { transform }, { duration: 2 * markReach });
     ways.set(mark, way);
   }
   return way;

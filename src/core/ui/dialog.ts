@@ -3,8 +3,8 @@ import { failureText } from '../failure-text';
 import { buildElement } from './element';
 import './dialog.css';
 import { createIcon } from './icons';
-import { isUnreadable } from './number-field';
-import { composesText } from './text-keys';
+import { isInvalidNumber } from './number-field';
+import { isComposing } from './text-keys';
 import { showToast } from './toast';
 
 export interface DialogButton {
@@ -31,7 +31,7 @@ export interface DialogOptions {
   /** Selects the element that gets the focus first. */
   initialFocus?: string;
   /** A press beside the dialog does nothing, for what would be lost by it. */
-  staysOpen?: boolean;
+  ignoresOutsideClicks?: boolean;
 }
 
 const okButton: DialogButton = { label: 'OK', value: true, primary: true };
@@ -72,7 +72,7 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   const backdrop = buildElement('div.dialog-backdrop', box);
   let pressedBackdrop = false;
   backdrop.addEventListener('pointerdown', (event) => {
-    pressedBackdrop = event.target === backdrop && !options.staysOpen;
+    pressedBackdrop = event.target === backdrop && !options.ignoresOutsideClicks;
   });
   // Closing on the press itself would let the release click whatever lies beneath.
   backdrop.addEventListener('click', (event) => {
@@ -85,7 +85,7 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   const onKeyDown = (event: KeyboardEvent) => {
     const target = event.target as Element;
     if (backdrop !== [...document.querySelectorAll('.dialog-backdrop')].at(-1)) return;
-    if (composesText(event) || target.closest('[role="menu"]')) return;
+    if (isComposing(event) || target.closest('[role="menu"]')) return;
     if (event.key === 'Tab') {
       keepFocusInside(box, event);
       return;
@@ -248,7 +248,7 @@ function companionAt({ clientX, clientY }: MouseEvent): HTMLElement | undefined 
 /** What can't be read keeps the dialog open, or it would seem to have been taken. */
 function refusesNumbers(box: HTMLElement): boolean {
   const fields = [...box.querySelectorAll<HTMLInputElement>('.number-field')];
-  const field = fields.find((field) => isUnreadable(field) && canFocus(field));
+  const field = fields.find((field) => isInvalidNumber(field) && canFocus(field));
   if (!field) return false;
   const { min, max } = field;
   showToast(

@@ -6,7 +6,7 @@ export interface Drag {
   /** The system took the pointer away, so nothing of the drag should stay. */
   cancel?(event: PointerEvent): void;
   /** Escape was pressed: all is to be as it was before the press. Default: as when the system takes the pointer away. */
-  takeBack?(): void;
+  revert?(): void;
 }
 
 /** The distance in pixels from which on a moving press is a drag. Below it, the press is a click with a tremor. */
@@ -36,7 +36,7 @@ export function onDrag(element: HTMLElement, begin: (event: PointerEvent) => Dra
     if (!element.hasPointerCapture(pointer)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (left?.takeBack) left.takeBack();
+    if (left?.revert) left.revert();
     else left?.cancel?.(latest);
   };
   element.addEventListener('pointerdown', (event) => {

@@ -357,9 +357,9 @@ function buildBackRow(label = ''): HTMLElement {
 }
 
 /** Where the program's own menus open: from the bar or, in small windows and large print, from one button. */
-export const mainMenuPlaces = '[role="menubar"], .app-menu-button';
+export const mainMenuSelector = '[role="menubar"], .app-menu-button';
 
 function findReturnFocus(app: App, anchor?: HTMLElement): HTMLElement | null {
-  if (anchor?.closest(mainMenuPlaces)) return app.focusTarget() ?? anchor;
+  if (anchor?.closest(mainMenuSelector)) return app.focusTarget() ?? anchor;
   return document.activeElement as HTMLElement | null;
 }

@@ -1,6 +1,6 @@
 import { buildButton } from './button';
 import { buildElement } from './element';
-import { composesText } from './text-keys';
+import { isComposing } from './text-keys';
 import './name-entry.css';
 
 export interface NameEntryOptions {
@@ -52,7 +52,7 @@ export function openNameEntry(
     {
       dataset: { ownKeys: '' },
       onkeydown(event: KeyboardEvent) {
-        if (composesText(event)) return;
+        if (isComposing(event)) return;
         if (event.key === 'Escape') cancel();
         else if (event.key === 'Enter' && event.target === input) save();
         else return;

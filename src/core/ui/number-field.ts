@@ -38,7 +38,7 @@ export function buildNumberField(
   field.addEventListener(
     'change',
     (event) => {
-      if (!isUnreadable(field)) readable = field.value;
+      if (!isInvalidNumber(field)) readable = field.value;
       else if (field.closest('.dialog')) event.stopImmediatePropagation();
       else field.value = readable;
     },
@@ -55,7 +55,7 @@ export function buildNumberField(
 }
 
 /** Whether something stands in the field that is no number. */
-export function isUnreadable({ value, valueAsNumber }: HTMLInputElement): boolean {
+export function isInvalidNumber({ value, valueAsNumber }: HTMLInputElement): boolean {
   return value.trim() !== '' && Number.isNaN(valueAsNumber);
 }
 

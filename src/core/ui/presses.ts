@@ -8,7 +8,7 @@ export function beforeEachPress(el: HTMLElement, handler: () => void): void {
 }
 
 /** Work that begins anew only when it has ended: a double-click on what has to fetch its dialog opens one. */
-export function oneAtATime<Args extends unknown[], Result>(
+export function ignoreWhileRunning<Args extends unknown[], Result>(
   work: (...args: Args) => Promise<Result>,
 ): (...args: Args) => Promise<Result | null> {
   let running = false;

@@ -1,5 +1,5 @@
-import { cancellation, unlessCancelled } from '../command';
-import { type Checkpoint, startCheckpoints } from '../pacing';
+import { cancellation, nullIfCancelled } from '../command';
+import { type Checkpoint, createCheckpoint } from '../yielder';
 import { showDialog } from './dialog';
 import { buildElement } from './element';
 import './progress.css';
@@ -16,7 +16,7 @@ export interface ProgressOptions {
   /** For work that cannot tell how far it is. */
   indeterminate?: boolean;
   /** The Save key counts while the dialog shows, for work that the next Save waits for. */
-  letsSave?: boolean;
+  allowsSave?: boolean;
 }
 
 /**
@@ -26,7 +26,7 @@ export interface ProgressOptions {
 export async function runWithProgress<Result>(
   title: string,
   task: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Result>,
-  { delay, detail = title, indeterminate = false, letsSave = false }: ProgressOptions = {},
+  { delay, detail = title, indeterminate = false, allowsSave = false }: ProgressOptions = {},
 ): Promise<Result> {
   const cancelling = new AbortController();
   const { signal } = cancelling;
@@ -53,9 +53,9 @@ export async function runWithProgress<Result>(
         return buildElement('div.progress', { tabindex: -1 }, text, bar);
       },
       buttons: [{ label: 'Cancel', value: null }],
-      className: `${delay === undefined ? 'unseen-at-first' : ''} ${letsSave ? 'lets-save' : ''}`,
+      className: `${delay === undefined ? 'unseen-at-first' : ''} ${allowsSave ? 'lets-save' : ''}`,
       initialFocus: '.progress',
-      staysOpen: true,
+      ignoresOutsideClicks: true,
     });
     if (answer === null) cancelling.abort(cancellation());
   };
@@ -83,6 +83,6 @@ export function runInSlices<Result>(
   work: (checkpoint: Checkpoint) => Promise<Result>,
 ): Promise<Result | null> {
   const task = (signal: AbortSignal, onProgress: (fraction: number) => void) =>
-    work(startCheckpoints(signal, onProgress));
-  return unlessCancelled(runWithProgress(title, task));
+    work(createCheckpoint(signal, onProgress));
+  return nullIfCancelled(runWithProgress(title, task));
 }

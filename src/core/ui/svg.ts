@@ -5,16 +5,16 @@ export function buildSvg<Name extends keyof SVGElementTagNameMap>(
   ...children: (Node | string | readonly Node[])[]
 ): SVGElementTagNameMap[Name] {
   const element = document.createElementNS('http://www.w3.org/2000/svg', name);
-  setSvg(element, attributes);
+  setSvgAttributes(element, attributes);
   element.append(...children.flat());
   return element;
 }
 
-export function setSvg(element: SVGElement, attributes: Readonly<Record<string, unknown>>): void {
+export function setSvgAttributes(element: SVGElement, attributes: Readonly<Record<string, unknown>>): void {
   for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, String(value));
 }
 
 /** Where a pointer is, in the units of the drawing. */
-export function placeInDrawing(drawing: SVGSVGElement, { clientX, clientY }: PointerEvent): DOMPoint {
+export function toSvgPoint(drawing: SVGSVGElement, { clientX, clientY }: PointerEvent): DOMPoint {
   return new DOMPoint(clientX, clientY).matrixTransform(drawing.getScreenCTM()!.inverse());
 }

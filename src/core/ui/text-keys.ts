@@ -23,12 +23,12 @@ export function isTextField(target: Element | null): target is HTMLElement {
  * Whether a key press is for whatever puts a word together, as people type Japanese: Enter takes the word then, and Escape
  * gives it up. Safari ends the word first, and tells by the key code alone.
  */
-export function composesText({ isComposing, keyCode }: KeyboardEvent): boolean {
+export function isComposing({ isComposing, keyCode }: KeyboardEvent): boolean {
   return isComposing || keyCode === 229;
 }
 
 /** Whether a key press types or moves in the text. Undo is left to the commands. */
-export function belongsToText(event: KeyboardEvent): boolean {
+export function isTypingKey(event: KeyboardEvent): boolean {
   if (/^F\d+$/.test(event.key)) return false;
   if (!event.ctrlKey && !event.metaKey) return !event.altKey || altTypes(event);
   // Windows reports AltGr, which many layouts need for brackets and signs, as Control with Alt.
@@ -40,8 +40,8 @@ export function belongsToText(event: KeyboardEvent): boolean {
  * For a field within something that has keys of its own: keeps to the field what belongs to typing, and lets pass
  * what runs commands, such as Save. Undo takes back what was typed.
  */
-export function keepTypingKeys(event: KeyboardEvent): void {
-  if (belongsToText(event) || undoKeys.has(plainKey(event))) event.stopPropagation();
+export function stopTypingKeys(event: KeyboardEvent): void {
+  if (isTypingKey(event) || undoKeys.has(plainKey(event))) event.stopPropagation();
 }
 
 /** Option types letters on Apple devices, and Alt does with the number block on others. */

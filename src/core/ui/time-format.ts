@@ -1,6 +1,6 @@
 import { twoDigits } from '../numbers';
 import type { Prefs } from '../prefs';
-import { parseClock, plainDigits } from './number-text';
+import { normalizeDigits, parseClock } from './number-text';
 
 /** Musical time and the custom frame rate, for turning frames into text and back. */
 export interface TimeOptions {
@@ -97,7 +97,7 @@ export function parseTimeText(
   options: TimeOptions = {},
 ): number {
   // The number block of half of the world types a comma. Only samples have no decimals.
-  const typed = plainDigits(text);
+  const typed = normalizeDigits(text);
   const trimmed = (format === 'samples' ? typed.replace(/,(?=\d{3}(?!\d))/g, '') : typed).replace(',', '.');
   const negative = trimmed.startsWith('-');
   const frames = parsePositive(negative ? trimmed.slice(1) : trimmed, rate, format, options);

@@ -4,7 +4,7 @@ import { playOnSpace } from '../../core/shell/keyboard';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { type DialogButton, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
-import { beforeEachPress, oneAtATime } from '../../core/ui/presses';
+import { beforeEachPress, ignoreWhileRunning } from '../../core/ui/presses';
 import { initialRoute, rememberRoute } from '../../effects/channel-route';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
@@ -59,7 +59,7 @@ declare module '../../core/services' {
 const confined = 'Apply keeps to the selected frequencies.';
 
 /** Sets up an effect while it is heard. Answers with the values in mode "apply", and with null for a dismissal. */
-export const openEffectDialog = oneAtATime(setUpEffect);
+export const openEffectDialog = ignoreWhileRunning(setUpEffect);
 
 async function setUpEffect(
   app: App,

@@ -22,7 +22,9 @@ export const createDeesserView = defineEffectEditor(deesser, {}, (context) => {
   const plot = createPlot('sibilance-band', 'Sibilance band', (drawing, width, height) => {
     const { mode, frequency, bandwidth, threshold } = context.values;
     const yOf = drawDbFrequencyGrid(drawing, width, height, { bottom: floor });
-    const [left, right] = [-1, 1].map((side) => scale.placeOf(frequency + (side * bandwidth) / 2) * width);
+    const [left, right] = [-1, 1].map(
+      (side) => scale.toNormalized(frequency + (side * bandwidth) / 2) * width,
+    );
     drawing.fillStyle = readCssVar('--accent-soft');
     drawing.fillRect(left, 0, right - left, height);
     drawing.fillStyle = readCssVar('--accent');

@@ -57,11 +57,11 @@ export function createDistortionCurveEditor(
     points: (values) => anchorCurve(distortionCurveFor(values, side).points, distortionAxis(values)),
     toGraph({ x, y }, values) {
       const axis = distortionAxis(values);
-      return { t: axis.placeOf(x), v: levelToValue(axis, y) };
+      return { t: axis.toNormalized(x), v: levelToValue(axis, y) };
     },
     fromGraph({ t, v }, values) {
       const axis = distortionAxis(values);
-      return { x: roundTo(axis.valueAt(t), 1), y: roundTo(valueToLevel(axis, v), 1) };
+      return { x: roundTo(axis.fromNormalized(t), 1), y: roundTo(valueToLevel(axis, v), 1) };
     },
     write,
   });
@@ -112,15 +112,16 @@ function createAxes(
   return {
     param: { ...axis.param, label: side === 'positive' ? 'Positive curve' : 'Negative curve' },
     className: 'distortion-curve',
-    xLabel: (t) => `${axis.text(axis.valueAt(t))} in`,
-    pointText: ({ t, v }) => `In ${axis.text(axis.valueAt(t))}, out ${axis.text(valueToLevel(axis, v))}`,
-    xTicks: axis.ticks.map(({ at }) => axis.placeOf(at)),
+    xLabel: (t) => `${axis.text(axis.fromNormalized(t))} in`,
+    pointText: ({ t, v }) =>
+      `In ${axis.text(axis.fromNormalized(t))}, out ${axis.text(valueToLevel(axis, v))}`,
+    xTicks: axis.ticks.map(({ at }) => axis.toNormalized(at)),
     xTickLabels: axis.ticks.map(({ label }) => label),
     yTicks: axis.ticks.map(({ at }) => toValue(at)),
     render(_, count) {
       const { points } = distortionCurveFor(context.values, side);
       return Float32Array.from({ length: count }, (_, i) =>
-        toValue(Math.max(distortionFloorDb, drawnCurveAt(points, axis.valueAt(i / (count - 1))))),
+        toValue(Math.max(distortionFloorDb, drawnCurveAt(points, axis.fromNormalized(i / (count - 1))))),
       );
     },
     underlay: (drawing, width, _, yOf) => drawUnityLine(drawing, width, yOf(min), yOf(max)),
@@ -129,7 +130,7 @@ function createAxes(
       const curve = distortionCurveFor(current, side);
       const line = Array.from({ length: effectivePoints }, (_, i) => {
         const at = i / (effectivePoints - 1);
-        const input = axis.valueAt(at);
+        const input = axis.fromNormalized(at);
         const heard = toValue(outputLevel(curve, current, input));
         return { at, heard, drawn: toValue(drawnCurveAt(curve.points, input)) };
       });

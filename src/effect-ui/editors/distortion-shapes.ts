@@ -99,12 +99,12 @@ export interface DistortionAxis extends ControlScale {
 }
 
 /** The place of a level on the axis that goes up. */
-export function levelToValue({ param: { min, max }, placeOf }: DistortionAxis, level: number): number {
-  return min + placeOf(level) * (max - min);
+export function levelToValue({ param: { min, max }, toNormalized }: DistortionAxis, level: number): number {
+  return min + toNormalized(level) * (max - min);
 }
 
-export function valueToLevel({ param: { min, max }, valueAt }: DistortionAxis, value: number): number {
-  return valueAt((value - min) / (max - min));
+export function valueToLevel({ param: { min, max }, fromNormalized }: DistortionAxis, value: number): number {
+  return fromNormalized((value - min) / (max - min));
 }
 
 export function distortionAxis({
@@ -117,8 +117,8 @@ export function distortionAxis({
       key: 'lin',
       bottom: distortionFloorDb,
       param: { label: 'Curve', min: 0, max: 1, step: 0.001 },
-      placeOf,
-      valueAt: distortionShapeDb,
+      toNormalized: placeOf,
+      fromNormalized: distortionShapeDb,
       ticks: [0.75, 0.5, 0.25].map((at) => ({ at: distortionShapeDb(at), label: `${at}` })),
       text: (level) => (level <= distortionFloorDb ? '0' : placeOf(level).toFixed(3)),
     };
@@ -129,8 +129,8 @@ export function distortionAxis({
     key: `${bottom}`,
     bottom,
     param: { label: 'Curve', min: bottom, max: 0, step: 0.1, unit: 'dB' },
-    placeOf: (level) => 1 - Math.max(bottom, level) / bottom,
-    valueAt: (place) => bottom * (1 - place),
+    toNormalized: (level) => 1 - Math.max(bottom, level) / bottom,
+    fromNormalized: (place) => bottom * (1 - place),
     ticks: Array.from({ length: Math.ceil(-bottom / step) - 1 }, (_, i) => {
       const at = -step * (i + 1);
       return { at, label: i % 2 === 0 ? `${at}` : '' };

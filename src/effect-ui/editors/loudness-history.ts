@@ -65,6 +65,6 @@ export function drawLoudnessHistory(
       const x = width - ((last - point.seconds) / loudnessHistorySeconds) * width;
       return [x, Number.isFinite(point[level]) ? yOf(point[level]) : Number.NaN] as const;
     });
-  drawPlotLine(drawing, curve('momentary'), { color: readCssVar('--wave-dim'), width: 1, moving: true });
-  drawPlotLine(drawing, curve('shortTerm'), { moving: true });
+  drawPlotLine(drawing, curve('momentary'), { color: readCssVar('--wave-dim'), width: 1, animated: true });
+  drawPlotLine(drawing, curve('shortTerm'), { animated: true });
 }

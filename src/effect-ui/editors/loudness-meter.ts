@@ -148,7 +148,7 @@ function createLevels(context: EffectDialogContext<LoudnessValues>): HTMLElement
       history.clear();
       clearTimeout(stopped);
       // Every effect starts anew after a seek, and the meter with them. A take would no longer lie beside what plays.
-      if (app.engine.playing && !app.transport.recorded) app.engine.seek(app.engine.position);
+      if (app.engine.playing && !app.transport.recordedSession) app.engine.seek(app.engine.position);
       show();
       announce('Loudness measurement reset');
     },

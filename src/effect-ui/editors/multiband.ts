@@ -36,7 +36,7 @@ export const createMultibandView = defineEffectEditor(multibandCompressor, {}, (
   const scale = logFrequencyScale();
   const plot = createPlot('multiband-levels', 'Crossovers and band levels', (drawing, width, height) => {
     const { values } = context;
-    const xOf = (frequency: number) => scale.placeOf(frequency) * width;
+    const xOf = (frequency: number) => scale.toNormalized(frequency) * width;
     const yOf = drawDbFrequencyGrid(drawing, width, height, { bottom: floor });
     if (values.spectrum && spectrum.live()) {
       drawSpectrum(drawing, spectrum, xOf, yOf, { height, fill: readCssVar('--wave-dim') });

@@ -32,7 +32,7 @@ export function createNoiseFloorGraph(
 
   /** A floor begins at 1 Hz, also where the graph begins above that. */
   const fromGraph = ({ t, v }: RangePoint): CurvePoint => ({
-    f: t > 0 ? roundTo(scaleOf(context.values).valueAt(t), 1) : 1,
+    f: t > 0 ? roundTo(scaleOf(context.values).fromNormalized(t), 1) : 1,
     g: v,
   });
 
@@ -59,13 +59,15 @@ export function createNoiseFloorGraph(
           ? [100, 1000, 10_000].filter((tick) => tick < nyquist)
           : quarters.map((at) => Math.round((at * nyquist) / 1000) * 1000);
       const levelsAt = (floor: readonly CurvePoint[], count: number) =>
-        Float32Array.from({ length: count }, (_, i) => noiseFloorAt(floor, scale.valueAt(i / (count - 1))));
+        Float32Array.from({ length: count }, (_, i) =>
+          noiseFloorAt(floor, scale.fromNormalized(i / (count - 1))),
+        );
       const [min, max] = noiseFloorRange;
       return {
         param: { label: 'Noise floor', min, max, step: 0.1, unit: 'dB' },
         className: 'noise-floor',
-        xLabel: (t) => formatFrequencyText(scale.valueAt(t)),
-        xTicks: ticks.map(scale.placeOf),
+        xLabel: (t) => formatFrequencyText(scale.fromNormalized(t)),
+        xTicks: ticks.map(scale.toNormalized),
         xTickLabels: ticks.map(formatTickHz),
         yTicks: [-120, -100, -80, -60, -40, -20],
         render: (points, count) => levelsAt(points.map(fromGraph), count),
@@ -84,7 +86,7 @@ export function createNoiseFloorGraph(
       };
     },
     points: floorOf,
-    toGraph: ({ f, g }, values) => ({ t: scaleOf(values).placeOf(f), v: g }),
+    toGraph: ({ f, g }, values) => ({ t: scaleOf(values).toNormalized(f), v: g }),
     fromGraph,
     write: (points) => context.set(idShown(), points),
   });

@@ -1,5 +1,5 @@
-import { countOf } from '../../core/count-of';
 import { stripExtension } from '../../core/file-names';
+import { pluralize } from '../../core/pluralize';
 import { buildButton } from '../../core/ui/button';
 import { createDisclosure } from '../../core/ui/controls/disclosure';
 import { createSelect } from '../../core/ui/controls/select';
@@ -112,7 +112,7 @@ function createPrintBar(context: EffectDialogContext): HTMLElement {
     status(doc) {
       const print = doc?.noisePrint;
       if (!print) return 'Noise print: none';
-      return `Noise print: ${formatSeconds(print.seconds)} s, ${countOf(print.channels.length, 'channel')}, FFT ${print.fftSize}`;
+      return `Noise print: ${formatSeconds(print.seconds)} s, ${pluralize(print.channels.length, 'channel')}, FFT ${print.fftSize}`;
     },
   });
 }

@@ -1,7 +1,7 @@
 import { clamp } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
-import { lowestFrequency } from '../../core/ui/plot/frequency-scale';
+import { minLogFrequency } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
 import { scientificFilter } from '../../effects/catalogue/scientific-filter';
 import {
@@ -34,7 +34,7 @@ export const createScientificFilterView = defineEffectEditor(scientificFilter, {
   const rate = context.doc?.sampleRate ?? 48_000;
   const top = topFrequency(rate);
   const scale = logFrequencyScale(top);
-  const grid = logFrequencyGrid(curvePoints, lowestFrequency, top);
+  const grid = logFrequencyGrid(curvePoints, minLogFrequency, top);
   const lines = frequencyGridTicks(top, 50);
   let view: ScientificView = 'db';
 
@@ -52,7 +52,7 @@ export const createScientificFilterView = defineEffectEditor(scientificFilter, {
 
   const plot = createPlot('scientific-response', 'Filter response', (drawing, width, height) => {
     const response = currentResponse();
-    const xOf = (frequency: number) => scale.placeOf(frequency) * width;
+    const xOf = (frequency: number) => scale.toNormalized(frequency) * width;
     const yOf = (value: number) => ((response.top - value) / (response.top - response.bottom)) * height;
     const count = Math.ceil((response.top - response.bottom) / response.step - 1e-9) - 1;
     const levels = Array.from({ length: count }, (_, i) => response.top - response.step * (i + 1));
@@ -76,7 +76,7 @@ export const createScientificFilterView = defineEffectEditor(scientificFilter, {
   /** On the curve, and never so far out that it could not be taken hold of. */
   const heightOnCurve = (frequency: unknown) => {
     const { values, top: highest, bottom } = currentResponse();
-    const value = values[Math.round(scale.placeOf(Number(frequency)) * (curvePoints - 1))];
+    const value = values[Math.round(scale.toNormalized(Number(frequency)) * (curvePoints - 1))];
     return clamp((highest - value) / (highest - bottom) || 0, 0.03, 0.97);
   };
   const showHandles = createFrequencyHandles(

@@ -3,7 +3,7 @@ import { readCssVar } from '../../core/ui/colors';
 import { formatTickHz, linearFrequencyGrid } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotLabel, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
-import { placeInside } from '../../core/ui/plot/track-pointer';
+import { relativePosition } from '../../core/ui/plot/track-pointer';
 import type { noiseReduction } from '../../effects/catalogue/noise-reduction';
 import { curveGainAt } from '../../effects/filter-design';
 import type { NoisePrint } from '../../effects/noise-print';
@@ -78,7 +78,7 @@ export function createThresholdCurveGraph(
     'Noise print and reduction threshold',
     (drawing, width, height) => {
       const bottom = bottomLevel();
-      const xOf = (frequency: number) => scale().placeOf(frequency) * width;
+      const xOf = (frequency: number) => scale().toNormalized(frequency) * width;
       const yOf = (level: number) => margin + (level / bottom) * (height - 2 * margin);
       const frequencies = frequencyLines(nyquist, view.logarithmic);
       const levels = Array.from({ length: -bottom / 20 - 1 }, (_, i) => bottom + 20 * (i + 1));
@@ -95,7 +95,7 @@ export function createThresholdCurveGraph(
         drawing,
         Array.from({ length: curvePoints }, (_, i) => {
           const at = i / (curvePoints - 1);
-          const frequency = scale().valueAt(at);
+          const frequency = scale().fromNormalized(at);
           const level = printLevelAt(frequency) + curveGainAt(curve, frequency);
           return [at * width, clamp(yOf(level), 0, height)] as const;
         }),
@@ -126,8 +126,8 @@ export function createThresholdCurveGraph(
   };
 
   const handles = createPlotHandles(plot, {
-    hold: () => holdValues(context),
-    drag: (index, x, y) => move(index, scale().valueAt(x), (f) => levelAt(y) - printLevelAt(f)),
+    snapshot: () => holdValues(context),
+    drag: (index, x, y) => move(index, scale().fromNormalized(x), (f) => levelAt(y) - printLevelAt(f)),
     doubleClick: remove,
     key(index, { key, shiftKey }) {
       const { f, g } = points()[index];
@@ -145,8 +145,8 @@ export function createThresholdCurveGraph(
   plot.el.addEventListener('mousedown', (event) => event.preventDefault());
   plot.el.addEventListener('click', (event) => {
     if ((event.target as Element).closest('button')) return;
-    const [x, y] = placeInside(plot.el, event);
-    const f = scale().valueAt(x);
+    const [x, y] = relativePosition(plot.el, event);
+    const f = scale().fromNormalized(x);
     const curve = points();
     if (curve.some((point) => Math.abs(Math.log2(point.f / f)) < clickReach)) return;
     write([...curve, { f, g: levelAt(y) - printLevelAt(f) }]);
@@ -161,7 +161,7 @@ export function createThresholdCurveGraph(
         const valueText = `${formatFrequencyText(f)}: threshold ${g > 0 ? '+' : ''}${g.toFixed(1)} dB`;
         return {
           label: `Threshold point ${i + 1}`,
-          left: `${scale().placeOf(f) * 100}%`,
+          left: `${scale().toNormalized(f) * 100}%`,
           top: `calc(${down * 100}% + ${margin - 2 * margin * down}px)`,
           value: g,
           min: thresholdPointRange[0],

@@ -11,7 +11,7 @@ import { highestPeak } from '../../audio/peaks';
 import { amplify, fade, invert, type Process, processRange, reverse } from '../../audio/processing';
 import type { AudioState } from '../../audio/state';
 import { dbToGain } from '../../core/decibels';
-import type { Checkpoint } from '../../core/pacing';
+import type { Checkpoint } from '../../core/yielder';
 
 type Arguments = Readonly<Record<string, unknown>>;
 

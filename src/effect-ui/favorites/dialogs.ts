@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import { UserError } from '../../core/command';
-import { countOf } from '../../core/count-of';
+import { pluralize } from '../../core/pluralize';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildFields, buildGroup, buildSelect, cancelAndOk } from '../../core/ui/form';
@@ -134,7 +134,7 @@ export async function saveRecordedSteps(app: App, steps: readonly FavoriteStep[]
   const proposal = stepText(app, steps[0]) + (steps.length > 1 ? ' and more' : '');
   const name = buildElement('input', { type: 'text', value: proposal, 'aria-label': 'Favorite name' });
   const answer = await showDialog({
-    title: `Save Favorite (${countOf(steps.length, 'step')})`,
+    title: `Save Favorite (${pluralize(steps.length, 'step')})`,
     body: buildElement('div.form', buildFields(['Name:', name])),
     buttons: [
       { label: 'Discard', value: null },

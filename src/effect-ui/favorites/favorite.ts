@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/setting-shape';
+import { isRecord } from '../../core/setting-validators';
 import type { EffectValues } from '../../effects/params';
 import type { ChannelRoute } from '../../engine/mix/chain';
 

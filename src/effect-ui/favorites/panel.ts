@@ -1,12 +1,12 @@
 import type { App } from '../../core/app';
-import { countOf } from '../../core/count-of';
 import type { PanelInstance } from '../../core/dock/panel';
+import { pluralize } from '../../core/pluralize';
 import { setPressed } from '../../core/shell/command-buttons';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
-import { oneAtATime } from '../../core/ui/presses';
+import { ignoreWhileRunning } from '../../core/ui/presses';
 import { announce } from '../../core/ui/toast';
 import { getEffect } from '../../effects/registry';
 import type { Favorite } from './favorite';
@@ -32,8 +32,10 @@ export function createFavoritesPanel(app: App): PanelInstance {
   });
   const apply = buildIconButton('transport-play', 'Apply favorite', { onclick: run });
   const add = buildIconButton('plus', 'New favorite', { onclick: () => app.commands.run('fav.add') });
-  const edit = buildIconButton('pencil', 'Edit favorite', { onclick: oneAtATime(change) });
-  const remove = buildIconButton('trash-2', 'Delete favorite', { onclick: oneAtATime(deleteSelected) });
+  const edit = buildIconButton('pencil', 'Edit favorite', { onclick: ignoreWhileRunning(change) });
+  const remove = buildIconButton('trash-2', 'Delete favorite', {
+    onclick: ignoreWhileRunning(deleteSelected),
+  });
   const body = buildElement('tbody');
   const headings = ['Favorite Name', 'Shortcut'].map((title) => buildElement('th', { scope: 'col' }, title));
   const table = buildElement(
@@ -130,7 +132,7 @@ export function createFavoritesPanel(app: App): PanelInstance {
     record.title = label;
     const steps = app.favorites?.recordedSteps().length ?? 0;
     progress.textContent = recording
-      ? `Recording: ${countOf(steps, 'step')} so far. Press Record again to stop and save.`
+      ? `Recording: ${pluralize(steps, 'step')} so far. Press Record again to stop and save.`
       : '';
     apply.disabled = !favorite || favoriteProblem(app, favorite) !== '';
     edit.disabled = remove.disabled = !favorite;

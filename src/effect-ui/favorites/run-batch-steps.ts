@@ -1,7 +1,7 @@
 import { type ChannelMask, fitFlags, isFullMask } from '../../audio/edits';
 import { type AudioState, stateLength } from '../../audio/state';
 import { UserError } from '../../core/command';
-import { type Checkpoint, startCheckpoints } from '../../core/pacing';
+import { type Checkpoint, createCheckpoint } from '../../core/yielder';
 import { renderEffect } from '../../effects/apply/render-effect';
 import type { EffectDocument } from '../../effects/definition';
 import { impulseFileOf } from '../../effects/impulses/reverb-impulse';
@@ -47,7 +47,7 @@ export async function runBatchSteps(
     const edit: BatchEdit =
       step.type === 'effect'
         ? await runEffectStep(step, state, range, { signal, onProgress: report, doc })
-        : await runCommandStep(step, state, range, startCheckpoints(signal, report));
+        : await runCommandStep(step, state, range, createCheckpoint(signal, report));
     state = edit.state;
     range = edit.range ?? range;
     report(1);

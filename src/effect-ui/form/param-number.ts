@@ -18,8 +18,8 @@ export interface BoundControl {
 /** The scale that controls of a parameter travel along. */
 export function scaleOf(param: NumberParam): ControlScale {
   return {
-    placeOf: (value) => paramToPosition(param, value),
-    valueAt: (place) => paramFromPosition(param, place),
+    toNormalized: (value) => paramToPosition(param, value),
+    fromNormalized: (place) => paramFromPosition(param, place),
   };
 }
 

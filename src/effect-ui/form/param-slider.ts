@@ -33,7 +33,8 @@ export function createParamSlider(
   const byPlace = isLogScale(param);
   const limits = byPlace ? { min: 0, max: places, step: 1 } : { min, max, step };
   const slider = buildElement('input', { type: 'range', ...limits, 'aria-label': label });
-  const sliderValue = () => (byPlace ? scale.valueAt(slider.valueAsNumber / places) : slider.valueAsNumber);
+  const sliderValue = () =>
+    byPlace ? scale.fromNormalized(slider.valueAsNumber / places) : slider.valueAsNumber;
   slider.addEventListener('input', () => set(id, sliderValue()));
   slider.addEventListener('dblclick', () => set(id, param.default));
   // A finger that goes on to scroll leaves the value as it was, to the last digit.
@@ -81,7 +82,7 @@ export function createParamSlider(
       const value = Number(values[id]);
       // Values are rounder than places: the thumb stays where the hand holds it.
       if (!byPlace) slider.valueAsNumber = value;
-      else if (sliderValue() !== value) slider.valueAsNumber = Math.round(scale.placeOf(value) * places);
+      else if (sliderValue() !== value) slider.valueAsNumber = Math.round(scale.toNormalized(value) * places);
       slider.setAttribute('aria-valuetext', formatParam(param, value));
       hot.setValue(value);
     },

@@ -1,7 +1,7 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
-import { unlessCancelled } from '../../core/command';
+import { nullIfCancelled } from '../../core/command';
 import { runWithProgress } from '../../core/ui/progress';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectEditorFactory } from '../editor';
@@ -37,7 +37,7 @@ export async function runGenerator(
   produce: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Generated>,
   options: PlaceOptions,
 ): Promise<unknown> {
-  const made = await unlessCancelled(runWithProgress(options.label, produce));
+  const made = await nullIfCancelled(runWithProgress(options.label, produce));
   return made && placeGeneratedAudio(app, made.channels.map(SampleChannel.fromSamples), made.rate, options);
 }
 

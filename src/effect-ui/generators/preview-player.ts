@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
 import { failureText } from '../../core/failure-text';
-import { reservePlayer, sendToOutputDevice } from '../../core/output-device';
+import { sendToOutputDevice, unlockPlayer } from '../../core/output-device';
 import { debounce } from '../../core/ui/debounce';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -64,7 +64,7 @@ export class PreviewPlayer {
       this.stop();
       return;
     }
-    reservePlayer(this.#audio);
+    unlockPlayer(this.#audio);
     void this.play();
   }
 

@@ -1,7 +1,7 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
-import { UserError, unlessCancelled } from '../../core/command';
+import { nullIfCancelled, UserError } from '../../core/command';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox, buildFields, buildSelect } from '../../core/ui/form';
@@ -45,7 +45,7 @@ export async function generateSpeech(app: App): Promise<unknown> {
   if (!(await signIn(app, sdk))) return null;
   const chosen = await openSpeechDialog(app, sdk, rate, file?.hasSelection ?? false);
   if (!chosen) return null;
-  const made = await unlessCancelled(
+  const made = await nullIfCancelled(
     runWithProgress('Generating Speech', (signal) => synthesizeSpeech(app, sdk, chosen, rate, signal), {
       indeterminate: true,
     }),

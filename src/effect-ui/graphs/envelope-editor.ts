@@ -5,7 +5,7 @@ import { snapToStep } from '../../core/ui/controls/control-range';
 import { onDrag } from '../../core/ui/drag';
 import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
-import { placeInside } from '../../core/ui/plot/track-pointer';
+import { relativePosition } from '../../core/ui/plot/track-pointer';
 import {
   deleteEnvelopeParamPoint,
   insertEnvelopeParamPoint,
@@ -176,7 +176,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
   const { hold = holdPoints } = options;
 
   const handles = createPlotHandles(plot, {
-    hold,
+    snapshot: hold,
     drag: (index, x, y) => move(index, x, valueAt(y)),
     doubleClick(index) {
       if (index !== fresh.index || performance.now() > fresh.until) remove(index, index);
@@ -243,11 +243,11 @@ function addPointsOnPress(plot: HTMLElement, { hold, add, move }: PressActions):
     if ((press.target as Element).closest('button')) return undefined;
     const finger = press.pointerType === 'touch';
     const takeBack = hold();
-    const index = finger ? -1 : add(...placeInside(plot, press));
+    const index = finger ? -1 : add(...relativePosition(plot, press));
     return {
-      move: (event) => index >= 0 && move(index, ...placeInside(plot, event)),
-      end: (event) => finger && add(...placeInside(plot, event)),
-      takeBack,
+      move: (event) => index >= 0 && move(index, ...relativePosition(plot, event)),
+      end: (event) => finger && add(...relativePosition(plot, event)),
+      revert: takeBack,
     };
   });
 }

@@ -61,7 +61,7 @@ export function drawDbFrequencyGrid(
   height: number,
   { top = 0, bottom = -80, step = 10 } = {},
 ): (level: number) => number {
-  const xOf = (frequency: number) => logFrequencyScale().placeOf(frequency) * width;
+  const xOf = (frequency: number) => logFrequencyScale().toNormalized(frequency) * width;
   const yOf = (level: number) => ((top - level) / (top - bottom)) * height;
   const levels = Array.from({ length: Math.ceil((top - bottom) / step) - 1 }, (_, i) => top - step * (i + 1));
   const frequencies = frequencyGridTicks(20_000, 50);

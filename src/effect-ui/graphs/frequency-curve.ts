@@ -26,11 +26,11 @@ export function createFrequencyCurveEditor(options: FrequencyCurveOptions): Poin
     param: { ...param, min: param.min ?? -60, max: param.max ?? 24 },
     value: value.map(toEnvelope),
     onChange: (points) =>
-      onChange(points.map(({ t, v }) => ({ f: roundTo(scale.valueAt(t), 1), g: roundTo(v, 1) }))),
+      onChange(points.map(({ t, v }) => ({ f: roundTo(scale.fromNormalized(t), 1), g: roundTo(v, 1) }))),
     render,
     className: 'frequency-curve',
-    xLabel: (t) => frequencyText(scale.valueAt(t)),
-    xTicks: ticks.map(scale.placeOf),
+    xLabel: (t) => frequencyText(scale.fromNormalized(t)),
+    xTicks: ticks.map(scale.toNormalized),
     xTickLabels: ['100', '1k', '10k'],
   });
   const { setPoints } = editor;
@@ -41,7 +41,7 @@ export function createFrequencyCurveEditor(options: FrequencyCurveOptions): Poin
 }
 
 function toEnvelope({ f, g }: CurvePoint): RangePoint {
-  return { t: scale.placeOf(f), v: g };
+  return { t: scale.toNormalized(f), v: g };
 }
 
 function frequencyText(frequency: number): string {

@@ -1,4 +1,4 @@
-import { lowestFrequency } from '../../core/ui/plot/frequency-scale';
+import { minLogFrequency } from '../../core/ui/plot/frequency-scale';
 import type { Plot } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import type { EffectValues, ParamId } from '../../effects/params';
@@ -29,8 +29,8 @@ export function createFrequencyHandles<Values extends EffectValues>(
 ): () => void {
   const scale = logFrequencyScale(top);
   const buttons = createPlotHandles(plot, {
-    hold: () => holdValues(context),
-    drag: (index, x) => context.set(handles[index].id, scale.valueAt(x)),
+    snapshot: () => holdValues(context),
+    drag: (index, x) => context.set(handles[index].id, scale.fromNormalized(x)),
     key(index, { key, shiftKey }) {
       const direction = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 }[key];
       if (!direction) return false;
@@ -46,10 +46,10 @@ export function createFrequencyHandles<Values extends EffectValues>(
         const frequency = Number(values[id]);
         return {
           label,
-          left: `${scale.placeOf(frequency) * 100}%`,
+          left: `${scale.toNormalized(frequency) * 100}%`,
           top: `${(down?.(values) ?? 0.5) * 100}%`,
           value: Math.round(frequency),
-          min: lowestFrequency,
+          min: minLogFrequency,
           max: top,
           valueText: text?.(values) ?? `${Math.round(frequency)} Hz`,
           hidden: hidden?.(values),

@@ -1,18 +1,18 @@
 import { clamp } from '../../core/numbers';
 import type { ControlScale } from '../../core/ui/controls/control-range';
-import { frequencyScale, lowestFrequency } from '../../core/ui/plot/frequency-scale';
+import { frequencyScale, minLogFrequency } from '../../core/ui/plot/frequency-scale';
 
 /** Frequencies as the ear spaces them, from 20 Hz to the top. What lies outside stands at the ends. */
 export function logFrequencyScale(top = 20_000): ControlScale {
-  const { toFrac, toHz } = frequencyScale({ log: true, lo: lowestFrequency, hi: top });
-  return { placeOf: (frequency) => clamp(toFrac(frequency), 0, 1), valueAt: toHz };
+  const { toFrac, toHz } = frequencyScale({ log: true, lo: minLogFrequency, hi: top });
+  return { toNormalized: (frequency) => clamp(toFrac(frequency), 0, 1), fromNormalized: toHz };
 }
 
 /** Frequencies as transforms space them, from 0 Hz to the top. Places give no frequency below the lowest. */
-export function linearFrequencyScale(top: number, lowest = lowestFrequency): ControlScale {
+export function linearFrequencyScale(top: number, lowest = minLogFrequency): ControlScale {
   return {
-    placeOf: (frequency) => clamp(frequency / top, 0, 1),
-    valueAt: (place) => Math.max(lowest, place * top),
+    toNormalized: (frequency) => clamp(frequency / top, 0, 1),
+    fromNormalized: (place) => Math.max(lowest, place * top),
   };
 }
 

@@ -1,4 +1,4 @@
-import { lowestFrequency } from '../../core/ui/plot/frequency-scale';
+import { minLogFrequency } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotLabel, drawPlotLine, drawPlotNotice } from '../../core/ui/plot/plot';
 import { loadDsp, type SpectrumAnalyzer } from '../../engine/dsp';
 import type { EffectDialogContext } from '../editor';
@@ -83,13 +83,13 @@ export function drawSpectrum(
   yOf: (level: number) => number,
   { height, fill }: { height: number; fill?: string },
 ): void {
-  const first = Math.max(1, Math.ceil((lowestFrequency * size) / rate));
+  const first = Math.max(1, Math.ceil((minLogFrequency * size) / rate));
   const points = Array.from(levels.subarray(first), (level, i) => {
     const y = Math.min(height, Math.max(0, yOf(level)));
     return [xOf(((first + i) * rate) / size), y] as const;
   });
   if (!fill) {
-    drawPlotLine(drawing, points, { width: 1.5, moving: true });
+    drawPlotLine(drawing, points, { width: 1.5, animated: true });
     return;
   }
   drawing.beginPath();
@@ -112,7 +112,7 @@ export function createSpectrumView(
   const scale = logFrequencyScale(top);
   const lines = frequencyGridTicks(top);
   const plot = createPlot('spectrum-view', label, (drawing, width, height) => {
-    const xOf = (frequency: number) => scale.placeOf(frequency) * width;
+    const xOf = (frequency: number) => scale.toNormalized(frequency) * width;
     const yOf = (level: number) => 4 + (-level / 100) * (height - 18);
     drawFrequencyGrid(drawing, width, height, lines, xOf, levelLines.map(yOf));
     for (const level of levelLines) drawPlotLabel(drawing, `${level}`, 3, yOf(level) + 2);

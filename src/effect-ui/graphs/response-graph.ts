@@ -1,5 +1,5 @@
 import { readCssVar } from '../../core/ui/colors';
-import { lowestFrequency } from '../../core/ui/plot/frequency-scale';
+import { minLogFrequency } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine, type Plot } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import { logFrequencyGrid } from '../../effects/filter-design';
@@ -54,7 +54,7 @@ export function createResponseGraph<Values extends EffectValues>(
   const rate = context.doc?.sampleRate ?? 48_000;
   const top = topFrequency(rate);
   const scale = logFrequencyScale(top);
-  const grid = logFrequencyGrid(curvePoints, lowestFrequency, top);
+  const grid = logFrequencyGrid(curvePoints, minLogFrequency, top);
 
   const plot = createPlot(
     `response-graph ${options.className ?? ''}`,
@@ -64,7 +64,7 @@ export function createResponseGraph<Values extends EffectValues>(
       const span = options.span(values);
       const yOf = (level: number) =>
         margin + ((span[1] - level) / (span[1] - span[0])) * (height - 2 * margin);
-      const xOf = (frequency: number) => scale.placeOf(frequency) * width;
+      const xOf = (frequency: number) => scale.toNormalized(frequency) * width;
       const frequencies = options.frequencies.filter(({ at }) => at < top);
       const levels = options.levels(span);
       const heights = levels.map(({ at }) => yOf(at));
@@ -96,12 +96,12 @@ export function createResponseGraph<Values extends EffectValues>(
   };
 
   const handles = createPlotHandles(plot, {
-    hold: () => holdValues(context),
+    snapshot: () => holdValues(context),
     drag(index, x, y) {
       const { ids } = current(index);
       const [bottom, high] = options.span(context.values);
       const height = Math.max(1, plot.el.clientHeight);
-      if (ids.freq) context.set(ids.freq, scale.valueAt(x));
+      if (ids.freq) context.set(ids.freq, scale.fromNormalized(x));
       if (ids.gain) {
         context.set(ids.gain, high - ((y * height - margin) / (height - 2 * margin)) * (high - bottom));
       }
@@ -128,10 +128,10 @@ export function createResponseGraph<Values extends EffectValues>(
         const down = (high - Math.min(high, Math.max(bottom, gain))) / (high - bottom);
         return {
           ...handle,
-          left: `${scale.placeOf(freq) * 100}%`,
+          left: `${scale.toNormalized(freq) * 100}%`,
           top: `calc(${down * 100}% + ${margin - 2 * margin * down}px)`,
           value: Math.round(freq),
-          min: lowestFrequency,
+          min: minLogFrequency,
           max: top,
           off: !enabled,
         };

@@ -53,7 +53,7 @@ export function transferViewEditor<Values extends EffectValues>(
     const param = paramOf(context, id);
     const levelNow = () => Number(context.values[id]);
     const handles = createPlotHandles(plot, {
-      hold: () => holdValues(context),
+      snapshot: () => holdValues(context),
       drag: (_, x) => context.set(id, floor + x * -floor),
       key(_, { key, shiftKey }) {
         const direction = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 }[key];

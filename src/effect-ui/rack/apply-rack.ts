@@ -2,7 +2,7 @@ import { type AudioDocument, activeAudioDocument } from '../../audio/audio-docum
 import { editSmoothFrames } from '../../audio/edit-prefs';
 import { applyRendered } from '../../audio/long-edit';
 import type { App } from '../../core/app';
-import { isUserError, unlessCancelled } from '../../core/command';
+import { isUserError, nullIfCancelled } from '../../core/command';
 import { runWithProgress } from '../../core/ui/progress';
 import { activeRackSlots, type EffectsRack, padRackSlots, rackIsActive } from '../../effects/rack/rack';
 import { renderRack } from '../../effects/rack/render-rack';
@@ -33,7 +33,7 @@ export async function applyEffectsRack(app: App): Promise<boolean> {
   const { state, channelMask: mask } = doc;
   const [start, end] = rack.process === 'file' ? [0, doc.length] : doc.editRange();
   const range = { start, end, mask, smooth: editSmoothFrames(app, state.sampleRate) };
-  const after = await unlessCancelled(
+  const after = await nullIfCancelled(
     runWithProgress('Applying Effects Rack', (signal, onProgress) =>
       renderRack({ rack, state, ...range, doc, signal, onProgress }),
     ),

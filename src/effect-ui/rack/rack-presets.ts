@@ -1,6 +1,6 @@
 import { UserError } from '../../core/command';
 import type { Prefs } from '../../core/prefs';
-import { isRecord, type Reader } from '../../core/setting-shape';
+import { isRecord, type Validator } from '../../core/setting-validators';
 import type { EffectValues } from '../../effects/params';
 import {
   createRack,
@@ -73,7 +73,7 @@ export function deleteRackPreset(prefs: Prefs, name: string): void {
 }
 
 /** Settings files may hold anything. What older versions stored is completed, so that it compares with racks of today. */
-const readRackPreset: Reader<RackPreset> = (stored) => {
+const readRackPreset: Validator<RackPreset> = (stored) => {
   if (!isRecord(stored) || typeof stored.name !== 'string' || !isRecord(stored.rack)) return undefined;
   const { slots, input, output, mix } = stored.rack;
   if (!Array.isArray(slots)) return undefined;

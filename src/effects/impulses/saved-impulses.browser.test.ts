@@ -13,7 +13,7 @@ test('all impulse responses that are in use are kept, and come back with the nex
 
   const earlier = { name: 'earlier', rate: 48000, channels: [Float32Array.of(2)], savedAt: 1 };
   const device = new RecordStore('quavelle-impulses', 'impulses', 'name');
-  await device.open('readwrite', (store) => resultOf(store.put(earlier)));
+  await device.transaction('readwrite', (store) => resultOf(store.put(earlier)));
   expect(await restoreImpulses(['a', 'earlier', 'never'])).toEqual(['never']);
   expect(getLoadedImpulse('earlier')).toMatchObject({ rate: 48000, channels: [Float32Array.of(2)] });
 });

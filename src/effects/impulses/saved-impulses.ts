@@ -1,4 +1,4 @@
-import { cutName, fileExtension, stripExtension } from '../../core/file-names';
+import { fileExtension, stripExtension, truncateName } from '../../core/file-names';
 import { RecordStore, resultOf } from '../../core/record-store';
 import { loadDsp } from '../../engine/dsp';
 import { maxTextLength } from '../values';
@@ -29,7 +29,7 @@ export async function saveImpulses(names: Iterable<string>): Promise<void> {
   if (records.length === 0) return;
   for (const impulse of fresh) saved.add(impulse);
   try {
-    await impulses.open('readwrite', (store) =>
+    await impulses.transaction('readwrite', (store) =>
       Promise.all(records.map((each) => resultOf(store.put(each)))),
     );
   } catch {
@@ -43,7 +43,7 @@ export async function restoreImpulses(names: Iterable<string>): Promise<string[]
   const wanted = missing();
   if (wanted.length === 0) return [];
   const records: (ImpulseRecord | undefined)[] = await impulses
-    .open('readonly', (store) => Promise.all(wanted.map((name) => resultOf(store.get(name)))))
+    .transaction('readonly', (store) => Promise.all(wanted.map((name) => resultOf(store.get(name)))))
     .catch(() => []);
   const dsp = await loadDsp();
   for (const record of records) {
@@ -63,7 +63,7 @@ export async function restoreImpulses(names: Iterable<string>): Promise<string[]
  */
 export async function uniqueImpulseName(fileName: string, impulse: LoadedImpulse): Promise<string> {
   const extension = fileExtension(fileName);
-  const stem = cutName(stripExtension(fileName), maxTextLength / 2);
+  const stem = truncateName(stripExtension(fileName), maxTextLength / 2);
   for (let number = 1; ; number++) {
     const name = number === 1 ? fileName : `${stem} ${number}${extension && `.${extension}`}`;
     await restoreImpulses([name]);
@@ -85,6 +85,8 @@ function isSame(a: LoadedImpulse, b: LoadedImpulse): boolean {
 
 /** The names of all impulse responses on this device. */
 export async function listSavedImpulses(): Promise<string[]> {
-  const names = await impulses.open('readonly', (store) => resultOf(store.getAllKeys())).catch(() => []);
+  const names = await impulses
+    .transaction('readonly', (store) => resultOf(store.getAllKeys()))
+    .catch(() => []);
   return names.map(String);
 }

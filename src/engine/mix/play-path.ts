@@ -1,4 +1,4 @@
-import { type FrameRange, filledRange } from '../../core/frame-range';
+import { type FrameRange, nonEmptyRange } from '../../core/frame-range';
 
 /** The path of playback along the timeline. */
 export interface PlayPath {
@@ -11,13 +11,13 @@ export interface PlayPath {
 
 /** The frame to play next when playback has reached `frame`, after any jump. */
 export function frameOnPath({ loop, skip }: PlayPath, frame: number): number {
-  if (filledRange(loop)) return frame >= loop!.end ? loop!.start : frame;
-  return filledRange(skip) && frame >= skip!.start && frame < skip!.end ? skip!.end : frame;
+  if (nonEmptyRange(loop)) return frame >= loop!.end ? loop!.start : frame;
+  return nonEmptyRange(skip) && frame >= skip!.start && frame < skip!.end ? skip!.end : frame;
 }
 
 /** The number of contiguous frames from `frame` on, until the path jumps or ends. */
 export function contiguousFrames({ to, loop, skip }: PlayPath, frame: number): number {
-  if (filledRange(loop)) return loop!.end - frame;
+  if (nonEmptyRange(loop)) return loop!.end - frame;
   const end = to ?? Number.POSITIVE_INFINITY;
-  return (filledRange(skip) && frame < skip!.start ? Math.min(end, skip!.start) : end) - frame;
+  return (nonEmptyRange(skip) && frame < skip!.start ? Math.min(end, skip!.start) : end) - frame;
 }

@@ -1,4 +1,4 @@
-import { filledRange } from '../../core/frame-range';
+import { nonEmptyRange } from '../../core/frame-range';
 import { EffectHost } from '../mix/effect-host';
 import { cosineCurve, fadeCurve } from '../mix/fade';
 import { contiguousFrames, frameOnPath, type PlayPath } from '../mix/play-path';
@@ -180,7 +180,7 @@ export class Player {
       this.#declicker.jumpWithTail(this.#latency, this.#mix.framesAhead);
     }
     this.#path = path;
-    this.#mix.end = (filledRange(path.loop) ? null : path.to) ?? Number.POSITIVE_INFINITY;
+    this.#mix.end = (nonEmptyRange(path.loop) ? null : path.to) ?? Number.POSITIVE_INFINITY;
   }
 
   /**

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { builtModule } from '../../../tests/built-dsp';
 import { cancellation } from '../../core/command';
-import { nextTask } from '../../core/pacing';
+import { nextTask } from '../../core/yielder';
 import type { MixClip, MixGraph } from '../mix/graph';
 import { packGraph } from '../mix/packed-graph';
 import { makeClip, makeTrack } from '../mix/test-graph';

@@ -4,7 +4,7 @@ import { AudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
-import { claimTab } from '../../core/live-tabs';
+import { createTabId } from '../../core/live-tabs';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
 import type { SessionBackup } from '../../multitrack/backups/session-backup';
@@ -27,7 +27,7 @@ afterEach(() => {
 });
 
 /** Autosave as it runs in a page of its own. */
-function openTab(tab = claimTab()): { app: App; autosave: Autosave } {
+function openTab(tab = createTabId()): { app: App; autosave: Autosave } {
   const app = new App(new AudioEngine(), new Prefs(null));
   app.on('notice', (message) => notices.push(message));
   const autosave = new Autosave(app, store, tab, 1e6);
@@ -363,7 +363,7 @@ describe('a running recording', () => {
   test('begins with a copy of what its file has, also where that was nowhere yet', async () => {
     const document = AudioDocument.blank({ sampleRate: 48_000, channels: 1, seconds: 60 });
     document.savedState = null;
-    await record(claimTab(), document, { at: 48_000 });
+    await record(createTabId(), document, { at: 48_000 });
     await copied(1);
     const copies = async () => (await store.list()).filter(({ docId }) => docId === document.id);
     await expect.poll(copies).toMatchObject([{ session: tab }]);
@@ -371,7 +371,7 @@ describe('a running recording', () => {
 
   test('is offered to no other tab, and kept until its document has a copy', async () => {
     const document = AudioDocument.blank();
-    await record(claimTab(), document);
+    await record(createTabId(), document);
     await copied(0);
     const offered = await openTab().autosave.check();
     expect(offered.filter(({ session }) => session === tab)).toEqual([]);
@@ -397,7 +397,7 @@ describe('a running recording', () => {
   ])('has a copy after it was undone in %s, until it can no longer be redone', async (_, seconds) => {
     const document = AudioDocument.blank({ name: 'Voice', sampleRate: 48_000, channels: 1, seconds });
     if (seconds > 0) document.savedState = null;
-    await record(claimTab(), document, { at: 0 });
+    await record(createTabId(), document, { at: 0 });
     await copied(0);
     await app.recorder!.stop();
     await app.autosave!.run();
@@ -425,7 +425,7 @@ describe('a running recording', () => {
   test('is the copy of all files that it is in, until none of them needs it', async () => {
     const write = vi.spyOn(store, 'write');
     const files: AudioDocument[] = [];
-    await record(claimTab(), AudioDocument.blank(), {
+    await record(createTabId(), AudioDocument.blank(), {
       document: undefined,
       draft: AudioDocument.blank(),
       async place({ channels, sampleRate, frames }) {
@@ -449,7 +449,7 @@ describe('a running recording', () => {
 
   test('stays until each file that has a part of it has a copy', async () => {
     const files: AudioDocument[] = [];
-    await record(claimTab(), AudioDocument.blank(), {
+    await record(createTabId(), AudioDocument.blank(), {
       document: undefined,
       draft: AudioDocument.blank(),
       async place({ channels, sampleRate, frames }) {
@@ -478,7 +478,7 @@ describe('a running recording', () => {
 
   test('is no copy of a file that has what was punched in, but not the pre-roll', async () => {
     let file: AudioDocument;
-    await record(claimTab(), AudioDocument.blank(), {
+    await record(createTabId(), AudioDocument.blank(), {
       document: undefined,
       draft: AudioDocument.blank(),
       async place({ channels, sampleRate }) {

@@ -1,7 +1,7 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { MetadataRecord } from '../../audio/state';
 import type { DocumentSource } from '../../core/documents/document';
-import { isRecord } from '../../core/setting-shape';
+import { isRecord } from '../../core/setting-validators';
 import type { MarkerData } from '../formats/decoded-audio';
 import type { SampleLayout } from './sample-files';
 

@@ -1,14 +1,14 @@
-import { heldNames, holdName } from '../../core/live-tabs';
+import { publishedNames, publishName } from '../../core/live-tabs';
 
 const copyPrefix = 'quavelle-recovered-';
 
 /** Marks an autosaved copy as recovered here, so that no other tab offers it while this page lives. */
 export function claimCopy(key: string): void {
-  holdName(copyPrefix + key);
+  publishName(copyPrefix + key);
 }
 
 export async function claimedCopies(): Promise<ReadonlySet<string>> {
-  return new Set(await heldNames(copyPrefix));
+  return new Set(await publishedNames(copyPrefix));
 }
 
 /** Runs an offer in one tab at a time. Undefined where another tab is making it. */

@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { getTab } from '../../core/live-tabs';
+import { getTabId } from '../../core/live-tabs';
 import { removeOldDrafts } from '../export/drafts';
 import { canWriteOriginFiles } from '../origin/origin-files';
 import { Autosave } from './autosave';
@@ -15,7 +15,7 @@ let firstOffer: Promise<unknown> | undefined;
 /** Starts autosave as the settings say. */
 export function registerAutosave(app: App): void {
   const { prefs } = app;
-  const tab = getTab();
+  const tab = getTabId();
   const interval = () => prefs.get('autosaveInterval') * 1000;
   const start = () => {
     if (app.autosave) app.autosave.start();

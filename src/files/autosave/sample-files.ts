@@ -1,6 +1,6 @@
 import { type SampleBlock, SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
-import { startPacing } from '../../core/pacing';
+import { createYielder } from '../../core/yielder';
 import type { OriginFile } from '../origin/origin-files';
 
 /** Samples one after the other in one of the files: its place in the list, and frames. */
@@ -133,7 +133,7 @@ export async function readLayout(
 async function writeBlocks(file: OriginFile, blocks: readonly SampleBlock[]): Promise<void> {
   let joined = new Float32Array(joinedFrames);
   let used = 0;
-  const pace = startPacing();
+  const pace = createYielder();
   const send = async () => {
     [joined] = await file.write([joined.subarray(0, used)]);
     used = 0;

@@ -1,7 +1,7 @@
 import { AudioDocument } from '../../audio/audio-document';
 import { blockFrames } from '../../audio/samples';
 import { markersInRange } from '../../core/documents/markers';
-import { fullStorageError, usableStorage } from '../../core/free-storage';
+import { backupQuota, quotaExceededError } from '../../core/free-storage';
 import { Thread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { Recording } from '../../recording/recording';
@@ -27,7 +27,7 @@ export class TakeCopy {
   readonly #document: AudioDocument;
   readonly #thread = new Thread<TakeProtocol>(() => new TakeWorker());
   /** Bytes that the file may have. */
-  #budget = usableStorage();
+  #budget = backupQuota();
   /** In frames, as all lengths here. */
   #written = 0;
   /** How long the take has to be for the next piece. */
@@ -55,7 +55,7 @@ export class TakeCopy {
   /** Lets the file grow into storage that was freed since it was begun. */
   extendBudget(): void {
     const written = autosaveBytes(this.#asFile(this.#written));
-    this.#budget = usableStorage().then((free) => written + free);
+    this.#budget = backupQuota().then((free) => written + free);
   }
 
   /** Writes the rest. The file is then left alone. */
@@ -75,7 +75,7 @@ export class TakeCopy {
     while (this.#written < take.length) {
       const end = Math.min(take.length, this.#written + mostFrames);
       const file = this.#asFile(end);
-      if (autosaveBytes(file) > (await this.#budget)) throw fullStorageError();
+      if (autosaveBytes(file) > (await this.#budget)) throw quotaExceededError();
       // Into a file that had sound before.
       const isPart = this.#recording.document && this.#document.length > take.length;
       const name = isPart ? `Recording in ${file.name}` : file.name;

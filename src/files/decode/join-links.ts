@@ -1,7 +1,7 @@
 import { resampleChannels } from '../../audio/resample';
 import type { SampleChannel } from '../../audio/samples';
 import { isCancellation } from '../../core/command';
-import { startPacing } from '../../core/pacing';
+import { createYielder } from '../../core/yielder';
 import type { DecodeControls, OpenedAudio } from '../formats/decoded-audio';
 
 /**
@@ -33,7 +33,7 @@ export async function joinLinks(
   for (const { channels, sampleRate } of parts) {
     const isAlike = sampleRate === first.sampleRate;
     sounds.push(
-      isAlike ? channels : await resampleChannels(channels, sampleRate, first.sampleRate, startPacing()),
+      isAlike ? channels : await resampleChannels(channels, sampleRate, first.sampleRate, createYielder()),
     );
   }
   return {

@@ -1,6 +1,6 @@
 import type { Dither } from '../../audio/quantizer';
 import { checkSampleRate } from '../../audio/sample-rates';
-import { isRecord } from '../../core/setting-shape';
+import { isRecord } from '../../core/setting-validators';
 import type { ExportFormatId, FormatSettings } from './export-formats';
 import { type ExportOptions, normalizeExportOptions, type SampleType } from './export-options';
 

@@ -1,5 +1,5 @@
 import type { AudioDocument } from '../../audio/audio-document';
-import { isRecord } from '../../core/setting-shape';
+import { isRecord } from '../../core/setting-validators';
 import type { ExportFormatId } from './export-formats';
 import { documentSampleType, type ExportOptions, type SampleType } from './export-options';
 

@@ -1,5 +1,5 @@
-import { usableStorage, wasFullLately } from '../../core/free-storage';
-import { getTab, liveTabs } from '../../core/live-tabs';
+import { backupQuota, wasRecentlyFull } from '../../core/free-storage';
+import { getTabId, liveTabs } from '../../core/live-tabs';
 import { hasOriginFiles } from '../origin/origin-folder';
 import { openDrafts } from './draft-file';
 import { storageCopies } from './storage-copies';
@@ -20,9 +20,9 @@ let count = 0;
  * the room that the storage needs, too. Null where there is no such room, or nothing but memory behind it.
  */
 export async function claimDraft(bytes: number): Promise<string | null> {
-  if (bytes < smallestBytes || wasFullLately()) return null;
-  const hasRoom = 2 * bytes < (await usableStorage());
-  return hasRoom && (await storageCopies()) ? `${getTab()}-${++count}` : null;
+  if (bytes < smallestBytes || wasRecentlyFull()) return null;
+  const hasRoom = 2 * bytes < (await backupQuota());
+  return hasRoom && (await storageCopies()) ? `${getTabId()}-${++count}` : null;
 }
 
 /** Keeps a draft for as long as the page holds the file that lies in it, and the browser may still copy that. */
@@ -61,7 +61,7 @@ export async function removeOldDrafts(): Promise<void> {
   const folder = await openDrafts();
   const names: string[] = [];
   for await (const name of folder.keys()) names.push(name);
-  const live = await liveTabs(getTab());
+  const live = await liveTabs(getTabId());
   for (const name of names) {
     if (!live.has(name.split('-')[0])) await folder.removeEntry(name).catch(() => {});
   }

@@ -1,4 +1,4 @@
-import { avoidDeviceName, cutName, fileExtension, stripExtension } from '../../core/file-names';
+import { avoidDeviceName, fileExtension, stripExtension, truncateName } from '../../core/file-names';
 import { openableExtensions } from '../formats/file-types';
 import { chunkText, fitText } from '../formats/text';
 import { type ExportFormatId, exportFormats, getExportFormat } from './export-formats';
@@ -24,7 +24,7 @@ export function sanitizeFileName(text: string): string {
     .normalize()
     .replace(/[\\/:*?"<>|\p{Cc}]/gu, '_')
     .replace(/^[.\s]+/, '');
-  return avoidDeviceName(chunkText(fitText(cutName(safe, longestName), mostNameBytes)).trimEnd());
+  return avoidDeviceName(chunkText(fitText(truncateName(safe, longestName), mostNameBytes)).trimEnd());
 }
 
 /** The name, or with the first free number before its ending. Adds it to those taken, which are in lower case. */

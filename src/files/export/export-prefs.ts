@@ -1,6 +1,6 @@
 import { type Dither, ditherChoices } from '../../audio/quantizer';
 import type { Prefs } from '../../core/prefs';
-import { isRecord } from '../../core/setting-shape';
+import { isRecord } from '../../core/setting-validators';
 import { type ExportFormatId, type FormatSettings, getExportFormat } from './export-formats';
 import type { ExportOptions } from './export-options';
 

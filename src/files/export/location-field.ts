@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import { failureText } from '../../core/failure-text';
-import { folderText, keepsFilesInBrowser } from '../../core/storage-place';
+import { displayPath, keepsFilesInBrowser } from '../../core/storage-place';
 import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildSelect } from '../../core/ui/form';
@@ -74,7 +74,7 @@ export function buildFolderLine(chosen: string | null, onError: (message: string
   let path = chosen;
   const show = (shown = path) => {
     text.title = shown ?? `~/${appFolderName}`;
-    text.textContent = folderText(text.title);
+    text.textContent = displayPath(text.title);
   };
   const browse = async () => {
     onError('');

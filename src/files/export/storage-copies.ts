@@ -19,9 +19,9 @@ async function tryStorage(): Promise<boolean> {
   const folder = await openDrafts();
   await writeOriginFile(folder, name, (file) => file.write('there'));
   const data = await (await folder.getFileHandle(name)).getFile();
-  await records.open('readwrite', (store) => resultOf(store.put({ name, data })));
+  await records.transaction('readwrite', (store) => resultOf(store.put({ name, data })));
   await folder.removeEntry(name);
-  const stored = await records.open('readwrite', async (store) => {
+  const stored = await records.transaction('readwrite', async (store) => {
     const record = await resultOf<{ data: Blob }>(store.get(name));
     store.delete(name);
     return record;

@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/setting-shape';
+import { isRecord } from '../../core/setting-validators';
 import { bytesPerSample, frameCount, type PcmLayout, type SampleEncoding } from './pcm-reader';
 
 /** What a file without a header may hold. */

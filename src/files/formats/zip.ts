@@ -1,4 +1,4 @@
-import { startPacing } from '../../core/pacing';
+import { createYielder } from '../../core/yielder';
 import { ByteWriter, getUint64, readBytes, readWindows, viewOf } from './bytes';
 import { utf8Bytes, utf8Text } from './text';
 
@@ -224,7 +224,7 @@ const remainders = Uint32Array.from({ length: 256 }, (_, byte) => {
 const windowBytes = 2 ** 20;
 
 async function crc32(file: Blob, onRead: (bytes: number) => void): Promise<number> {
-  const pace = startPacing();
+  const pace = createYielder();
   let sum = -1;
   for await (const bytes of readWindows(file, 0, file.size, windowBytes)) {
     for (const byte of bytes) sum = (sum >>> 8) ^ remainders[(sum ^ byte) & 255];

@@ -7,7 +7,7 @@ import { buildElement } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';
 import { buildLongName } from '../../core/ui/long-name';
 import type { MenuItem } from '../../core/ui/menu-items';
-import { buildColumnHead, LongTable } from '../../core/ui/table/long-table';
+import { buildColumnHead, VirtualTable } from '../../core/ui/table/virtual-table';
 import { isFolderItem, ombrixSdk } from '../sdk';
 import { deleteStored } from './delete-stored';
 import type { MediaFolders } from './media-folders';
@@ -41,11 +41,11 @@ export function createFileTable(
   preview: MediaPreview,
   { onSelect, open, insert }: FileTableActions,
 ) {
-  const table = new LongTable<MediaItem>({
+  const table = new VirtualTable<MediaItem>({
     label: 'Files',
     keyOf: ({ path }) => path,
     createRow,
-    partsOf: (item) => [item, probeOf(item), item === list.selected, isReachable(item)],
+    dependenciesOf: (item) => [item, probeOf(item), item === list.selected, isReachable(item)],
   });
   table.setColumns([
     buildColumnHead('Name'),

@@ -3,7 +3,7 @@ import { importsFolder, keepsFilesInBrowser } from '../../core/storage-place';
 import { buildElement } from '../../core/ui/element';
 import { keepSpaceAfterClicks, pressesRow } from '../../core/ui/enter-only';
 import { createIcon, type IconName } from '../../core/ui/icons';
-import { rowByArrow } from '../../core/ui/table/row-selection';
+import { rowForArrowKey } from '../../core/ui/table/row-selection';
 import { isCloudSignedIn, ombrixSdk } from '../sdk';
 import { localFolderRootPath, localFoldersSupported } from './local-folders';
 import type { MediaFolders } from './media-folders';
@@ -116,7 +116,7 @@ export function createFolderTree(app: App, folders: MediaFolders) {
     switch (event.key) {
       case 'ArrowDown':
       case 'ArrowUp':
-        moveTo(rowByArrow(event.key, all, row));
+        moveTo(rowForArrowKey(event.key, all, row));
         break;
       case 'ArrowRight':
         if (row.ariaExpanded === 'false') void folders.toggle(path!);

@@ -63,20 +63,20 @@ export async function addLocalFolder(): Promise<LocalFolderRoot | null> {
   }
   const random = Math.random().toString(36).slice(2, 6).padEnd(4, '0');
   const root = { id: `f${Date.now().toString(36)}${random}`, name: handle.name, handle };
-  await folders.open('readwrite', (store) => resultOf(store.put(root)));
+  await folders.transaction('readwrite', (store) => resultOf(store.put(root)));
   return root;
 }
 
 export async function listLocalFolderRoots(): Promise<LocalFolderRoot[]> {
   if (!globalThis.indexedDB) return [];
   const roots = await folders
-    .open('readonly', (store): Promise<LocalFolderRoot[]> => resultOf(store.getAll()))
+    .transaction('readonly', (store): Promise<LocalFolderRoot[]> => resultOf(store.getAll()))
     .catch(() => []);
   return roots.sort((a, b) => a.name.localeCompare(b.name, undefined, { sensitivity: 'base' }));
 }
 
 export async function removeLocalFolderRoot(id: string): Promise<void> {
-  await folders.open('readwrite', (store) => resultOf(store.delete(id)));
+  await folders.transaction('readwrite', (store) => resultOf(store.delete(id)));
 }
 
 /** Whether the folder may be read. Browsers ask the user on request only, and only after a click. */

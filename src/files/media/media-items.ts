@@ -1,4 +1,4 @@
-import { fileExtension, searchForm } from '../../core/file-names';
+import { fileExtension, normalizeForSearch } from '../../core/file-names';
 import { isSessionFileName } from '../../core/session';
 import { formatTimeText } from '../../core/ui/time-format';
 import type { CloudItem } from '../../host/sdk';
@@ -39,10 +39,12 @@ export function filterMediaItems(
   items: readonly MediaItem[],
   { query = '', audioOnly = true }: { query?: string; audioOnly?: boolean } = {},
 ): MediaItem[] {
-  const wanted = searchForm(query.trim());
+  const wanted = normalizeForSearch(query.trim());
   const isAudio = (item: MediaItem) =>
     isFolderItem(item) || isAudioFileName(item.name) || isSessionFileName(item.name);
-  return items.filter((item) => (!audioOnly || isAudio(item)) && searchForm(item.name).includes(wanted));
+  return items.filter(
+    (item) => (!audioOnly || isAudio(item)) && normalizeForSearch(item.name).includes(wanted),
+  );
 }
 
 export interface Crumb {

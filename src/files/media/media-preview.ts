@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
 import { failureText } from '../../core/failure-text';
-import { reservePlayer, sendToOutputDevice } from '../../core/output-device';
+import { sendToOutputDevice, unlockPlayer } from '../../core/output-device';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { buildIconButton } from '../../core/ui/icon-button';
@@ -81,7 +81,7 @@ export class MediaPreview {
     this.stop();
     this.#item = item;
     this.#name.textContent = item.name;
-    reservePlayer(this.#audio);
+    unlockPlayer(this.#audio);
     try {
       await sendToOutputDevice(this.#audio, this.#app.prefs);
       const source = isLocalItem(item)

@@ -3,7 +3,7 @@ import type { PanelInstance } from '../../core/dock/panel';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
-import { keepTypingKeys } from '../../core/ui/text-keys';
+import { stopTypingKeys } from '../../core/ui/text-keys';
 import { ombrixSdk } from '../sdk';
 import { createFileTable } from './file-table';
 import { createFolderTree } from './folder-tree';
@@ -46,7 +46,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
       list.search(search.value);
       drawList();
     },
-    onkeydown: keepTypingKeys,
+    onkeydown: stopTypingKeys,
   });
   const audioOnly = buildIconButton('file-audio', 'Show only audio files', {
     onclick: () => {

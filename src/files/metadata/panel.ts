@@ -2,12 +2,12 @@ import { type AudioDocument, activeAudioDocument } from '../../audio/audio-docum
 import type { MetadataRecord } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
-import { localClock, localDay } from '../../core/local-time';
+import { formatLocalDate, formatLocalTime } from '../../core/local-time';
 import { buildButton } from '../../core/ui/button';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { buildElement } from '../../core/ui/element';
 import { redrawWhileShown } from '../../core/ui/frames';
-import { composesText, keepTypingKeys } from '../../core/ui/text-keys';
+import { isComposing, stopTypingKeys } from '../../core/ui/text-keys';
 import { cleanMetadata, metadataFields } from '../formats/metadata';
 import './panel.css';
 import { type MetadataTab, metadataTabs } from './tabs';
@@ -40,7 +40,7 @@ export function createMetadataPanel(app: App): PanelInstance {
   const el = buildElement('div.metadata-panel', tabs, empty);
   // What is typed here is text, whatever keys it takes.
   el.addEventListener('keydown', (event) => {
-    if ((event.target as Element).matches('input, textarea')) keepTypingKeys(event);
+    if ((event.target as Element).matches('input, textarea')) stopTypingKeys(event);
   });
 
   function buildPage(tab: MetadataTab): HTMLElement {
@@ -88,7 +88,7 @@ export function createMetadataPanel(app: App): PanelInstance {
       if (state) void document.apply(step, state);
     });
     (input as HTMLElement).addEventListener('keydown', (event) => {
-      if (composesText(event)) return;
+      if (isComposing(event)) return;
       if (event.key === 'Escape') show(activeAudioDocument(app)?.state.meta[field] ?? '');
       if (event.key === 'Escape' || (event.key === 'Enter' && !multiline)) input.blur();
     });
@@ -110,8 +110,8 @@ export function createMetadataPanel(app: App): PanelInstance {
     const { state } = document;
     const meta = cleanMetadata({
       ...state.meta,
-      bextDate: localDay(now),
-      bextTime: localClock(now),
+      bextDate: formatLocalDate(now),
+      bextTime: formatLocalTime(now),
       bextOriginator: state.meta.bextOriginator || 'Quavelle',
     });
     void document.apply(step, { ...state, meta });

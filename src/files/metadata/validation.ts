@@ -1,6 +1,6 @@
 import type { AudioState } from '../../audio/state';
 import { twoDigits } from '../../core/numbers';
-import { plainDigits } from '../../core/ui/number-text';
+import { normalizeDigits } from '../../core/ui/number-text';
 import { cleanMetadata, metadataFields } from '../formats/metadata';
 import { chunkText, fitText, utf8Bytes } from '../formats/text';
 
@@ -11,7 +11,7 @@ export function validateMetadataValue(field: string, typed: string): Validated {
   const { kind, max } = metadataFields.find(({ id }) => id === field) ?? {};
   const text = typed.trim();
   const read = { int: readNumber, date: readDate, time: readTime };
-  const result = text && kind ? read[kind](plainDigits(text)) : { value: text };
+  const result = text && kind ? read[kind](normalizeDigits(text)) : { value: text };
   if ('value' in result && max && utf8Bytes(result.value).length > max) {
     // The limit counts bytes: of those that Arabic or Japanese is written with, fewer fit.
     const fitting = chunkText(fitText(result.value, max));

@@ -1,7 +1,7 @@
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { beforeEachPress } from '../../core/ui/presses';
-import { belongsToText } from '../../core/ui/text-keys';
+import { isTypingKey } from '../../core/ui/text-keys';
 import type { AssistantItemInfo } from '../../session/assistant/choices';
 import { getSettingPath, type SettingPath } from '../../session/assistant/setting-path';
 import type { AudioType, SoundAssistantSettings } from '../../session/assistant/settings';
@@ -83,7 +83,7 @@ export function createSettingSlider(
     'aria-label': label,
     onkeydown(event: KeyboardEvent) {
       // Undo and Save act here, too; plain keys move the slider or do nothing.
-      if (belongsToText(event)) event.stopPropagation();
+      if (isTypingKey(event)) event.stopPropagation();
     },
     oninput: () => edits.set(path, slider.valueAsNumber, { moving: true }),
   });

@@ -41,6 +41,6 @@ export class FilePreview {
 
   #play(chain: ChainEntry[] | null): void {
     this.#chain = this.#app.previewFx = chain;
-    this.#app.transport.sound.syncNextFrame();
+    this.#app.transport.graphSync.syncNextFrame();
   }
 }

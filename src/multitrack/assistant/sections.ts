@@ -4,7 +4,7 @@ import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
-import { keepTypingKeys } from '../../core/ui/text-keys';
+import { stopTypingKeys } from '../../core/ui/text-keys';
 import { formatTimeText } from '../../core/ui/time-format';
 import {
   type AssistantItemInfo,
@@ -118,7 +118,7 @@ function durationControls(context: SectionContext): HTMLElement[] {
     max: 36_000,
     step: 0.1,
     'aria-label': 'Target duration in seconds',
-    onkeydown: keepTypingKeys,
+    onkeydown: stopTypingKeys,
     onchange() {
       if (field.valueAsNumber > 0) edits.set(['duration', 'seconds'], roundTo(field.valueAsNumber, 3));
     },

@@ -3,8 +3,8 @@ import { editSmoothFrames } from '../../audio/edit-prefs';
 import { applyRendered } from '../../audio/long-edit';
 import type { App } from '../../core/app';
 import { isCancellation, isUserError, UserError } from '../../core/command';
-import { countOf } from '../../core/count-of';
 import { failureText } from '../../core/failure-text';
+import { pluralize } from '../../core/pluralize';
 import { runWithProgress } from '../../core/ui/progress';
 import { announce } from '../../core/ui/toast';
 import { defaultAssistantSettings } from '../../session/assistant/defaults';
@@ -63,7 +63,7 @@ export class AssistantTasks {
     const before = doc.state;
     await this.#run('Changing Duration', async (signal, onProgress) => {
       const state = await applyClipDurations(doc, ids, { signal, onProgress });
-      return () => doc.applyTo(before, 'Sound Assistant: Duration', state);
+      return () => doc.applyIfUnchanged(before, 'Sound Assistant: Duration', state);
     });
   }
 
@@ -133,10 +133,10 @@ export class AssistantTasks {
       const { state, results } = await matchClipLoudness(doc, ids, { signal, onProgress });
       if (results.length === 0) throw new UserError(noAudio);
       return async () => {
-        await doc.applyTo(before, 'Auto-Match Loudness', state);
+        await doc.applyIfUnchanged(before, 'Auto-Match Loudness', state);
         const unclear = results.filter(({ loudness }) => loudness.measured === null).length;
-        const matched = `Loudness matched for ${countOf(results.length, 'clip')}.`;
-        const tooQuiet = `${countOf(unclear, 'clip')} ${unclear === 1 ? 'was' : 'were'} too quiet or short to measure.`;
+        const matched = `Loudness matched for ${pluralize(results.length, 'clip')}.`;
+        const tooQuiet = `${pluralize(unclear, 'clip')} ${unclear === 1 ? 'was' : 'were'} too quiet or short to measure.`;
         this.#app.notify(unclear > 0 ? tooQuiet : matched);
         announce('Loudness measured');
         return true;

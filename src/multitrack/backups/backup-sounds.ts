@@ -1,4 +1,4 @@
-import { fullStorageError, usableStorage, wasFullLately } from '../../core/free-storage';
+import { backupQuota, quotaExceededError, wasRecentlyFull } from '../../core/free-storage';
 import { withFreedRoom } from '../../files/no-room';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
@@ -96,10 +96,10 @@ export class BackupSounds {
 
   async #writeOne({ channels, sampleRate }: SessionMedia, media: BackupMedia): Promise<void> {
     // The storage is that of saved files, too: backups never take the last of it.
-    if (wasFullLately()) throw fullStorageError();
+    if (wasRecentlyFull()) throw quotaExceededError();
     const bytes = media.frames * media.channels * 4;
     await withFreedRoom({ sessionBackup: this.#backups }, async () => {
-      if (bytes > (await usableStorage())) throw fullStorageError();
+      if (bytes > (await backupQuota())) throw quotaExceededError();
       await this.#store.writeMedia(media.key, { channels, sampleRate });
     });
   }

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
-import { countOf } from '../../core/count-of';
+import { pluralize } from '../../core/pluralize';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import '../../files/autosave/recover-dialog.css';
@@ -109,7 +109,7 @@ export async function showRestoreBackupDialog(
 }
 
 function describe(manifest: BackupManifest): string {
-  return `${countOf(manifest.media.length, 'media file')}, backed up ${timeOf(manifest, 'short')}`;
+  return `${pluralize(manifest.media.length, 'media file')}, backed up ${timeOf(manifest, 'short')}`;
 }
 
 function timeOf({ savedAt }: BackupManifest, timeStyle: 'short' | 'medium'): string {

@@ -1,5 +1,5 @@
 import type { DocumentSource } from '../../core/documents/document';
-import { isRecord } from '../../core/setting-shape';
+import { isRecord } from '../../core/setting-validators';
 
 export const backupMaxAgeMs = 30 * 24 * 60 * 60 * 1000;
 

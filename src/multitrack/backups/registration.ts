@@ -1,12 +1,12 @@
 import type { App } from '../../core/app';
-import { getTab } from '../../core/live-tabs';
+import { getTabId } from '../../core/live-tabs';
 import { canWriteOriginFiles } from '../../files/origin/origin-files';
 import { SessionBackup } from './session-backup';
 import { BackupStore } from './store';
 
 /** Keeps backups of sessions as the settings say. */
 export function registerSessionBackups(app: App): void {
-  if (canWriteOriginFiles()) app.sessionBackup = new SessionBackup(app, new BackupStore(), getTab());
+  if (canWriteOriginFiles()) app.sessionBackup = new SessionBackup(app, new BackupStore(), getTabId());
   app.commands.register({
     id: 'file.restoreBackup',
     label: 'Restore Session Backup...',

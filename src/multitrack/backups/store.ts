@@ -1,5 +1,5 @@
 import type { SampleChannel } from '../../audio/samples';
-import { startPacing } from '../../core/pacing';
+import { createYielder } from '../../core/yielder';
 import { headerBytes } from '../../files/autosave/record';
 import { floatWavHeader } from '../../files/formats/wav-file';
 import { isOrphan, writeOriginFile } from '../../files/origin/origin-files';
@@ -39,7 +39,7 @@ export class BackupStore {
     { channels, sampleRate }: { channels: readonly SampleChannel[]; sampleRate: number },
   ): Promise<void> {
     const [{ length: frames }] = channels;
-    const pace = startPacing();
+    const pace = createYielder();
     await writeOriginFile(await openFolder('media'), `${key}.wav`, async (file) => {
       await file.write(floatWavHeader(sampleRate, channels.length, frames));
       let samples = channels.map(() => new Float32Array(Math.min(pieceFrames, frames)));

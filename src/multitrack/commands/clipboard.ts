@@ -1,6 +1,6 @@
 import { isAudioClipboard } from '../../audio/clipboard';
 import type { Command } from '../../core/command';
-import { countOf } from '../../core/count-of';
+import { pluralize } from '../../core/pluralize';
 import type { SessionDocument } from '../../session/document';
 import { removeClips } from '../../session/edits/clips';
 import { cutTimeFromClips } from '../../session/edits/time';
@@ -25,7 +25,7 @@ export const sessionClipboardCommands: Record<string, Partial<Command>> = {
     run(session, app) {
       const copied = copySelected(session);
       app.clipboard = copied;
-      app.setStatus(`Copied ${countOf(copied.clips.length, 'clip')}`);
+      app.setStatus(`Copied ${pluralize(copied.clips.length, 'clip')}`);
     },
   }),
   'edit.paste': onSession({

@@ -259,7 +259,7 @@ function nudgeCommand(id: string, label: string, steps: number, rows = 0): Comma
   return sessionCommand({
     id,
     label,
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: hasClips,
     run(session, app, args) {
       const framesPerPixel = viewSpan(session) / viewWidth(app);

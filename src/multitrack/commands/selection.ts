@@ -19,7 +19,7 @@ export const sessionSelectionCommands: Command[] = [
   sessionCommand({
     id: 'edit.selectNextClip',
     label: 'Next Clip in Selected Track',
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: selectedAudioTrack,
     run(session, app) {
       const clips = trackClips(session.state, session.selectedTrack!);

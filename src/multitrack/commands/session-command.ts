@@ -1,12 +1,12 @@
 import type { App } from '../../core/app';
 import type { CommandArguments } from '../../core/command';
-import { countOf } from '../../core/count-of';
 import {
   commandsOn,
   type DocumentHandler,
   type DocumentHandlers,
   onDocument,
 } from '../../core/document-command';
+import { pluralize } from '../../core/pluralize';
 import { activeSession } from '../../core/session';
 import type { SessionDocument } from '../../session/document';
 import { clipsInSight, findClip, findTrack } from '../../session/queries';
@@ -34,7 +34,7 @@ export function tellsOfUnseen(run: DocumentHandler<SessionDocument>): DocumentHa
     const left = new Set(session.state.clips);
     const unseen = clips.filter((clip) => !seen.has(clip) && !left.has(clip)).length;
     if (unseen === 0) return;
-    app.notify(`Also deleted, on hidden tracks: ${countOf(unseen, 'clip')} of the same group.`);
+    app.notify(`Also deleted, on hidden tracks: ${pluralize(unseen, 'clip')} of the same group.`);
   };
 }
 

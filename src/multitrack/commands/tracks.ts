@@ -230,7 +230,7 @@ function selectCommand(id: string, label: string, step: 1 | -1): Command {
   return sessionCommand({
     id,
     label,
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     run(session, app) {
       const shown = allTracks(session.state).filter(({ hidden }) => !hidden);
       const current = shown.findIndex((track) => track.id === session.selectedTrack);

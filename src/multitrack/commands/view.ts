@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { isSession } from '../../core/session';
-import { scrollSwitch, switchCommand } from '../../core/setting-switch';
+import { scrollModeCommand, switchCommand } from '../../core/setting-switch';
 import type { SessionDocument } from '../../session/document';
 import { allTracks, clipsSpan } from '../../session/queries';
 import type { SessionState, Track } from '../../session/records';
@@ -20,7 +20,7 @@ export const sessionViewCommands: Command[] = [
     label: 'Toggle Waveform and Multitrack Editors',
     run: ({ active, commands }) => commands.run(isSession(active) ? 'view.waveform' : 'view.multitrack'),
   },
-  scrollSwitch('prefs.toggleScrollMulti', 'scrollMulti', 'Multitrack'),
+  scrollModeCommand('prefs.toggleScrollMulti', 'scrollMulti', 'Multitrack'),
   switchCommand('view.clipGainControls', 'Show Clip Gain Controls', 'clipGainControls'),
   switchCommand('view.clipVolumeEnvelopes', 'Show Clip Volume Envelopes', 'clipVolumeEnvelopes'),
   switchCommand('view.clipPanEnvelopes', 'Show Clip Pan Envelopes', 'clipPanEnvelopes'),

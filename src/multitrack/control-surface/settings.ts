@@ -1,5 +1,5 @@
 import type { Prefs } from '../../core/prefs';
-import { like, recordOf } from '../../core/setting-shape';
+import { recordOf, shapeOf } from '../../core/setting-validators';
 import { type ControlMappings, learnActions } from './learned-controls';
 
 export interface ControlSurfaceSettings {
@@ -16,7 +16,7 @@ export interface ControlSurfaceSettings {
 /** Leaves out mappings to what cannot be learned: a settings file could have a control run any command. */
 export function readControlSurfaceSettings(prefs: Prefs): ControlSurfaceSettings {
   const settings = prefs.get('controlSurface');
-  const mappings = Object.entries(recordOf(like(''))(settings.mappings) ?? {});
+  const mappings = Object.entries(recordOf(shapeOf(''))(settings.mappings) ?? {});
   const known = mappings.filter(([, action]) => learnActions.some(([id]) => id === action));
   return { ...settings, mappings: Object.fromEntries(known) };
 }

@@ -1,7 +1,7 @@
 import { AudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
-import { UserError, unlessCancelled } from '../../core/command';
+import { nullIfCancelled, UserError } from '../../core/command';
 import { stripExtension } from '../../core/file-names';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -32,7 +32,7 @@ export async function alignSelectedClips(
   const [wanted, spoken] = [reference, unaligned].map((clip) => clipSourceSamples(session, clip));
   if (!wanted || !spoken) throw new UserError('Both clips need their media online to be aligned.');
   const { sampleRate } = session;
-  const aligned = await unlessCancelled(
+  const aligned = await nullIfCancelled(
     runWithProgress('Aligning Speech', (signal, onProgress) =>
       alignInThread(wanted, spoken, sampleRate, { precision, signal, onProgress }),
     ),

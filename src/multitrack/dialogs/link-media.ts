@@ -1,6 +1,6 @@
 import { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { findFile, searchForm, stripExtension } from '../../core/file-names';
+import { findFileByName, normalizeForSearch, stripExtension } from '../../core/file-names';
 import { buildButton } from '../../core/ui/button';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
@@ -26,7 +26,7 @@ export async function linkMedia(app: App, session: SessionDocument): Promise<voi
     const status = buildElement('span.status', { role: 'status' }, 'Missing');
     const choose = buildButton('Choose File...', () => pick(id));
     choose.setAttribute('aria-label', `Choose a file for ${name}`);
-    const find = (chosen: readonly File[]) => findFile(chosen, stored) ?? findNamed(chosen, name);
+    const find = (chosen: readonly File[]) => findFileByName(chosen, stored) ?? findNamed(chosen, name);
     return { id, name, find, status, choose };
   });
 
@@ -75,5 +75,5 @@ function findNamed(files: readonly File[], name: string): File | undefined {
 }
 
 function stemOf(name: string): string {
-  return searchForm(stripExtension(name));
+  return normalizeForSearch(stripExtension(name));
 }

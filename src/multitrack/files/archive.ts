@@ -1,5 +1,5 @@
 import { UserError } from '../../core/command';
-import { findFile } from '../../core/file-names';
+import { findFileByName } from '../../core/file-names';
 import type { EncodeControls } from '../../files/export/encode-audio';
 import {
   isIntact,
@@ -60,7 +60,7 @@ export const openSessionArchive: FileOpener = async (app, file, name) => {
     name: session.name,
     source: { type: 'local' },
     async findMedia({ file: path = '' }) {
-      const packed = findFile(files, path);
+      const packed = findFileByName(files, path);
       return packed ? unpack(packed) : null;
     },
   });

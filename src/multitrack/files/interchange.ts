@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { countOf } from '../../core/count-of';
+import { pluralize } from '../../core/pluralize';
 import { downloadBlob } from '../../files/download';
 import { encodeAudio } from '../../files/export/encode-audio';
 import { runFileTask } from '../../files/file-task';
@@ -33,5 +33,5 @@ export async function exportInterchange(app: App, session: SessionDocument): Pro
   });
   if (!archive) return;
   await downloadBlob(archive, `${name} Interchange.zip`);
-  app.setStatus(`Exported ${name}.xml with ${countOf(files.size, 'media file')}`);
+  app.setStatus(`Exported ${name}.xml with ${pluralize(files.size, 'media file')}`);
 }

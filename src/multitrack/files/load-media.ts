@@ -2,8 +2,8 @@ import { AudioDocument } from '../../audio/audio-document';
 import { resampleChannels } from '../../audio/resample';
 import type { App } from '../../core/app';
 import type { DocumentSource } from '../../core/documents/document';
-import { startPacing } from '../../core/pacing';
 import { runConcurrently } from '../../core/run-concurrently';
+import { createYielder } from '../../core/yielder';
 import { stripAudioExtension } from '../../files/export/export-names';
 import type { FileFlaw } from '../../files/formats/decoded-audio';
 import { openAudioFile } from '../../files/open';
@@ -107,7 +107,7 @@ export class MediaLoader {
     const channels =
       document.sampleRate === sampleRate
         ? state.channels
-        : await resampleChannels(state.channels, document.sampleRate, sampleRate, startPacing());
+        : await resampleChannels(state.channels, document.sampleRate, sampleRate, createYielder());
     // A document with unsaved changes, or from another place, differs from the session's stored file.
     const isStored = !document.dirty && (!path || path === source.path);
     return {

@@ -1,8 +1,8 @@
 import type { App } from '../../core/app';
 import { cancellation } from '../../core/command';
-import { countOf } from '../../core/count-of';
 import type { DocumentSource } from '../../core/documents/document';
-import { findFile } from '../../core/file-names';
+import { findFileByName } from '../../core/file-names';
+import { pluralize } from '../../core/pluralize';
 import { importsFolder } from '../../core/storage-place';
 import { runFileTask } from '../../files/file-task';
 import { type FileOpener, openingDelay } from '../../files/open';
@@ -108,7 +108,7 @@ function outdatedRenders(clips: readonly Clip[], edited: ReadonlyMap<string, num
 function reportMissing(app: App, names: readonly string[]): void {
   if (names.length === 0) return;
   const shown = names.slice(0, 3).join(', ') + (names.length > 3 ? '...' : '');
-  const files = countOf(names.length, 'media file');
+  const files = pluralize(names.length, 'media file');
   app.notify(`${files} could not be found: ${shown}. Those clips are offline.`, { error: true });
 }
 
@@ -121,7 +121,7 @@ export const openSessionFile: FileOpener = async (app, file, name, source, { ite
   const fromDevice = items.filter(
     (item) => item instanceof File || item.path.startsWith(`${importsFolder}/`),
   );
-  const chosen = ({ file = '' }: MediaEntry) => findFile(fromDevice, file.split('/').at(-1)!);
+  const chosen = ({ file = '' }: MediaEntry) => findFileByName(fromDevice, file.split('/').at(-1)!);
   return loadSession(app, {
     text: await file.text(),
     name,

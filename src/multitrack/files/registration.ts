@@ -1,4 +1,4 @@
-import { type Command, unlessCancelled } from '../../core/command';
+import { type Command, nullIfCancelled } from '../../core/command';
 import { fileOpeners } from '../../files/open';
 import { extraOpenExtensions } from '../../files/pick-files';
 import { onSession, sessionCommand } from '../commands/session-command';
@@ -23,7 +23,7 @@ export const sessionFileCommands: Record<string, Partial<Command>> = {
   'file.download': {
     label: 'Download Session (ZIP)',
     ...onSession({
-      run: async (session, app) => unlessCancelled((await load()).downloadSession(app, session)),
+      run: async (session, app) => nullIfCancelled((await load()).downloadSession(app, session)),
     }),
   },
 };
@@ -44,6 +44,6 @@ export const sessionExportCommands: Command[] = [
     label: 'Interchange XML...',
     enabled: ({ state }) => state.clips.length > 0,
     run: async (session, app) =>
-      unlessCancelled((await import('./interchange')).exportInterchange(app, session)),
+      nullIfCancelled((await import('./interchange')).exportInterchange(app, session)),
   }),
 ];

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
-import { saveInTurn } from '../../core/documents/save-in-turn';
+import { queueSave } from '../../core/documents/save-queue';
 import { promptText } from '../../core/ui/dialog';
 import { downloadBlob } from '../../files/download';
 import { runFileTask } from '../../files/file-task';
@@ -53,7 +53,7 @@ export function saveSession(
   session: SessionDocument,
   options: SaveSessionOptions = {},
 ): Promise<boolean> {
-  return saveInTurn(session, async (earlier) => {
+  return queueSave(session, async (earlier) => {
     await earlier?.catch(() => {});
     if (!ombrixSdk() || !isCloudSignedIn()) return download(app, session, options);
     try {
@@ -153,7 +153,7 @@ async function write(
         withFreedRoom(app, () =>
           stageChangedMedia(app, session, serialized.media, { folder, own }, { onProgress, signal }),
         ),
-      { letsSave: true },
+      { allowsSave: true },
     );
     if (!changed) return false;
     const items = await withFreedRoom(app, () => writeCloudFiles([...changed, file])).catch((error) => {
@@ -203,7 +203,7 @@ async function download(
   const archive = await runFileTask(
     `Saving ${session.name}`,
     (onProgress, signal) => buildSessionZip(session, { onProgress, signal }),
-    { letsSave: true },
+    { allowsSave: true },
   );
   if (!archive) return false;
   await downloadBlob(archive, fileName);

@@ -1,6 +1,6 @@
 import { type AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { searchForm } from '../../core/file-names';
+import { normalizeForSearch } from '../../core/file-names';
 import { runConcurrently } from '../../core/run-concurrently';
 import type { EncodeControls } from '../../files/export/encode-audio';
 import { reportStoredFile } from '../../files/replaced-files';
@@ -27,7 +27,7 @@ const limits = { jobs: 3 };
 export interface MediaFolder {
   /** Files that are unchanged since the session has written or read them: their versions by path. */
   readonly own: ReadonlyMap<string, number | undefined>;
-  /** The names of all other files, in their `searchForm`. */
+  /** The names of all other files, normalized by `normalizeForSearch`. */
   readonly taken: readonly string[];
 }
 
@@ -42,7 +42,7 @@ export async function readMediaFolder(sources: Iterable<PoolSource>, folder: str
     if (versions.has(path) && versions.get(path) === version) own.set(path, version);
   }
   const others = items.filter(({ name }) => !own.has(joinPath(folder, name)));
-  return { own, taken: others.map(({ name }) => searchForm(name)) };
+  return { own, taken: others.map(({ name }) => normalizeForSearch(name)) };
 }
 
 /** Media that is not stored yet, or has changed since, with the file to write. */
@@ -73,7 +73,7 @@ export async function stageChangedMedia(
   const failing = new AbortController();
   const ending = AbortSignal.any([signal, failing.signal]);
   const stage = async (item: SessionMedia, index: number) => {
-    app.setStatus(`Saving media ${index + 1}...`, { passing: true });
+    app.setStatus(`Saving media ${index + 1}...`, { temporary: true });
     let reported = 0;
     const report = (fraction: number) => {
       done += (fraction - reported) * samplesOf(item);

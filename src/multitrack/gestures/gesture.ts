@@ -76,13 +76,13 @@ export class Gesture implements SurfaceDrag {
   #letGo(): void {
     this.view.gesture = null;
     this.view.snapLine = null;
-    if (this.#hasTold) this.view.app.setStatus('', { passing: true });
+    if (this.#hasTold) this.view.app.setStatus('', { temporary: true });
   }
 
   /** Says in the status bar how far the drag has led. That stands there until it ends. */
   protected tell(text: string): void {
     this.#hasTold = true;
-    this.view.app.setStatus(text, { passing: true });
+    this.view.app.setStatus(text, { temporary: true });
   }
 
   /** How far the pointer has gone, in frames of the session; a quarter of it while it moves finely. */

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { holdForMenu } from '../../core/shell/hold-for-menu';
+import { openMenuOnLongPress } from '../../core/shell/long-press-menu';
 import { drag, press, touch } from '../../core/ui/test-pointer';
 import { createClip } from '../../session/records';
 import { deleteSelectedKeys } from '../commands/delete-keys';
@@ -210,7 +210,7 @@ test('a locked clip stays on its track, whoever drags it', async () => {
 });
 
 test('a finger that rests deletes points, and finds the menu of a track beside its automation, too', async () => {
-  holdForMenu();
+  openMenuOnLongPress();
   const { session, view, lanes } = await open();
   const items = () => [...document.querySelectorAll('.menu [role=menuitem]')].map((item) => item.textContent);
   const rest = async (x: number, y: number) => {

@@ -1,7 +1,7 @@
-import { onValueKeys } from '../../core/ui/controls/held-key';
+import { onValueKeys } from '../../core/ui/controls/value-keys';
 import { dragThreshold, onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
-import { createStillAnimation } from '../../core/ui/still-animation';
+import { createManualAnimation } from '../../core/ui/manual-animation';
 import { silentVolume } from '../../session/records';
 import { faderDbToPosition, faderPositionToDb, loudestVolume } from '../fader-curve';
 import { formatVolumeDb } from '../level-text';
@@ -44,7 +44,7 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
   );
 
   // Automation moves many caps at once. A transform for each would have the browser sort the page's layers anew.
-  const way = createStillAnimation(
+  const way = createManualAnimation(
     carriage,
     { translate: ['0', '0 -100%'] },
     { duration: 1000, fill: 'both' },
@@ -86,7 +86,7 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
       },
       end: finish,
       cancel: finish,
-      takeBack: () => follows && set(before),
+      revert: () => follows && set(before),
     };
   });
   fader.addEventListener('dblclick', () => set(0));

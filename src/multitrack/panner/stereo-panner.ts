@@ -1,9 +1,9 @@
 import type { App } from '../../core/app';
 import { formatDb, gainToDb } from '../../core/decibels';
-import { onValueKeys } from '../../core/ui/controls/held-key';
+import { onValueKeys } from '../../core/ui/controls/value-keys';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
-import { buildSvg, placeInDrawing, setSvg } from '../../core/ui/svg';
+import { buildSvg, setSvgAttributes, toSvgPoint } from '../../core/ui/svg';
 import { panExponent, panGain } from '../../engine/mix/pan';
 import { formatPan } from '../level-text';
 import { createPanField } from '../tracks/level-controls';
@@ -58,7 +58,7 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
     dragging = true;
     const before = pan;
     const follow = (event: PointerEvent) => {
-      const place = placeInDrawing(stage.el, event);
+      const place = toSvgPoint(stage.el, event);
       const value = stereoStagePan(place.x, place.y);
       set(!event.shiftKey && Math.abs(value) <= centerSnap ? 0 : value, 'input');
     };
@@ -67,7 +67,7 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
       set(value);
     };
     follow(press);
-    return { move: follow, end: () => finish(), cancel: () => finish(), takeBack: () => finish(before) };
+    return { move: follow, end: () => finish(), cancel: () => finish(), revert: () => finish(before) };
   });
   pad.addEventListener('dblclick', () => set(0));
   onValueKeys(pad, {
@@ -115,9 +115,9 @@ function buildStage() {
     el,
     show(pan: number): void {
       const [cx, cy] = stereoStagePoint(pan);
-      setSvg(puck, { cx, cy });
-      setSvg(ray, { x2: cx, y2: cy });
-      setSvg(fill, { d: pan === 0 ? '' : arc(Math.min(0, pan), Math.max(0, pan)) });
+      setSvgAttributes(puck, { cx, cy });
+      setSvgAttributes(ray, { x2: cx, y2: cy });
+      setSvgAttributes(fill, { d: pan === 0 ? '' : arc(Math.min(0, pan), Math.max(0, pan)) });
     },
   };
 }

@@ -3,7 +3,7 @@ import { createHotNumber } from '../../core/ui/controls/hot-number';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { beforeEachPress } from '../../core/ui/presses';
-import { buildSvg, placeInDrawing, setSvg } from '../../core/ui/svg';
+import { buildSvg, setSvgAttributes, toSvgPoint } from '../../core/ui/svg';
 import type { SurroundSettings } from '../../engine/mix/graph';
 import {
   normalizeSurround,
@@ -93,7 +93,7 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
     dragging = true;
     const before = settings;
     const follow = (event: PointerEvent) => {
-      const place = placeInDrawing(stage.el, event);
+      const place = toSvgPoint(stage.el, event);
       edit(pannerStagePosition(place.x, place.y), 'input');
     };
     const finish = () => {
@@ -105,7 +105,7 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
       edit(before);
     };
     follow(press);
-    return { move: follow, end: finish, cancel: finish, takeBack };
+    return { move: follow, end: finish, cancel: finish, revert: takeBack };
   });
   pad.addEventListener('dblclick', () => edit({ angle: 0, radius: 100 }));
   beforeEachPress(pad, () => target()?.document.endGesture());
@@ -165,11 +165,11 @@ function buildStage() {
     el,
     show({ angle, radius, spread }: SurroundSettings, stereo: boolean): void {
       const [cx, cy] = pannerStagePoint(angle, radius);
-      setSvg(puck, { cx, cy });
-      setSvg(ray, { x2: cx, y2: cy });
+      setSvgAttributes(puck, { cx, cy });
+      setSvgAttributes(ray, { x2: cx, y2: cy });
       inputs.forEach((dot, index) => {
         const [dotX, dotY] = pannerStagePoint(angle + (index - 0.5) * spread, radius);
-        setSvg(dot, { cx: dotX, cy: dotY });
+        setSvgAttributes(dot, { cx: dotX, cy: dotY });
         dot.style.display = stereo ? '' : 'none';
       });
     },

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
-import { countOf } from '../../core/count-of';
 import { clamp } from '../../core/numbers';
+import { pluralize } from '../../core/pluralize';
 import { buildPropertySection } from '../../panels/property-sections';
 import { gainLimits } from '../../session/clip-sound';
 import type { SessionDocument } from '../../session/document';
@@ -76,7 +76,7 @@ function stretchText(clip: Clip): string {
 
 function remixText({ remix }: Clip, lasting: (frames: number) => string): string {
   if (!remix) return 'Off';
-  return `${countOf(remix.segments.length, 'segment')}, target ${lasting(remix.target)}`;
+  return `${pluralize(remix.segments.length, 'segment')}, target ${lasting(remix.target)}`;
 }
 
 const shapes = [

@@ -2,7 +2,7 @@ import type { App } from '../../core/app';
 import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox, buildSelect } from '../../core/ui/form';
-import { composesText, keepTypingKeys } from '../../core/ui/text-keys';
+import { isComposing, stopTypingKeys } from '../../core/ui/text-keys';
 
 export type PropertyRow = readonly [label: string, value: string | HTMLElement];
 
@@ -16,10 +16,10 @@ export function textRow(app: App, label: string, value: string, commit: (text: s
     value,
     'aria-label': label,
     onkeydown(event: KeyboardEvent) {
-      keepTypingKeys(event);
-      if (composesText(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+      stopTypingKeys(event);
+      if (isComposing(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
       if (event.key === 'Escape') field.value = value;
-      app.leaveField();
+      app.returnFocusToEditor();
     },
     onchange() {
       const before = app.active?.state;

@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { locationText } from '../../core/storage-place';
+import { displayLocation } from '../../core/storage-place';
 import { timeFormats } from '../../core/ui/time-format';
 import { bitDepthText } from '../../panels/audio-facts';
 import { buildPropertySection } from '../../panels/property-sections';
@@ -15,7 +15,7 @@ export function sessionSections(app: App, session: SessionDocument): HTMLElement
   return [
     buildPropertySection('Session', [
       ['Name', name],
-      ['Location', locationText(source)],
+      ['Location', displayLocation(source)],
       ['Duration', app.formatLength(length, sampleRate)],
       ['Sample Rate', `${sampleRate} Hz`],
       ['Bit Depth', bitDepthText(state.bitDepth)],

@@ -141,7 +141,7 @@ export class SessionRecorder {
     if (input && armed.some(({ monitor }) => monitor)) input.recorded.connect(input.src.context.destination);
     if (app.engine.playing) app.transport.end();
     app.activate(session);
-    app.transport.sound.sync();
+    app.transport.graphSync.sync();
     const to = punch && !loop ? punch.end : Number.POSITIVE_INFINITY;
     await app.play({ from, to, loop });
     take.plays = true;

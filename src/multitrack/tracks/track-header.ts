@@ -5,7 +5,7 @@ import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
-import { composesText, keepTypingKeys } from '../../core/ui/text-keys';
+import { isComposing, stopTypingKeys } from '../../core/ui/text-keys';
 import type { Track, TrackLevel } from '../../session/records';
 import { colorItems } from '../color-menu';
 import type { MultitrackView } from '../view/multitrack-view';
@@ -207,8 +207,8 @@ export class TrackHeader implements TrackStrip {
       this.#view.trackMenu(this.track.id, event.clientX, event.clientY);
     });
     name.addEventListener('keydown', (event) => {
-      keepTypingKeys(event);
-      if (composesText(event)) return;
+      stopTypingKeys(event);
+      if (isComposing(event)) return;
       if (event.key === 'Escape') name.value = this.track.name;
       if (event.key === 'Escape' || event.key === 'Enter') name.blur();
     });
@@ -267,7 +267,7 @@ export class TrackHeader implements TrackStrip {
           const wanted = Math.round(height + (clientY - press.clientY) / amp);
           this.#view.setTrackHeight(this.track.id, Math.min(mostHeight, Math.max(leastHeight, wanted)));
         },
-        takeBack: () => this.#view.setTrackHeight(this.track.id, height),
+        revert: () => this.#view.setTrackHeight(this.track.id, height),
       };
     });
     handle.addEventListener('dblclick', () => {

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
-import { searchForm } from '../../core/file-names';
+import { normalizeForSearch } from '../../core/file-names';
 import { activeSession, isSession } from '../../core/session';
 import { buildElement } from '../../core/ui/element';
 import { keepSpaceAfterClicks, pressesRow } from '../../core/ui/enter-only';
@@ -9,7 +9,7 @@ import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import { buildMenuButton } from '../../core/ui/menu-button';
 import { buildSearchField } from '../../core/ui/search-field';
-import { rowByArrow } from '../../core/ui/table/row-selection';
+import { rowForArrowKey } from '../../core/ui/table/row-selection';
 import type { SessionDocument } from '../../session/document';
 import type { Track } from '../../session/records';
 import { trackVisibilityMenu } from '../commands/menus';
@@ -44,7 +44,7 @@ export function createTracksPanel(app: App): PanelInstance {
       return;
     }
     showAll.disabled = !app.commands.isEnabled('mt.showAll');
-    const query = searchForm(search.input.value.trim());
+    const query = normalizeForSearch(search.input.value.trim());
     const wanted = [session, session.state.tracks, query];
     const hadFocus = list.contains(document.activeElement);
     if (wanted.some((part, i) => part !== drawn[i])) fillList(session, query);
@@ -59,7 +59,7 @@ export function createTracksPanel(app: App): PanelInstance {
   }
 
   function fillList(session: SessionDocument, query: string): void {
-    const tracks = session.state.tracks.filter(({ name }) => searchForm(name).includes(query));
+    const tracks = session.state.tracks.filter(({ name }) => normalizeForSearch(name).includes(query));
     const nothing = query ? 'No matching tracks' : 'This session has no tracks';
     list.replaceChildren(
       ...(tracks.length > 0
@@ -116,7 +116,7 @@ export function createTracksPanel(app: App): PanelInstance {
   }
 
   function handleKey(event: KeyboardEvent, id: string, toggle: () => void): void {
-    const next = rowByArrow(event.key, [...list.children], event.currentTarget);
+    const next = rowForArrowKey(event.key, [...list.children], event.currentTarget);
     if (event.key === 'F2') app.commands.run('mt.renameTrack', { id });
     else if (pressesRow(list, event)) toggle();
     else if (next) (next as HTMLElement).click();

@@ -47,7 +47,7 @@ export function drawVideoLane(
   if (right > -2 && left < width + 2) {
     drawClip(canvas, words, view, video, { left, right, boxTop: 2, boxHeight: Math.max(4, height - 4) });
   }
-  canvas.level(readCssVar('--border'), height - 1);
+  canvas.horizontalLine(readCssVar('--border'), height - 1);
 }
 
 function drawClip(
@@ -119,7 +119,7 @@ function drawPictures(
     }
     if (picture) context.drawImage(picture, x, boxTop, tileWidth, boxHeight);
     context.globalAlpha = 0.35;
-    canvas.upright('#000', x, boxTop, boxTop + boxHeight);
+    canvas.verticalLine('#000', x, boxTop, boxTop + boxHeight);
     context.globalAlpha = 1;
   }
   thumbnails.request(missing);

@@ -1,5 +1,5 @@
-import { countBelow } from '../../core/count-below';
 import type { FrameSpan } from '../../core/frame-spans';
+import { lowerBound } from '../../core/lower-bound';
 import { clipEnd } from '../../session/queries';
 import type { Clip } from '../../session/records';
 
@@ -14,8 +14,8 @@ export function freeParts(
   const free = new Map<string, readonly FrameSpan[]>();
   for (const clip of clips.toSorted((a, b) => order.get(b.id)! - order.get(a.id)!)) {
     const [start, end] = [clip.start, clipEnd(clip)];
-    const first = countBelow(ends, start);
-    const last = countBelow(starts, end + 1);
+    const first = lowerBound(ends, start);
+    const last = lowerBound(starts, end + 1);
     const parts: FrameSpan[] = [];
     let from = start;
     for (let i = first; i < last; i++) {

@@ -87,7 +87,7 @@ export class HeaderColumn {
       const width = this.#width;
       return {
         move: ({ clientX }) => this.#setWidth(width + clientX - press.clientX),
-        takeBack: () => this.#setWidth(width),
+        revert: () => this.#setWidth(width),
       };
     });
     this.splitter.addEventListener('keydown', (event) => {

@@ -32,7 +32,7 @@ function drawRows(canvas: CrispCanvas, view: MultitrackView): void {
     canvas.fill(readCssVar(track.type === 'master' ? '--bg-panel-alt' : ground), 0, top, width, top + height);
     if (track.id === doc.selectedTrack) canvas.fill(readCssVar('--grid'), 0, top, width, top + height);
     if (autoHeight > 0) canvas.fill(readCssVar('--bg-panel-alt'), 0, top + height, width, top + total);
-    canvas.level(readCssVar('--border'), top + total - 1);
+    canvas.horizontalLine(readCssVar('--border'), top + total - 1);
   }
 }
 
@@ -41,7 +41,7 @@ function drawBeats(canvas: CrispCanvas, view: MultitrackView): void {
   const step = view.rulerStepFrames();
   const { start, end } = view.doc.view;
   for (let frame = Math.ceil(start / step) * step; frame < end; frame += step) {
-    canvas.upright(readCssVar('--grid'), view.xOf(frame));
+    canvas.verticalLine(readCssVar('--grid'), view.xOf(frame));
   }
 }
 

@@ -70,7 +70,7 @@ function drawGesture(view: MultitrackView): void {
   }
   if (snapLine !== null) {
     context.globalAlpha = 0.8;
-    canvas.upright(readCssVar('--text-strong'), view.xOf(snapLine));
+    canvas.verticalLine(readCssVar('--text-strong'), view.xOf(snapLine));
     context.globalAlpha = 1;
   }
   if (dropHint) {
@@ -84,7 +84,7 @@ function drawGesture(view: MultitrackView): void {
   if (cut) {
     const top = cut.row.top - scrollY;
     const color = readCssVar('--playhead');
-    if (cut.all) canvas.upright(color, view.xOf(cut.frame));
-    else canvas.upright(color, view.xOf(cut.frame), top, top + cut.row.height);
+    if (cut.all) canvas.verticalLine(color, view.xOf(cut.frame));
+    else canvas.verticalLine(color, view.xOf(cut.frame), top, top + cut.row.height);
   }
 }

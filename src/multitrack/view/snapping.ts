@@ -1,5 +1,5 @@
-import { countBelow } from '../../core/count-below';
 import { markerEdges } from '../../core/documents/markers';
+import { lowerBound } from '../../core/lower-bound';
 import { getTimeFormatFrameRate } from '../../core/ui/time-format';
 import { sourceLength } from '../../session/pool';
 import { clipEnd } from '../../session/queries';
@@ -51,7 +51,7 @@ export function snapEdges(
   const steps = gridSteps(view);
   let reach: number | undefined;
   for (const edge of edges) {
-    const next = countBelow(targets, edge);
+    const next = lowerBound(targets, edge);
     const beside = targets.subarray(Math.max(0, next - 1), next + 1);
     const at = nearestTarget(edge, [...beside, ...gridLines(steps, edge)], view.fpp);
     if (at === undefined || (reach !== undefined && Math.abs(at - edge) >= reach)) continue;

@@ -1,4 +1,4 @@
-import { cutName, nameEnd } from '../../core/file-names';
+import { nameEnd, truncateName } from '../../core/file-names';
 import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 
@@ -62,7 +62,7 @@ export class TextStamps {
       let letters = Math.max(0, Math.floor((text.length * room) / full));
       const words = nameEnd(text);
       const end = this.width(words) < room / 2 ? words : '';
-      const cut = () => `${cutName(text, letters).trimEnd()}…${end}`;
+      const cut = () => `${truncateName(text, letters).trimEnd()}…${end}`;
       while (letters > 0 && this.width(cut()) > room) letters--;
       this.#shortened.set(key, (short = letters > 0 ? cut() : ''));
     }

@@ -4,7 +4,7 @@ import { resampleChannels } from '../../audio/resample';
 import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { stripExtension } from '../../core/file-names';
-import { startPacing } from '../../core/pacing';
+import { createYielder } from '../../core/yielder';
 import type { SessionDocument } from '../../session/document';
 import { type ArrivingClip, placeClips, rowInSight } from '../../session/edits/place-clips';
 import { fitClipsToSource, piecesWithin } from '../../session/edits/trim';
@@ -126,7 +126,7 @@ async function bringAudio(
 ): Promise<ArrivingClip> {
   const rate = session.sampleRate;
   const channels: readonly SampleChannel[] =
-    sampleRate === rate ? copied : await resampleChannels(copied, sampleRate, rate, startPacing());
+    sampleRate === rate ? copied : await resampleChannels(copied, sampleRate, rate, createYielder());
   const name = app.uniqueName('Pasted Audio', '.wav');
   const file = app.addDocument(new AudioDocument({ name, sampleRate: rate, channels }), { activate: false });
   app.activate(session);

@@ -1,9 +1,9 @@
 import { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
-import { countOf } from '../../core/count-of';
 import type { AppDocument } from '../../core/documents/document';
 import { stripExtension } from '../../core/file-names';
 import type { OpenItem } from '../../core/file-service';
+import { pluralize } from '../../core/pluralize';
 import { announce } from '../../core/ui/toast';
 import type { SessionDocument } from '../../session/document';
 import { type ArrivingClip, placeClips, rowInSight } from '../../session/edits/place-clips';
@@ -78,7 +78,7 @@ export async function insertDocs(
   const ids = clips.map(({ id }) => id);
   const selected = { clips: ids, track: clips[0].trackId };
   session.apply(clips.length > 1 ? 'Insert Files' : 'Insert File', state, selected);
-  announce(`${countOf(clips.length, 'clip')} inserted`);
+  announce(`${pluralize(clips.length, 'clip')} inserted`);
   return ids;
 }
 

@@ -2,8 +2,8 @@ import { type AudioDocument, openAudioDocuments } from '../../audio/audio-docume
 import { resampleChannels } from '../../audio/resample';
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
-import { startPacing } from '../../core/pacing';
 import { isSession } from '../../core/session';
+import { createYielder } from '../../core/yielder';
 import type { SessionDocument } from '../../session/document';
 import type { PoolSource } from '../../session/pool';
 
@@ -49,7 +49,7 @@ export function resyncDocumentSources(app: App, document: AudioDocument): void {
     .filter((session) => mirrorsOf(session, document).length > 0);
   const sameRate = sessions.every(({ sampleRate }) => sampleRate === document.sampleRate);
   const following = sameRate ? followDocument(sessions, document) : followAtRest(sessions, document);
-  for (const session of sessions) session.awaitSound(following);
+  for (const session of sessions) session.addPendingWork(following);
 }
 
 async function followAtRest(sessions: readonly SessionDocument[], document: AudioDocument): Promise<void> {
@@ -61,7 +61,7 @@ async function followAtRest(sessions: readonly SessionDocument[], document: Audi
 
 /** Brings in what was edited in open files while nobody listened, such as during the load of a session. */
 export function resyncSession(app: App, session: SessionDocument): void {
-  for (const document of openAudioDocuments(app)) session.awaitSound(followDocument([session], document));
+  for (const document of openAudioDocuments(app)) session.addPendingWork(followDocument([session], document));
 }
 
 const dropped = new WeakSet<AudioDocument>();
@@ -110,5 +110,5 @@ async function atSessionRate(
   { channels, sampleRate }: AudioState,
 ): Promise<PoolSource['channels']> {
   if (sampleRate === wanted) return channels;
-  return resampleChannels(channels, sampleRate, wanted, startPacing());
+  return resampleChannels(channels, sampleRate, wanted, createYielder());
 }

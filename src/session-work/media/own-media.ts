@@ -31,7 +31,7 @@ export function followStoredMedia(app: App, path: string, arriving = Promise.res
     for (const source of session.pool.values()) {
       if (source.stored?.path !== path || !isStored(source)) continue;
       const followsFile = file !== undefined && source.docId === file.id;
-      session.awaitSound(followsFile ? arriving : playNewer(session, source, path));
+      session.addPendingWork(followsFile ? arriving : playNewer(session, source, path));
     }
   }
 }
@@ -56,7 +56,7 @@ export function dropUnsavedEdits(app: App, document: AudioDocument): void {
   const stored = storedState(document);
   for (const session of app.documents.filter(isSession)) {
     for (const source of mirrorsOf(session, document))
-      session.awaitSound(playStored(session, source, stored));
+      session.addPendingWork(playStored(session, source, stored));
   }
 }
 

@@ -1,5 +1,5 @@
 import { clamp, roundTo } from '../../core/numbers';
-import { isRecord } from '../../core/setting-shape';
+import { isRecord } from '../../core/setting-validators';
 import { audioTypes } from './choices';
 import type { AssistantItem, AudioType, DuckingSettings, SoundAssistantSettings } from './settings';
 

@@ -1,4 +1,4 @@
-import { countBelow } from '../../core/count-below';
+import { lowerBound } from '../../core/lower-bound';
 import { updateClips } from '../edits/clips';
 import { cropEnvelope } from '../edits/envelopes';
 import { clipEnd } from '../queries';
@@ -143,7 +143,7 @@ function indexTriggers(clips: readonly Clip[]): TriggersNear {
   const ends = triggers.map((clip) => (last = Math.max(last, clipEnd(clip))));
   return (from, to) => {
     const found: Clip[] = [];
-    for (let i = countBelow(ends, from); i < triggers.length && triggers[i].start <= to; i++) {
+    for (let i = lowerBound(ends, from); i < triggers.length && triggers[i].start <= to; i++) {
       if (clipEnd(triggers[i]) >= from) found.push(triggers[i]);
     }
     return found;

@@ -1,5 +1,5 @@
 import { UserError } from '../../core/command';
-import { isRecord } from '../../core/setting-shape';
+import { isRecord } from '../../core/setting-validators';
 import { defaultAssistantSettings, mergeAssistantSettings } from './defaults';
 import { normalizeAssistantSettings } from './read';
 import type { AssistantItem, AudioType, SoundAssistantSettings } from './settings';

@@ -1,4 +1,4 @@
-import { anyRecord, isRecord, type Reader, within } from '../../core/setting-shape';
+import { anyObject, clampedNumber, isRecord, type Validator } from '../../core/setting-validators';
 import { maxMakeUpDb } from '../../effects/limited-gain';
 import { readRemix, readStretch } from '../read-derived';
 import { fieldsOf, flag, frame, oneOf, text } from '../read-fields';
@@ -22,43 +22,46 @@ const spanFields = fieldsOf<OriginalSpan>({
   loop: flag,
   stretch: readStretch,
   remix: readRemix,
-  ratio: within(0.05, 20),
+  ratio: clampedNumber(0.05, 20),
 });
 
-const originalSpan: Reader<OriginalSpan> = (stored) => {
+const originalSpan: Validator<OriginalSpan> = (stored) => {
   const { sourceId, length, ...span } = spanFields(stored) ?? {};
   if (!sourceId || !length) return undefined;
   return { offset: 0, loop: false, stretch: null, remix: null, ...span, sourceId, length };
 };
 
-const knownTypes: Reader<AudioType[]> = (stored) =>
+const knownTypes: Validator<AudioType[]> = (stored) =>
   Array.isArray(stored) ? audioTypes.map(({ id }) => id).filter((id) => stored.includes(id)) : undefined;
 
 /** The sections that are no lists of items. */
-const sectionFields = new Map<string, Reader<object>>([
+const sectionFields = new Map<string, Validator<object>>([
   [
     'loudness',
     fieldsOf<Section<'loudness'>>({
       on: flag,
-      target: within(-70, 0),
-      measured: within(-100, 20),
-      makeUp: within(0, maxMakeUpDb),
+      target: clampedNumber(-70, 0),
+      measured: clampedNumber(-100, 20),
+      makeUp: clampedNumber(0, maxMakeUpDb),
     }),
   ],
-  ['duration', fieldsOf<Section<'duration'>>({ on: flag, seconds: within(0.1, 36_000), orig: originalSpan })],
+  [
+    'duration',
+    fieldsOf<Section<'duration'>>({ on: flag, seconds: clampedNumber(0.1, 36_000), orig: originalSpan }),
+  ],
   [
     'ducking',
     fieldsOf<DuckingSettings>({
       on: flag,
       against: knownTypes,
-      sensitivity: within(1, 10),
-      reduce: within(-40, 0),
-      fade: within(0, 3000),
+      sensitivity: clampedNumber(1, 10),
+      reduce: clampedNumber(-40, 0),
+      fade: clampedNumber(0, 3000),
       generated: oneOf([true]),
     }),
   ],
-  ['pan', fieldsOf<Section<'pan'>>({ on: flag, value: within(-100, 100) })],
-  ['volume', fieldsOf<Section<'volume'>>({ level: within(-96, 30), mute: flag })],
+  ['pan', fieldsOf<Section<'pan'>>({ on: flag, value: clampedNumber(-100, 100) })],
+  ['volume', fieldsOf<Section<'volume'>>({ level: clampedNumber(-96, 30), mute: flag })],
 ]);
 
 /**
@@ -89,11 +92,11 @@ function readItems(
   stored: unknown,
 ): AssistantItems {
   const { on = defaults.on, items } =
-    fieldsOf<{ on: boolean; items: object }>({ on: flag, items: anyRecord })(stored) ?? {};
+    fieldsOf<{ on: boolean; items: object }>({ on: flag, items: anyObject })(stored) ?? {};
   const read = assistantItemsOf(type, task).map(({ id, choice, min = 0, max = 10 }) => {
     const fields = fieldsOf<AssistantItem>({
       on: flag,
-      amount: within(min, max),
+      amount: clampedNumber(min, max),
       ...(choice && { [choice.field]: oneOf(choice.options.map(({ value }) => value)) }),
     });
     return [id, { ...defaults.items[id], ...fields((items as Record<string, unknown> | undefined)?.[id]) }];

@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/setting-shape';
+import { isRecord } from '../../core/setting-validators';
 
 /** Names from the outer record inwards, such as "loudness", "target". */
 export type SettingPath = readonly string[];

@@ -1,5 +1,5 @@
-import { countBelow } from '../../core/count-below';
 import type { FrameSpan } from '../../core/frame-spans';
+import { lowerBound } from '../../core/lower-bound';
 import type { Handover, Ramp } from '../../engine/mix/graph';
 import { clipEnd } from '../queries';
 import type { Clip, ClipEdge } from '../records';
@@ -214,7 +214,7 @@ function joinUp(
   end: number,
 ): void {
   const beginning = coming.map(({ clips, starts }) => {
-    const next = clips[countBelow(starts, frame)];
+    const next = clips[lowerBound(starts, frame)];
     return next?.clip.start === frame ? next : null;
   });
   const start = Math.max(first, frame - Math.max(...beginning.map((next) => next?.lead ?? 0)));
@@ -235,7 +235,7 @@ function joinUp(
  */
 function goOn({ clips, starts, reach }: Sound, from: number, to: number): PlayedSpan[] {
   const [first, last] = [Math.min(from, to), Math.max(from, to)];
-  const behind = countBelow(starts, last);
+  const behind = lowerBound(starts, last);
   let begin = behind;
   while (begin > 0 && reach[begin - 1] > first) begin--;
   const near = clips
@@ -262,7 +262,7 @@ function fadeAt(spans: readonly PlayedSpan[], fades: readonly Handover[]): Playe
   return spans.flatMap((span) => {
     const pieces: PlayedSpan[] = [];
     let { start } = span;
-    for (let i = countBelow(ends, start + 1); i < fades.length; i++) {
+    for (let i = lowerBound(ends, start + 1); i < fades.length; i++) {
       const from = Math.max(start, Math.min(...fades[i]));
       const to = Math.min(span.end, ends[i]);
       if (from >= span.end) break;

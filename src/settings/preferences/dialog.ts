@@ -1,12 +1,12 @@
 import type { App } from '../../core/app';
-import { countOf } from '../../core/count-of';
+import { pluralize } from '../../core/pluralize';
 import type { Prefs } from '../../core/prefs';
 import { preferenceSections } from '../../core/prefs/preference-section';
 import { buildButton } from '../../core/ui/button';
 import { confirmDialog, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import { cancelAndOk } from '../../core/ui/form';
-import { composesText } from '../../core/ui/text-keys';
+import { isComposing } from '../../core/ui/text-keys';
 import './dialog.css';
 import { buildPreferenceRow, type RowControl } from './row-control';
 import { type PreferencePage, type PreferenceRow, pageKeys, rowKeys } from './rows';
@@ -121,7 +121,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     list.replaceChildren(...(tabs.length > 0 ? tabs : [buildElement('div.empty-state', 'No matches')]));
     picker.replaceChildren(...shown.map(({ id, label }) => buildElement('option', { value: id }, label)));
     picker.value = current.id;
-    status.textContent = searching() ? countOf(found.length, 'matching option') : '';
+    status.textContent = searching() ? pluralize(found.length, 'matching option') : '';
   }
 
   function drawPane(): void {
@@ -176,7 +176,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
       event.preventDefault();
       list.querySelector<HTMLElement>('[tabindex="0"]')?.focus();
     }
-    if (event.key !== 'Enter' || composesText(event)) return;
+    if (event.key !== 'Enter' || isComposing(event)) return;
     event.preventDefault();
     const [match] = matches();
     if (!match) return;

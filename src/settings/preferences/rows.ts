@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import type { PrefDefaults } from '../../core/pref-defaults';
-import type { PrefSwitch, Prefs } from '../../core/prefs';
+import type { BooleanPref, Prefs } from '../../core/prefs';
 
 export type PrefKey = keyof PrefDefaults;
 
@@ -35,13 +35,13 @@ interface Range {
 
 export interface CheckRow extends RowFields {
   readonly type: 'check';
-  readonly key: PrefSwitch;
+  readonly key: BooleanPref;
 }
 
 /** A check box with a number of its own beside it. */
 export interface CheckNumberRow extends RowFields, Range {
   readonly type: 'checkNumber';
-  readonly key: PrefSwitch;
+  readonly key: BooleanPref;
   readonly numKey: NumberKey;
 }
 
@@ -100,7 +100,7 @@ export interface PreferencePage extends PageContent {
 
 type Extra = Partial<Pick<RowFields, 'help' | 'keywords' | 'enabledIf'>>;
 
-export function checkRow(key: PrefSwitch, label: string, extra: Extra = {}): CheckRow {
+export function checkRow(key: BooleanPref, label: string, extra: Extra = {}): CheckRow {
   return { type: 'check', key, label, ...extra };
 }
 
@@ -128,7 +128,7 @@ export function numbers(unit: string, ...values: number[]): PreferenceOption[] {
 }
 
 /** For a row's `enabledIf`: it can be used while this setting is on. */
-export function whenOn(key: PrefSwitch): (prefs: Prefs) => boolean {
+export function whenOn(key: BooleanPref): (prefs: Prefs) => boolean {
   return (prefs) => Boolean(prefs.get(key));
 }
 

@@ -3,7 +3,7 @@ import type { CommandRegistry } from '../../core/commands';
 import { formatShortcut, isReservedShortcut } from '../../core/shortcuts';
 import { buildElement } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';
-import { rowByArrow } from '../../core/ui/table/row-selection';
+import { rowForArrowKey } from '../../core/ui/table/row-selection';
 import { commandCategory, groupByCategory } from './categories';
 
 export interface TreeActions {
@@ -143,7 +143,7 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
     const row = event.target as HTMLElement;
     const { command } = row.dataset;
     if (!command) return;
-    const next = rowByArrow(event.key, rows(), row);
+    const next = rowForArrowKey(event.key, rows(), row);
     if (event.key === 'Enter') capture(command, 0);
     else if (next) select(next.dataset.command!, { focus: true });
     else return;

@@ -51,8 +51,8 @@ function edgeCommands(edge: Edge, id: string, name: string): Command[] {
     run: (app) => moveEdgeTo(app, edge, target(app)),
   });
   return [
-    { ...command('Left', 'Left', (app) => edgeFrame(app, edge) - nudgeStep(app)), goesOnWhileHeld: true },
-    { ...command('Right', 'Right', (app) => edgeFrame(app, edge) + nudgeStep(app)), goesOnWhileHeld: true },
+    { ...command('Left', 'Left', (app) => edgeFrame(app, edge) - nudgeStep(app)), autoRepeats: true },
+    { ...command('Right', 'Right', (app) => edgeFrame(app, edge) + nudgeStep(app)), autoRepeats: true },
     command('ToStart', 'to Beginning', () => 0),
     command('ToEnd', 'to End', () => Number.POSITIVE_INFINITY),
   ];

@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { type Command, type CommandArguments, unlessCancelled } from '../../core/command';
+import { type Command, type CommandArguments, nullIfCancelled } from '../../core/command';
 import {
   createMarker,
   type Marker,
@@ -118,7 +118,7 @@ export const markerCommands: Command[] = [
   timelineCommand({
     id: 'marker.previous',
     label: 'Move Playhead to Previous Marker',
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     run({ state }, app) {
       const edges = markerEdges(state.markers).filter((frame) => frame < app.playhead - 1);
       jumpPlayheadTo(app, Math.max(0, ...edges));
@@ -127,7 +127,7 @@ export const markerCommands: Command[] = [
   timelineCommand({
     id: 'marker.next',
     label: 'Move Playhead to Next Marker',
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     run({ state, length }, app) {
       const edges = markerEdges(state.markers).filter((frame) => frame > app.playhead + 1);
       jumpPlayheadTo(app, Math.min(length, ...edges));
@@ -143,7 +143,7 @@ export const markerCommands: Command[] = [
       const mark = /^\p{ASCII}*$/u.test(text) ? '' : '\uFEFF';
       const list = new Blob([mark, text], { type: 'text/csv' });
       const name = `${stripExtension(document.name)} Markers.csv`;
-      return unlessCancelled(app.files!.downloadBlob(list, name));
+      return nullIfCancelled(app.files!.downloadBlob(list, name));
     },
   }),
 ];

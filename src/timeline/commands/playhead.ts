@@ -14,14 +14,14 @@ export const playheadCommands: Command[] = [
   {
     id: 'transport.left',
     label: 'Move Playhead Left',
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: hasDocument,
     run: (app) => movePlayheadTo(app, app.playhead - nudgeStep(app)),
   },
   {
     id: 'transport.right',
     label: 'Move Playhead Right',
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: hasDocument,
     run: (app) => movePlayheadTo(app, app.playhead + nudgeStep(app)),
   },
@@ -31,13 +31,13 @@ export const playheadCommands: Command[] = [
       const limit = playhead - previousSlackSeconds * active!.sampleRate;
       return Math.max(0, ...stops(active!).filter((frame) => frame < limit));
     }),
-    goesOnWhileHeld: true,
+    autoRepeats: true,
   },
   {
     ...jumpCommand('transport.next', 'Move Playhead to Next', ({ playhead, active }) =>
       Math.min(active!.length, ...stops(active!).filter((frame) => frame > playhead + 1)),
     ),
-    goesOnWhileHeld: true,
+    autoRepeats: true,
   },
   jumpCommand('transport.toStart', 'Move Playhead to Beginning', () => 0),
   jumpCommand('transport.toEnd', 'Move Playhead to End', ({ active }) => active!.length),
@@ -93,7 +93,7 @@ function pageCommand(id: string, label: string, direction: 1 | -1): Command {
   return {
     id,
     label,
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: hasDocument,
     run(app) {
       const { view } = app.active!;
@@ -110,7 +110,7 @@ function windCommand(id: string, label: string, direction: 1 | -1): Command {
   return {
     id,
     label,
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: hasDocument,
     run: (app, args) =>
       jumpPlayheadTo(app, app.playhead + direction * (args?.shuttle ? 0.25 : 1) * app.active!.sampleRate),

@@ -11,14 +11,14 @@ export const viewCommands: Command[] = [
   {
     id: 'view.zoomInTime',
     label: 'Zoom In (Time)',
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: hasDocument,
     run: (app) => zoomAroundPlayhead(app, zoomStepFactor(app)),
   },
   {
     id: 'view.zoomOutTime',
     label: 'Zoom Out (Time)',
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: hasDocument,
     run: (app) => zoomAroundPlayhead(app, 1 / zoomStepFactor(app)),
   },
@@ -27,7 +27,7 @@ export const viewCommands: Command[] = [
     label: 'Zoom Out Full (All Axes)',
     enabled: hasDocument,
     run({ active }) {
-      active!.setView(0, active!.fullSpan);
+      active!.setView(0, active!.fullViewLength);
       active!.setAmp?.(1);
     },
   },
@@ -35,7 +35,7 @@ export const viewCommands: Command[] = [
     id: 'view.zoomResetTime',
     label: 'Zoom Reset (Time)',
     enabled: hasDocument,
-    run: ({ active }) => active!.setView(0, active!.fullSpan),
+    run: ({ active }) => active!.setView(0, active!.fullViewLength),
   },
   {
     id: 'view.zoomResetAmp',
@@ -127,7 +127,7 @@ function scrollCommand(id: string, label: string, share: number): Command {
   return {
     id,
     label,
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: hasDocument,
     run({ active }) {
       const { start, end } = active!.view;

@@ -52,7 +52,7 @@ function zeroCommand(id: string, label: string, left: Direction | null, right: D
   return audioCommand({
     id,
     label,
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: hasSelection,
     run(document) {
       const { state, selection, channelMask } = document;

@@ -3,7 +3,7 @@ import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { isSession } from '../../core/session';
-import { spokenSwitch } from '../../core/setting-switch';
+import { switchWithStatus } from '../../core/setting-switch';
 import { announce } from '../../core/ui/toast';
 import { getSpectralSelection } from './selection';
 import {
@@ -53,7 +53,7 @@ export const spectralCommands: Command[] = [
     id: 'view.zoomInFreq',
     label: 'Zoom In (Frequency)',
     afterEdits: false,
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: (_, app) => showsSpectrum(app),
     run: (document, app) => zoomFrequency(app, document, zoomStep),
   }),
@@ -61,7 +61,7 @@ export const spectralCommands: Command[] = [
     id: 'view.zoomOutFreq',
     label: 'Zoom Out (Frequency)',
     afterEdits: false,
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: (_, app) => showsSpectrum(app),
     run: (document, app) => zoomFrequency(app, document, 1 / zoomStep),
   }),
@@ -98,7 +98,11 @@ export const spectralCommands: Command[] = [
       isNotRecording(document, app) && (document.hasSelection || getSpectralSelection(app, document)),
     run: async (document, app) => (await import('./healing')).autoHeal(document, app),
   }),
-  spokenSwitch('prefs.toggleSpectralPlaySelected', 'Play Only Selected Frequencies', 'spectralPlaySelected'),
+  switchWithStatus(
+    'prefs.toggleSpectralPlaySelected',
+    'Play Only Selected Frequencies',
+    'spectralPlaySelected',
+  ),
 ];
 
 export function showsSpectrum(app: App): boolean {
@@ -119,7 +123,7 @@ function resolutionCommand(id: string, label: string, step: 1 | -1): Command {
   return {
     id,
     label,
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: (app) => showsSpectrum(app) && next(app),
     run(app) {
       const fft = next(app);
@@ -152,7 +156,7 @@ function brushCommand(id: string, label: string, { size = 1, opacity = 0 }): Com
   return {
     id,
     label,
-    goesOnWhileHeld: true,
+    autoRepeats: true,
     enabled: (app) => showsSpectrum(app) && (app.tool === 'brush' || app.tool === 'heal'),
     run(app) {
       const { brushSize, brushOpacity } = getSpectralSettings(app.prefs);

@@ -1,8 +1,8 @@
 import type { SampleChannel } from '../../audio/samples';
 import { type AudioState, changesSamplesInPlace, stateLength } from '../../audio/state';
 import { cancellation } from '../../core/command';
-import { startPacing } from '../../core/pacing';
 import { runConcurrently } from '../../core/run-concurrently';
+import { createYielder } from '../../core/yielder';
 import { compileDspModule } from '../../engine/dsp';
 import { ArrayPool } from '../../engine/threads/array-pool';
 import { transfer } from '../../engine/threads/thread-protocol';
@@ -90,7 +90,7 @@ async function editSpectrum(
     ({ start, from, to }) => start + from < last && start + to > first,
   );
   const channels = [...state.channels];
-  const pause = startPacing();
+  const pause = createYielder();
   let done = 0;
 
   const readPiece = (start: number, length: number): SpectralEdit['channels'] => {

@@ -26,10 +26,10 @@ export function attachSpectralDisplay(app: App): (document: AppDocument) => Spec
 
   function show(): void {
     if (!app.prefs.get('spectralDisplay')) return;
-    if (spectralDisplay.part) complete(spectralDisplay.part);
+    if (spectralDisplay.module) complete(spectralDisplay.module);
     else
       spectralDisplay
-        .fetch()
+        .load()
         .then(complete)
         .catch((error) => app.notify(failureText(error), { error: true }));
   }

@@ -38,7 +38,7 @@ export class SpectralDivider {
         this.#draft = null;
         this.#view.layout();
       };
-      return { move: (event) => this.#dragTo(event), end: store, cancel: store, takeBack };
+      return { move: (event) => this.#dragTo(event), end: store, cancel: store, revert: takeBack };
     });
     this.el.addEventListener('dblclick', () => this.#store(usualShare));
     this.el.addEventListener('keydown', (event) => {

@@ -1,8 +1,8 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import { type AudioState, changesSamplesInPlace } from '../../audio/state';
 import type { App } from '../../core/app';
-import { unlessCancelled } from '../../core/command';
-import { changedMeanwhile } from '../../core/documents/timeline-document';
+import { nullIfCancelled } from '../../core/command';
+import { conflictError } from '../../core/documents/timeline-document';
 import { type ProgressOptions, runWithProgress } from '../../core/ui/progress';
 import type { SpectralEditOptions } from './confine';
 import { getSpectralSelection } from './selection';
@@ -21,7 +21,7 @@ export async function recordSpectralEdit(
   const { state } = document;
   const edited = await runEdit(label, (options) => edit(state, options), progress);
   if (!edited || edited === state) return false;
-  if (document.state.channels !== state.channels) throw changedMeanwhile(label);
+  if (document.state.channels !== state.channels) throw conflictError(label);
   return document.record(label, { ...document.state, channels: edited.channels });
 }
 
@@ -63,5 +63,5 @@ function runEdit(
   progress?: ProgressOptions,
 ): Promise<AudioState | null> {
   const task = (signal: AbortSignal, onProgress: (fraction: number) => void) => edit({ signal, onProgress });
-  return unlessCancelled(runWithProgress(label, task, progress));
+  return nullIfCancelled(runWithProgress(label, task, progress));
 }

@@ -2,7 +2,7 @@ import { readCssVar } from '../../core/ui/colors';
 import { CrispCanvas, canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
-import { frequencyTicks, lowestFrequency } from '../../core/ui/plot/frequency-scale';
+import { frequencyTicks, minLogFrequency } from '../../core/ui/plot/frequency-scale';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import type { SpectralBand } from './band';
 import { resetFrequency, setSpectralViewRange, zoomFrequency } from './view-range';
@@ -58,7 +58,7 @@ export class FrequencyRuler {
     for (const { top, bottom } of lanes) {
       for (const { y, label } of frequencyTicks(scale, bottom - top, 16)) {
         if (y < laneGap || top + y < headHeight) continue;
-        canvas.level(readCssVar('--text-faint'), top + y, 0, 4);
+        canvas.horizontalLine(readCssVar('--text-faint'), top + y, 0, 4);
         context.fillStyle = readCssVar('--text-dim');
         context.fillText(label, 6, top + y);
       }
@@ -75,7 +75,7 @@ export class FrequencyRuler {
     const [{ top, bottom }] = this.#band.lanes();
     const nyquist = doc.sampleRate / 2;
     const atTop = scale.toFrac(nyquist) - 1;
-    const atBottom = scale.toFrac(scale.log ? lowestFrequency : 0);
+    const atBottom = scale.toFrac(scale.log ? minLogFrequency : 0);
     return {
       move: ({ clientY }: PointerEvent) => {
         const moved = (clientY - startY) / (bottom - top);

@@ -16,12 +16,12 @@ const patienceMs = 1500;
 
 /** Rebuilds what a stroke of the healing brush has covered, once those that were painted before it are done. */
 export function healSpot(app: App, document: AudioDocument, selection: SpectralSelection): Promise<void> {
-  const healing = (document.unfinished ?? Promise.resolve())
+  const healing = (document.pendingEdit ?? Promise.resolve())
     .then(() => healStroke(app, document, selection))
     .finally(() => {
-      if (document.unfinished === healing) document.unfinished = undefined;
+      if (document.pendingEdit === healing) document.pendingEdit = undefined;
     });
-  document.unfinished = healing;
+  document.pendingEdit = healing;
   return healing;
 }
 

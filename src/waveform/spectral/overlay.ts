@@ -38,7 +38,7 @@ export function drawSpectralOverlay(
   } else {
     drawGrid(canvas, band, lanes);
   }
-  for (const { top } of lanes) canvas.level(readCssVar('--divider'), Math.max(0, top - 1));
+  for (const { top } of lanes) canvas.horizontalLine(readCssVar('--divider'), Math.max(0, top - 1));
   drawSelection(canvas, band, lanes, drag);
 }
 
@@ -65,7 +65,7 @@ function drawGrid(canvas: CrispCanvas, band: SpectralBand, lanes: readonly Lane[
   canvas.context.globalAlpha = prefs.get('spectralGridOpacity') / 100;
   for (const { top, bottom } of lanes) {
     for (const { y } of frequencyTicks(scale, bottom - top, 16)) {
-      canvas.level(readCssVar('--text-strong'), top + y);
+      canvas.horizontalLine(readCssVar('--text-strong'), top + y);
     }
   }
   canvas.context.globalAlpha = 1;
@@ -87,8 +87,8 @@ function drawSelection(
     lanes.forEach(({ top, bottom }, i) => {
       if (!channels[i] || right <= left) return;
       canvas.fill(readCssVar('--sel-bg'), left, top, right, bottom);
-      canvas.upright(readCssVar('--sel-edge'), left, top, bottom);
-      canvas.upright(readCssVar('--sel-edge'), right - 1, top, bottom);
+      canvas.verticalLine(readCssVar('--sel-edge'), left, top, bottom);
+      canvas.verticalLine(readCssVar('--sel-edge'), right - 1, top, bottom);
     });
   }
   const shapes = [...(drag && !drag.adds ? [] : (selection?.shapes ?? [])), ...(drag ? [drag.shape] : [])];

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
-import { holdForMenu } from '../../core/shell/hold-for-menu';
+import { openMenuOnLongPress } from '../../core/shell/long-press-menu';
 import { buildElement } from '../../core/ui/element';
 import { touch } from '../../core/ui/test-pointer';
 import { getAnalysisPool } from '../../engine/analysis/pool';
@@ -19,7 +19,7 @@ const rate = 48000;
 async function createApp(): Promise<App> {
   const app = await createEditorOnPage();
   registerSpectral(app);
-  await spectralDisplay.fetch();
+  await spectralDisplay.load();
   app.prefs.set('spectralDisplay', true);
   return app;
 }
@@ -216,7 +216,7 @@ test('marquees add up with Shift, and a click clears them and moves the playhead
 });
 
 test('a finger that rests on selected frequencies finds the menu, and they stay selected', async () => {
-  holdForMenu();
+  openMenuOnLongPress();
   const app = await createApp();
   const { doc, view } = await showAudio(app, [tones(100_000, 1000)]);
   app.setTool('marquee');

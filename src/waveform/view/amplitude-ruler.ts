@@ -55,14 +55,14 @@ export function drawAmplitudeRuler(canvas: CrispCanvas, lanes: readonly Lane[], 
   context.textBaseline = 'middle';
   for (const lane of lanes) {
     const tickColor = readCssVar('--text-faint');
-    for (const y of levelTicks(lane, amp)) canvas.level(tickColor, y, 0, 2);
+    for (const y of levelTicks(lane, amp)) canvas.horizontalLine(tickColor, y, 0, 2);
     context.fillStyle = readCssVar('--text-dim');
     const centre = (lane.top + lane.bottom) / 2;
     context.fillText('-∞', 6, centre);
     if (centre - lane.top >= unitHeight + markSpacing) context.fillText('dB', 6, lane.top + unitHeight);
     for (const { db, y, mirrored } of levelMarks(lane, amp)) {
       for (const place of mirrored === undefined ? [y] : [y, mirrored]) {
-        canvas.level(tickColor, place, 0, 4);
+        canvas.horizontalLine(tickColor, place, 0, 4);
         context.fillStyle = readCssVar('--text-dim');
         context.fillText(String(db), 6, place);
       }

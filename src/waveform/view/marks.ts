@@ -9,7 +9,7 @@ export function drawMarks(canvas: CrispCanvas, view: WaveformView): void {
   const { doc, waveHeight } = view;
   canvas.clear();
   for (const { top } of view.distinctLanes().slice(1)) {
-    canvas.level(readCssVar('--divider'), top - 1);
+    canvas.horizontalLine(readCssVar('--divider'), top - 1);
   }
   const end = view.xOf(doc.length);
   if (end < width) canvas.fill(readCssVar('--bg-panel-alt'), Math.max(0, end), 0, width, height);

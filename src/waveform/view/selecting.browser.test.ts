@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { App } from '../../core/app';
-import { holdForMenu } from '../../core/shell/hold-for-menu';
+import { openMenuOnLongPress } from '../../core/shell/long-press-menu';
 import { createChannel } from '../commands/test-app';
 import { createEditorOnPage, drag, frames, press, showAudio, touch } from './test-view';
 
@@ -109,7 +109,7 @@ test('a finger takes an edge from farther away, and moves it only when it moves 
 });
 
 test('a finger that rests opens one menu; one that moves on selects', async () => {
-  holdForMenu();
+  openMenuOnLongPress();
   const { doc, view } = await showAudio(app, [channel]);
   doc.setSelection(1000, 2000);
   // Near the edge the menu lies under the finger, which must not choose from it when it is lifted.

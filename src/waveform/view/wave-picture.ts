@@ -100,16 +100,16 @@ export class WavePicture {
     this.#grid.clear();
     for (const lane of this.#view.distinctLanes()) {
       for (const { y, mirrored = y } of levelMarks(lane, amp)) {
-        this.#grid.level(readCssVar('--grid'), y);
-        this.#grid.level(readCssVar('--grid'), mirrored);
+        this.#grid.horizontalLine(readCssVar('--grid'), y);
+        this.#grid.horizontalLine(readCssVar('--grid'), mirrored);
       }
     }
     const { major } = pickRulerTicks(fpp, timeScaleOf(app, doc.sampleRate));
     for (const frame of multiplesBetween(major, start, end)) {
-      this.#grid.upright(readCssVar('--wave-grid'), this.#view.xOf(frame), 0, waveHeight);
+      this.#grid.verticalLine(readCssVar('--wave-grid'), this.#view.xOf(frame), 0, waveHeight);
     }
     for (const { top, bottom } of this.#view.distinctLanes()) {
-      this.#grid.level(readCssVar('--grid-strong'), (top + bottom) / 2);
+      this.#grid.horizontalLine(readCssVar('--grid-strong'), (top + bottom) / 2);
     }
   }
 }

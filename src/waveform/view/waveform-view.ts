@@ -7,7 +7,7 @@ import type { Process } from '../../audio/processing';
 import type { App } from '../../core/app';
 import type { DocumentChange } from '../../core/documents/document';
 import { failureText } from '../../core/failure-text';
-import { commandButton, setPressed, withKey } from '../../core/shell/command-buttons';
+import { commandButton, setPressed, withShortcut } from '../../core/shell/command-buttons';
 import { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { buildElement } from '../../core/ui/element';
 import { getTimeFormatFrameRate } from '../../core/ui/time-format';
@@ -263,8 +263,8 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
   }
 
   #showKeys(): void {
-    this.#snappingButton.title = withKey(this.app, 'Toggle snapping', 'edit.snapping');
-    this.#markerButton.title = withKey(this.app, 'Add cue marker', 'marker.add');
+    this.#snappingButton.title = withShortcut(this.app, 'Toggle snapping', 'edit.snapping');
+    this.#markerButton.title = withShortcut(this.app, 'Add cue marker', 'marker.add');
   }
 }
 

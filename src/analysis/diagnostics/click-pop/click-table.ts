@@ -1,6 +1,6 @@
 import { buildElement } from '../../../core/ui/element';
-import { buildColumnHead, LongTable } from '../../../core/ui/table/long-table';
 import { RowSelection, toggleId } from '../../../core/ui/table/row-selection';
+import { buildColumnHead, VirtualTable } from '../../../core/ui/table/virtual-table';
 import { problemChannelsText } from '../problem-rows';
 import type { DiagnosticProblem } from '../problems';
 import { mostStrength } from './graph';
@@ -22,10 +22,15 @@ export function createClickTable(removal: ClickRemoval): { el: HTMLElement; refr
     'aria-label': 'Repair all detected clicks',
     onchange: () => removal.choose(all.checked ? removal.list.map(({ id }) => id) : []),
   });
-  const table = new LongTable<DiagnosticProblem>({
+  const table = new VirtualTable<DiagnosticProblem>({
     label: 'Detected clicks',
     keyOf: ({ id }) => id,
-    partsOf: (click) => [click, removal.chosen.has(click.id), click === selection.current, job.running],
+    dependenciesOf: (click) => [
+      click,
+      removal.chosen.has(click.id),
+      click === selection.current,
+      job.running,
+    ],
     createRow,
   });
   // Only the row that the keyboard is on counts here: what is to be repaired has a tick.

@@ -1,6 +1,6 @@
 import type { AudioDocument } from '../../../audio/audio-document';
 import type { App } from '../../../core/app';
-import { countOf } from '../../../core/count-of';
+import { pluralize } from '../../../core/pluralize';
 import { buildButton } from '../../../core/ui/button';
 import { createDisclosure } from '../../../core/ui/controls/disclosure';
 import { showDialog } from '../../../core/ui/dialog';
@@ -105,7 +105,7 @@ export function openClickPopDialog(
     find.textContent = scan ? 'Scan Again' : 'Find Clicks';
     for (const button of [find, allLevels, thresholdLevels]) button.disabled = job.running;
     fill.disabled = !removal.canFill;
-    const clicks = countOf(chosen.size, 'Click');
+    const clicks = pluralize(chosen.size, 'Click');
     repair.textContent = chosen.size > 0 ? `Repair ${clicks}` : 'Repair';
     repair.disabled = job.running || chosen.size === 0;
     table.refresh();

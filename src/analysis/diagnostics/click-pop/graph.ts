@@ -66,7 +66,7 @@ export function createClickGraph(removal: ClickRemoval): { el: HTMLElement; refr
     },
   );
   const corners = createPlotHandles(plot, {
-    hold: () => holdValues(removal.effect),
+    snapshot: () => holdValues(removal.effect),
     drag(index, fractionX, fractionY) {
       const { id, levelId } = handles[index];
       const { clientWidth: width, clientHeight: height } = plot.el;

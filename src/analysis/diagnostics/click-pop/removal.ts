@@ -2,8 +2,8 @@ import { isNotRecording } from '../../../audio/audio-command';
 import type { AudioDocument } from '../../../audio/audio-document';
 import type { AudioState } from '../../../audio/state';
 import type { App } from '../../../core/app';
-import { countOf } from '../../../core/count-of';
 import type { FrameSpan } from '../../../core/frame-spans';
+import { pluralize } from '../../../core/pluralize';
 import { EditedEffect } from '../../../effect-ui/dialog/edited-effect';
 import { lastValues, rememberValues } from '../../../effect-ui/presets';
 import { clickPopEliminator } from '../../../effects/catalogue/click-repair';
@@ -179,7 +179,7 @@ export class ClickRemoval {
       what: 'Fill Single Click',
     }));
     if (!isFilled) return;
-    const filled = `Filled ${countOf(end - start, 'sample')}.${this.#confinement()}`;
+    const filled = `Filled ${pluralize(end - start, 'sample')}.${this.#confinement()}`;
     this.job.setCaption(this.scan ? `${filled} Scan again to update the list.` : filled);
     if (this.scan) this.scan = { ...this.scan, state: null };
     this.#onChange();
@@ -244,7 +244,7 @@ export class ClickRemoval {
     const gone = new Set([...repaired.gone].map(({ id }) => id));
     if (gone.size === 0) return { state, what: '', gone };
     const made = state.channels.map((channel, c) => repaired.state.channels[channels.indexOf(c)] ?? channel);
-    return { state: { ...state, channels: made }, what: `Repair ${countOf(gone.size, 'click')}`, gone };
+    return { state: { ...state, channels: made }, what: `Repair ${pluralize(gone.size, 'click')}`, gone };
   }
 
   /** Makes a step of what the work answers, unless that is the same state. Null where it came to nothing. */
@@ -314,6 +314,6 @@ export class ClickRemoval {
     }
     const { length } = this.list;
     if (length === 0) return 'No clicks detected.';
-    return `${countOf(length, 'click')} detected; ${this.chosen.size} above the Reject curve.`;
+    return `${pluralize(length, 'click')} detected; ${this.chosen.size} above the Reject curve.`;
   }
 }

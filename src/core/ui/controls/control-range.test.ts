@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { coerceToRange, moveInRange, placeInRange, snapToStep, stepInRange } from './control-range';
+import { coerceToRange, moveInRange, normalizedValue, snapToStep, stepInRange } from './control-range';
 
 test('values keep to the grid without the noise of binary fractions', () => {
   expect(snapToStep(0.1 + 0.2, 0.1)).toBe(0.3);
@@ -14,8 +14,8 @@ const logarithmic = {
   max: 1000,
   step: 0.0025,
   scale: {
-    placeOf: (value: number) => Math.log10(value / 10) / 2,
-    valueAt: (place: number) => Math.round(10 * 10 ** (2 * place)),
+    toNormalized: (value: number) => Math.log10(value / 10) / 2,
+    fromNormalized: (place: number) => Math.round(10 * 10 ** (2 * place)),
   },
 };
 
@@ -23,7 +23,7 @@ test('a scale bends the way of a control, not what is typed', () => {
   expect(coerceToRange(logarithmic, 123.4)).toBe(123.4);
   expect(moveInRange(logarithmic, 10, 200)).toBe(100);
   expect(moveInRange(logarithmic, 100, 1000)).toBe(1000);
-  expect(placeInRange(logarithmic, 100)).toBe(0.5);
+  expect(normalizedValue(logarithmic, 100)).toBe(0.5);
 });
 
 test('a key always reaches another value, however fine the steps are', () => {

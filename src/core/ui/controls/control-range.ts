@@ -1,7 +1,7 @@
 /** A scale on which a control travels unevenly, such as a logarithmic one. Places run from 0 to 1. */
 export interface ControlScale {
-  placeOf(value: number): number;
-  valueAt(place: number): number;
+  toNormalized(value: number): number;
+  fromNormalized(place: number): number;
 }
 
 /** The values that a control can take, and how it moves through them. */
@@ -32,8 +32,8 @@ export function coerceToRange(range: ControlRange, value: number): number {
 export function moveInRange(range: ControlRange, from: number, steps: number): number {
   const { step = 1, scale } = range;
   if (!scale) return coerceToRange(range, from + steps * step);
-  const place = snapToStep(scale.placeOf(from) + steps * step, step);
-  return scale.valueAt(Math.min(1, Math.max(0, place)));
+  const place = snapToStep(scale.toNormalized(from) + steps * step, step);
+  return scale.fromNormalized(Math.min(1, Math.max(0, place)));
 }
 
 /** The same for a key. Where steps are finer than the values, it goes on to the next value. */
@@ -47,7 +47,7 @@ export function stepInRange(range: ControlRange, from: number, steps: number): n
 }
 
 /** The place of a value between the ends of its range, from 0 to 1. */
-export function placeInRange({ min = 0, max = 1, scale }: ControlRange, value: number): number {
-  const place = scale ? scale.placeOf(value) : (value - min) / (max - min);
+export function normalizedValue({ min = 0, max = 1, scale }: ControlRange, value: number): number {
+  const place = scale ? scale.toNormalized(value) : (value - min) / (max - min);
   return Math.min(1, Math.max(0, place || 0));
 }

@@ -4,10 +4,10 @@ import '../../../styles/base.css';
 import { Prefs } from '../../prefs';
 import { buildElement } from '../element';
 import { drag, press, touch } from '../test-pointer';
+import { revertCancelledSliders } from './cancelled-sliders';
 import { createDisclosure } from './disclosure';
 import { createKnob } from './knob';
 import { createLevelMeter, createMeterStrip } from './level-meter';
-import { restoreSliders } from './restored-sliders';
 import { createTabs } from './tabs';
 
 test('a knob turns up and right, over its whole range in 150 pixels', async () => {
@@ -29,7 +29,7 @@ test('a knob turns up and right, over its whole range in 150 pixels', async () =
 });
 
 test('a finger that scrolls on from a slider leaves its value alone', async () => {
-  restoreSliders();
+  revertCancelledSliders();
   const onInput = vi.fn();
   const slider = buildElement('input', { type: 'range', value: '80', oninput: () => onInput(slider.value) });
   const body = buildElement('div', { style: { height: '200px', width: '200px', overflow: 'auto' } });
@@ -44,7 +44,7 @@ test('a finger that scrolls on from a slider leaves its value alone', async () =
 });
 
 test('Escape takes back what a drag has done to a slider or a knob, and does nothing else', async () => {
-  restoreSliders();
+  revertCancelledSliders();
   const escaped = vi.fn();
   document.addEventListener('keydown', escaped);
   const slider = buildElement('input', { type: 'range', value: '20', style: { width: '200px' } });

@@ -1,10 +1,10 @@
 import { dragThreshold, onDrag } from '../drag';
 import { buildElement } from '../element';
 import { parseNumber } from '../number-text';
-import { composesText, keepTypingKeys } from '../text-keys';
+import { isComposing, stopTypingKeys } from '../text-keys';
 import { type ControlRange, coerceToRange, moveInRange, stepInRange } from './control-range';
-import { onValueKeys } from './held-key';
-import { holdValue } from './held-value';
+import { createControlValue } from './control-value';
+import { onValueKeys } from './value-keys';
 import './hot-number.css';
 
 export interface HotNumberOptions extends ControlRange {
@@ -71,7 +71,7 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
     if (Number.isFinite(value)) field.setAttribute('aria-valuenow', String(value));
     else field.removeAttribute('aria-valuenow');
   };
-  const { getValue, setValue, input, commit } = holdValue(options, show);
+  const { getValue, setValue, input, commit } = createControlValue(options, show);
   const restoreDefault = () => commit(coerceToRange(options, defaultValue!));
 
   const edit = () => {
@@ -105,7 +105,7 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
       },
       end: () => dragged && commit(getValue()),
       cancel: () => dragged && commit(getValue()),
-      takeBack: () => dragged && commit(from),
+      revert: () => dragged && commit(from),
     };
   });
   // Screen readers and the space bar click without a press: their clicks count none.
@@ -177,8 +177,8 @@ function openTextField(field: HTMLElement, text: string, { accept, onDoubleClick
     if (accepted && input.value !== text) accept(input.value);
   };
   input.addEventListener('keydown', (event) => {
-    keepTypingKeys(event);
-    if (composesText(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    stopTypingKeys(event);
+    if (isComposing(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.preventDefault();
     close(event.key === 'Enter', true);
   });

@@ -1,9 +1,9 @@
 import { dragThreshold, onDrag } from '../drag';
 import { buildElement } from '../element';
 import { buildSvg } from '../svg';
-import { type ControlRange, coerceToRange, moveInRange, placeInRange, stepInRange } from './control-range';
-import { onValueKeys } from './held-key';
-import { holdValue } from './held-value';
+import { type ControlRange, coerceToRange, moveInRange, normalizedValue, stepInRange } from './control-range';
+import { createControlValue } from './control-value';
+import { onValueKeys } from './value-keys';
 import './knob.css';
 
 export interface KnobOptions extends ControlRange {
@@ -53,7 +53,7 @@ export function createKnob(options: KnobOptions): Knob {
     drawing,
   );
 
-  const angleOf = (at: number) => (2 * placeInRange(range, at) - 1) * farthestAngle;
+  const angleOf = (at: number) => (2 * normalizedValue(range, at) - 1) * farthestAngle;
   const show = (value: number) => {
     const angle = angleOf(value);
     arc.setAttribute('d', arcPath(bipolar ? angleOf(0) : -farthestAngle, angle));
@@ -65,7 +65,7 @@ export function createKnob(options: KnobOptions): Knob {
     knob.setAttribute('aria-valuenow', String(value));
     knob.setAttribute('aria-valuetext', text);
   };
-  const { getValue, setValue, input, commit } = holdValue(range, show);
+  const { getValue, setValue, input, commit } = createControlValue(range, show);
   const restoreDefault = () => commit(coerceToRange(range, defaultValue));
 
   onDrag(knob, (press) => {
@@ -88,7 +88,7 @@ export function createKnob(options: KnobOptions): Knob {
       },
       end: () => follows && commit(getValue()),
       cancel: () => follows && commit(getValue()),
-      takeBack: () => follows && commit(from),
+      revert: () => follows && commit(from),
     };
   });
   knob.addEventListener('dblclick', restoreDefault);

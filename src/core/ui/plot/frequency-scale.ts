@@ -16,9 +16,9 @@ export interface FrequencyTick {
 }
 
 /** The lowest frequency on a logarithmic scale. */
-export const lowestFrequency = 20;
+export const minLogFrequency = 20;
 /** A view is at least so many Hz wide. */
-const narrowestView = 20;
+const minViewHz = 20;
 const edgeGap = 4;
 
 /** Rounded steps on a logarithmic scale, the more telling ones first. */
@@ -31,7 +31,7 @@ export function frequencyScale(range: { log: boolean; lo: number; hi: number }):
   const { log } = range;
   const hi = Math.max(range.hi, 1);
   if (log) {
-    const lo = Math.max(lowestFrequency, Math.min(range.lo, hi / 2));
+    const lo = Math.max(minLogFrequency, Math.min(range.lo, hi / 2));
     const span = Math.log(hi / lo);
     return {
       log,
@@ -94,8 +94,8 @@ export function zoomFrequencyRange(
   const centre = scale.toFrac(anchor ?? scale.toHz(0.5));
   const lo = scale.toHz(centre - centre * factor);
   const hi = Math.min(nyquist, scale.toHz(centre + (1 - centre) * factor));
-  if (hi - lo < narrowestView) return { lo: range.lo, hi: range.hi };
-  const floor = range.log ? lowestFrequency : 0;
+  if (hi - lo < minViewHz) return { lo: range.lo, hi: range.hi };
+  const floor = range.log ? minLogFrequency : 0;
   return { lo: lo <= floor + 1e-6 ? 0 : lo, hi };
 }
 

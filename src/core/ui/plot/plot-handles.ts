@@ -1,7 +1,7 @@
 import { buildElement } from '../element';
 import { onWheelSteps } from '../wheel-steps';
 import type { Plot } from './plot';
-import { placeInside, trackPointer } from './track-pointer';
+import { relativePosition, trackPointer } from './track-pointer';
 
 /** How a handle stands on its plot and reads in a screen reader. */
 export interface PlotHandle {
@@ -27,7 +27,7 @@ export interface PlotHandleActions {
   /** Places are fractions of the plot, `y` downwards. */
   drag?(index: number, x: number, y: number, event: PointerEvent): void;
   /** Called for a press. What it gives brings back all that the drag changes: Escape takes it back. */
-  hold(): () => void;
+  snapshot(): () => void;
   /** False leaves the key to the dialog. */
   key?(index: number, event: KeyboardEvent): boolean;
   /** Turned up or down. False lets the page scroll. */
@@ -64,9 +64,9 @@ export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleAction
     let grip = { x: 0, y: 0 };
     const drag = (_x: number, _y: number, event: PointerEvent) => {
       const middle = { clientX: event.clientX - grip.x, clientY: event.clientY - grip.y };
-      actions.drag?.(meant, ...placeInside(el, middle), event);
+      actions.drag?.(meant, ...relativePosition(el, middle), event);
     };
-    trackPointer(button, el, drag, () => actions.hold());
+    trackPointer(button, el, drag, () => actions.snapshot());
     button.addEventListener('pointerdown', (press) => {
       meant = nearestTo(press, index);
       grip = offsetFrom(buttons[meant], press);

@@ -32,7 +32,7 @@ export class PlotLabels {
     return this;
   }
 
-  keepClear(curve: readonly PlotPoint[]): void {
+  avoid(curve: readonly PlotPoint[]): void {
     this.#curves.push(curve);
   }
 

@@ -142,16 +142,16 @@ export interface LineStyle {
   /** The lengths of dashes and gaps. Labels give way to whole lines only. */
   dash?: readonly number[];
   /** It follows the sound. Labels that gave way to it would never stand still. */
-  moving?: boolean;
+  animated?: boolean;
 }
 
 /** A line through points. A place that is no number breaks it. */
 export function drawPlotLine(
   context: CanvasRenderingContext2D,
   points: readonly PlotPoint[],
-  { color = readCssVar('--wave'), width = 2, dash = [], moving = false }: LineStyle = {},
+  { color = readCssVar('--wave'), width = 2, dash = [], animated = false }: LineStyle = {},
 ): void {
-  if (!moving && dash.length === 0) labelsOf.get(context)?.keepClear(points);
+  if (!animated && dash.length === 0) labelsOf.get(context)?.avoid(points);
   context.beginPath();
   let drawing = false;
   for (const [x, y] of points) {

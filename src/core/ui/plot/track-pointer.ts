@@ -1,7 +1,7 @@
 import { onDrag } from '../drag';
 
 /** A place inside an element's box as fractions of its size, from the upper left corner. Never outside it. */
-export function placeInside(
+export function relativePosition(
   element: Element,
   { clientX, clientY }: { clientX: number; clientY: number },
 ): [x: number, y: number] {
@@ -18,15 +18,15 @@ export function trackPointer(
   handle: HTMLElement,
   reference: HTMLElement,
   onMove: (x: number, y: number, event: PointerEvent) => void,
-  hold: () => () => void,
+  snapshot: () => () => void,
 ): void {
   onDrag(handle, (press) => {
     press.preventDefault();
     press.stopPropagation();
     handle.focus({ preventScroll: true });
     return {
-      move: (event) => onMove(...placeInside(reference, event), event),
-      takeBack: hold(),
+      move: (event) => onMove(...relativePosition(reference, event), event),
+      revert: snapshot(),
     };
   });
 }

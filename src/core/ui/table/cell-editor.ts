@@ -1,5 +1,5 @@
 import { buildElement } from '../element';
-import { composesText, keepTypingKeys } from '../text-keys';
+import { isComposing, stopTypingKeys } from '../text-keys';
 
 /**
  * Lets a cell's text be typed anew in its place. Enter or leaving the cell hands the text over, Escape does not;
@@ -26,9 +26,9 @@ export function editCell(
     'aria-label': label,
     onblur: () => end(input.value),
     onkeydown(event: KeyboardEvent) {
-      keepTypingKeys(event);
+      stopTypingKeys(event);
       const { key } = event;
-      if (composesText(event) || !['Enter', 'Tab', 'Escape'].includes(key)) return;
+      if (isComposing(event) || !['Enter', 'Tab', 'Escape'].includes(key)) return;
       // What Tab leads to next, such as a list in the same row, must find the new text drawn.
       if (end(key === 'Escape' ? null : input.value, event)) event.preventDefault();
     },

@@ -1,4 +1,4 @@
-import type { LongTable } from './long-table';
+import type { VirtualTable } from './virtual-table';
 
 interface Choosing {
   /** Selects all rows from the one that was chosen before. */
@@ -16,7 +16,7 @@ type OnSelect<Item> = (reached?: Item, choosing?: Choosing) => void;
 
 /** Which rows of a table are selected, and which of them the keyboard is on. Fields in a row keep their clicks. */
 export class RowSelection<Item extends Listed> {
-  readonly #table: Pick<LongTable<Item>, 'body' | 'itemAt' | 'focus'>;
+  readonly #table: Pick<VirtualTable<Item>, 'body' | 'itemAt' | 'focus'>;
   readonly #onChange: OnSelect<Item>;
   #items: readonly Item[] = [];
   #ids: ReadonlySet<Item['id']> = new Set();
@@ -24,7 +24,7 @@ export class RowSelection<Item extends Listed> {
   #anchor?: Item['id'];
   #focusIndex = 0;
 
-  constructor(table: Pick<LongTable<Item>, 'body' | 'itemAt' | 'focus'>, onChange: OnSelect<Item>) {
+  constructor(table: Pick<VirtualTable<Item>, 'body' | 'itemAt' | 'focus'>, onChange: OnSelect<Item>) {
     this.#table = table;
     this.#onChange = onChange;
     table.body.addEventListener('click', ({ target, shiftKey, ctrlKey, metaKey }) => {
@@ -67,7 +67,7 @@ export class RowSelection<Item extends Listed> {
   }
 
   /** Back to the first row, for another list. */
-  restart(): void {
+  reset(): void {
     this.clear();
     this.#focusIndex = 0;
   }
@@ -93,7 +93,7 @@ export class RowSelection<Item extends Listed> {
     if (!item) return false;
     // A row that looks the same may still stand for an older record.
     const listed = this.#items.find(({ id }) => id === item.id) ?? item;
-    const next = rowByArrow(key, this.#items, listed);
+    const next = rowForArrowKey(key, this.#items, listed);
     if (next) {
       this.choose(next, { extend: shiftKey });
     } else if (key === ' ') {
@@ -109,7 +109,7 @@ export class RowSelection<Item extends Listed> {
 }
 
 /** The row that an arrow key leads to from another, which is the same one at the end. Other keys lead nowhere. */
-export function rowByArrow<Row>(key: string, rows: readonly Row[], from: Row): Row | undefined {
+export function rowForArrowKey<Row>(key: string, rows: readonly Row[], from: Row): Row | undefined {
   const step = { ArrowDown: 1, ArrowUp: -1 }[key];
   return step ? (rows[rows.indexOf(from) + step] ?? from) : undefined;
 }

@@ -1,6 +1,6 @@
 import { buildElement } from '../element';
 import { createIcon } from '../icons';
-import { buildColumnHead } from './long-table';
+import { buildColumnHead } from './virtual-table';
 import './sorting.css';
 
 export interface Sort<Column extends string> {

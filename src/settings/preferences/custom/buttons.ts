@@ -1,5 +1,5 @@
 import type { App } from '../../../core/app';
-import { countOf } from '../../../core/count-of';
+import { pluralize } from '../../../core/pluralize';
 import { buildButton } from '../../../core/ui/button';
 import { buildElement } from '../../../core/ui/element';
 import { announce } from '../../../core/ui/toast';
@@ -15,7 +15,7 @@ export function renderNoticesReset({ prefs }: App): CustomControl {
   const refresh = () => {
     const { length } = prefs.get('dismissedNotices');
     el.disabled = length === 0;
-    el.title = length === 0 ? 'No messages are hidden' : `Show ${countOf(length, 'hidden message')} again`;
+    el.title = length === 0 ? 'No messages are hidden' : `Show ${pluralize(length, 'hidden message')} again`;
   };
   return { el, refresh };
 }

@@ -1,5 +1,5 @@
 import type { App } from '../../../core/app';
-import { countOf } from '../../../core/count-of';
+import { pluralize } from '../../../core/pluralize';
 import { buildButton } from '../../../core/ui/button';
 import { buildElement } from '../../../core/ui/element';
 import { buildSelect } from '../../../core/ui/form';
@@ -63,9 +63,9 @@ export function renderChannelMap({ prefs, engine }: App, direction: 'input' | 'o
 function deviceLine(engine: AudioEngine, direction: 'input' | 'output'): string {
   const count = direction === 'input' ? engine.input?.channels : engine.outputChannels;
   if (direction === 'input') {
-    const open = count ? ` (${countOf(count, 'channel')} open)` : '';
+    const open = count ? ` (${pluralize(count, 'channel')} open)` : '';
     return `Device: the input chosen in Audio Hardware${open}`;
   }
-  if (count) return `Device: ${countOf(count, 'output channel')} available`;
+  if (count) return `Device: ${pluralize(count, 'output channel')} available`;
   return 'Device: the output chosen in Audio Hardware (channels are counted once playback starts)';
 }

@@ -5,7 +5,7 @@ import {
   editorColorPresets,
   normalizeHexColor,
 } from '../../../core/prefs/theme-colors';
-import { isRecord } from '../../../core/setting-shape';
+import { isRecord } from '../../../core/setting-validators';
 import { buildButton } from '../../../core/ui/button';
 import { formatHexColor, parseCssColor, readCssVar } from '../../../core/ui/colors';
 import { promptText } from '../../../core/ui/dialog';

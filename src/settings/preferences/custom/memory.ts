@@ -1,5 +1,5 @@
 import type { App } from '../../../core/app';
-import { countOf } from '../../../core/count-of';
+import { pluralize } from '../../../core/pluralize';
 import { formatFileSize } from '../../../core/ui/byte-size';
 import { openAudioBytes } from '../../memory-warning';
 import type { CustomControl } from '../rows';
@@ -17,7 +17,7 @@ export function renderMemory(app: App): CustomControl {
   const device = deviceMemory
     ? `About ${deviceMemory} GB (as reported by the browser)`
     : 'Not reported by this browser';
-  const audio = `${formatFileSize(openAudioBytes(app))} in ${countOf(app.documents.length, 'open file')}`;
+  const audio = `${formatFileSize(openAudioBytes(app))} in ${pluralize(app.documents.length, 'open file')}`;
   const facts: [string, string][] = [
     ['Device memory:', device],
     ['Open audio:', audio],

@@ -1,5 +1,5 @@
 import type { App } from '../../../core/app';
-import { countOf } from '../../../core/count-of';
+import { pluralize } from '../../../core/pluralize';
 import { keepsFilesInBrowser } from '../../../core/storage-place';
 import { buildButton } from '../../../core/ui/button';
 import { formatFileSize } from '../../../core/ui/byte-size';
@@ -81,5 +81,5 @@ export function renderStorage({ autosave }: App): CustomControl {
 function describe(records: readonly AutosaveRecord[]): string {
   const samples = records.reduce((sum, { frames, channels }) => sum + frames * channels, 0);
   const size = formatFileSize(samples * Float32Array.BYTES_PER_ELEMENT);
-  return `${countOf(records.length, 'file')} (${size})`;
+  return `${pluralize(records.length, 'file')} (${size})`;
 }

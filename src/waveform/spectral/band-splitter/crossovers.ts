@@ -1,4 +1,4 @@
-import { isRecord } from '../../../core/setting-shape';
+import { isRecord } from '../../../core/setting-validators';
 
 /** Decibels an octave. */
 export type CrossoverSlope = 24 | 48;

@@ -163,7 +163,7 @@ function buildGraph(rate: number, current: () => Choice, change: Change) {
   const move = (index: number, frequency: number) =>
     change({ crossovers: moveCrossover(current().crossovers, index, frequency, rate) });
   const handles = createPlotHandles(plot, {
-    hold() {
+    snapshot() {
       const { crossovers } = current();
       return () => change({ crossovers });
     },

@@ -7,7 +7,7 @@ const pressedAlone = 'button:not([role=tab]), [role=slider], label.check, [role=
  * again, and Delete is for what is selected. Only typing ends, so that a field's new value counts before the button
  * acts. Tabs do take the focus, for their arrow keys.
  */
-export function keepFocusFromButtons(container: HTMLElement): void {
+export function preventButtonFocus(container: HTMLElement): void {
   returnFocusFromLists(container);
   container.addEventListener('mousedown', (event) => {
     if (!(event.target as Element).closest(pressedAlone)) return;

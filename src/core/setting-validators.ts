@@ -2,16 +2,16 @@
  * What a stored value says, or undefined where it has the wrong shape. Settings files and older versions may have
  * stored anything.
  */
-export type Reader<Value> = (stored: unknown) => Value | undefined;
+export type Validator<Value> = (stored: unknown) => Value | undefined;
 
 /** A setting that needs a reader of its own. All others are read as values like their default. */
 export class Setting<Value> {
   readonly default: Value;
-  readonly read: Reader<Value>;
+  readonly validate: Validator<Value>;
 
-  constructor(byDefault: NoInfer<Value>, read: Reader<Value>) {
-    this.default = byDefault;
-    this.read = read;
+  constructor(defaultValue: NoInfer<Value>, read: Validator<Value>) {
+    this.default = defaultValue;
+    this.validate = read;
   }
 }
 
@@ -20,41 +20,41 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
 }
 
 /** For records whose fields are checked by those who know them. */
-export const anyRecord: Reader<object> = (stored) => (isRecord(stored) ? stored : undefined);
+export const anyObject: Validator<object> = (stored) => (isRecord(stored) ? stored : undefined);
 
 /**
  * Reads what has the kind of the sample: a finite number for a number, numbers only for a list of numbers. A record
  * takes the sample's fields where it has none, or wrong ones.
  */
-export function like<Value>(sample: Value): Reader<Value> {
-  const read: Reader<unknown> = (stored) => {
-    if (Array.isArray(sample)) return readAll(stored, like(sample[0]));
+export function shapeOf<Value>(sample: Value): Validator<Value> {
+  const read: Validator<unknown> = (stored) => {
+    if (Array.isArray(sample)) return validateAll(stored, shapeOf(sample[0]));
     if (typeof sample === 'number') return Number.isFinite(stored) ? stored : undefined;
     if (!isRecord(sample)) return typeof stored === typeof sample ? stored : undefined;
     if (!isRecord(stored)) return undefined;
     const fields = Object.entries(structuredClone(sample));
     return {
       ...stored,
-      ...Object.fromEntries(fields.map(([name, field]) => [name, like(field)(stored[name]) ?? field])),
+      ...Object.fromEntries(fields.map(([name, field]) => [name, shapeOf(field)(stored[name]) ?? field])),
     };
   };
-  return read as Reader<Value>;
+  return read as Validator<Value>;
 }
 
 /** Reads a number and brings it into a range outside of which nothing good comes of it. */
-export function within(least: number, most: number): Reader<number> {
+export function clampedNumber(least: number, most: number): Validator<number> {
   return (stored) =>
     Number.isFinite(stored) ? Math.min(most, Math.max(least, stored as number)) : undefined;
 }
 
 /** Reads a list and leaves out the entries of the wrong shape. */
-export function listOf<Item>(read: Reader<Item>): Reader<readonly Item[]> {
+export function arrayOf<Item>(read: Validator<Item>): Validator<readonly Item[]> {
   return (stored) =>
     Array.isArray(stored) ? stored.map(read).filter((item) => item !== undefined) : undefined;
 }
 
 /** Reads a record of any names and leaves out the entries of the wrong shape. */
-export function recordOf<Item>(read: Reader<Item>): Reader<Record<string, Item>> {
+export function recordOf<Item>(read: Validator<Item>): Validator<Record<string, Item>> {
   return (stored) => {
     if (!isRecord(stored)) return undefined;
     const entries = Object.entries(stored).map(([name, item]) => [name, read(item)] as const);
@@ -63,7 +63,7 @@ export function recordOf<Item>(read: Reader<Item>): Reader<Record<string, Item>>
 }
 
 /** Reads a list whose entries only make sense together. */
-export function readAll<Item>(stored: unknown, read: Reader<Item>): Item[] | undefined {
+export function validateAll<Item>(stored: unknown, read: Validator<Item>): Item[] | undefined {
   const items = Array.isArray(stored) ? stored.map(read) : [undefined];
   return items.every((item) => item !== undefined) ? items : undefined;
 }

@@ -2,21 +2,21 @@ import { beforeEach, expect, test } from 'vitest';
 import '../../../styles/base.css';
 import { nextFrame } from '../../../panels/test-panels';
 import { buildElement } from '../element';
-import { LongTable } from './long-table';
+import { VirtualTable } from './virtual-table';
 
 interface Take {
   id: number;
   name: string;
 }
 
-let table: LongTable<Take>;
+let table: VirtualTable<Take>;
 const takes = Array.from({ length: 20_000 }, (_, id) => ({ id, name: `Take ${id}` }));
 
 beforeEach(async () => {
-  table = new LongTable<Take>({
+  table = new VirtualTable<Take>({
     label: 'Takes',
     keyOf: ({ id }) => String(id),
-    partsOf: ({ name }) => [name],
+    dependenciesOf: ({ name }) => [name],
     createRow: ({ id, name }) =>
       buildElement('tr', { tabindex: id === 0 ? 0 : -1 }, buildElement('td', name)),
   });

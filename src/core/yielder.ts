@@ -1,7 +1,7 @@
 import { cancellation } from './command';
 
 /** How long one stretch of work may hold up the page, in milliseconds: less than a display frame. */
-const longestHold = 8;
+const maxBlockingMs = 8;
 
 /** Resolves once the page has had its turn. A timer would wait, and out of sight for a whole second. */
 export function nextTask(): Promise<void> {
@@ -16,12 +16,12 @@ export function nextTask(): Promise<void> {
 }
 
 /** For long work in small steps: await what this returns after each, and the page stays free to draw and answer. */
-export function startPacing(): () => Promise<void> {
-  let pause = performance.now() + longestHold;
+export function createYielder(): () => Promise<void> {
+  let pause = performance.now() + maxBlockingMs;
   return async () => {
     if (performance.now() < pause) return;
     await nextTask();
-    pause = performance.now() + longestHold;
+    pause = performance.now() + maxBlockingMs;
   };
 }
 
@@ -29,8 +29,8 @@ export function startPacing(): () => Promise<void> {
 export type Checkpoint = (done: number) => void | Promise<void>;
 
 /** For work on the page that reports how far it is: between its steps the page draws and answers. */
-export function startCheckpoints(signal: AbortSignal, report: (fraction: number) => void): Checkpoint {
-  const pause = startPacing();
+export function createCheckpoint(signal: AbortSignal, report: (fraction: number) => void): Checkpoint {
+  const pause = createYielder();
   return async (done) => {
     report(done);
     await pause();

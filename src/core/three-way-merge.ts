@@ -1,10 +1,10 @@
-import { isRecord } from './setting-shape';
+import { isRecord } from './setting-validators';
 
 /**
  * What a stored setting becomes when someone changes it from `before` to `after` while it has become `stored`
  * elsewhere, as in another tab: lists and records take over the entries that changed, and leave the others alone.
  */
-export function mergeChange(before: unknown, after: unknown, stored: unknown): unknown {
+export function mergeThreeWay(before: unknown, after: unknown, stored: unknown): unknown {
   if (isRecord(after) && isRecord(stored)) {
     const old = isRecord(before) ? before : {};
     const kept = Object.entries(stored).filter(

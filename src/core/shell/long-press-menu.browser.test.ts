@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { touch } from '../ui/test-pointer';
-import { holdForMenu } from './hold-for-menu';
+import { openMenuOnLongPress } from './long-press-menu';
 
 test('a finger that rests asks for a menu where there is one, and then clicks on nothing', async () => {
   document.body.innerHTML =
     '<button>Track</button><button>Play</button><button role="slider">Volume</button>';
   const clicked = vi.fn();
   const asked = vi.fn((event: Event) => event.preventDefault());
-  holdForMenu();
+  openMenuOnLongPress();
   const [track, play, volume] = document.querySelectorAll('button');
   for (const button of [track, play, volume]) button.addEventListener('click', clicked);
   for (const button of [track, volume]) button.addEventListener('contextmenu', asked);

@@ -12,7 +12,7 @@ const tellSoon = debounce((tell: () => void) => tell(), tellDelayMs);
  * Runs the command of a key press. Who sees neither its button nor its menu hears when it is off, and how what it has
  * switched stands now, unless the command says more itself or takes the focus elsewhere.
  */
-export async function runAloud(app: App, id: string, held = false): Promise<void> {
+export async function runWithAnnouncement(app: App, id: string, held = false): Promise<void> {
   const { commands } = app;
   const name = commandDisplayLabel(id, commands.label(id));
   const wasOff = !commands.isEnabled(id);

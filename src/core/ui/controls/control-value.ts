@@ -5,7 +5,7 @@ interface ValueOptions {
 }
 
 /** The number that a control holds and shows. `input` is for values on the way, `commit` for those that are to stay. */
-export function holdValue(options: ValueOptions, show: (value: number) => void) {
+export function createControlValue(options: ValueOptions, show: (value: number) => void) {
   let { value } = options;
   const getValue = () => value;
   /** Tells nobody. */

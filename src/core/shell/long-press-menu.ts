@@ -7,7 +7,7 @@ const restPixels = 10;
  * Has a finger that rests ask for the menu of what lies there, as the second button of a mouse does. Some browsers do so
  * by themselves, those of iPhones and iPads never.
  */
-export function holdForMenu(): void {
+export function openMenuOnLongPress(): void {
   let press: PointerEvent | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Lifted, the finger that has opened a menu would click on what lies under it. */

@@ -1,8 +1,8 @@
 import { arrangeChildren } from '../../dock/arrange-children';
 import { buildElement } from '../element';
-import './long-table.css';
+import './virtual-table.css';
 
-export interface LongTableOptions<Item> {
+export interface VirtualTableOptions<Item> {
   label: string;
   multiselectable?: boolean;
   /** Names an item's row for as long as it is listed. */
@@ -10,17 +10,17 @@ export interface LongTableOptions<Item> {
   /** Draws an item. An older row may take over its looks alone, so listeners belong on the table's body. */
   createRow(item: Item): HTMLTableRowElement;
   /** What an item's row is drawn from. While all of it stays the same, so does the row. */
-  partsOf(item: Item): readonly unknown[];
+  dependenciesOf(item: Item): readonly unknown[];
 }
 
 /** Rows kept ready above and below those in sight. */
-const spareRows = 12;
+const overscanRows = 12;
 
 /**
  * A table that stays fast with thousands of rows: only those in sight are on the page. Each keeps its element
  * while its looks change, so that a press, a second click or the focus on it last through a redraw.
  */
-export class LongTable<Item> {
+export class VirtualTable<Item> {
   /** Scrolls the table. */
   readonly el: HTMLElement;
   readonly body = buildElement('tbody');
@@ -28,11 +28,11 @@ export class LongTable<Item> {
   /** Around the row with the focus, as far as it is in sight: its own outline would lie behind the first column. */
   readonly #ring = buildElement('div.focus-ring');
   readonly #grid: HTMLTableElement;
-  readonly #options: LongTableOptions<Item>;
+  readonly #options: VirtualTableOptions<Item>;
   readonly #above = buildElement('tr', { 'aria-hidden': 'true' });
   readonly #below = buildElement('tr', { 'aria-hidden': 'true' });
   readonly #itemOf = new WeakMap<Element, Item>();
-  #partsOf = new WeakMap<Element, readonly unknown[]>();
+  #dependencies = new WeakMap<Element, readonly unknown[]>();
   #items: readonly Item[] = [];
   #emptyText = '';
   /** The rows on the page, by key, and which part of the list they are. */
@@ -46,7 +46,7 @@ export class LongTable<Item> {
   /** Where the table stood sideways before the focus came in. Null: someone has scrolled it since. */
   #restingLeft: number | null = null;
 
-  constructor(options: LongTableOptions<Item>) {
+  constructor(options: VirtualTableOptions<Item>) {
     this.#options = options;
     this.#grid = buildElement(
       'table.table',
@@ -60,7 +60,7 @@ export class LongTable<Item> {
       this.body,
     );
     this.el = buildElement(
-      'div.long-table',
+      'div.virtual-table',
       { onscroll: () => this.#followScroll(), onfocusin: () => this.#placeRing() },
       this.#grid,
       this.#ring,
@@ -97,8 +97,8 @@ export class LongTable<Item> {
   }
 
   /** Has every row drawn anew by the next `show`, such as when times are to read differently. */
-  forgetLooks(): void {
-    this.#partsOf = new WeakMap();
+  invalidateRows(): void {
+    this.#dependencies = new WeakMap();
   }
 
   /** The item whose row an event comes from. */
@@ -163,8 +163,8 @@ export class LongTable<Item> {
   #fill(): void {
     const { length } = this.#items;
     const [first, last] = this.#partInSight();
-    this.#first = Math.max(0, first - spareRows);
-    this.#last = Math.min(length, last + spareRows);
+    this.#first = Math.max(0, first - overscanRows);
+    this.#last = Math.min(length, last + overscanRows);
     const rows = this.#items
       .slice(this.#first, this.#last)
       .map((item, i) => this.#drawRow(item, this.#first + i));
@@ -189,16 +189,16 @@ export class LongTable<Item> {
   }
 
   #drawRow(item: Item, index: number): HTMLTableRowElement {
-    const parts = [index, ...this.#options.partsOf(item)];
+    const parts = [index, ...this.#options.dependenciesOf(item)];
     const old = this.#rows.get(this.#options.keyOf(item));
-    if (old && this.#partsOf.get(old)?.every((part, i) => part === parts[i])) return old;
+    if (old && this.#dependencies.get(old)?.every((part, i) => part === parts[i])) return old;
     const drawn = this.#options.createRow(item);
     // Counted from 1, and the header is the first.
     drawn.ariaRowIndex = String(index + 2);
     if (old) takeLooks(old, drawn);
     const row = old ?? drawn;
     this.#itemOf.set(row, item);
-    this.#partsOf.set(row, parts);
+    this.#dependencies.set(row, parts);
     return row;
   }
 

@@ -3,7 +3,7 @@
  * when the finger that came down on it goes on to scroll. The browser moves the thumb to the finger at once, before it
  * can know.
  */
-export function restoreSliders(): void {
+export function revertCancelledSliders(): void {
   let pressed: { slider: HTMLInputElement; value: string; finger: boolean } | undefined;
   const restore = () => {
     const { slider, value } = pressed!;
