@@ -115,7 +115,7 @@ class MeterBar {
   /** Draws the bar in faint colours, with its labels. */
   drawScale(hasSignal: boolean): void {
     const context = this.#context;
-    const { vertical, thickness, labels, positionOf: placeOf } = this.#layout;
+    const { vertical, thickness, labels, positionOf } = this.#layout;
     this.#fill(readCssVar('--meter-bg'), -1, 1);
     context.globalAlpha = hasSignal ? 0.28 : 0.45;
     this.#fill(this.#gradient(), -1, 1);
@@ -125,7 +125,7 @@ class MeterBar {
     context.textAlign = vertical ? 'left' : 'center';
     context.textBaseline = vertical ? 'middle' : 'top';
     for (const { value, text } of labels) {
-      const at = Math.round(placeOf(value));
+      const at = Math.round(positionOf(value));
       if (vertical) {
         context.fillRect(thickness + 3, at, 3, 1);
         context.fillText(text, thickness + 10, at);
@@ -153,8 +153,8 @@ class MeterBar {
   }
 
   #fill(color: string | CanvasGradient, from: number, to: number): void {
-    const { positionOf: placeOf } = this.#layout;
-    this.#fillPixels(color, Math.min(placeOf(from), placeOf(to)), Math.max(placeOf(from), placeOf(to)));
+    const { positionOf } = this.#layout;
+    this.#fillPixels(color, Math.min(positionOf(from), positionOf(to)), Math.max(positionOf(from), positionOf(to)));
   }
 
   #fillPixels(color: string | CanvasGradient, start: number, end: number): void {
@@ -165,10 +165,10 @@ class MeterBar {
   }
 
   #gradient(): CanvasGradient {
-    const { vertical, positionOf: placeOf } = this.#layout;
+    const { vertical, positionOf } = this.#layout;
     const gradient = vertical
-      ? this.#context.createLinearGradient(0, placeOf(-1), 0, placeOf(1))
-      : this.#context.createLinearGradient(placeOf(-1), 0, placeOf(1), 0);
+      ? this.#context.createLinearGradient(0, positionOf(-1), 0, positionOf(1))
+      : this.#context.createLinearGradient(positionOf(-1), 0, positionOf(1), 0);
     gradient.addColorStop(0, readCssVar('--meter-red'));
     gradient.addColorStop(0.5, readCssVar('--meter-yellow'));
     gradient.addColorStop(1, readCssVar('--meter-green'));

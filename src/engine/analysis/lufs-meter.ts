@@ -22,7 +22,7 @@ export interface LufsMeter {
    */
   push(arrays: readonly Float32Array[]): Float32Array<ArrayBuffer>;
   /** Primes the filters with the audio before the part that is measured. */
-  lead(arrays: readonly Float32Array[]): void;
+  prime(arrays: readonly Float32Array[]): void;
   /** Adds hops that other meters have measured. */
   join(hops: Float32Array): void;
   /** `next`: the audio after the measured part, which the last true peaks depend on. Default: silence. */
@@ -61,7 +61,7 @@ export function createLufsMeter(dsp: DspModule, rate: number, channels: number):
         }),
       );
     },
-    lead: (arrays) => withSamples(arrays, (samples, frames) => x.lufs_lead(meter, samples, frames)),
+    prime: (arrays) => withSamples(arrays, (samples, frames) => x.lufs_lead(meter, samples, frames)),
     join: (hops) => dsp.borrow((keep) => x.lufs_join(meter, keep(dsp.copyIn(hops)).ptr, hops.length)),
     result: (next = [new Float32Array(0)]) =>
       dsp.borrow((keep) => {

@@ -56,7 +56,7 @@ export async function measureParts<Kind extends 'stats' | 'loudness'>(
     const read = (first: number, last: number) => channels.map((channel) => channel.toArray(first, last));
     try {
       // With silence around a part, the jumps at its edges would count as peaks.
-      if (from > 0) await measurement.lead(read(Math.max(0, from - rate), from));
+      if (from > 0) await measurement.prime(read(Math.max(0, from - rate), from));
       let previous: Promise<unknown> | undefined;
       for (let at = from; at < to; at += piece) {
         if (signal?.aborted) throw cancellation();

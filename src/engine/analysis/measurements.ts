@@ -9,7 +9,7 @@ type Samples = Float32Array<ArrayBuffer>;
 export interface OpenMeasurement {
   push(channels: Samples[]): Samples[] | null;
   /** Primes the filters with the audio before the part that is measured. */
-  lead?(channels: Samples[]): void;
+  prime?(channels: Samples[]): void;
   /** Returns the result and frees all buffers. `next`: the audio after the measured part. Default: silence. */
   close(next?: Samples[]): MeasurementResults[MeasurementKind];
 }
@@ -40,8 +40,8 @@ class Loudness {
     this.#hops.push(this.#meter.push(channels));
   }
 
-  lead(channels: Samples[]): void {
-    this.#meter.lead(channels);
+  prime(channels: Samples[]): void {
+    this.#meter.prime(channels);
   }
 
   close(next?: Samples[]) {
@@ -69,8 +69,8 @@ class LoudnessMeasurement implements OpenMeasurement {
     return null;
   }
 
-  lead(channels: Samples[]): void {
-    this.#loudness.lead(channels);
+  prime(channels: Samples[]): void {
+    this.#loudness.prime(channels);
   }
 
   close(next?: Samples[]) {
@@ -97,8 +97,8 @@ class StatsMeasurement implements OpenMeasurement {
     return null;
   }
 
-  lead(channels: Samples[]): void {
-    this.#loudness.lead(channels);
+  prime(channels: Samples[]): void {
+    this.#loudness.prime(channels);
   }
 
   close(next?: Samples[]) {

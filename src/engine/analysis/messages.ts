@@ -36,7 +36,7 @@ export interface AnalysisOperations {
   /** Returns the processed audio, or null if the measurement doesn't change it. */
   push: { request: { id: number; channels: Samples[] }; result: Samples[] | null };
   /** Primes a measurement with the audio before the part that is measured. */
-  lead: { request: { id: number; channels: Samples[] }; result: null };
+  prime: { request: { id: number; channels: Samples[] }; result: null };
   /** `next`: the audio after the measured part. Null where no such measurement is open. */
   close: { request: { id: number; next?: Samples[] }; result: MeasurementResults[MeasurementKind] | null };
   /** The loudness of the whole, from the hops of its parts. */

@@ -23,7 +23,7 @@ export interface Measurement<Result> {
    */
   push(channels: Float32Array<ArrayBuffer>[]): Promise<Float32Array<ArrayBuffer>[] | null>;
   /** Primes the measurement with the audio before the part that is measured. */
-  lead(channels: Float32Array<ArrayBuffer>[]): Promise<unknown>;
+  prime(channels: Float32Array<ArrayBuffer>[]): Promise<unknown>;
   /** `next`: the audio after the measured part, which the last true peaks depend on. Default: silence. */
   close(next?: Float32Array<ArrayBuffer>[]): Promise<Result>;
 }
@@ -65,7 +65,7 @@ export class AnalysisPool {
     await this.#send(thread, module, { op: 'open', id, ...options });
     return {
       push: (channels) => this.#send(thread, module, { op: 'push', id, channels }, channels),
-      lead: (channels) => this.#send(thread, module, { op: 'lead', id, channels }, channels),
+      prime: (channels) => this.#send(thread, module, { op: 'prime', id, channels }, channels),
       close: async (next) =>
         (await this.#send(
           thread,

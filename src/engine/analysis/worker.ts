@@ -40,8 +40,8 @@ function run(dsp: DspModule, work: AnalysisWork): AnalysisProtocol['result'] {
       const channels = measurement.push(work.channels);
       return channels && transfer(channels, channels);
     }
-    case 'lead':
-      measurements.get(work.id)?.lead?.(work.channels);
+    case 'prime':
+      measurements.get(work.id)?.prime?.(work.channels);
       return null;
     case 'close': {
       const measurement = measurements.get(work.id);
