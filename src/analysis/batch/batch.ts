@@ -22,14 +22,14 @@ export class Batch {
   readonly #events: BatchEvents;
   #items: readonly BatchItem[] = [];
   /** There from the press on Run until all files have arrived: one run at a time. */
-  #run: AbortController | null = null;
+  #abortController: AbortController | null = null;
   #outcome = '';
 
   constructor(app: App, delivery: Delivery, events: BatchEvents) {
     this.#app = app;
     this.#delivery = delivery;
     this.#events = events;
-    app.on('documents', () => this.#dropClosedFiles());
+    app.on('documents', () => this.#removeClosedFiles());
   }
 
   get items(): readonly BatchItem[] {
@@ -38,7 +38,7 @@ export class Batch {
 
   /** While it runs, the list stays as it is. */
   get running(): boolean {
-    return this.#run !== null;
+    return this.#abortController !== null;
   }
 
   get settings(): BatchExportSettings {
@@ -71,20 +71,20 @@ export class Batch {
     const { items, added } = addBatchItems(this.#items, sources);
     if (added > 0) announce(`${pluralize(added, 'file')} added`);
     else this.#app.notify('Those files are already in the list.');
-    this.#list(items);
+    this.#setItems(items);
   }
 
   remove(ids: ReadonlySet<string>): void {
     if (this.running || ids.size === 0) return;
-    const left = removeBatchItems(this.#items, ids);
-    announce(`${pluralize(this.#items.length - left.length, 'file')} removed`);
-    this.#list(left);
+    const remaining = removeBatchItems(this.#items, ids);
+    announce(`${pluralize(this.#items.length - remaining.length, 'file')} removed`);
+    this.#setItems(remaining);
   }
 
   clear(): void {
     if (this.running) return;
     announce('List cleared');
-    this.#list([]);
+    this.#setItems([]);
   }
 
   async run(): Promise<void> {
@@ -95,8 +95,8 @@ export class Batch {
       this.#app.notify(`${favorite!.name}: ${problem}`, { error: true });
       return;
     }
-    const { signal } = (this.#run = new AbortController());
-    this.#list(resetBatchItems(this.#items));
+    const { signal } = (this.#abortController = new AbortController());
+    this.#setItems(resetBatchItems(this.#items));
     try {
       const { processAll } = await import('./process-all');
       const outcome = await processAll(this.#app, this.#items, {
@@ -109,24 +109,26 @@ export class Batch {
       });
       this.#outcome = outcome ?? '';
     } finally {
-      this.#run = null;
+      this.#abortController = null;
       this.#events.onChange();
     }
   }
 
   cancel(): void {
-    this.#run?.abort();
+    this.#abortController?.abort();
   }
 
-  #list(items: readonly BatchItem[]): void {
+  #setItems(items: readonly BatchItem[]): void {
     this.#items = items;
     this.#events.onChange();
   }
 
   /** Ranges stay: they hold on to their file. */
-  #dropClosedFiles(): void {
+  #removeClosedFiles(): void {
     const { documents } = this.#app;
-    const left = this.#items.filter(({ source }) => source.type !== 'doc' || documents.includes(source.doc));
-    if (!this.running && left.length < this.#items.length) this.#list(left);
+    const remaining = this.#items.filter(
+      ({ source }) => source.type !== 'doc' || documents.includes(source.doc),
+    );
+    if (!this.running && remaining.length < this.#items.length) this.#setItems(remaining);
   }
 }

@@ -11,32 +11,32 @@ import type { ExportTarget } from './export-target';
 export class Delivery {
   readonly button = buildButton('Download Again', () => this.#send(), { hidden: true });
   readonly #app: App;
-  #waiting: { target: ExportTarget; archive: string }[] = [];
+  #pending: { target: ExportTarget; archive: string }[] = [];
 
   constructor(app: App) {
     this.#app = app;
   }
 
   async finish(target: ExportTarget, archive: string): Promise<void> {
-    this.#waiting.push({ target, archive });
+    this.#pending.push({ target, archive });
     await this.#send();
   }
 
   async #send(): Promise<void> {
-    const sending = this.#waiting;
-    this.#waiting = [];
+    const sending = this.#pending;
+    this.#pending = [];
     this.button.hidden = true;
     for (const delivery of sending) {
       try {
         await delivery.target.finish(delivery.archive);
       } catch (error) {
-        this.#waiting.push(delivery);
+        this.#pending.push(delivery);
         if (isCancellation(error)) continue;
         console.error(error);
         const reason = failureText(error).replace(/\.?$/, '.');
         this.#app.notify(`The files could not be downloaded: ${reason}`, { error: true });
       }
     }
-    this.button.hidden = this.#waiting.length === 0;
+    this.button.hidden = this.#pending.length === 0;
   }
 }

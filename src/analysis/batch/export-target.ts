@@ -73,9 +73,13 @@ class FolderTarget implements ExportTarget {
       await this.#store(name, data, true);
       return name;
     }
-    for (let free = name; ; free = uniqueFileName(name, this.#taken)) {
-      if (!this.#isSource(free) && !(await this.#exists(free)) && (await this.#store(free, data, false))) {
-        return free;
+    for (let candidate = name; ; candidate = uniqueFileName(name, this.#taken)) {
+      if (
+        !this.#isSource(candidate) &&
+        !(await this.#exists(candidate)) &&
+        (await this.#store(candidate, data, false))
+      ) {
+        return candidate;
       }
     }
   }
@@ -112,7 +116,7 @@ class FolderTarget implements ExportTarget {
 }
 
 /** The sizes in a ZIP archive have 32 bits, which also count what stands around the files. */
-const largestArchiveBytes = 2 ** 32 - 2 ** 24;
+const maxArchiveBytes = 2 ** 32 - 2 ** 24;
 
 /** Keeps the files until the run is over. Browsers hold them on the disk where the memory gets short. */
 class DownloadTarget implements ExportTarget {
@@ -132,11 +136,11 @@ class DownloadTarget implements ExportTarget {
   }
 
   async finish(archiveName: string): Promise<void> {
-    const most = globalThis.FabrinHost ? largestExportBytes - 2 ** 20 : largestArchiveBytes;
+    const maxBytes = globalThis.FabrinHost ? largestExportBytes - 2 ** 20 : maxArchiveBytes;
     this.#files.sort((a, b) => this.#order.indexOf(a.name) - this.#order.indexOf(b.name));
     while (this.#files.length > 0) {
       const sizes = this.#files.map(({ data }) => data.size);
-      const files = this.#files.slice(0, countFitting(sizes, most));
+      const files = this.#files.slice(0, countFitting(sizes, maxBytes));
       if (files.length === 1) await downloadBlob(files[0].data, files[0].name);
       else {
         const name = uniqueFileName(archiveName, new Set(this.#archives));
@@ -150,9 +154,9 @@ class DownloadTarget implements ExportTarget {
 }
 
 /** How many files from the first one on fit into so many bytes; at least one. */
-export function countFitting(sizes: readonly number[], most: number): number {
+export function countFitting(sizes: readonly number[], maxBytes: number): number {
   let bytes = sizes[0];
   let count = 1;
-  while (count < sizes.length && bytes + sizes[count] <= most) bytes += sizes[count++];
+  while (count < sizes.length && bytes + sizes[count] <= maxBytes) bytes += sizes[count++];
   return count;
 }

@@ -44,7 +44,7 @@ export interface BatchItem {
 }
 
 /** How an item is before a run. */
-const untouched = { status: 'ready', progress: 0, message: '', output: '' } as const;
+const unprocessed = { status: 'ready', progress: 0, message: '', output: '' } as const;
 
 let itemCount = 0;
 
@@ -63,7 +63,7 @@ export function batchSourceKey(source: BatchSource): string {
 }
 
 export function createBatchItem(source: BatchSource, name = sourceName(source)): BatchItem {
-  return { id: `b${++itemCount}`, name: name || 'Untitled', source, ...untouched };
+  return { id: `b${++itemCount}`, name: name || 'Untitled', source, ...unprocessed };
 }
 
 /** The list with a new item for each source that it does not have yet, and how many those are. */
@@ -72,11 +72,14 @@ export function addBatchItems(
   sources: readonly BatchSource[],
 ): { items: readonly BatchItem[]; added: number } {
   const known = new Set(items.map(({ source }) => batchSourceKey(source)));
-  const fresh = sources.filter((source) => {
+  const newSources = sources.filter((source) => {
     const key = batchSourceKey(source);
     return !known.has(key) && known.add(key);
   });
-  return { items: [...items, ...fresh.map((source) => createBatchItem(source))], added: fresh.length };
+  return {
+    items: [...items, ...newSources.map((source) => createBatchItem(source))],
+    added: newSources.length,
+  };
 }
 
 export function removeBatchItems(items: readonly BatchItem[], ids: Iterable<string>): readonly BatchItem[] {
@@ -86,7 +89,7 @@ export function removeBatchItems(items: readonly BatchItem[], ids: Iterable<stri
 
 /** Makes every item ready for another run. */
 export function resetBatchItems(items: readonly BatchItem[]): readonly BatchItem[] {
-  return items.map((item) => (item.status === 'running' ? item : { ...item, ...untouched }));
+  return items.map((item) => (item.status === 'running' ? item : { ...item, ...unprocessed }));
 }
 
 function sourceName(source: BatchSource): string {

@@ -11,7 +11,7 @@ import { RowSelection } from '../../core/ui/table/row-selection';
 import { buildColumnHead, VirtualTable } from '../../core/ui/table/virtual-table';
 import { listFavorites } from '../../effect-ui/favorites/store';
 import { ombrixSdk } from '../../files/sdk';
-import { acceptDrops, addLocalFiles, addOpenFiles, addStoredFiles } from './adding';
+import { acceptDrops, addLocalFiles, addOpenFiles, addStoredFiles } from './add-files';
 import { Batch } from './batch';
 import { Delivery } from './delivery';
 import { buildExportButton } from './export-button';
@@ -37,16 +37,16 @@ export function createBatchPanel(app: App): BatchPanel {
   let outputNames = new Map<string, string>();
 
   const add: Batch['add'] = (sources) => batch.add(sources);
-  const adders = [
-    buildAdder('file-audio', 'Add Open Files', 'Add every open audio file', () => addOpenFiles(app, add)),
-    buildAdder(
+  const addButtons = [
+    buildAddButton('file-audio', 'Add Open Files', 'Add every open audio file', () => addOpenFiles(app, add)),
+    buildAddButton(
       'hard-drive',
       'Add Files...',
       'Add audio files from this device',
       () => void addLocalFiles(add),
       'Add Files from this device',
     ),
-    buildAdder(
+    buildAddButton(
       'cloud',
       'From Ombrix...',
       'Add audio files from Ombrix',
@@ -56,7 +56,7 @@ export function createBatchPanel(app: App): BatchPanel {
   ];
   // What is kept in this browser is chosen from the device, too.
   const hasCloud = ombrixSdk() !== null && !keepsFilesInBrowser();
-  adders[2].hidden = !hasCloud;
+  addButtons[2].hidden = !hasCloud;
   const remove = buildIconButton('trash-2', 'Remove selected files', { onclick: removeSelected });
   const clear = buildIconButton('x', 'Clear the list', { onclick: () => batch.clear() });
   const table: VirtualTable<BatchItem> = new VirtualTable({
@@ -64,12 +64,12 @@ export function createBatchPanel(app: App): BatchPanel {
     multiselectable: true,
     keyOf: ({ id }) => id,
     dependenciesOf: (item) => [
-      ...Object.values(looksOf(item)),
+      ...Object.values(rowPropsOf(item)),
       statusText(item),
       item.status,
       Math.round(100 * item.progress),
     ],
-    createRow: (item) => createBatchRow(item, looksOf(item)),
+    createRow: (item) => createBatchRow(item, rowPropsOf(item)),
   });
   const selection = new RowSelection(table, drawRows);
   table.setColumns(
@@ -100,7 +100,7 @@ export function createBatchPanel(app: App): BatchPanel {
   );
   const el = buildElement(
     'div.batch-panel.table-panel.file-list-panel',
-    buildElement('div.toolbar', adders, buildElement('span.spacer'), remove, clear),
+    buildElement('div.toolbar', addButtons, buildElement('span.spacer'), remove, clear),
     table.el,
     buildElement(
       'div.panel-foot',
@@ -111,7 +111,7 @@ export function createBatchPanel(app: App): BatchPanel {
     ),
   );
 
-  function looksOf(item: BatchItem) {
+  function rowPropsOf(item: BatchItem) {
     return {
       selected: selection.ids.has(item.id),
       inTabOrder: item === selection.current,
@@ -140,7 +140,7 @@ export function createBatchPanel(app: App): BatchPanel {
     exportText.textContent = exportText.title = batchExportText(settings);
     outputNames = new Map(batchOutputNames(items, settings).map((name, i) => [items[i].id, name]));
 
-    for (const control of [...adders, favorite, exportButton]) control.disabled = running;
+    for (const control of [...addButtons, favorite, exportButton]) control.disabled = running;
     clear.disabled = runButton.disabled = running || items.length === 0;
     runButton.hidden = running;
     cancelButton.hidden = !running;
@@ -193,12 +193,12 @@ export function createBatchPanel(app: App): BatchPanel {
     show: refresh,
     focus() {
       if (selection.current) table.focus(selection.current);
-      else adders[0].focus();
+      else addButtons[0].focus();
     },
     api: batch,
   };
 }
 
-function buildAdder(icon: IconName, text: string, title: string, onclick: () => void, label = text) {
+function buildAddButton(icon: IconName, text: string, title: string, onclick: () => void, label = text) {
   return buildButton(buildElement('span.wide-label', text), onclick, { icon, title, 'aria-label': label });
 }

@@ -19,7 +19,7 @@ import type { BatchItem, BatchSource } from './items';
 import type { BatchControls, BatchResult } from './run-batch';
 import { runFavoriteOnState } from './run-favorite';
 
-const framesAtOnce = 2 ** 20;
+const blockFrames = 2 ** 20;
 
 /** The audio of a row, and the file that it belongs to. */
 interface LoadedItem {
@@ -44,56 +44,59 @@ export async function processBatchItem(
 ): Promise<BatchResult> {
   onProgress(0.02);
   const { doc, flaw, ...loaded } = await loadBatchItem(item, signal);
-  stopIfAborted(signal);
+  throwIfAborted(signal);
   onProgress(0.1);
   const state = await runFavoriteOnState(favorite, loaded.state, {
     doc,
     signal,
     onProgress: (fraction) => onProgress(0.1 + 0.5 * fraction),
   });
-  stopIfAborted(signal);
+  throwIfAborted(signal);
   onProgress(0.6);
-  const { data, lost } = await encodeState(doc, state, settings, {
+  const { data, lossNote } = await encodeState(doc, state, settings, {
     signal,
     onProgress: (fraction) => onProgress(0.6 + 0.35 * fraction),
   });
-  stopIfAborted(signal);
+  throwIfAborted(signal);
   const output = await write(item.output, data);
   onProgress(1);
-  return { output, message: [flaw, lost].filter(Boolean).join(' ') };
+  return { output, message: [flaw, lossNote].filter(Boolean).join(' ') };
 }
 
 /**
  * Encodes what has become of a document's audio, with all that its file held beside it and that is still true.
- * `hadChannels` says how many there were, where the audio has its final channels already.
+ * `sourceChannelCount` says how many there were, where the audio has its final channels already.
  */
 export async function encodeState(
   doc: AudioDocument,
   state: AudioState,
   settings: BatchExportSettings,
-  { hadChannels = state.channels.length, ...controls }: Partial<BatchControls> & { hadChannels?: number },
-): Promise<{ data: Blob; lost: string }> {
+  {
+    sourceChannelCount = state.channels.length,
+    ...controls
+  }: Partial<BatchControls> & { sourceChannelCount?: number },
+): Promise<{ data: Blob; lossNote: string }> {
   const { sampleRate, markers, channels } = state;
   const options = buildEncodeOptions(settings, { sampleRate, channels: channels.length });
   const length = stateLength(state);
   const foreign = await foreignPartsOf(doc, { length, sampleRate, markers }, options.sampleRate);
   const data = await encodeAudio({ ...state, foreign }, options, controls);
-  const lost = [
-    describeLostChannels(settings, hadChannels, options),
+  const notes = [
+    describeLostChannels(settings, sourceChannelCount, options),
     cutPeaksNote(await findPeak(state), options),
   ];
-  return { data, lost: lost.filter(Boolean).join(' ') };
+  return { data, lossNote: notes.filter(Boolean).join(' ') };
 }
 
 function describeLostChannels(
   settings: BatchExportSettings,
-  hadChannels: number,
+  sourceChannelCount: number,
   options: ExportOptions,
 ): string | false {
-  if (settings.channels !== 'source') return frontPairNote(hadChannels, options);
+  if (settings.channels !== 'source') return frontPairNote(sourceChannelCount, options);
   const name = formatName(getExportFormat(options.format)!);
-  const lost = `${name} stores only ${options.channels} of the ${hadChannels} channels.`;
-  return options.channels !== hadChannels && lost;
+  const lost = `${name} stores only ${options.channels} of the ${sourceChannelCount} channels.`;
+  return options.channels !== sourceChannelCount && lost;
 }
 
 /** The highest sample. Files that were not open have to be read for it. */
@@ -101,8 +104,8 @@ async function findPeak({ channels }: AudioState): Promise<number> {
   const pause = createYielder();
   const { length } = channels[0];
   let peak = 0;
-  for (let at = 0; at < length; at += framesAtOnce) {
-    peak = Math.max(peak, highestPeak(channels, at, Math.min(length, at + framesAtOnce)));
+  for (let at = 0; at < length; at += blockFrames) {
+    peak = Math.max(peak, highestPeak(channels, at, Math.min(length, at + blockFrames)));
     await pause();
   }
   return peak;
@@ -136,12 +139,12 @@ function readSource(source: Extract<BatchSource, { type: 'ombrix' | 'local' }>):
   return source.item?.read?.() ?? readCloudFile(source.path);
 }
 
-function stopIfAborted(signal: AbortSignal): void {
+function throwIfAborted(signal: AbortSignal): void {
   if (signal.aborted) throw cancellation();
 }
 
 /** How much larger the samples of a file are in memory, by its ending. Most others are compressed with losses. */
-const unpacking: Readonly<Record<string, number>> = { wav: 2, aif: 2, aiff: 2, aifc: 2, flac: 4 };
+const decodedSizeRatios: Readonly<Record<string, number>> = { wav: 2, aif: 2, aiff: 2, aifc: 2, flac: 4 };
 
 /** About how much memory a row takes while it is processed: its audio before and after. */
 export function batchItemBytes({ name, source }: BatchItem): number {
@@ -152,7 +155,7 @@ export function batchItemBytes({ name, source }: BatchItem): number {
       return 4 * (source.end - source.start) * source.doc.channelCount;
     default: {
       const size = (source.type === 'local' ? source.file.size : source.item?.size) ?? 0;
-      return 2 * size * (unpacking[fileExtension(name)] ?? 24);
+      return 2 * size * (decodedSizeRatios[fileExtension(name)] ?? 24);
     }
   }
 }

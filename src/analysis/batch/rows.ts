@@ -9,7 +9,7 @@ const icons: Readonly<Record<BatchSource['type'], IconName>> = {
   local: 'hard-drive',
 };
 
-export interface BatchRowLooks {
+export interface BatchRowProps {
   selected: boolean;
   /** Reached by the Tab key. */
   inTabOrder: boolean;
@@ -20,7 +20,7 @@ export interface BatchRowLooks {
 
 export function createBatchRow(
   item: BatchItem,
-  { selected, inTabOrder, sampleType, planned }: BatchRowLooks,
+  { selected, inTabOrder, sampleType, planned }: BatchRowProps,
 ): HTMLTableRowElement {
   const { name, source, status, progress } = item;
   const text = statusText(item);

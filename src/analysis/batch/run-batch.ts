@@ -43,16 +43,16 @@ export async function runBatch(
   { process, onUpdate, names = [], signal, ...options }: BatchRunOptions,
 ): Promise<BatchOutcome> {
   let list: readonly BatchItem[] = [];
-  const show = (changed: readonly BatchItem[]) => {
+  const publish = (changed: readonly BatchItem[]) => {
     list = changed;
     onUpdate?.(list);
   };
   const update = (index: number, change: Partial<BatchItem>) =>
-    show(list.with(index, { ...list[index], ...change }));
-  const cancelling = new AbortController();
-  const ending = AbortSignal.any(signal ? [signal, cancelling.signal] : [cancelling.signal]);
+    publish(list.with(index, { ...list[index], ...change }));
+  const ownAbort = new AbortController();
+  const runSignal = AbortSignal.any(signal ? [signal, ownAbort.signal] : [ownAbort.signal]);
 
-  const work = async (_: BatchItem, index: number) => {
+  const processOne = async (_: BatchItem, index: number) => {
     update(index, { status: 'running', progress: 0 });
     const onProgress = (fraction: number) => {
       if (list[index].status !== 'running') return;
@@ -63,13 +63,13 @@ export async function runBatch(
         skipped,
         message = '',
         output = list[index].output,
-      } = await process(list[index], { signal: ending, onProgress });
-      if (ending.aborted) throw cancellation();
+      } = await process(list[index], { signal: runSignal, onProgress });
+      if (runSignal.aborted) throw cancellation();
       update(index, { status: skipped ? 'skipped' : 'done', progress: 1, message, output });
     } catch (error) {
-      if (ending.aborted || isCancellation(error)) {
+      if (runSignal.aborted || isCancellation(error)) {
         update(index, cancelled);
-        cancelling.abort();
+        ownAbort.abort();
       } else {
         const message = failureText(error, 'Processing failed');
         update(index, { status: 'error', message, progress: 0 });
@@ -77,7 +77,7 @@ export async function runBatch(
     }
   };
 
-  show(
+  publish(
     items.map((item, i) => ({
       ...item,
       status: 'waiting',
@@ -86,8 +86,8 @@ export async function runBatch(
       output: names[i] ?? '',
     })),
   );
-  await runConcurrently(list, work, { ...options, signal: ending });
-  show(list.map((item) => (item.status === 'waiting' ? { ...item, ...cancelled } : item)));
+  await runConcurrently(list, processOne, { ...options, signal: runSignal });
+  publish(list.map((item) => (item.status === 'waiting' ? { ...item, ...cancelled } : item)));
   const count = (wanted: BatchItem['status']) => list.filter(({ status }) => status === wanted).length;
   return { items: list, done: count('done'), failed: count('error'), cancelled: count('cancelled') };
 }

@@ -6,7 +6,7 @@ import type { BatchItem } from './items';
 const probes = new WeakMap<File, ProbedAudio | null>();
 
 /** Looks into the files of rows that nobody has looked into yet, and says when there is something to show. */
-export async function probeBatchItems(items: readonly BatchItem[], found: () => void): Promise<void> {
+export async function probeBatchItems(items: readonly BatchItem[], onProbed: () => void): Promise<void> {
   const files = items.flatMap(({ source }) => (source.type === 'local' ? [source.file] : []));
   for (const file of files) {
     if (probes.has(file)) continue;
@@ -15,7 +15,7 @@ export async function probeBatchItems(items: readonly BatchItem[], found: () => 
     const info = await probeAudioFile(file.size, read).catch(() => null);
     if (!info?.sampleRate) continue;
     probes.set(file, info);
-    found();
+    onProbed();
   }
 }
 

@@ -15,7 +15,7 @@ import {
   storeDiagnostic,
   storedValues,
 } from './diagnostic-list';
-import { tellRepaired } from './found-clicks';
+import { describeRepair } from './found-clicks';
 import type { InlineJob } from './inline-job';
 import { type DiagnosticProblem, frameAfterRemoval } from './problems';
 import { actOnProblems, type FoundProblems, markFound } from './results';
@@ -43,14 +43,14 @@ export class Diagnosis {
     this.#job = job;
     this.#onChange = onChange;
     this.#diagnostic = chosenDiagnostic(app.prefs);
-    this.#effect = this.#setUp();
+    this.#effect = this.#createEffect();
     app.on('active', () => {
       if (!job.running) job.setCaption('');
     });
     app.on('documents', () => {
       if (this.#found && !app.documents.includes(this.#found.document)) this.#found = null;
     });
-    app.on('doc-change', (document) => this.#follow(document));
+    app.on('doc-change', (document) => this.#discardOutdated(document));
   }
 
   get diagnostic(): Diagnostic {
@@ -77,7 +77,7 @@ export class Diagnosis {
   /** Looks for another kind of problem from now on. */
   choose(id: string): void {
     this.#diagnostic = diagnosticsList.find((each) => each.id === id)!;
-    this.#effect = this.#setUp();
+    this.#effect = this.#createEffect();
     storeDiagnostic(this.#app.prefs, this.#diagnostic, this.#effect.values);
     this.#found = null;
     this.#job.setCaption('');
@@ -106,13 +106,13 @@ export class Diagnosis {
     });
     if (!result) return false;
     if (document.state !== state) {
-      this.#tell(document, fileChanged);
+      this.#report(document, fileChanged);
       return false;
     }
     const { length } = result.problems;
     this.#found = { ...result, document, state, diagnostic, values, range: [start, end], count: length };
     const { noun } = diagnostic;
-    this.#tell(document, length > 0 ? `${pluralize(length, noun)} found.` : `No ${noun}s found.`);
+    this.#report(document, length > 0 ? `${pluralize(length, noun)} found.` : `No ${noun}s found.`);
     this.#onChange();
     return true;
   }
@@ -122,32 +122,34 @@ export class Diagnosis {
    * that has changed the file.
    */
   async act(chosen: readonly DiagnosticProblem[], picked = false): Promise<boolean> {
-    const results = this.#upToDate();
+    const results = this.#currentResults();
     if (!results || chosen.length === 0) return false;
     const { document, diagnostic } = results;
     const { action, noun } = diagnostic;
-    const whatIs = (count: number) => `${action} ${pluralize(count, noun)}`;
-    const changed = await this.#job.run({ working: `${whatIs(chosen.length)}...` }, (signal, onProgress) =>
-      actOnProblems(results, chosen, { signal, onProgress, picked }),
+    const describeAction = (count: number) => `${action} ${pluralize(count, noun)}`;
+    const changed = await this.#job.run(
+      { working: `${describeAction(chosen.length)}...` },
+      (signal, onProgress) => actOnProblems(results, chosen, { signal, onProgress, picked }),
     );
     if (!changed) return false;
-    const left = changed.left?.length ?? 0;
-    const done = chosen.length - left;
+    const unrepaired = changed.unrepaired?.length ?? 0;
+    const done = chosen.length - unrepaired;
     if (done === 0) {
-      this.#tell(document, tellRepaired(done, left));
+      this.#report(document, describeRepair(done, unrepaired));
       return false;
     }
-    if (!this.#apply(results, changed, whatIs(done))) return false;
+    if (!this.#apply(results, changed, describeAction(done))) return false;
     const change = (changed.levelChange ?? 0) - (results.levelChange ?? 0);
     const levelChange = change ? ` The scanned range was changed by ${formatDb(change)}.` : '';
-    const outcome = left > 0 ? tellRepaired(done, left) : `${whatIs(done)}: done.${levelChange}`;
-    this.#tell(document, outcome);
+    const outcome =
+      unrepaired > 0 ? describeRepair(done, unrepaired) : `${describeAction(done)}: done.${levelChange}`;
+    this.#report(document, outcome);
     return true;
   }
 
   /** Adds a range marker for each of some results. Answers whether that has changed the file. */
   mark(chosen: readonly DiagnosticProblem[]): boolean {
-    const results = this.#upToDate();
+    const results = this.#currentResults();
     if (!results) return false;
     const { noun } = results.diagnostic;
     const marked = markFound(results, chosen, noun[0].toUpperCase() + noun.slice(1));
@@ -156,7 +158,7 @@ export class Diagnosis {
     return true;
   }
 
-  #setUp(): EditedEffect {
+  #createEffect(): EditedEffect {
     const { prefs } = this.#app;
     const diagnostic = this.#diagnostic;
     const values = storedValues(prefs, diagnostic);
@@ -166,12 +168,12 @@ export class Diagnosis {
   }
 
   /** Says how work on a file has gone, unless another one is in front by now. */
-  #tell(document: AudioDocument, outcome: string): void {
+  #report(document: AudioDocument, outcome: string): void {
     this.#job.setCaption(document === this.#app.active ? outcome : '');
   }
 
   /** Lets go of results that someone else's change has made untrue. */
-  #follow(document: unknown): void {
+  #discardOutdated(document: unknown): void {
     const { results } = this;
     if (!results || results.document !== document || results.state === results.document.state) return;
     if (this.#applying) return;
@@ -181,7 +183,7 @@ export class Diagnosis {
   }
 
   /** The results, if they can be acted on. Says why not. */
-  #upToDate(): FoundProblems | null {
+  #currentResults(): FoundProblems | null {
     const { results } = this;
     const job = this.#job;
     if (!results || job.running) return null;

@@ -131,7 +131,7 @@ describe('repairing what the DeClicker has found', () => {
   test('takes from the list what is gone from all channels, and is not found again', async () => {
     const { before, after } = await repair(() => true);
     expect(before.problems).toHaveLength(clicks.length + 1);
-    expect(after.problems).toEqual(after.left);
+    expect(after.problems).toEqual(after.unrepaired);
     expect(after.problems).toMatchObject([{ channels: [0, 1] }]);
     const [{ start, end }] = after.problems;
     expect(start < knock + 30 && end > knock).toBe(true);
@@ -153,7 +153,7 @@ describe('repairing what the DeClicker has found', () => {
   test('repairs clicks that are picked from the list, even if they look like onsets', async () => {
     const isKnock = ({ start, end }: DiagnosticProblem) => start < knock + 30 && end > knock;
     const alone = (await repair(isKnock)).after;
-    expect([alone.left, alone.problems.length]).toEqual([[], clicks.length]);
+    expect([alone.unrepaired, alone.problems.length]).toEqual([[], clicks.length]);
     const all = (await repair(() => true, true)).after;
     expect(all.problems).toEqual([]);
     for (const { state } of [alone, all]) {
@@ -241,9 +241,9 @@ describe('clipping', () => {
     const clipped = sine(2, 100, 1);
     const { problems, info } = await scan('declipper', [clipped]);
     const [first, rest] = [problems.slice(0, 1), problems.slice(1)];
-    const repair = async (state: AudioState, chosen: typeof problems, gain: number, lowered = 0) => {
-      const level = info.level! * 10 ** (lowered / 20);
-      const options = [level, [0, clipped.length], { runner, lowered }] as const;
+    const repair = async (state: AudioState, chosen: typeof problems, gain: number, previousChange = 0) => {
+      const level = info.level! * 10 ** (previousChange / 20);
+      const options = [level, [0, clipped.length], { runner, previousChange }] as const;
       const { state: made, change } = await declipProblems(
         state,
         chosen,

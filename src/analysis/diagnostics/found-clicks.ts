@@ -10,7 +10,7 @@ import { type DiagnosticsJob, withRunner } from './runner';
 import { scanDiagnostic } from './scan';
 
 /** How clicks were found in a state. */
-export interface ClicksFound {
+export interface ClickScanParameters {
   /** The scan's name, its values, and what its effect makes of them. */
   readonly effect: 'declicker' | 'clickPop';
   readonly values: EffectValues;
@@ -18,16 +18,16 @@ export interface ClicksFound {
   readonly range: FrameSpan;
 }
 
-/** Repairs clicks as the effect that they were found for does it to a whole file. Answers which of them are gone. */
+/** Repairs clicks as the effect that they were found for does it to a whole file. Answers which of them are removed. */
 export async function repairFoundClicks<Click extends DetectedRange>(
   found: AudioState,
   clicks: readonly Click[],
-  { effect, values, search, range: [start, end] }: ClicksFound,
+  { effect, values, search, range: [start, end] }: ClickScanParameters,
   job: DiagnosticsJob,
-): Promise<{ state: AudioState; gone: ReadonlySet<Click> }> {
+): Promise<{ state: AudioState; removed: ReadonlySet<Click> }> {
   const { oversample } = search.detector;
   let state = found;
-  const gone = await withRunner(job, (runner) => {
+  const removed = await withRunner(job, (runner) => {
     const part = { runner, signal: job.signal };
     const audio: ClickedAudio = {
       async repair(open, onProgress) {
@@ -44,17 +44,17 @@ export async function repairFoundClicks<Click extends DetectedRange>(
     return repairInPasses(audio, clicks, search.passes, job.onProgress);
   });
   // Where all were left, there is nothing to undo.
-  return { state: gone.size > 0 ? state : found, gone };
+  return { state: removed.size > 0 ? state : found, removed };
 }
 
-/** Rebuilds clicks even if they look like onsets. Those without sound around them stay, and are not among `gone`. */
+/** Rebuilds clicks even if they look like onsets. Those without sound around them stay, and are not among `removed`. */
 export async function rebuildClicks<Click extends DetectedRange>(
   found: AudioState,
   clicks: readonly Click[],
   job: DiagnosticsJob,
-): Promise<{ state: AudioState; gone: ReadonlySet<Click> }> {
+): Promise<{ state: AudioState; removed: ReadonlySet<Click> }> {
   const state = await fillGaps(found, clicks, job);
-  return { state, gone: new Set(clicks.filter((click) => wasChanged(click, found, state))) };
+  return { state, removed: new Set(clicks.filter((click) => wasChanged(click, found, state))) };
 }
 
 /** Whether a repair changed a click in all of its channels. */
@@ -65,9 +65,9 @@ function wasChanged({ start, end, channels }: DetectedRange, before: AudioState,
   });
 }
 
-/** Says how a repair of clicks has gone. */
-export function tellRepaired(done: number, left: number): string {
-  const leftAlone = `left as ${left === 1 ? 'it was' : 'they were'}.`;
-  if (done === 0) return `${pluralize(left, 'click')} ${leftAlone}`;
-  return `Repaired ${pluralize(done, 'click')}${left > 0 ? `, ${left} ${leftAlone}` : '.'}`;
+/** Says how a repair of clicks has removed. */
+export function describeRepair(done: number, left: number): string {
+  const unchanged = `left as ${left === 1 ? 'it was' : 'they were'}.`;
+  if (done === 0) return `${pluralize(left, 'click')} ${unchanged}`;
+  return `Repaired ${pluralize(done, 'click')}${left > 0 ? `, ${left} ${unchanged}` : '.'}`;
 }

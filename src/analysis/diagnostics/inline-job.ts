@@ -19,33 +19,33 @@ export interface JobTexts {
 export class InlineJob {
   readonly el: HTMLElement;
   readonly #bar: HTMLProgressElement;
-  readonly #line = buildElement('span.caption', { role: 'status' });
+  readonly #caption = buildElement('span.caption', { role: 'status' });
   readonly #cancel = buildButton('Cancel', () => this.cancel(), { hidden: true });
   readonly #onChange: () => void;
-  #aborting: AbortController | null = null;
+  #abortController: AbortController | null = null;
 
   /** `onChange` is called when work begins and when it has ended. */
   constructor(label: string, onChange: () => void) {
     this.#bar = buildElement('progress', { max: 100, value: 0, hidden: true, 'aria-label': label });
     this.#onChange = onChange;
-    this.el = buildElement('div.inline-job', this.#bar, this.#line, this.#cancel);
+    this.el = buildElement('div.inline-job', this.#bar, this.#caption, this.#cancel);
   }
 
   get running(): boolean {
-    return this.#aborting !== null;
+    return this.#abortController !== null;
   }
 
   get caption(): string {
-    return this.#line.textContent;
+    return this.#caption.textContent;
   }
 
   setCaption(text: string): void {
-    this.#line.textContent = text;
-    this.#line.title = text;
+    this.#caption.textContent = text;
+    this.#caption.title = text;
   }
 
   cancel(): void {
-    this.#aborting?.abort();
+    this.#abortController?.abort();
   }
 
   /** Does the work, unless some is under way. Answers null where it was cancelled or has failed, and says so. */
@@ -54,7 +54,7 @@ export class InlineJob {
     work: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Result>,
   ): Promise<Result | null> {
     if (this.running) return null;
-    const { signal } = (this.#aborting = new AbortController());
+    const { signal } = (this.#abortController = new AbortController());
     this.setCaption(working);
     const opener = document.activeElement;
     this.#show(true);
@@ -70,10 +70,10 @@ export class InlineJob {
       const isCancelled = signal.aborted || isCancellation(error);
       this.setCaption(isCancelled ? cancelled : `${failed}: ${failureText(error)}`);
     } finally {
-      this.#aborting = null;
-      const isWatched = document.activeElement === this.#cancel;
+      this.#abortController = null;
+      const hadFocus = document.activeElement === this.#cancel;
       this.#show(false);
-      if (isWatched) (opener as HTMLElement).focus({ preventScroll: true });
+      if (hadFocus) (opener as HTMLElement).focus({ preventScroll: true });
     }
     return null;
   }

@@ -65,14 +65,14 @@ export const diagnosticsOps = {
 
   /** The samples with gaps rebuilt out of what is around them. Each sees what has become of those before it. */
   fill(dsp: DspModule, { samples, gaps }: { samples: Samples; gaps: readonly Gap[] }): Samples {
-    return change(dsp, samples, (buffer) => {
+    return processCopy(dsp, samples, (buffer) => {
       for (const gap of gaps) fillGap(dsp, buffer, gap);
     });
   },
 
   /** The samples of all channels, one after the other, with clicks repaired. */
   declick(dsp: DspModule, { samples, ...job }: DeclickJob & { samples: Samples }): Samples {
-    return change(dsp, samples, (buffer) => repairClicks(dsp, buffer, job));
+    return processCopy(dsp, samples, (buffer) => repairClicks(dsp, buffer, job));
   },
 
   /** The samples with what was cut off restored. */
@@ -86,7 +86,7 @@ export type DiagnosticsOp = keyof DiagnosticsOps;
 export type OpArguments<Op extends DiagnosticsOp> = Parameters<DiagnosticsOps[Op]>[1];
 export type OpResult<Op extends DiagnosticsOp> = ReturnType<DiagnosticsOps[Op]>;
 
-function change(dsp: DspModule, samples: Samples, work: (buffer: DspBuffer<Samples>) => void): Samples {
+function processCopy(dsp: DspModule, samples: Samples, work: (buffer: DspBuffer<Samples>) => void): Samples {
   const buffer = dsp.copyIn(samples);
   try {
     work(buffer);

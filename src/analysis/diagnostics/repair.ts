@@ -10,7 +10,7 @@ import type { DetectedRange } from '../../effects/detections';
 import { pieceFrames } from '../../effects/pieces';
 import { findRepairRanges, type RepairRange } from '../../effects/repair-ranges';
 import type { OpArguments } from './ops';
-import { type DiagnosticsJob, withRunner, workThrough } from './runner';
+import { type DiagnosticsJob, mapConcurrently, withRunner } from './runner';
 
 type Samples = Float32Array<ArrayBuffer>;
 
@@ -21,7 +21,7 @@ export interface RepairOptions<Op extends RepairOp> extends DiagnosticsJob {
   /** What the op needs beside the samples of a range. The problems in it are counted from its first frame. */
   args(problems: readonly DetectedRange[]): Omit<OpArguments<Op>, 'samples'>;
   /** Whether the op takes all channels at once, one after the other. Otherwise it gets those of a problem, one by one. */
-  readonly together?: boolean;
+  readonly allChannels?: boolean;
   /** Frames that are read on each side of a problem. */
   readonly context: number;
 }
@@ -37,7 +37,7 @@ export function declickProblems(
     ...job,
     op: 'declick',
     args: (clicks) => ({ clicks, channelCount, oversample }),
-    together: true,
+    allChannels: true,
     context: fillContext,
   });
 }
@@ -65,7 +65,7 @@ export interface DeclipValues {
 
 /**
  * Restores runs that were cut off at `level`, and then makes room for them. `change` is the level in dB by which all of
- * the range was changed for that, where `lowered` has been done before.
+ * the range was changed for that, where `previousChange` has been done before.
  */
 export async function declipProblems(
   state: AudioState,
@@ -73,7 +73,7 @@ export async function declipProblems(
   { minRun, method, gain }: DeclipValues,
   level: number,
   [start, end]: FrameSpan,
-  { lowered = 0, ...job }: DiagnosticsJob & { lowered?: number } = {},
+  { previousChange = 0, ...job }: DiagnosticsJob & { previousChange?: number } = {},
 ): Promise<{ state: AudioState; change: number }> {
   const { signal = new AbortController().signal, onProgress = () => {} } = job;
   const share = gain === 0 ? 1 : 0.5;
@@ -86,7 +86,7 @@ export async function declipProblems(
   });
   const change = Math.min(
     0,
-    headroomGainDb(gain, findHighest(restored, problems) / dbToGain(lowered)) - lowered,
+    headroomGainDb(gain, findPeak(restored, problems) / dbToGain(previousChange)) - previousChange,
   );
   if (change === 0) return { state: restored, change };
   const checkpoint = createCheckpoint(signal, (done) => onProgress(share + done * (1 - share)));
@@ -96,39 +96,39 @@ export async function declipProblems(
   };
 }
 
-function findHighest({ channels }: AudioState, problems: readonly DetectedRange[]): number {
-  let highest = 0;
+function findPeak({ channels }: AudioState, problems: readonly DetectedRange[]): number {
+  let peak = 0;
   for (const problem of problems) {
     for (const c of problem.channels) {
       for (const sample of channels[c].toArray(problem.start, problem.end)) {
-        highest = Math.max(highest, Math.abs(sample));
+        peak = Math.max(peak, Math.abs(sample));
       }
     }
   }
-  return highest;
+  return peak;
 }
 
 /** Replaces the problems and nothing else: every other sample stays as it is. */
 export function repairProblems<Op extends RepairOp>(
   state: AudioState,
   problems: readonly DetectedRange[],
-  { op, args, together = false, ...options }: RepairOptions<Op>,
+  { op, args, allChannels = false, ...options }: RepairOptions<Op>,
 ): Promise<AudioState> {
   const { channels } = state;
   const all = [...channels.keys()];
-  const groups = together ? [all] : all.map((channel) => [channel]);
+  const groups = allChannels ? [all] : all.map((channel) => [channel]);
   const requests = groups.flatMap((group) => {
     const inGroup = problems.filter((problem) => problem.channels.some((channel) => group.includes(channel)));
     const ranges = findRepairRanges(inGroup, stateLength(state), options.context);
-    return shareOut(ranges).map((share) => ({ group, ranges: share }));
+    return groupRanges(ranges).map((share) => ({ group, ranges: share }));
   });
   return withRunner(options, async (runner) => {
-    const written = await workThrough(
+    const repairs = await mapConcurrently(
       runner,
       requests,
       async ({ group, ranges }) => {
         const calls = ranges.map(({ from, to, problems }) => {
-          const inside = problems.map((problem) => ({
+          const relative = problems.map((problem) => ({
             ...problem,
             start: problem.start - from,
             end: problem.end - from,
@@ -137,16 +137,16 @@ export function repairProblems<Op extends RepairOp>(
           for (const [i, channel] of group.entries()) {
             channels[channel].read(from, samples.subarray(i * (to - from), (i + 1) * (to - from)));
           }
-          return { ...args(inside), samples } as OpArguments<Op>;
+          return { ...args(relative), samples } as OpArguments<Op>;
         });
-        const made = (await runner.runAll(op, calls)) as Samples[];
+        const repaired = (await runner.runAll(op, calls)) as Samples[];
         return group.map((channel, i) => {
           const patches = ranges.flatMap(({ from, to, spans }, s) => {
             const first = i * (to - from) - from;
             // Copies, so that the rest of a range does not stay in memory.
             return spans.map(([start, end]) => ({
               start,
-              samples: made[s].slice(first + start, first + end),
+              samples: repaired[s].slice(first + start, first + end),
             }));
           });
           return { channel, patches };
@@ -155,24 +155,24 @@ export function repairProblems<Op extends RepairOp>(
       options,
     );
     const patchesOf = (channel: number) =>
-      written.flat().flatMap((made) => (made.channel === channel ? made.patches : []));
+      repairs.flat().flatMap((made) => (made.channel === channel ? made.patches : []));
     return { ...state, channels: channels.map((channel, c) => patchChannel(channel, patchesOf(c))) };
   });
 }
 
 /** Short ranges go together, since each request takes a while to get there and back. */
-function shareOut(ranges: readonly RepairRange[]): RepairRange[][] {
-  const shares: RepairRange[][] = [];
+function groupRanges(ranges: readonly RepairRange[]): RepairRange[][] {
+  const groups: RepairRange[][] = [];
   let frames = Number.POSITIVE_INFINITY;
   for (const range of ranges) {
     if (frames > pieceFrames / 8) {
-      shares.push([]);
+      groups.push([]);
       frames = 0;
     }
-    shares.at(-1)!.push(range);
+    groups.at(-1)!.push(range);
     frames += range.to - range.from;
   }
-  return shares;
+  return groups;
 }
 
 interface Patch {
@@ -190,12 +190,12 @@ function patchChannel(channel: SampleChannel, patches: readonly Patch[]): Sample
     filled += patch.samples.length;
   }
   // They share blocks, so that thousands of clicks do not become thousands of blocks.
-  const made = SampleChannel.fromSamples(samples);
+  const replacement = SampleChannel.fromSamples(samples);
   let used = 0;
   let end = 0;
   const pieces = patches.flatMap((patch) => {
     const { length } = patch.samples;
-    const parts = [channel.slice(end, patch.start), made.slice(used, used + length)];
+    const parts = [channel.slice(end, patch.start), replacement.slice(used, used + length)];
     used += length;
     end = patch.start + length;
     return parts.flatMap((part) => part.pieces);

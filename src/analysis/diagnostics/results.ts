@@ -34,7 +34,7 @@ export interface FoundProblems extends DiagnosticScanResult {
   /** What the last change took out of the file, as it was before. */
   readonly removed?: readonly FrameSpan[];
   /** What the last repair has left, out of what was chosen. */
-  readonly left?: readonly DiagnosticProblem[];
+  readonly unrepaired?: readonly DiagnosticProblem[];
 }
 
 /**
@@ -54,27 +54,28 @@ export async function actOnProblems(
       const search = declickerSearch(normalizeValues(declicker, values));
       const how = { effect: diagnostic.id, values, search, range };
       const repaired = await repairFoundClicks(state, chosen, how, job);
-      const onsets = chosen.filter((click) => !repaired.gone.has(click));
+      const onsets = chosen.filter((click) => !repaired.removed.has(click));
       const rebuilt = picked && onsets.length > 0 ? await rebuildClicks(repaired.state, onsets, job) : null;
-      const isLeft = (click: DiagnosticProblem) => !repaired.gone.has(click) && !rebuilt?.gone.has(click);
+      const isLeft = (click: DiagnosticProblem) =>
+        !repaired.removed.has(click) && !rebuilt?.removed.has(click);
       return {
         ...found,
         state: (rebuilt ?? repaired).state,
         problems: found.problems.filter(isLeft),
-        left: chosen.filter(isLeft),
+        unrepaired: chosen.filter(isLeft),
       };
     }
     case 'declipper': {
       const settings = normalizeValues(declipper, values);
       // The range is lowered by the gain once. What is left lies lower by now, and is looked for there.
-      const lowered = found.levelChange ?? 0;
-      const options = { ...job, lowered };
+      const previousChange = found.levelChange ?? 0;
+      const options = { ...job, previousChange };
       const repaired = await declipProblems(state, chosen, settings, info.level!, range, options);
       const { change } = repaired;
       return {
         ...found,
         state: repaired.state,
-        levelChange: lowered + change,
+        levelChange: previousChange + change,
         info: { ...info, level: info.level! * dbToGain(change) },
         problems: others.map((problem) => ({ ...problem, level: problem.level + change })),
       };

@@ -15,11 +15,11 @@ export function selectProblem(document: AudioDocument, { start, end }: Diagnosti
 export function zoomToProblem(
   document: AudioDocument,
   { kind, start, end }: DiagnosticProblem,
-  place = 0.5,
+  viewFraction = 0.5,
 ): void {
-  const [times, seconds] = kind === 'click' || kind === 'clip' ? [40, 0.05] : [1.5, 0.5];
-  const span = Math.max((end - start) * times, seconds * document.sampleRate);
-  centreView(document, (start + end) / 2 + (0.5 - place) * span, span);
+  const [factor, seconds] = kind === 'click' || kind === 'clip' ? [40, 0.05] : [1.5, 0.5];
+  const span = Math.max((end - start) * factor, seconds * document.sampleRate);
+  centreView(document, (start + end) / 2 + (0.5 - viewFraction) * span, span);
 }
 
 /** Whether a problem is wholly in sight, and not too small to be seen. */
@@ -28,15 +28,15 @@ export function isProblemInSight({ view }: AudioDocument, { start, end }: Diagno
 }
 
 /** In pixels. Less of the editor shows nothing of a problem. */
-const leastFree = 60;
+const minFreeWidth = 60;
 
 /** Where the middle of what a dialog leaves free of the editor lies in its width, from 0 to 1. */
-export function freePlaceBeside(dialog: Element | null, editor: Element | undefined): number {
+export function freeCentreBeside(dialog: Element | null, editor: Element | undefined): number {
   const box = dialog?.getBoundingClientRect();
   const lanes = editor?.getBoundingClientRect();
   if (!box || !lanes || box.left > lanes.right || box.right < lanes.left) return 0.5;
   const before = box.left - lanes.left;
   const behind = lanes.right - box.right;
-  if (Math.max(before, behind) < leastFree) return 0.5;
+  if (Math.max(before, behind) < minFreeWidth) return 0.5;
   return (behind > before ? lanes.width - behind / 2 : before / 2) / lanes.width;
 }

@@ -10,7 +10,7 @@ import { type DiagnosticsOp, type OpArguments, type OpResult, runOp } from './op
 /** Does what one scan or one repair needs done with samples. Whoever opens it closes it. */
 export interface DiagnosticsRunner {
   /** Requests that keep it busy while they are under way together. */
-  readonly width: number;
+  readonly concurrency: number;
   /** Memory for the samples of a request. What it holds has to be overwritten. */
   takeArray(length: number): Float32Array<ArrayBuffer>;
   /** The samples of the request move away: the caller cannot use them any more. */
@@ -34,7 +34,7 @@ export async function openDiagnosticsRunner(): Promise<DiagnosticsRunner> {
 /** A runner for where there are no threads. */
 export function runOnPage(dsp: DspModule): DiagnosticsRunner {
   return {
-    width: 1,
+    concurrency: 1,
     takeArray: (length) => new Float32Array(length),
     run: async (op, args) => runOp(dsp, op, args),
     runAll: async (op, calls) => calls.map((args) => runOp(dsp, op, args)),
@@ -42,27 +42,27 @@ export function runOnPage(dsp: DspModule): DiagnosticsRunner {
   };
 }
 
-interface Member {
+interface PoolThread {
   readonly thread: Thread<DiagnosticsProtocol>;
   /** Whether it has the DSP module. */
-  ready: boolean;
+  hasModule: boolean;
 }
 
 class ThreadedRunner implements DiagnosticsRunner {
   /** Each thread finds its next request waiting. */
-  readonly width: number;
+  readonly concurrency: number;
   readonly #module: WebAssembly.Module;
-  readonly #members: Member[];
+  readonly #threads: PoolThread[];
   readonly #arrays: ArrayPool;
   #closed = false;
 
   constructor(module: WebAssembly.Module, startWorker: () => Worker, threads: number) {
-    this.width = 2 * threads;
-    this.#arrays = new ArrayPool(this.width);
+    this.concurrency = 2 * threads;
+    this.#arrays = new ArrayPool(this.concurrency);
     this.#module = module;
-    this.#members = Array.from({ length: threads }, () => ({
+    this.#threads = Array.from({ length: threads }, () => ({
       thread: new Thread(startWorker),
-      ready: false,
+      hasModule: false,
     }));
   }
 
@@ -77,28 +77,28 @@ class ThreadedRunner implements DiagnosticsRunner {
 
   async runAll<Op extends DiagnosticsOp>(op: Op, calls: readonly OpArguments<Op>[]): Promise<OpResult<Op>[]> {
     if (this.#closed) throw cancellation();
-    const member = this.#members.reduce((least, each) =>
+    const leastBusy = this.#threads.reduce((least, each) =>
       each.thread.jobs < least.thread.jobs ? each : least,
     );
-    const request = { op, calls, module: member.ready ? null : this.#module };
-    member.ready = true;
+    const request = { op, calls, module: leastBusy.hasModule ? null : this.#module };
+    leastBusy.hasModule = true;
     try {
       const samples = calls.map((args) => args.samples);
-      const results = await member.thread.run(transfer(request, samples), {
+      const results = await leastBusy.thread.run(transfer(request, samples), {
         failure: 'Diagnostics failed',
         onPart: (used) => void this.#arrays.put(used),
       });
       return results as OpResult<Op>[];
     } catch (error) {
       // After a crash the thread starts anew, with nothing.
-      member.ready = false;
+      leastBusy.hasModule = false;
       throw error;
     }
   }
 
   close(): void {
     this.#closed = true;
-    for (const { thread } of this.#members) thread.end();
+    for (const { thread } of this.#threads) thread.end();
   }
 }
 
@@ -112,10 +112,10 @@ export interface DiagnosticsJob {
 
 /** Lends the work a runner. One that was opened for it is closed, however it ends. */
 export async function withRunner<Result>(
-  { runner: given, signal }: DiagnosticsJob,
+  { runner: existing, signal }: DiagnosticsJob,
   work: (runner: DiagnosticsRunner) => Promise<Result>,
 ): Promise<Result> {
-  const runner = given ?? (await openDiagnosticsRunner());
+  const runner = existing ?? (await openDiagnosticsRunner());
   const close = () => runner.close();
   signal?.addEventListener('abort', close);
   try {
@@ -123,24 +123,24 @@ export async function withRunner<Result>(
     return await work(runner);
   } finally {
     signal?.removeEventListener('abort', close);
-    if (!given) close();
+    if (!existing) close();
   }
 }
 
 /** Does the same with each item, as many at a time as keep the runner busy, and answers in the order of the items. */
-export async function workThrough<Item, Result>(
-  { width }: DiagnosticsRunner,
+export async function mapConcurrently<Item, Result>(
+  { concurrency }: DiagnosticsRunner,
   items: readonly Item[],
   work: (item: Item) => Promise<Result>,
   { signal, onProgress }: Pick<DiagnosticsJob, 'signal' | 'onProgress'> = {},
 ): Promise<Result[]> {
   const results: Result[] = [];
   let done = 0;
-  const workOn = async (item: Item, index: number) => {
+  const processItem = async (item: Item, index: number) => {
     if (signal?.aborted) throw cancellation();
     results[index] = await work(item);
     onProgress?.(++done / items.length);
   };
-  await runConcurrently(items, workOn, { limits: { jobs: width } });
+  await runConcurrently(items, processItem, { limits: { jobs: concurrency } });
   return results;
 }

@@ -28,7 +28,7 @@ import {
 } from '../../effects/silence';
 import { normalizeValues } from '../../effects/values';
 import { type DiagnosticProblem, listProblems } from './problems';
-import { type DiagnosticsJob, type DiagnosticsRunner, withRunner, workThrough } from './runner';
+import { type DiagnosticsJob, type DiagnosticsRunner, mapConcurrently, withRunner } from './runner';
 
 export interface DiagnosticScanResult {
   readonly problems: DiagnosticProblem[];
@@ -88,7 +88,7 @@ export async function scanDiagnostic({ values, ...request }: ScanRequest): Promi
 
 async function findClicks(scan: Scan<ClickSearchValues>): Promise<DiagnosticScanResult> {
   const { passes, ...detection } = clickDetectSettings(scan.values);
-  const hits = await findHits(scan, {
+  const hits = await detectInBlocks(scan, {
     detect: (samples) => scan.runner.run('clicks', { samples, ...detection }),
     fields: 3,
     measure: ([, , ratio]) => ({ level: ratio / detection.k }),
@@ -101,7 +101,7 @@ async function findClicksAndPops(scan: Scan<ClickSearchValues & ClickCurves>): P
   const { values } = scan;
   const oversample = values.oversample / 100;
   const detection = { k: clickDetectLevel(values), maxRun: clickMaxRun(values), oversample };
-  const hits = await findHits(scan, {
+  const hits = await detectInBlocks(scan, {
     detect: (samples) => scan.runner.run('clickLevels', { samples, ...detection }),
     fields: 4,
     measure: ([, length, ratio, db]) => ({
@@ -127,14 +127,16 @@ async function findClipping(
   scan: Scan<{ readonly tolerance: number; readonly minRun: number }>,
 ): Promise<DiagnosticScanResult> {
   const { runner, values, onProgress } = scan;
-  const half = (from: number) => ({ onProgress: (done: number) => onProgress?.(from + done / 2) });
-  const peaks = await scanBlocks({ ...scan, ...half(0) }, (samples) => runner.run('peak', { samples }));
+  const halfProgress = (from: number) => ({ onProgress: (done: number) => onProgress?.(from + done / 2) });
+  const peaks = await scanBlocks({ ...scan, ...halfProgress(0) }, (samples) =>
+    runner.run('peak', { samples }),
+  );
   const peak = Math.max(0, ...peaks);
   if (peak === 0) return { problems: [], info: { level: 0 } };
 
   const level = clippingLevel(peak, values.tolerance);
-  const hits = await findHits(
-    { ...scan, ...half(0.5) },
+  const hits = await detectInBlocks(
+    { ...scan, ...halfProgress(0.5) },
     {
       context: clippingContext,
       detect: (samples) => runner.run('clips', { samples, level, minRun: values.minRun }),
@@ -235,7 +237,7 @@ function scanBlocks<Result>(
     channels[block.channel].read(first, samples);
     return work(samples, block, first);
   };
-  return workThrough(runner, blocks, read, { signal, onProgress });
+  return mapConcurrently(runner, blocks, read, { signal, onProgress });
 }
 
 interface Detector {
@@ -247,7 +249,7 @@ interface Detector {
 }
 
 /** A hit belongs to the block that it begins in, though its neighbours see it too. */
-async function findHits(
+async function detectInBlocks(
   scan: Scan<unknown>,
   { detect, fields, measure, context = detectContext }: Detector,
 ): Promise<Detection[]> {

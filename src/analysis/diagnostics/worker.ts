@@ -5,7 +5,7 @@ import type { DiagnosticsProtocol } from './messages';
 import { runOp } from './ops';
 
 /** Shorter arrays are not worth the way back. */
-const longArray = 65536;
+const minReusedLength = 65536;
 
 let dsp: DspModule | undefined;
 
@@ -13,7 +13,7 @@ serveJobs<DiagnosticsProtocol>(({ op, calls, module }, page) => {
   if (module) dsp = new DspModule(new WebAssembly.Instance(module, {}));
   const results = calls.map((args) => {
     const result = runOp(dsp!, op, args);
-    if (args.samples.length >= longArray) page.tell(transfer(args.samples, [args.samples]));
+    if (args.samples.length >= minReusedLength) page.tell(transfer(args.samples, [args.samples]));
     return result;
   });
   return transfer(

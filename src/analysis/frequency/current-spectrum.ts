@@ -4,9 +4,9 @@ import { isCancellation } from '../../core/command';
 import { debounce } from '../../core/ui/debounce';
 import { createTapClient, type TapClient } from '../tap';
 import { LiveSpectrum } from './live-spectrum';
+import { measureSpectrum, type ScanRange } from './measure-spectrum';
 import { type FrequencyAnalysisSettings, readFrequencySettings } from './settings';
 import { type Spectrum, type SpectrumSeries, spectrumSeries } from './spectrum';
-import { measureSpectrum, type ScanRange } from './stored-spectrum';
 
 /**
  * The spectrum of the output during playback, otherwise that of a scanned range, of the selection or of the frame

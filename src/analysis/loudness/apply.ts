@@ -28,16 +28,19 @@ export async function matchLoudness(
   if (plan.action !== 'limit') {
     return { state: (await applyLoudnessMatch(state, plan, settings, onProgress)).state, plan };
   }
-  let made = state;
+  let limitedState = state;
   const { gainDb, integrated } = await findLimitedGain(plan.gainDb, settings.target, async (gainDb, pass) => {
     const limited = await applyLoudnessMatch(state, { ...plan, gainDb }, settings, (done) =>
       onProgress(1 - (2 - done) / 2 ** pass),
     );
-    made = limited.state;
+    limitedState = limited.state;
     return limited.loudness.integrated;
   });
-  const isShort = settings.target - integrated > settings.tolerance;
-  return { state: made, plan: { ...plan, gainDb, note: isShort ? limitedNote(integrated) : plan.note } };
+  const isBelowTarget = settings.target - integrated > settings.tolerance;
+  return {
+    state: limitedState,
+    plan: { ...plan, gainDb, note: isBelowTarget ? limitedNote(integrated) : plan.note },
+  };
 }
 
 /** Gives audio its gain in a thread, with its peaks held down where the plan says so. Nothing moves in time. */
@@ -62,12 +65,12 @@ export async function applyLoudnessMatch(
     lookMs,
     releaseMs,
   });
-  const made = channels.map((): SampleChannel[] => []);
+  const pieces = channels.map((): SampleChannel[] => []);
   try {
     for (let start = 0; start < total; start += pieceFrames) {
       const end = Math.min(total, start + pieceFrames);
       const processed = await measurement.push(channels.map((channel) => channel.toArray(start, end)));
-      processed!.forEach((samples, i) => made[i].push(SampleChannel.fromSamples(samples)));
+      processed!.forEach((samples, i) => pieces[i].push(SampleChannel.fromSamples(samples)));
       onProgress?.(end / total);
     }
   } catch (error) {
@@ -75,7 +78,7 @@ export async function applyLoudnessMatch(
     throw error;
   }
   const { loudness, latency } = await measurement.close();
-  const joined = made.map(([first = SampleChannel.empty(), ...others]) => first.concat(...others));
-  const inTime = joined.map((channel) => channel.slice(latency, latency + length));
-  return { state: { ...state, channels: inTime }, loudness };
+  const joined = pieces.map(([first = SampleChannel.empty(), ...others]) => first.concat(...others));
+  const aligned = joined.map((channel) => channel.slice(latency, latency + length));
+  return { state: { ...state, channels: aligned }, loudness };
 }

@@ -96,7 +96,7 @@ test('an edit made meanwhile stays, and the other files are matched', async () =
     if (isProcessed && edited.state !== cut) edited.record('Cut', cut);
   });
   list.add(app.documents);
-  expect(await list.match(readMatchLoudnessSettings(null))).toMatchObject({ matched: 1, missed: 1 });
+  expect(await list.match(readMatchLoudnessSettings(null))).toMatchObject({ matched: 1, conflicts: 1 });
   expect(edited.state).toBe(cut);
   expect(list.entries[0].status).toBe('Changed meanwhile, so not matched');
 });

@@ -42,8 +42,8 @@ export class MatchList {
   /** Adds the audio files that are not listed yet. */
   add(documents: readonly AppDocument[]): void {
     const listed = new Set<AppDocument>(this.entries.map(({ doc }) => doc));
-    const fresh = documents.filter((doc) => doc instanceof AudioDocument && !listed.has(doc));
-    const added = (fresh as AudioDocument[]).map((doc) => ({
+    const unlisted = documents.filter((doc) => doc instanceof AudioDocument && !listed.has(doc));
+    const added = (unlisted as AudioDocument[]).map((doc) => ({
       id: doc.id,
       doc,
       status: 'Not scanned',
@@ -52,13 +52,13 @@ export class MatchList {
     this.#show([...this.entries, ...added]);
   }
 
-  keep(stays: (doc: AudioDocument) => boolean): void {
-    this.#show(this.entries.filter(({ doc }) => stays(doc)));
+  keep(isKept: (doc: AudioDocument) => boolean): void {
+    this.#show(this.entries.filter(({ doc }) => isKept(doc)));
   }
 
   /** Measures what has no current measurement. */
   async scan(): Promise<void> {
-    await this.#work(async (doc) => void (await this.#measure(doc)));
+    await this.#forEachOpenFile(async (doc) => void (await this.#measure(doc)));
   }
 
   /**
@@ -67,9 +67,9 @@ export class MatchList {
    */
   async match(
     settings: MatchLoudnessSettings,
-  ): Promise<{ matched: number; missed: number; unmeasured: number }> {
+  ): Promise<{ matched: number; conflicts: number; unmeasured: number }> {
     let matched = 0;
-    let missed = 0;
+    let conflicts = 0;
     let unmeasured = 0;
     const match = async (doc: AudioDocument) => {
       const { loudness, state: before } = await this.#measure(doc);
@@ -81,7 +81,7 @@ export class MatchList {
       }
       const made = await matchLoudness(before, plan, settings, this.#reporter(doc, 'Processing'));
       if (doc.state !== before) {
-        missed++;
+        conflicts++;
         this.#update(doc, { status: 'Changed meanwhile, so not matched', measured: null });
         return;
       }
@@ -92,16 +92,16 @@ export class MatchList {
       this.#update(doc, { status: made.plan.note || `Gain ${signedGain(made.plan)}` });
     };
     // Files that are written meanwhile have to contain the match.
-    const endings = new Map<AudioDocument, () => void>();
+    const resolvers = new Map<AudioDocument, () => void>();
     for (const { doc } of this.entries) {
-      doc.addPendingWork(new Promise<void>((resolve) => endings.set(doc, resolve)));
+      doc.addPendingWork(new Promise<void>((resolve) => resolvers.set(doc, resolve)));
     }
     try {
-      await this.#work((doc) => match(doc).finally(endings.get(doc)));
+      await this.#forEachOpenFile((doc) => match(doc).finally(resolvers.get(doc)));
     } finally {
-      for (const end of endings.values()) end();
+      for (const resolve of resolvers.values()) resolve();
     }
-    return { matched, missed, unmeasured };
+    return { matched, conflicts, unmeasured };
   }
 
   /** Writes matched copies and leaves the open files alone. Null when there is no place for them. */
@@ -117,7 +117,7 @@ export class MatchList {
     if (!target) return null;
     let exported = 0;
     try {
-      await this.#work(async (doc) => {
+      await this.#forEachOpenFile(async (doc) => {
         const { loudness, state: measured } = await this.#measure(doc);
         const report = this.#reporter(doc, 'Exporting');
         const state = await withChannelsOfFile(measured, exportSettings);
@@ -127,14 +127,14 @@ export class MatchList {
           plan.action === 'skip'
             ? { state, plan }
             : await matchLoudness(state, plan, settings, (done) => report(done / 2));
-        const { data, lost } = await encodeState(doc, made.state, exportSettings, {
-          hadChannels: measured.channels.length,
+        const { data, lossNote } = await encodeState(doc, made.state, exportSettings, {
+          sourceChannelCount: measured.channels.length,
           onProgress: (done) => report(0.5 + done / 2),
         });
         const name = await target.write(names[docs.indexOf(doc)], data);
         exported++;
         const change = plan.action === 'skip' ? 'unchanged' : signedGain(made.plan);
-        this.#update(doc, { status: `Exported ${name} (${change})${lost && `. ${lost}`}` });
+        this.#update(doc, { status: `Exported ${name} (${change})${lossNote && `. ${lossNote}`}` });
       });
     } finally {
       // What was written before a failure is delivered all the same.
@@ -144,7 +144,7 @@ export class MatchList {
   }
 
   /** Has each listed file that is still open worked on. */
-  #work(work: (doc: AudioDocument) => Promise<void>): Promise<void> {
+  #forEachOpenFile(work: (doc: AudioDocument) => Promise<void>): Promise<void> {
     const docs = this.entries.map(({ doc }) => doc);
     return runConcurrently(
       docs,

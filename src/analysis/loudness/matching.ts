@@ -43,7 +43,7 @@ export class LoudnessMatching {
   }
 
   scan(): Promise<void> {
-    return this.#work('Scan', async () => {
+    return this.#runExclusively('Scan', async () => {
       await this.list.scan();
       announce('Loudness scan complete');
       return 'Scan complete.';
@@ -54,15 +54,15 @@ export class LoudnessMatching {
   run(): Promise<void> {
     const { settings } = this;
     return settings.export
-      ? this.#work('Export', () => this.#export(settings))
-      : this.#work('Matching', () => this.#match(settings));
+      ? this.#runExclusively('Export', () => this.#export(settings))
+      : this.#runExclusively('Matching', () => this.#match(settings));
   }
 
   async #match(settings: MatchLoudnessSettings): Promise<string> {
-    const { matched, missed, unmeasured } = await this.list.match(settings);
+    const { matched, conflicts, unmeasured } = await this.list.match(settings);
     const outcomes = [
       matched > 0 && `Matched ${pluralize(matched, 'file')} to ${settings.target.toFixed(1)} LUFS.`,
-      missed > 0 && `${pluralize(missed, 'file')} changed meanwhile.`,
+      conflicts > 0 && `${pluralize(conflicts, 'file')} changed meanwhile.`,
       unmeasured > 0 && `${pluralize(unmeasured, 'file')} too quiet or too short to measure.`,
     ].filter(Boolean);
     const outcome = outcomes.join(' ') || 'Nothing needed to change.';
@@ -80,7 +80,7 @@ export class LoudnessMatching {
   }
 
   /** `action` says how it went, or null where it has not begun. */
-  async #work(name: string, action: () => Promise<string | null>): Promise<void> {
+  async #runExclusively(name: string, action: () => Promise<string | null>): Promise<void> {
     if (this.#busy || this.list.entries.length === 0) return;
     this.#busy = true;
     this.#onChange();

@@ -13,7 +13,7 @@ import { Delivery } from '../batch/delivery';
 import { buildExportButton } from '../batch/export-button';
 import { batchExportText } from '../batch/export-text';
 import '../panel-foot.css';
-import { createLiveLoudness } from './live-line';
+import { createLiveLoudness } from './live-loudness';
 import { currentLoudness, type MatchEntry } from './match-list';
 import { LoudnessMatching } from './matching';
 import './panel.css';
@@ -42,10 +42,10 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
   const add = buildIconButton('file-plus', 'Add all open files', { onclick: () => list.add(app.documents) });
   const remove = buildIconButton('minus', 'Remove the selected file', { onclick: removeSelected });
   const clear = buildIconButton('trash-2', 'Clear the list', { onclick: () => list.keep(() => false) });
-  const scanButton = buildButton('Scan', () => work(matching.scan()));
+  const scanButton = buildButton('Scan', () => runInView(matching.scan()));
   const runButton = buildElement('button.button.primary', {
     type: 'button',
-    onclick: () => work(matching.run()),
+    onclick: () => runInView(matching.run()),
   });
 
   const target = createTargetControls(prefs);
@@ -149,9 +149,9 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
   }
 
   /** In a low panel the settings fill it all, and nobody would see how far it is. */
-  async function work(done: Promise<void>): Promise<void> {
+  async function runInView(work: Promise<void>): Promise<void> {
     foot.scrollIntoView({ block: 'nearest' });
-    await done;
+    await work;
     draw();
     foot.scrollIntoView({ block: 'nearest' });
   }

@@ -21,8 +21,8 @@ export function planLoudnessMatch(
   if (Math.abs(gainDb) <= tolerance && truePeakDb <= peak) return skip('Already within tolerance');
   if (truePeakDb + gainDb <= peak) return { action: 'gain', gainDb, note: '' };
   if (limit) return { action: 'limit', gainDb, note: 'Gain with limiting' };
-  const allowed = peak - truePeakDb;
-  return { action: 'gain', gainDb: allowed, note: limitedNote(integrated + allowed) };
+  const headroomDb = peak - truePeakDb;
+  return { action: 'gain', gainDb: headroomDb, note: limitedNote(integrated + headroomDb) };
 }
 
 /** Why a file stays below the target, and where. */

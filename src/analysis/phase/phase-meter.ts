@@ -154,7 +154,11 @@ class MeterBar {
 
   #fill(color: string | CanvasGradient, from: number, to: number): void {
     const { positionOf } = this.#layout;
-    this.#fillPixels(color, Math.min(positionOf(from), positionOf(to)), Math.max(positionOf(from), positionOf(to)));
+    this.#fillPixels(
+      color,
+      Math.min(positionOf(from), positionOf(to)),
+      Math.max(positionOf(from), positionOf(to)),
+    );
   }
 
   #fillPixels(color: string | CanvasGradient, start: number, end: number): void {

@@ -3,7 +3,7 @@ import { RowSelection, toggleId } from '../../../core/ui/table/row-selection';
 import { buildColumnHead, VirtualTable } from '../../../core/ui/table/virtual-table';
 import { problemChannelsText } from '../problem-rows';
 import type { DiagnosticProblem } from '../problems';
-import { mostStrength } from './graph';
+import { maxStrength } from './graph';
 import type { ClickRemoval } from './removal';
 
 const columns: readonly [title: string, width: string][] = [
@@ -56,7 +56,7 @@ export function createClickTable(removal: ClickRemoval): { el: HTMLElement; refr
       disabled: job.running,
       'aria-label': `Repair click ${number}`,
     });
-    const strength = level >= mostStrength ? `${mostStrength}+` : String(Math.round(level));
+    const strength = level >= maxStrength ? `${maxStrength}+` : String(Math.round(level));
     return buildElement(
       'tr',
       { tabindex: click === selection.current ? 0 : -1, 'aria-selected': String(isChosen) },

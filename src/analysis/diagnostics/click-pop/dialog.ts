@@ -17,7 +17,7 @@ import type { EffectValues } from '../../../effects/params';
 import type { DiagnosticsRunner } from '../runner';
 import { createClickTable } from './click-table';
 import { createClickGraph } from './graph';
-import { ClickRemoval, longestFill } from './removal';
+import { ClickRemoval, maxFillFrames } from './removal';
 import '../../../effect-ui/dialog/effect-dialog.css';
 import './dialog.css';
 
@@ -54,7 +54,7 @@ export function openClickPopDialog(
     title: 'Measure the minimum, average and maximum level of the selection (or the file)',
   });
   const fill = buildButton('Fill Single Click', () => removal.fillSelection(), {
-    title: `Rebuild the selected audio from its surroundings (up to ${longestFill} samples)`,
+    title: `Rebuild the selected audio from its surroundings (up to ${maxFillFrames} samples)`,
   });
   const { select: presets } = createPresetList(effect, buildElement('div'));
   const body = buildElement(

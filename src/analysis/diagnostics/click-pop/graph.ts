@@ -9,20 +9,20 @@ import type { DiagnosticProblem } from '../problems';
 import type { ClickRemoval } from './removal';
 
 /** The strongest click on the scale. */
-export const mostStrength = 150;
-const quietest = -80;
+export const maxStrength = 150;
+const minLevelDb = -80;
 
 /** What is left free around the scales, in pixels. */
 const margin = { left: 6, right: 34, top: 8, bottom: 18 };
-const sides = margin.left + margin.right;
-const ends = margin.top + margin.bottom;
+const horizontalMargins = margin.left + margin.right;
+const verticalMargins = margin.top + margin.bottom;
 
 /** Where a level lies between the left and the right end of its scale, from 0 to 1. */
-const levelPlace = (db: number) => (clamp(db, quietest, 0) - quietest) / -quietest;
+const levelToFraction = (db: number) => (clamp(db, minLevelDb, 0) - minLevelDb) / -minLevelDb;
 /** Where a strength lies between the lower and the upper end: weak clicks have more room than strong ones. */
-const strengthPlace = (strength: number) =>
-  Math.log(1 + clamp(strength, 0, mostStrength) / 10) / Math.log(16);
-const strengthAt = (place: number) => 10 * (16 ** place - 1);
+const strengthToFraction = (strength: number) =>
+  Math.log(1 + clamp(strength, 0, maxStrength) / 10) / Math.log(16);
+const fractionToStrength = (place: number) => 10 * (16 ** place - 1);
 
 const curves = ['detect', 'reject'] as const;
 const handles = curves.flatMap((curve) =>
@@ -46,14 +46,15 @@ export function createClickGraph(removal: ClickRemoval): { el: HTMLElement; refr
     'click-graph',
     'Detection thresholds over level, with the clicks found',
     (context, width, height) => {
-      const x = (db: number) => margin.left + levelPlace(db) * (width - sides);
-      const y = (strength: number) => height - margin.bottom - strengthPlace(strength) * (height - ends);
+      const x = (db: number) => margin.left + levelToFraction(db) * (width - horizontalMargins);
+      const y = (strength: number) =>
+        height - margin.bottom - strengthToFraction(strength) * (height - verticalMargins);
       drawScales(context, width, height, x, y);
       drawClicks(context, removal, (click) => [x(click.db!), Math.max(margin.top, y(click.level))]);
       const { verify } = removal.effect.values;
       for (const curve of curves) {
         const points = clickLevelPoints(removal.effect.values, curve);
-        const line = [{ db: quietest, t: points[0].t }, ...points, { db: 0, t: points[2].t }];
+        const line = [{ db: minLevelDb, t: points[0].t }, ...points, { db: 0, t: points[2].t }];
         drawPlotLine(
           context,
           line.map(({ db, t }) => [x(db), y(t)] as const),
@@ -70,9 +71,10 @@ export function createClickGraph(removal: ClickRemoval): { el: HTMLElement; refr
     drag(index, fractionX, fractionY) {
       const { id, levelId } = handles[index];
       const { clientWidth: width, clientHeight: height } = plot.el;
-      const level = quietest - ((fractionX * width - margin.left) / (width - sides)) * quietest;
-      const place = (height - margin.bottom - fractionY * height) / (height - ends);
-      const threshold = Math.round(strengthAt(clamp(place, 0, 1)));
+      const level =
+        minLevelDb - ((fractionX * width - margin.left) / (width - horizontalMargins)) * minLevelDb;
+      const place = (height - margin.bottom - fractionY * height) / (height - verticalMargins);
+      const threshold = Math.round(fractionToStrength(clamp(place, 0, 1)));
       removal.set({ [levelId]: roundTo(level, 1), [id]: threshold });
     },
     key(index, { key, shiftKey }) {
@@ -96,11 +98,11 @@ export function createClickGraph(removal: ClickRemoval): { el: HTMLElement; refr
     corners.show(
       handles.map(({ curve, id, levelId, label }) => ({
         label,
-        left: `calc(${margin.left}px + ${levelPlace(values[levelId])} * (100% - ${sides}px))`,
-        top: `calc(${margin.top}px + ${1 - strengthPlace(values[id])} * (100% - ${ends}px))`,
+        left: `calc(${margin.left}px + ${levelToFraction(values[levelId])} * (100% - ${horizontalMargins}px))`,
+        top: `calc(${margin.top}px + ${1 - strengthToFraction(values[id])} * (100% - ${verticalMargins}px))`,
         value: values[id],
         min: 0,
-        max: mostStrength,
+        max: maxStrength,
         valueText: `${values[id]} at ${values[levelId]} dB`,
         off: curve === 'reject' && !values.verify,
       })),
@@ -121,11 +123,11 @@ function drawScales(
   x: (db: number) => number,
   y: (strength: number) => number,
 ): void {
-  const levels = Array.from({ length: 9 }, (_, i) => quietest + 10 * i);
-  const strengths = [0, 10, 20, 40, 70, 100, mostStrength];
+  const levels = Array.from({ length: 9 }, (_, i) => minLevelDb + 10 * i);
+  const strengths = [0, 10, 20, 40, 70, 100, maxStrength];
   drawPlotGrid(context, width, height, levels.map(x), strengths.map(y));
   for (const db of levels) {
-    const align = db === quietest ? 'left' : db === 0 ? 'right' : 'center';
+    const align = db === minLevelDb ? 'left' : db === 0 ? 'right' : 'center';
     drawPlotLabel(context, String(db), x(db), height - 14, align);
   }
   for (const strength of strengths) {
@@ -160,15 +162,15 @@ function drawDots(
   drawing.fillStyle = readCssVar(color);
   drawing.arc(size / 2, size / 2, radius * ratio, 0, 2 * Math.PI);
   drawing.fill();
-  const taken = new Set<number>();
+  const drawnPixels = new Set<number>();
   context.save();
   context.resetTransform();
   for (const [x, y] of places) {
     const left = Math.round(x * ratio - size / 2);
     const top = Math.round(y * ratio - size / 2);
     const place = top * 65536 + left;
-    if (taken.has(place)) continue;
-    taken.add(place);
+    if (drawnPixels.has(place)) continue;
+    drawnPixels.add(place);
     context.drawImage(dot, left, top);
   }
   context.restore();

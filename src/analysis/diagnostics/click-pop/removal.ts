@@ -16,11 +16,11 @@ import {
 } from '../../../effects/clicks';
 import { eliminatorSearch } from '../../../effects/declick/click-search';
 import type { ParamId } from '../../../effects/params';
-import { repairFoundClicks, tellRepaired } from '../found-clicks';
+import { describeRepair, repairFoundClicks } from '../found-clicks';
 import { InlineJob } from '../inline-job';
 import type { DiagnosticProblem } from '../problems';
 import { fillGaps } from '../repair';
-import { freePlaceBeside, selectProblem, zoomToProblem } from '../reveal';
+import { freeCentreBeside, selectProblem, zoomToProblem } from '../reveal';
 import type { DiagnosticsJob, DiagnosticsRunner } from '../runner';
 import { type DiagnosticScanResult, scanDiagnostic } from '../scan';
 
@@ -45,7 +45,7 @@ interface Change {
 }
 
 /** The longest selection that is filled as a single click, in frames. */
-export const longestFill = 4096;
+export const maxFillFrames = 4096;
 
 /** What decides over clicks that were found, and what decides how they are found. */
 const curveKeys = /^(level|detect|reject)(Min|Avg|Max)$|^(verify|crackle)$/;
@@ -61,8 +61,8 @@ export class ClickRemoval {
   readonly #runner: DiagnosticsRunner | undefined;
   readonly #onChange: () => void;
   /** What was scanned last, and the selection that was made since to show a click in it. */
-  #scanned: { readonly start: number; readonly end: number; readonly target: string } | null = null;
-  #shown: DiagnosticProblem | null = null;
+  #lastRange: { readonly start: number; readonly end: number; readonly target: string } | null = null;
+  #shownClick: DiagnosticProblem | null = null;
   scan: ClickScan | null = null;
   /** The clicks that pass the Detect curve, and the ids of those to repair. */
   list: readonly DiagnosticProblem[] = [];
@@ -83,14 +83,14 @@ export class ClickRemoval {
         (key) => values[key] !== before[key],
       );
       before = values;
-      this.#followValues(changed);
+      this.#handleChangedValues(changed);
       onChange();
     });
   }
 
   get canFill(): boolean {
     const { start, end } = this.document.selection;
-    return !this.job.running && end > start && end - start <= longestFill;
+    return !this.job.running && end > start && end - start <= maxFillFrames;
   }
 
   /** Changes several values at once. */
@@ -105,10 +105,10 @@ export class ClickRemoval {
 
   /** Shows a click in the editor. */
   goTo(click: DiagnosticProblem): void {
-    const place = freePlaceBeside(this.job.el.closest('.dialog'), this.app.currentView?.surface);
+    const place = freeCentreBeside(this.job.el.closest('.dialog'), this.app.currentView?.surface);
     zoomToProblem(this.document, click, place);
     selectProblem(this.document, click);
-    this.#shown = click;
+    this.#shownClick = click;
   }
 
   /** Looks for clicks in the selection, or in the whole file. */
@@ -118,7 +118,7 @@ export class ClickRemoval {
     const channels = this.#enabledChannels();
     const result = await this.#scan('clickPop', 'Scanning');
     if (!result) return;
-    const { start, end } = this.#scanned!;
+    const { start, end } = this.#lastRange!;
     this.scan = { state, clicks: result.problems, values, channels, range: [start, end] };
     this.#classify();
     this.job.setCaption(this.#summary());
@@ -150,19 +150,20 @@ export class ClickRemoval {
     }
     const clicks = list.filter(({ id }) => this.chosen.has(id));
     if (clicks.length === 0) return;
-    const repaired = await this.#change('Repairing...', (state, part) =>
+    const repaired = await this.#applyChange('Repairing...', (state, part) =>
       this.#repairClicks(state, scan, clicks, part),
     );
     if (!repaired) return;
-    const { gone } = repaired;
+    const { removed } = repaired;
     rememberValues(this.app.prefs, this.effect.def, this.effect.values);
-    const isLeft = ({ id }: DiagnosticProblem) => !gone.has(id);
+    const isLeft = ({ id }: DiagnosticProblem) => !removed.has(id);
     this.scan = { ...scan, state: document.state, clicks: scan.clicks.filter(isLeft) };
     this.list = list.filter(isLeft);
     this.chosen = new Set();
     const unticked = list.length - clicks.length;
-    const outcome = tellRepaired(gone.size, clicks.length - gone.size);
-    const text = (unticked > 0 ? `${outcome} ${unticked} left unticked.` : outcome) + this.#confinement();
+    const outcome = describeRepair(removed.size, clicks.length - removed.size);
+    const text =
+      (unticked > 0 ? `${outcome} ${unticked} left unticked.` : outcome) + this.#spectralSelectionNote();
     job.setCaption(text);
     this.app.setStatus(text);
     this.#onChange();
@@ -174,12 +175,12 @@ export class ClickRemoval {
     const { start, end } = this.document.selection;
     const channels = this.#enabledChannels();
     const selection = { start, end, channels, level: 0 };
-    const isFilled = await this.#change('Filling the selection...', async (state, part) => ({
+    const isFilled = await this.#applyChange('Filling the selection...', async (state, part) => ({
       state: await fillGaps(state, [selection], part),
       what: 'Fill Single Click',
     }));
     if (!isFilled) return;
-    const filled = `Filled ${pluralize(end - start, 'sample')}.${this.#confinement()}`;
+    const filled = `Filled ${pluralize(end - start, 'sample')}.${this.#spectralSelectionNote()}`;
     this.job.setCaption(this.scan ? `${filled} Scan again to update the list.` : filled);
     if (this.scan) this.scan = { ...this.scan, state: null };
     this.#onChange();
@@ -197,7 +198,7 @@ export class ClickRemoval {
     const { state } = document;
     const { start, end, target } = this.#rangeToScan();
     if (end <= start || job.running) return null;
-    this.#scanned = { start, end, target };
+    this.#lastRange = { start, end, target };
     const { values } = this.effect;
     const enabled = this.#enabledChannels();
     const channels = enabled.map((channel) => state.channels[channel]);
@@ -218,17 +219,18 @@ export class ClickRemoval {
   #rangeToScan() {
     const { document } = this;
     const [start, end] = document.editRange();
-    if (this.#scanned && start === this.#shown?.start && end === this.#shown.end) return this.#scanned;
+    if (this.#lastRange && start === this.#shownClick?.start && end === this.#shownClick.end)
+      return this.#lastRange;
     return { start, end, target: document.hasSelection ? 'the selection' : 'the file' };
   }
 
-  /** Repairs clicks in the channels that were scanned. Answers with the ids of those that are gone. */
+  /** Repairs clicks in the channels that were scanned. Answers with the ids of those that are removed. */
   async #repairClicks(
     state: AudioState,
     { channels, range, values: scanned }: ClickScan,
     clicks: readonly DiagnosticProblem[],
     job: DiagnosticsJob,
-  ): Promise<Change & { gone: ReadonlySet<string> }> {
+  ): Promise<Change & { removed: ReadonlySet<string> }> {
     // The curves may have moved since, but the clicks are as long as they were.
     const { runSize, oversample, bigPops } = scanned;
     const values = { ...this.effect.values, runSize, oversample, bigPops };
@@ -241,14 +243,18 @@ export class ClickRemoval {
     }));
     const how = { effect: 'clickPop', values, search: eliminatorSearch(values), range } as const;
     const repaired = await repairFoundClicks(part, chosen, how, job);
-    const gone = new Set([...repaired.gone].map(({ id }) => id));
-    if (gone.size === 0) return { state, what: '', gone };
+    const removed = new Set([...repaired.removed].map(({ id }) => id));
+    if (removed.size === 0) return { state, what: '', removed };
     const made = state.channels.map((channel, c) => repaired.state.channels[channels.indexOf(c)] ?? channel);
-    return { state: { ...state, channels: made }, what: `Repair ${pluralize(gone.size, 'click')}`, gone };
+    return {
+      state: { ...state, channels: made },
+      what: `Repair ${pluralize(removed.size, 'click')}`,
+      removed,
+    };
   }
 
   /** Makes a step of what the work answers, unless that is the same state. Null where it came to nothing. */
-  async #change<Made extends Change>(
+  async #applyChange<Made extends Change>(
     working: string,
     work: (state: AudioState, job: DiagnosticsJob) => Promise<Made>,
   ): Promise<Made | null> {
@@ -273,7 +279,7 @@ export class ClickRemoval {
   }
 
   /** Selected frequencies hold in whatever changes the file, so that the others keep their part of a click. */
-  #confinement(): string {
+  #spectralSelectionNote(): string {
     return this.app.spectral?.selection(this.document) ? ' Only the selected frequencies were changed.' : '';
   }
 
@@ -282,7 +288,7 @@ export class ClickRemoval {
     return [...state.channels.keys()].filter((channel) => channelMask?.[channel] ?? true);
   }
 
-  #followValues(changed: readonly ParamId<ClickValues>[]): void {
+  #handleChangedValues(changed: readonly ParamId<ClickValues>[]): void {
     const isCurve = changed.some((key) => curveKeys.test(key));
     if (!this.scan || !(isCurve || searchKeys.some((key) => changed.includes(key)))) return;
     if (isCurve) this.#classify();
@@ -294,9 +300,9 @@ export class ClickRemoval {
     const classify = createClickClassifier(this.effect.values);
     const chosen = new Set<string>();
     this.list = this.scan!.clicks.filter(({ id, level, db, core }) => {
-      const sort = classify({ strength: level, db: db!, core: core! });
-      if (sort === 2) chosen.add(id);
-      return sort > 0;
+      const classification = classify({ strength: level, db: db!, core: core! });
+      if (classification === 2) chosen.add(id);
+      return classification > 0;
     });
     this.chosen = chosen;
   }

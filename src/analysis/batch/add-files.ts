@@ -19,14 +19,14 @@ export function addOpenFiles(app: App, add: Add): void {
 
 export async function addLocalFiles(add: Add): Promise<void> {
   const files = await pickLocalFiles({ accept: openDialogAccept(), multiple: true });
-  add(files.filter(isNoSession).map(fromFile));
+  add(files.filter(isNotSession).map(fromFile));
 }
 
 export async function addStoredFiles(app: App, add: Add): Promise<void> {
   if (!(await ensureSignedIn())) return;
   try {
     const items = await pickCloudFiles({ accept: openDialogAccept() });
-    const files = items.filter((item) => item instanceof File || !isFolderItem(item)).filter(isNoSession);
+    const files = items.filter((item) => item instanceof File || !isFolderItem(item)).filter(isNotSession);
     add(files.map((item) => (item instanceof File ? fromFile(item) : fromStored(item))));
   } catch (error) {
     app.notify(failureText(error, 'Could not open the Ombrix file picker.'), { error: true });
@@ -35,26 +35,26 @@ export async function addStoredFiles(app: App, add: Add): Promise<void> {
 
 /** Lets files, and what is dragged out of the Media Browser, be dropped on an element. */
 export function acceptDrops(el: HTMLElement, add: Add): void {
-  const carries = ({ dataTransfer }: DragEvent) =>
+  const hasFiles = ({ dataTransfer }: DragEvent) =>
     dataTransfer?.types.some((type) => type === 'Files' || type === mediaItemsMime);
-  const mark = (on: boolean) => el.classList.toggle('drop-target', on);
+  const highlight = (on: boolean) => el.classList.toggle('drop-target', on);
   el.addEventListener('dragover', (event) => {
-    if (!carries(event)) return;
+    if (!hasFiles(event)) return;
     event.preventDefault();
     event.dataTransfer!.dropEffect = 'copy';
-    mark(true);
+    highlight(true);
   });
   // The window's own hint, that files are opened where they are dropped, is not true here.
-  el.addEventListener('dragenter', (event) => carries(event) && event.stopPropagation());
+  el.addEventListener('dragenter', (event) => hasFiles(event) && event.stopPropagation());
   el.addEventListener('dragleave', (event) => {
-    if (!carries(event)) return;
+    if (!hasFiles(event)) return;
     event.stopPropagation();
-    if (!el.contains(event.relatedTarget as Node | null)) mark(false);
+    if (!el.contains(event.relatedTarget as Node | null)) highlight(false);
   });
   el.addEventListener('drop', (event) => {
-    mark(false);
+    highlight(false);
     const { dataTransfer } = event;
-    if (!dataTransfer || !carries(event)) return;
+    if (!dataTransfer || !hasFiles(event)) return;
     event.preventDefault();
     if (dataTransfer.types.includes(mediaItemsMime)) {
       void addMediaItems(readReferences(event), add);
@@ -79,6 +79,6 @@ function fromStored(item: Partial<CloudItem>): BatchSource {
   return { type: 'ombrix', path: item.path!, item };
 }
 
-function isNoSession({ name }: { name: string }): boolean {
+function isNotSession({ name }: { name: string }): boolean {
   return fileExtension(name) !== 'qvsx';
 }

@@ -26,15 +26,15 @@ export function createLiveLoudness(app: App) {
   const measure = ({ frame, rate, L, R }: OutputTap) => {
     if (!dsp) return;
     if (meter?.rate !== rate) stopMeter();
-    const wanted = meter ? frame - meter.frame : Math.round(rate * 0.4);
+    const newFrames = meter ? frame - meter.frame : Math.round(rate * 0.4);
     if (!meter) {
       const channels = playsMono(app) ? 1 : 2;
       meter = { lufs: createLufsMeter(dsp, rate, channels), rate, channels, frame };
     }
     meter.frame = frame;
-    const count = Math.min(L.length, Math.max(0, wanted));
-    const heard = [L, R].slice(0, meter.channels);
-    meter.lufs.push(heard.map((samples) => samples.subarray(samples.length - count)));
+    const count = Math.min(L.length, Math.max(0, newFrames));
+    const inputs = [L, R].slice(0, meter.channels);
+    meter.lufs.push(inputs.map((samples) => samples.subarray(samples.length - count)));
     const { momentary, shortTerm, integrated } = meter.lufs.result();
     const [m, s, i] = [momentary, shortTerm, integrated].map((value) => formatReading(value, 1));
     const texts = [`Momentary ${m}`, `Short-term ${s}`, `Integrated ${i} LUFS`];
