@@ -5,7 +5,7 @@ export function frequencyLabel(frequency: number): string {
   return frequency < 1000 ? `${frequency} Hz` : `${roundTo(frequency / 1000, 2)} kHz`;
 }
 
-/** The same for narrow places: "31", "1.25k" */
+/** A short label for narrow controls: "31", "1.25k" */
 export function shortFrequencyLabel(frequency: number): string {
   return frequency < 1000 ? `${Math.floor(frequency)}` : `${roundTo(frequency / 1000, 2)}k`;
 }

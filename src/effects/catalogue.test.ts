@@ -11,7 +11,7 @@ import { coerceParam, effectDefaults, normalizeValues } from './values';
 
 const dsp = makeDsp();
 
-/** Settings in which every control stands somewhere else in every turn. */
+/** Returns different values for all parameters in every `turn` (a golden ratio sequence). */
 function mixedValues({ params }: EffectDefinition, turn: number): EffectValues {
   return Object.fromEntries(
     params.map((param, i) => {
@@ -24,11 +24,11 @@ function mixedValues({ params }: EffectDefinition, turn: number): EffectValues {
   );
 }
 
-/** Repair DC Offset stands beside the categories. */
+/** Repair DC Offset is in the menu, but in no category. */
 const inMenu = ['dcOffset', ...effectCategories.flatMap(({ effects }) => effects)];
 
 describe.each(catalogue)('$name', (definition) => {
-  test('has its place in the menu, and valid values in its defaults and presets', () => {
+  test('is in the menu, and has valid defaults and presets', () => {
     expect(inMenu).toContain(definition.id);
     for (const { name, values } of [
       { name: 'the defaults', values: effectDefaults(definition) },
@@ -41,7 +41,7 @@ describe.each(catalogue)('$name', (definition) => {
     }
   });
 
-  test('lays out sections that it has', () => {
+  test('has a layout with existing sections', () => {
     const {
       vertical = [],
       knobs = [],
@@ -65,7 +65,7 @@ describe.each(catalogue)('$name', (definition) => {
 
   if (definition.kind === null) return;
 
-  test('states the latency of its kernel', () => {
+  test('has the latency of its kernel', () => {
     const settings = Array.from({ length: 200 }, (_, turn) => mixedValues(definition, turn));
     settings.push(...definition.presets.map(({ values }) => normalizeValues(definition, values)));
     for (const rate of [44100, 48000, 96000]) {
@@ -80,12 +80,12 @@ describe.each(catalogue)('$name', (definition) => {
   });
 
   if (definition.transfer) {
-    test('lets steady levels through as its curve shows', () => {
+    test('matches its transfer curve at steady levels', () => {
       const { kind, params, data } = makeChainEntry(definition, normalizeValues(definition));
       for (const level of [-50, -20, -6]) {
         const steady = new Float32Array(96000).fill(10 ** (level / 20));
         const [output] = dsp.runEffect(kind, 48000, [steady, steady], params, { data });
-        // The sudden end is a peak between samples, which limiters see coming.
+        // The abrupt end has an intersample peak, which look-ahead limiters react to before.
         const heard = output.at(-4800)!;
         const difference = 20 * Math.log10(heard) - definition.transfer!(normalizeValues(definition), level);
         expect(Math.abs(difference), `${level} dB`).toBeLessThan(0.2);
@@ -95,7 +95,7 @@ describe.each(catalogue)('$name', (definition) => {
 
   if (!definition.tail) return;
 
-  test('has fallen silent when its tail ends', () => {
+  test('is silent after its tail', () => {
     const rate = 48000;
     const values = normalizeValues(definition);
     const { kind, params, data } = makeChainEntry(definition, values, { rate });
@@ -112,8 +112,8 @@ test.each<[what: string, id: string, values: EffectValues, levels: Readonly<Reco
   ['a bell of constant Q', 'parametricEq', { band3Gain: 12 }, { 500: 7.45, 1000: 12, 2000: 7.42 }],
   ['a bell of constant width', 'parametricEq', { band3Gain: 12, qMode: 1 }, { 500: 3.96, 1000: 12, 2000: 3.93 }],
   ['a steep high pass', 'parametricEq', { hpOn: true, hpSlope: 8 }, { 30: -48.2, 60: -3 }],
-  ['a lone slider', 'graphicEq10', { band6: 12 }, { 500: 0.9, 1000: 10.5, 2000: 0.9 }],
-  ['a lone slider as it is', 'graphicEq10', { band6: 12, accuracy: 0 }, { 500: 5.7, 1000: 12, 2000: 5.7 }],
+  ['a single slider', 'graphicEq10', { band6: 12 }, { 500: 0.9, 1000: 10.5, 2000: 0.9 }],
+  ['a single slider of standard accuracy', 'graphicEq10', { band6: 12, accuracy: 0 }, { 500: 5.7, 1000: 12, 2000: 5.7 }],
   ['gains fixed to the first notch', 'notchFilter', { band3On: true, band3Gain: -60, fixGains: true }, { 180: -30 }],
   ['a band whose edges are swapped', 'scientificFilter', { mode: 2, cutoff: 4000, highCutoff: 1000 }, { 1000: -3, 2000: 0, 4040: -3 }],
   ['hum and its weaker harmonics', 'dehummer', {}, { 60: -40, 90: 0, 120: -30 }],
@@ -126,7 +126,7 @@ test.each<[what: string, id: string, values: EffectValues, levels: Readonly<Reco
 });
 
 test.each(catalogue.filter(({ bands }) => bands))(
-  'the handles of the $name stand where they act',
+  'the handles of the $name are at the frequencies of their bands',
   (definition) => {
     const values = normalizeValues(definition);
     for (const { on = '', freq, gain } of definition.bands!) {
@@ -139,7 +139,7 @@ test.each(catalogue.filter(({ bands }) => bands))(
   },
 );
 
-describe('filters do what their graphs show, with every control moved', () => {
+describe('filters match their graphs with all controls changed', () => {
   const rate = 48000;
   const frequencies = Array.from({ length: 24 }, (_, i) => 25 * 1.33 ** i);
 
@@ -154,7 +154,10 @@ describe('filters do what their graphs show, with every control moved', () => {
     return Math.hypot(re, im);
   };
 
-  /** Switches on and numbers apart, so that no control can stand for another; curves as in the last preset. */
+  /**
+   * Values that differ between parameters, so that mixing them up would be noticed. Switches are on, and curves are
+   * those of the last preset.
+   */
   const moved = ({ params, presets }: EffectDefinition) =>
     params.map((param, i) => {
       if (param.type === 'number') return [param.id, paramFromPosition(param, 0.4 + 0.05 * (i % 7))];

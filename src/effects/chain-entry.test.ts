@@ -23,7 +23,7 @@ const effect = defineEffect({
   ],
 });
 
-test('keeps a place in the parameters for what is no number, and sends it as data', () => {
+test('sends curves and texts as data, with 0 among the parameters', () => {
   const entry = makeChainEntry<EffectValues>(
     effect,
     { gain: null },
@@ -39,7 +39,7 @@ test('keeps a place in the parameters for what is no number, and sends it as dat
   });
 });
 
-test('names data by its content', () => {
+test('identifies data by a content hash', () => {
   expect(contentHash('abc')).toBe('5:1ekhq7f');
   const flat = [
     { f: 20, g: 0 },
@@ -48,7 +48,7 @@ test('names data by its content', () => {
   expect(contentHash([false, flat])).toBe('42:dexrkw');
 });
 
-test('leads channels to an effect and back', () => {
+test('routes channels to an effect and back', () => {
   const [left, right, centre, output] = [1, 2, 3, 4].map((level) =>
     SampleChannel.fromSamples(Float32Array.of(level)),
   );

@@ -5,19 +5,19 @@ import type { EffectValues } from './params';
 import { normalizeValues } from './values';
 
 export interface ChainEntryOptions {
-  /** Names the running instance across graphs. By default the effect's id. */
+  /** Identifies the running instance across successive graphs. Default: the effect's id. */
   key?: string;
   enabled?: boolean;
   mix?: number;
-  /** What the effect takes its noise print and the like from. */
+  /** The document that provides a noise print or a sound model. */
   doc?: EffectDocument | null;
   rate?: number;
   route?: ChannelRoute | null;
-  /** 6 in a chain of six channels. Effects that cannot run on them stay at two. */
+  /** 6 in a 5.1 chain. Effects without surround support stay at two. */
   channels?: number;
 }
 
-/** An effect with its values as a chain of the engine plays it. */
+/** Converts an effect and its values to an entry of the engine's chain. */
 export function makeChainEntry<Values extends EffectValues>(
   definition: EffectDefinition<Values>,
   values: Partial<NoInfer<Values>>,
@@ -42,7 +42,7 @@ export function makeChainEntry<Values extends EffectValues>(
   return entry;
 }
 
-/** One number a parameter, in the kernel's order. What is no number travels as data and leaves a 0 here. */
+/** Returns one number per parameter, in the kernel's order. Curves and texts are 0: they are sent as data. */
 export function effectParamVector({ params }: EffectDefinition, values: EffectValues): number[] {
   return params.map((param) => {
     const number = Number(values[param.id] ?? param.default);

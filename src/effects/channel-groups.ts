@@ -1,6 +1,6 @@
 /**
- * The channels of a file as effects hear them. The first two are the sides of one signal, and so are the surrounds of
- * 5.1. Every other channel, such as a centre, stands by itself.
+ * Groups the channels of a file for effects: stereo pairs are processed together, all others separately. In 5.1, front
+ * and surround channels are pairs.
  */
 export function channelGroups<Channel>(channels: readonly Channel[]): (readonly Channel[])[] {
   const pairs = channels.length === 6 ? [0, 4] : [0];

@@ -1,7 +1,7 @@
 import { SampleChannel } from '../audio/samples';
 import { type ChannelRoute, sameRoute } from '../engine/mix/chain';
 
-/** Left in, left out; right in, right out. */
+/** Connects left to left and right to right. */
 export const identityRoute: Readonly<ChannelRoute> = { in: [0, 1], out: [0, 1] };
 
 /** Short names for the channels of a file. */
@@ -20,7 +20,7 @@ export function routeText(route: ChannelRoute | null = null, count = 2): string 
   return `In: ${read.join(', ')} | Out: ${written.join(', ') || 'None'}`;
 }
 
-/** The channels that an apply writes. Null stands for all of them. */
+/** The channels that are written when an effect is applied. Null: all. */
 export function routeChannelMask(
   route: ChannelRoute | null,
   count: number,
@@ -33,7 +33,7 @@ export function routeChannelMask(
   return written.every(Boolean) ? null : written;
 }
 
-/** The outputs of the effect that end up in a channel. Null stands for all of them. */
+/** The outputs of the effect that are written to a channel. Null: all. */
 export function routeUsedOutputs(
   route: ChannelRoute | null,
   count: number,
@@ -43,14 +43,14 @@ export function routeUsedOutputs(
   return Array.from({ length: count }, (_, c) => (c < 2 ? route.out.includes(c) : mask?.[c] !== false));
 }
 
-/** What the effect hears: its two inputs as the route names them, then the channels past the second. */
+/** Returns the inputs of the effect: the two channels that the route selects, followed by any further channels. */
 export function routeInputs(channels: readonly SampleChannel[], route: ChannelRoute | null): SampleChannel[] {
   if (!route || channels.length < 2) return [...channels];
   const silence = () => SampleChannel.silence(channels[0].length);
   return [...route.in.map((source) => channels[source] ?? silence()), ...channels.slice(2)];
 }
 
-/** What each channel becomes: the output that the route has for it, or its old audio where there is none. */
+/** Returns the resulting channels: for each the output that the route assigns, or else its original audio. */
 export function routeOutputs(
   processed: readonly SampleChannel[],
   unprocessed: readonly SampleChannel[],
@@ -63,12 +63,11 @@ export function routeOutputs(
   });
 }
 
-/** For the rest of the run, by the effect's id. */
+/** The last route of each effect by its id, until the page closes. */
 const lastRoutes = new Map<string, ChannelRoute>();
 
 /**
- * Keeps the route for the next time that the effect is used on all channels. With some of them off, a route says more of
- * them than of the effect.
+ * Remembers a route as the effect's default. Ignored if some channels are off, since the route then depends on them.
  */
 export function rememberRoute(
   effectId: string,
@@ -80,12 +79,12 @@ export function rememberRoute(
   else lastRoutes.set(effectId, structuredClone(route));
 }
 
-/** How an effect begins on a stereo file: as it was used last or, with a channel off, straight through the other one. */
+/** The initial route on a stereo file: the one last used or, if a channel is off, the identity for the enabled ones. */
 export function initialRoute(effectId: string, mask: readonly boolean[] | null = null): ChannelRoute {
   return identityRouteFor(mask) ?? structuredClone(lastRoutes.get(effectId) ?? identityRoute);
 }
 
-/** Straight through the channels that are on. Null where all of them are. */
+/** The identity route for the channels that are on. Null: all are on. */
 export function identityRouteFor(mask: readonly boolean[] | null): ChannelRoute | null {
   if (!mask) return null;
   const [first, second, ...others] = mask.map((on, channel) => (on ? channel : -1));

@@ -21,11 +21,11 @@ test.each<[string, [strength: number, db: number, core: number], Partial<ClickCu
   ['of light crackle', [60, -24, 3], { crackle: true }, 0],
   ['too wide for crackle', [60, -24, 5], { crackle: true }, 2],
   ['under the Reject curve, without that', [40, -24, 8], { verify: false }, 2],
-])('judges a click %s', (_, [strength, db, core], values, expected) => {
+])('classifies a click %s', (_, [strength, db, core], values, expected) => {
   expect(classifyClick({ strength, db, core }, { ...usual, ...values })).toBe(expected);
 });
 
-test('makes both curves out of two settings', () => {
+test('calculates both curves from sensitivity and discrimination', () => {
   const reject = (sensitivity: number, discrimination: number) =>
     Object.values(clickThresholds({ sensitivity, discrimination }));
   expect(reject(60, 30)).toEqual([24, 34, 30, 42, 60, 81]);
@@ -33,7 +33,7 @@ test('makes both curves out of two settings', () => {
   expect(reject(1, 400)).toEqual([59, 150, 74, 150, 149, 150]);
 });
 
-test('places the curves by the levels of the audio', () => {
+test('suggests levels for the curves from those of the audio', () => {
   expect(suggestClickLevels([-80, -100, Number.NEGATIVE_INFINITY])).toBeNull();
   expect(suggestClickLevels([-30])).toEqual({ levelMax: -30, levelAvg: -31, levelMin: -32 });
   expect(windowPowerDb(Float32Array.of(1, 0.1, 9, 0.1), -5, 0, 3, 9)).toBeCloseTo(-20);

@@ -1,6 +1,6 @@
 import { roundTo } from '../core/numbers';
 
-/** The curves and switches that tell a click to repair from one to leave. */
+/** The settings that classify clicks: each curve has a threshold at three levels. */
 export interface ClickCurves {
   readonly levelMin: number;
   readonly levelAvg: number;
@@ -11,22 +11,22 @@ export interface ClickCurves {
   readonly rejectMin: number;
   readonly rejectAvg: number;
   readonly rejectMax: number;
-  /** Leaves clicks between the two curves alone. */
+  /** Ignores clicks between the two curves. */
   readonly verify: boolean;
-  /** Leaves light crackle alone. */
+  /** Ignores light crackle. */
   readonly crackle: boolean;
 }
 
 export interface Click {
-  /** How far it stands out, from 0 to 150. */
+  /** The highest threshold that it reaches, from 0 to 150. */
   readonly strength: number;
-  /** The level around it. */
+  /** The level of the surrounding audio, in dB. */
   readonly db: number;
-  /** Samples of the click itself. */
+  /** The length of the click without its margins, in samples. */
   readonly core: number;
 }
 
-/** The detector of the DSP module measures ratios; people see strengths. */
+/** Converts a strength, as shown to users, to the detector's ratio of the prediction error to the usual error. */
 export function clickRatio(strength: number): number {
   return 2 + 0.2 * Math.max(0, strength);
 }
@@ -35,23 +35,23 @@ export function clickStrength(ratio: number): number {
   return Math.max(0, (ratio - 2) / 0.2);
 }
 
-/** The ratio at which every click is found that the Detect curve can accept. */
+/** The lowest ratio that the Detect curve can accept. */
 export function clickDetectLevel({ detectMin, detectAvg, detectMax }: ClickCurves): number {
   return clickRatio(Math.min(detectMin, detectAvg, detectMax));
 }
 
-/** How the DeClicker has the DSP module look for clicks. */
+/** The settings of the click detector, as shown to users. */
 export interface ClickSearchValues {
   readonly sensitivity: number;
   readonly discrimination: number;
   readonly runSize: number;
   readonly bigPops: boolean;
-  /** Percent of a click that is repaired beyond it, at each side. */
+  /** The margin repaired on each side, in percent of the length of the click. */
   readonly oversample: number;
   readonly passes: number;
 }
 
-/** The same as the detector takes it. */
+/** Converts the settings to the thresholds of the DSP module's detector. */
 export function clickDetectSettings(values: ClickSearchValues) {
   const k = 2 + 0.15 * (100 - values.sensitivity);
   return {
@@ -63,22 +63,22 @@ export function clickDetectSettings(values: ClickSearchValues) {
   };
 }
 
-/** The longest click in samples. */
+/** The maximum length of a click, in samples. */
 export function clickMaxRun({ runSize, bigPops }: { runSize: number; bigPops: boolean }): number {
   return bigPops ? 4 * runSize : runSize;
 }
 
-/** The samples of a click itself, out of a run that reaches beyond it by `oversample` of its length at each side. */
+/** The length of a click within a detected run, which has a margin of `oversample` times that length on each side. */
 export function clickCoreWidth(run: number, oversample: number): number {
   return Math.max(1, Math.round((run - 2) / (1 + 2 * oversample)));
 }
 
-/** What a run has on each side of a click of so many samples. */
+/** The margin on each side of a click within its run, in samples. */
 export function clickMargin(run: number, core: number): number {
   return Math.max(0, Math.floor((run - core) / 2));
 }
 
-/** A corner of the Detect or the Reject curve, and the parameters that hold its place. */
+/** A breakpoint of the Detect or Reject curve, and the parameters that store its threshold and level. */
 export interface ClickLevelPoint {
   readonly db: number;
   readonly t: number;
@@ -96,7 +96,7 @@ export function clickLevelPoints(values: ClickCurves, curve: 'detect' | 'reject'
     .sort((a, b) => a.db - b.db);
 }
 
-/** The strength that a curve asks for at a level. */
+/** The threshold of a curve at a level, by linear interpolation. */
 export function clickCurveAt(points: readonly ClickLevelPoint[], db: number): number {
   const next = points.findIndex((point) => point.db >= db);
   if (next <= 0) return points.at(next)!.t;
@@ -105,14 +105,14 @@ export function clickCurveAt(points: readonly ClickLevelPoint[], db: number): nu
   return from.t + ((to.t - from.t) * (db - from.db)) / (to.db - from.db);
 }
 
-/** What the curves make of a click: 0 for what is none, 1 for one to leave and 2 for one to repair. */
+/** 0: no click. 1: a click to ignore. 2: a click to repair. */
 type ClickClass = 0 | 1 | 2;
 
 export function classifyClick(click: Click, values: ClickCurves): ClickClass {
   return createClickClassifier(values)(click);
 }
 
-/** The same for many clicks. */
+/** Returns a classifier that prepares the curves once for many clicks. */
 export function createClickClassifier(values: ClickCurves): (click: Click) => ClickClass {
   const detection = clickLevelPoints(values, 'detect');
   const rejection = clickLevelPoints(values, 'reject');
@@ -124,13 +124,16 @@ export function createClickClassifier(values: ClickCurves): (click: Click) => Cl
   };
 }
 
-/** How many times as far as the Detect curve asks a click stands out. Its level is its strength. */
+/**
+ * Returns a function for the ratio of a click to the threshold of the Detect curve. `level` is the strength of the
+ * click.
+ */
 export function clickExcess(values: ClickCurves): (click: { level: number; db?: number }) => number {
   const detection = clickLevelPoints(values, 'detect');
   return ({ level, db }) => clickRatio(level) / clickRatio(clickCurveAt(detection, db!));
 }
 
-/** Both curves for a sensitivity of 1 to 100 and a discrimination of 0 to 400. */
+/** Calculates both curves from a sensitivity of 1 to 100 and a discrimination of 0 to 400. */
 export function clickThresholds({
   sensitivity,
   discrimination,
@@ -150,10 +153,10 @@ export function clickThresholds({
   return { detectMin, rejectMin, detectAvg, rejectAvg, detectMax, rejectMax };
 }
 
-/** Samples before a click, and as many behind it, that tell the level around it. */
+/** The samples on each side of a click from which the surrounding level is measured. */
 export const clickContextSamples = 1024;
 
-/** The mean power of two stretches, as far as there are samples. */
+/** The mean power of two ranges in dB, clamped to the existing samples. */
 export function windowPowerDb(samples: Float32Array, a0: number, a1: number, b0: number, b1: number): number {
   let power = 0;
   let count = 0;
@@ -167,7 +170,7 @@ export function windowPowerDb(samples: Float32Array, a0: number, a1: number, b0:
   return power > 0 ? Math.max(-100, 10 * Math.log10(power / count)) : -100;
 }
 
-/** Places for the curves' corners, out of levels measured all over the audio. Null for silence. */
+/** Suggests levels for the breakpoints of the curves from the levels of the audio. Null: silence. */
 export function suggestClickLevels(levels: readonly number[]) {
   const audible = levels.filter((db) => Number.isFinite(db) && db > -80).sort((a, b) => a - b);
   if (audible.length === 0) return null;

@@ -5,7 +5,7 @@ import type { EffectParam, EffectValues, ParamId, ValuesOf } from './params';
 import type { EffectJob } from './range-job';
 import type { SoundModel } from './sound-model';
 
-/** Wherever effects are listed, they stand under one of these. */
+/** The categories in lists of effects. */
 export type EffectGroup =
   | 'Filter and EQ'
   | 'Amplitude and Compression'
@@ -20,11 +20,11 @@ export type EffectGroup =
 
 export interface EffectPreset<Values = EffectValues> {
   readonly name: string;
-  /** What it does not set takes the defaults. */
+  /** Parameters that are missing get their defaults. */
   readonly values: Partial<Values>;
 }
 
-/** What effects take from the document that they are used on. */
+/** The document that an effect is applied to, with the data that some effects need. */
 export interface EffectDocument {
   readonly sampleRate: number;
   readonly state?: AudioState;
@@ -46,12 +46,12 @@ export interface EffectMeter {
   readonly min?: number;
 }
 
-/** A band of an equalizer: the parameters that make it up. */
+/** The parameters of one band of an equalizer. */
 export interface EffectBand<Id extends string = string> {
   readonly on?: Id;
-  /** Bands that stay where they are have their frequency here, in Hz. */
+  /** A parameter, or a fixed frequency in Hz. */
   readonly freq: Id | number;
-  /** While its control is off, the band follows the gain of the first one. */
+  /** If its control is disabled, the band has the gain of the first one. */
   readonly gain?: Id;
   readonly q?: Id;
   readonly slope?: Id;
@@ -59,9 +59,9 @@ export interface EffectBand<Id extends string = string> {
   readonly short?: string;
 }
 
-/** Where the parameter form puts its controls. Sections are named as the parameters name them. */
+/** The layout of the parameter form. Sections are identified by their names in the parameters. */
 export interface EffectLayout {
-  /** A grid with a column a band. A row shows the first of these settings that the band has. */
+  /** A grid with a column for each band. A row shows the first of these settings that the band has. */
   readonly table?: {
     readonly label: string;
     readonly rows: readonly {
@@ -70,15 +70,15 @@ export interface EffectLayout {
     }[];
   };
   readonly wide?: boolean;
-  /** Sections of vertical sliders, of knobs, and those that start closed. */
+  /** Sections with vertical sliders, sections with knobs, and sections that are initially collapsed. */
   readonly vertical?: readonly string[];
   readonly knobs?: readonly string[];
   readonly collapsed?: readonly string[];
-  /** The order of the groups; null stands for the parameters without a section. */
+  /** The order of the groups. Null: the parameters without a section. */
   readonly order?: readonly (string | null)[];
-  /** Columns of groups side by side, ahead of the other groups. */
+  /** Groups in columns side by side, before all others. */
   readonly columns?: readonly (readonly string[])[];
-  /** Meters by section, or "main", fed by the kernel's readout. */
+  /** Meters by section, or "main", that show the kernel's readout. */
   readonly meters?: Readonly<Record<string, readonly EffectMeter[]>>;
   readonly tabs?: readonly {
     readonly label: string;
@@ -88,70 +88,70 @@ export interface EffectLayout {
   }[];
 }
 
-/** Other work on audio in a thread. */
+/** Additional jobs of an effect that run in a thread. */
 export interface EffectTasks<Values = EffectValues> {
-  /** Finds out from an example what is to be removed. */
+  /** Learns a model of the unwanted sound from an example. */
   learn?(job: EffectJob<Values>): Promise<unknown>;
 }
 
 /**
- * All that the program knows of an effect: menus, dialogs, racks, presets, favorites and batches read it, and
- * threads import it too. Plain data and pure functions.
+ * The complete definition of an effect, for menus, dialogs, racks, presets, favorites and batches. It has only plain
+ * data and pure functions, since threads import it, too.
  */
 export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
   readonly id: string;
   readonly name: string;
   readonly group: EffectGroup;
-  /** Tells the user what the effect does and how its graph is used. */
+  /** The help text: what the effect does, and how to use its graph. */
   readonly about?: string;
   /** The DSP module's number for the kernel; null for an effect that only works on whole ranges. */
   readonly kind: number | null;
-  /** In the order in which the kernel counts them. */
+  /** In the order of the kernel's parameters. */
   readonly params: readonly EffectParam[];
-  /** What the parameters are by themselves. From here the compiler knows which ones there are. */
+  /** The default values. Their type determines that of all values. */
   readonly defaults: Values;
   readonly presets: readonly EffectPreset<Values>[];
   readonly layout?: EffectLayout;
-  /** What an equalizer's graph has handles for. */
+  /** The bands of an equalizer, each with a handle on its graph. */
   readonly bands?: readonly EffectBand<ParamId<Values>>[];
-  /** Parameters that move together while a switch is on. */
+  /** Parameters that change together while the switch `by` is on. */
   readonly linked?: { readonly by: ParamId<Values>; readonly ids: readonly ParamId<Values>[] };
   /** The kernel reports live values. */
   readonly readout?: boolean;
-  /** Only measures: there is nothing to apply. */
+  /** An analyzer, which leaves the audio unchanged and can't be applied. */
   readonly measureOnly?: boolean;
-  /** Runs on six channels in a chain of six. */
+  /** Whether the kernel can process all channels of 5.1 in one instance. */
   readonly surround?: boolean;
   readonly needsNoisePrint?: boolean;
   readonly needsSoundModel?: boolean;
   /**
-   * The drawn curve as it is heard: its values at `count` places, evenly across its graph. Default: lines through its
-   * points.
+   * Samples the drawn curve as the effect applies it, at `count` evenly spaced positions on the graph. Absent: the
+   * points are connected by straight lines.
    */
   exactCurve?(values: Values, count: number): ArrayLike<number>;
-  /** What the effect does to the level at each frequency, in dB. The kernel does what this says. */
+  /** The frequency response in dB. Must match the kernel. */
   response?(values: Values, frequencies: ArrayLike<number>, rate: number): Float32Array;
-  /** The level that comes out for a steady level that goes in, in dB. */
+  /** The static transfer curve: the output level for a steady input level, both in dB. */
   transfer?(values: Values, level: number): number;
-  /** Frames by which the kernel delays its output. */
+  /** The latency of the kernel in frames. */
   latency?(values: Values, rate: number): number;
-  /** Frames that it goes on sounding after its input ends. */
+  /** The tail after the input has ended, in frames. */
   tail?(values: Values, rate: number): number;
   /**
    * The pre-roll that it needs to settle, in frames, before a range that it is applied to or a clip that was cut. Default:
    * none for ranges, half a second for clips.
    */
   preRoll?(values: Values, rate: number): number;
-  /** Tables that the kernel needs beside its parameters. */
+  /** Tables for the kernel, such as curves and impulse responses. */
   data?(values: Values, context: EffectDataContext): ChainData[];
-  /** Takes what `run` needs from the document. Fails where that has not been learned yet. */
+  /** Returns the document's data that `run` needs as `extra`. Throws if it has not been learned yet. */
   context?(doc: EffectDocument | null): Extra;
-  /** Computes the range in a thread of its own, in place of the kernel where there is one. */
+  /** Processes a range offline in a thread. Takes precedence over the kernel. */
   run?(job: EffectJob<Values, Extra>): Promise<void>;
   readonly tasks?: EffectTasks<Values>;
 }
 
-/** The parameters whose controls count only under a condition. */
+/** Conditions under which controls are enabled, by parameter. */
 type Conditions<Values> = { readonly [Id in keyof Values]?: (values: Values) => boolean };
 
 type Definition<Params extends readonly EffectParam[], Extra> = Omit<
@@ -163,7 +163,7 @@ type Definition<Params extends readonly EffectParam[], Extra> = Omit<
   readonly enabledIf?: Conditions<ValuesOf<Params>>;
 };
 
-/** All that uses the effect knows its parameters: a misspelt one does not compile. */
+/** Defines an effect. The type of its values follows from `params`, so that misspelt parameters don't compile. */
 export function defineEffect<const Params extends readonly EffectParam[], Extra = unknown>({
   params,
   enabledIf = {},

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { mergeDetections } from './detections';
 
-test('hits that touch are one place with the highest of each measure', () => {
+test('merges detections that touch, with the highest value of each measure', () => {
   const detections = [
     { start: 40, end: 44, channel: 0, level: 1, db: -30, core: 2 },
     { start: 20, end: 30, channel: 1, level: 3, db: -20, core: 2 },

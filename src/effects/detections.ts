@@ -1,31 +1,31 @@
 import type { FrameRange } from '../core/frame-range';
 import { lowerBound } from '../core/lower-bound';
 
-/** Something found in one channel. */
+/** A problem detected in one channel, such as a click or clipping. */
 export interface Detection {
   readonly channel: number;
   readonly start: number;
   readonly end: number;
   /**
-   * Of a click, how far it stands out: as a multiple of what the DeClicker asks for, or as a strength on the scale of the
-   * Click/Pop Eliminator. Of anything else the level in dB.
+   * For clicks, the multiple of the detection threshold (DeClicker) or the strength (Click/Pop Eliminator). Otherwise a
+   * level in dB.
    */
   readonly level: number;
-  /** The level around a click that the Click/Pop Eliminator has found, in dB. */
+  /** Only of the Click/Pop Eliminator: the level of the surrounding audio, in dB. */
   readonly db?: number;
-  /** Samples of such a click itself. */
+  /** Only of the Click/Pop Eliminator: the length of the click without its margins, in samples. */
   readonly core?: number;
 }
 
-/** The same in one channel or several. */
+/** A detected problem that can affect several channels. */
 export interface DetectedRange extends Omit<Detection, 'channel'> {
-  /** Indices, ascending. */
+  /** Ascending indices. */
   readonly channels: readonly number[];
 }
 
 type MergedRange = { -readonly [Key in keyof DetectedRange]: DetectedRange[Key] };
 
-/** Hits that overlap or touch are one place, whatever their channels. It takes the highest of each measure. */
+/** Merges detections that overlap or touch, in any channels. Each result has the highest value of each measure. */
 export function mergeDetections(detections: readonly Detection[]): DetectedRange[] {
   const ranges: MergedRange[] = [];
   for (const { channel, ...detection } of detections.toSorted(
@@ -45,12 +45,15 @@ export function mergeDetections(detections: readonly Detection[]): DetectedRange
   return ranges;
 }
 
-/** The clicks of a range. At its ends, nothing tells a click from sound that is cut off. */
+/** Merges the clicks of a range. Ignores those at its ends, where cut-off sound looks like a click. */
 export function mergeClicks(detections: readonly Detection[], start: number, end: number): DetectedRange[] {
   return mergeDetections(detections.filter((detection) => detection.start > start && detection.end < end));
 }
 
-/** Finds the place that another touches or overlaps. They are in order and apart from each other. */
+/**
+ * Returns a function that finds, by binary search, a range that overlaps or touches another. The given ranges must be
+ * ascending and disjoint.
+ */
 export function findOverlapping<Range extends FrameRange>(
   ranges: readonly Range[],
 ): (range: FrameRange) => Range | undefined {

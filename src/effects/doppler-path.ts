@@ -1,4 +1,4 @@
-/** Where a moving sound starts and how it goes on, in metres, degrees and seconds. */
+/** The path of a moving source, in metres, degrees and seconds. */
 export type DopplerPath = {
   /** 0 for a straight line, 1 for a circle. */
   readonly path: number;
@@ -16,7 +16,7 @@ export type DopplerPath = {
 const speedOfSound = 343;
 const radians = Math.PI / 180;
 
-/** Where the sound is after so many seconds: `x` to the right of the listener and `y` in front. */
+/** The position of the source at a time: `x` to the right of the listener, `y` in front. */
 export function dopplerPosition(values: DopplerPath, seconds: number): { x: number; y: number } {
   const { path, velocity, radius } = values;
   if (path === 1) {
@@ -34,7 +34,7 @@ export function dopplerPosition(values: DopplerPath, seconds: number): { x: numb
   };
 }
 
-/** How much higher the sound is heard, as a ratio: above 1 while it comes nearer. */
+/** The Doppler shift as a frequency ratio, above 1 while the source approaches. */
 export function dopplerPitchRatio(values: DopplerPath, seconds: number, step = 0.01): number {
   const distanceAt = (time: number) => {
     const { x, y } = dopplerPosition(values, time);

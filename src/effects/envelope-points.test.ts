@@ -14,7 +14,7 @@ const jump = [
   { t: 1, v: 1 },
 ];
 
-test('spans the range, whatever it is given', () => {
+test('makes any points span the range', () => {
   const held = [
     { t: 0, v: 3 },
     { t: 1, v: 3 },
@@ -23,7 +23,7 @@ test('spans the range, whatever it is given', () => {
   expect(normalizeEnvelopeParam([], { min: 3 })).toEqual(held);
 });
 
-test('jumps where two points stand at one time', () => {
+test('jumps between two points at the same time', () => {
   expect([0, 0.5, 0.501, 1].map((t) => normalizedEnvelopeAt(jump, t))).toEqual([0, 0, 1, 1]);
   const eased = resamplePoints([jump[0], jump[3]], 5, { smooth: true, map: (v) => 100 * v });
   expect(eased.map(Math.round)).toEqual(Float32Array.of(0, 15, 50, 85, 100));

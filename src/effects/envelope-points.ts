@@ -1,16 +1,16 @@
 import { clamp } from '../core/numbers';
 import type { RangePoint } from './params';
 
-/** The values that points may take. */
+/** The range of a point's value. */
 interface PointRange {
   readonly min?: number;
   readonly max?: number;
 }
 
-/** Points stay this far apart. */
+/** The minimum distance between points. */
 const minGap = 0.001;
 
-/** An envelope over the whole range: its first point at 0 and its last at 1. */
+/** Clamps and sorts the points, and makes them span the whole range from 0 to 1. */
 export function normalizeEnvelopeParam(
   points: readonly RangePoint[],
   { min, max }: PointRange = {},
@@ -30,7 +30,7 @@ export function normalizeEnvelopeParam(
   );
 }
 
-/** Adds a point, by default on the curve. Where another one is too near, nothing changes and the index is -1. */
+/** Adds a point, by default on the curve. If another one is too close, returns the same points and an index of -1. */
 export function insertEnvelopeParamPoint(
   points: readonly RangePoint[],
   t: number,
@@ -47,7 +47,7 @@ export function insertEnvelopeParamPoint(
   };
 }
 
-/** The ends move up and down only, and other points not past their neighbours. */
+/** Moves a point. Both ends keep their time, and other points can't pass their neighbours. */
 export function moveEnvelopeParamPoint(
   points: readonly RangePoint[],
   index: number,
@@ -61,7 +61,7 @@ export function moveEnvelopeParamPoint(
   return points.with(index, { t: at, v: clamp(value, min, max) });
 }
 
-/** The ends stay. */
+/** Deletes a point. Both ends stay. */
 export function deleteEnvelopeParamPoint(
   points: readonly RangePoint[],
   index: number,
@@ -69,10 +69,10 @@ export function deleteEnvelopeParamPoint(
   return index > 0 && index < points.length - 1 ? points.toSpliced(index, 1) : points;
 }
 
-/** How far the way to the next point has come where a curve eases from point to point. */
+/** Raised cosine interpolation between two points. */
 const ease = (share: number) => 0.5 - 0.5 * Math.cos(Math.PI * share);
 
-/** The value at `t` of points in order. `smooth` eases from each point to the next. */
+/** Interpolates ascending points at `t`: linearly, or with a raised cosine if `smooth`. */
 export function normalizedEnvelopeAt(points: readonly RangePoint[], t: number, smooth = false): number {
   const last = points.at(-1);
   if (!last || t >= last.t) return last?.v ?? 0;
@@ -84,7 +84,7 @@ export function normalizedEnvelopeAt(points: readonly RangePoint[], t: number, s
   return from.v + (to.v - from.v) * (smooth ? ease(share) : share);
 }
 
-/** The curve through the points at `count` places from 0 to 1. */
+/** Samples the curve at `count` evenly spaced positions from 0 to 1. */
 export function resamplePoints(
   points: readonly RangePoint[],
   count: number,
@@ -95,10 +95,10 @@ export function resamplePoints(
   );
 }
 
-/** So many lines from point to point stray from the curve by less than a thousandth of the way. */
+/** Approximates the raised cosine with an error below 0.1 % of the difference between two points. */
 const linesPerSegment = 32;
 
-/** The curve that eases from each point to the next, for whatever follows points in straight lines. */
+/** Approximates raised cosine interpolation with additional points, for code that interpolates linearly. */
 export function easedPoints(points: readonly RangePoint[]): RangePoint[] {
   return points.flatMap((from, i) => {
     const to = points[i + 1];

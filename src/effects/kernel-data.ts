@@ -1,6 +1,6 @@
 import type { CurvePoint } from './params';
 
-/** An id for data made from `source`: the same for equal content, so that a running effect is sent it only once. */
+/** A content hash (FNV-1a) as the id of kernel data. Unchanged data keeps its id, and is not sent again. */
 export function contentHash(source: unknown): string {
   const text = JSON.stringify(source);
   let hash = 2166136261;
@@ -8,7 +8,7 @@ export function contentHash(source: unknown): string {
   return `${text.length}:${(hash >>> 0).toString(36)}`;
 }
 
-/** Points as kernels read them: frequency and value in turn, from low to high. */
+/** Packs points for kernels: alternating frequencies and values, by ascending frequency. */
 export function packCurvePoints(points: readonly CurvePoint[]): Float32Array<ArrayBuffer> {
   const sorted = points.toSorted((a, b) => a.f - b.f);
   return Float32Array.from(sorted.flatMap(({ f, g }) => [f, g]));

@@ -1,10 +1,10 @@
-/** How far from the target limited audio may end, in LU. */
+/** The tolerance for the loudness of limited audio, in LU. */
 const toleranceLu = 0.1;
 
-/** More than this many dB would only squash it. */
+/** The maximum additional gain that compensates for limiting. Higher: the audio is compressed too much. */
 export const maxMakeUpDb = 6;
 
-/** What a dB more of gain brings limited audio, as a rule. */
+/** The first estimate of the slope, in LU per dB of gain. Heuristic. */
 const initialSlope = 0.75;
 
 const maxPasses = 5;
@@ -12,14 +12,14 @@ const maxPasses = 5;
 export interface LimitedGain {
   /** In dB. */
   readonly gainDb: number;
-  /** How loud the limited audio is with it, in LUFS. */
+  /** The integrated loudness of the limited audio, in LUFS. */
   readonly integrated: number;
 }
 
 /**
- * Finds the gain that brings audio to a target whose peaks are held down. Limiting takes loudness along with the peaks,
- * so what is missing afterwards is made up for by more gain. `limit` tries a gain and answers how loud that comes out:
- * the last one that it tries is the answer.
+ * Finds the gain that brings limited audio to a target loudness, by the secant method. Limiting peaks also lowers the
+ * loudness, which additional gain compensates. `limit` renders with a gain and returns the resulting loudness; its last
+ * call has the final gain.
  */
 export async function findLimitedGain(
   plainGain: number,

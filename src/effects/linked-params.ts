@@ -2,7 +2,7 @@ import type { EffectDefinition } from './definition';
 import type { EffectValues } from './params';
 import { coerceParam } from './values';
 
-/** The values once a parameter was moved, with those that are linked to it moved as far. */
+/** Sets a parameter, and changes all parameters that are linked to it by the same amount. */
 export function setLinkedValue<Values extends EffectValues>(
   { params, linked }: Pick<EffectDefinition, 'params' | 'linked'>,
   values: Values,

@@ -8,13 +8,13 @@ import { makeChainEntry } from './chain-entry';
 import { effectLatency, isRealtime } from './registry';
 import { effectDefaults } from './values';
 
-/** Long enough for an echo to bring back a click. */
+/** Long enough for the echo of a click. */
 const turnFrames = 30_080;
 const clip = makeClip({ length: 10 * rate });
 const sources = new Map([['a', [makeChannel(10 * rate, () => 0.5)]]]);
 
 test.each(catalogue.filter(isRealtime).map((definition) => [definition.name, definition] as const))(
-  '%s comes, is switched and goes without a click while a steady level plays',
+  '%s is added, bypassed and removed without a click during playback',
   (_, definition) => {
     const values = effectDefaults(definition);
     const entry = makeChainEntry(definition, values, { rate });

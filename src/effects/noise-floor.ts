@@ -2,7 +2,7 @@ import { clamp, roundTo } from '../core/numbers';
 import { curveGainAt } from './filter-design';
 import type { CurvePoint } from './params';
 
-/** The levels that a noise floor may have, in dB. */
+/** The range of levels of a noise floor, in dB. */
 export const noiseFloorRange = [-140, 0] as const;
 
 /** The pre-roll of effects that estimate the noise floor from the audio. Lower: loud noise stays at the beginning. */
@@ -10,7 +10,9 @@ export const noisePreRoll = (_values: unknown, rate: number) => 2 * rate;
 
 const semitone = 2 ** (1 / 12);
 
-/** The noise floor in one channel of a noise print: a few points for the lows, then `count` even steps. */
+/**
+ * Converts one channel of a noise print to a curve: a few points for low frequencies, then `count` evenly spaced ones.
+ */
 export function noiseFloorCurve(
   powers: Float32Array,
   fftSize: number,
@@ -39,7 +41,10 @@ export function noiseFloorCurve(
   ];
 }
 
-/** The level of such a curve at a frequency. It runs straight from its first point, at 1 Hz, to the second. */
+/**
+ * Interpolates the curve at a frequency: linearly from its first point, at 1 Hz, to the second, and then over log
+ * frequency.
+ */
 export function noiseFloorAt(curve: readonly CurvePoint[], frequency: number): number {
   if (curve.length === 0) return noiseFloorRange[0];
   const inFirst = curve.length > 1 && curve[0].f <= 1 && frequency <= curve[1].f;

@@ -21,7 +21,7 @@ test.each([
   expect([print.fftSize, print.channels[0].length]).toEqual([fftSize, fftSize / 2 + 1]);
 });
 
-test('takes every transform once, in pieces as at once, and no offset for noise', async () => {
+test('measures the same in pieces as at once, and ignores a DC offset', async () => {
   const mean = noise.reduce((sum, sample) => sum + sample, 0) / noise.length;
   const print = await measure(noise.map((sample) => sample + 0.01));
   const source = dsp.copyIn(noise.map((sample) => sample - mean));
@@ -37,7 +37,7 @@ test('takes every transform once, in pieces as at once, and no offset for noise'
   await expect(measure(noise.subarray(0, 255))).rejects.toThrow('a few milliseconds of noise');
 });
 
-test('comes back out of its file, and refuses others', async () => {
+test('is restored from its file, and rejects invalid ones', async () => {
   const print = await measure(noise.subarray(0, 300));
   const file = JSON.parse(JSON.stringify(serializeNoisePrint(print)));
   const read = parseNoisePrint(JSON.stringify({ ...file, version: 2, rate: '48000' }));
@@ -61,7 +61,7 @@ test('comes back out of its file, and refuses others', async () => {
   }
 });
 
-test('reaches the kernel with its threshold curve', async () => {
+test('is sent to the kernel with the threshold curve applied', async () => {
   const noisePrint = await measure(noise.subarray(0, 4096));
   const doc = { sampleRate: rate, noisePrint };
   const flat = makeChainEntry(noiseReduction, { curve: curve([20, 0], [99, 0], [20000, 0]) }, { doc });
@@ -72,7 +72,7 @@ test('reaches the kernel with its threshold curve', async () => {
   expect(noisePrintBlob(noisePrint, curve([20, 10], [20000, 10]))).toBe(raised);
 });
 
-test('takes noise away and leaves a tone', async () => {
+test('removes noise and preserves a tone', async () => {
   const hiss = noise.map((sample) => sample / 10);
   const tone = sine(1000, -12, hiss.length);
   const noisePrint = await measure(hiss.subarray(0, 2 * rate));
@@ -89,7 +89,7 @@ test('takes noise away and leaves a tone', async () => {
   await expect(runOver(noiseReduction, [mixed])).rejects.toThrow('Capture a noise print first');
 });
 
-test('gives the noise floor as a curve', () => {
+test('converts a noise floor to a curve', () => {
   const powers = new Float32Array(2049).fill(1e-6);
   const floor = noiseFloorCurve(powers, 4096, rate);
   expect(floor).toHaveLength(24);

@@ -5,18 +5,18 @@ import type { DspModule } from '../engine/dsp';
 import { curveGainAt } from './filter-design';
 import type { CurvePoint } from './params';
 
-/** The spectrum of a noise, measured where there is nothing else. */
+/** The average power spectrum of a noise, measured where nothing else sounds. */
 export interface NoisePrint {
-  /** Unique while the page lives: it names what kernels are sent. */
+  /** Unique until the page closes. Part of the ids of kernel data. */
   readonly id: number;
-  /** Of the audio that it was measured in. */
+  /** The sample rate of the measured audio. */
   readonly rate: number;
-  /** Frames of a transform: a power of two from 256 on. */
+  /** A power of two, at least 256. */
   readonly fftSize: number;
-  /** How many transforms were averaged. */
+  /** The number of averaged transforms. */
   readonly frames: number;
   readonly seconds: number;
-  /** The mean power of each bin, a channel each. */
+  /** The mean power of each bin, for each channel. */
   readonly channels: readonly Float32Array[];
 }
 
@@ -29,7 +29,10 @@ interface MeasureOptions {
   onProgress?(fraction: number): void;
 }
 
-/** Measures noise on the page, which draws and answers meanwhile. Short noise gets a smaller transform. */
+/**
+ * Measures noise in the page's thread, and yields to the event loop between pieces. Short noise gets a smaller
+ * transform.
+ */
 export async function measureNoisePrint(
   dsp: DspModule,
   channels: readonly SampleChannel[],
@@ -53,10 +56,10 @@ export async function measureNoisePrint(
       sums.view().fill(0);
       frames = 0;
       const offset = meanOf(channel);
-      // Each piece reaches as far into the next as a transform that begins in it.
+      // Pieces overlap, so that transforms can span their boundaries.
       for (let from = 0; from + fftSize <= length; from += step) {
         const samples = channel.toArray(from, Math.min(length, from + step + fftSize - hop));
-        // An offset is no noise. If it went with the noise, the edges of a cleaned range would click.
+        // Excludes the DC offset. If it were removed with the noise, the edges of a processed range would click.
         const piece = dsp.copyIn(samples.map((sample) => sample - offset));
         frames += dsp.x.rs_noise_profile(piece.ptr, piece.n, fftSize, sums.ptr);
         piece.free();
@@ -83,20 +86,20 @@ function meanOf(channel: SampleChannel): number {
 
 const fileType = 'quavelle-noise-print';
 
-/** The print as its file holds it. */
+/** Converts a noise print to the content of its file. */
 export function serializeNoisePrint({ rate, fftSize, frames, seconds, channels }: NoisePrint): object {
   const bins = channels.map((powers) => Array.from(powers, (power) => Number(power.toPrecision(6))));
   return { type: fileType, version: 1, rate, fftSize, frames, seconds, channels: bins };
 }
 
-/** Reads a print out of its file. */
+/** Parses and validates the content of a noise print file. */
 export function parseNoisePrint(file: unknown): NoisePrint {
   const content = (typeof file === 'string' ? readJson(file) : file) ?? {};
   const { type, channels } = content as { type?: unknown; channels?: unknown };
   const number = (field: string) => Number((content as Record<string, unknown>)[field]);
   const fftSize = number('fftSize');
   const rate = number('rate');
-  // Kernels count in 32 bits, where a greater number is infinite.
+  // Kernels use 32-bit floats, where larger numbers are infinite.
   const isPower = (value: unknown) =>
     typeof value === 'number' && value >= 0 && Number.isFinite(Math.fround(value));
   const isValid =
@@ -119,7 +122,7 @@ export function parseNoisePrint(file: unknown): NoisePrint {
   };
 }
 
-/** Null for what is no such text. */
+/** Returns null for invalid JSON. */
 function readJson(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -131,8 +134,8 @@ function readJson(text: string): unknown {
 const tables = new WeakMap<NoisePrint, { curve: string; table: Float32Array<ArrayBuffer> }>();
 
 /**
- * A print as the kernel reads it: size, channels, rate and bins a channel, then the powers. The curve raises and lowers
- * them, in dB by frequency. The same print and curve give the same array, since live effects ask at every change.
+ * Packs a noise print for the kernel: size, channels, rate and bins per channel, then the powers, which the curve
+ * raises or lowers in dB. The last table of each print is cached, since live effects request it at every change.
  */
 export function noisePrintBlob(print: NoisePrint, curve: readonly CurvePoint[]): Float32Array<ArrayBuffer> {
   const curveKey = isFlatCurve(curve) ? '' : JSON.stringify(curve);

@@ -3,7 +3,7 @@ import type { EffectParam, NumberParam } from './params';
 import { coerceParam } from './values';
 
 export interface ParamTicks {
-  /** `v` is the value, `x` its place from 0 to 1. */
+  /** `v` is the value, `x` its position from 0 to 1. */
   readonly major: readonly { readonly v: number; readonly x: number; readonly label: string }[];
   readonly minor: readonly number[];
 }
@@ -12,7 +12,7 @@ export function isLogScale({ scale, min, max }: NumberParam): boolean {
   return scale === 'log' && min > 0 && min < max;
 }
 
-/** Where a slider or knob stands for a value, from 0 to 1. */
+/** Converts a value to the position of a slider or knob, from 0 to 1. */
 export function paramToPosition(param: NumberParam, value: number): number {
   const { min, max } = param;
   if (!(max > min)) return 0;
@@ -20,7 +20,7 @@ export function paramToPosition(param: NumberParam, value: number): number {
   return isLogScale(param) ? Math.log(inside / min) / Math.log(max / min) : (inside - min) / (max - min);
 }
 
-/** The value for a place of the slider. On logarithmic scales it has three digits, so that it reads well. */
+/** Converts the position of a slider to a value. On logarithmic scales it is rounded to three digits. */
 export function paramFromPosition(param: NumberParam, position: number): number {
   const { min, max, step } = param;
   const at = clamp(position, 0, 1);
@@ -30,7 +30,7 @@ export function paramFromPosition(param: NumberParam, position: number): number 
   return coerceParam(param, at === 1 ? max : Math.round(value / grid) * grid);
 }
 
-/** Marks beside a slider: round values with labels, and finer ones between them. */
+/** Calculates the ticks of a slider: round values with labels, and finer ones between them. */
 export function paramTicks(param: EffectParam, { maxLabels = 7 } = {}): ParamTicks {
   if (param.type !== 'number' || !(param.max > param.min)) return { major: [], minor: [] };
   const { major, minor } = isLogScale(param) ? logTicks(param, maxLabels) : linearTicks(param, maxLabels);
@@ -47,7 +47,7 @@ interface TickValues {
 
 const tolerance = 1e-6;
 
-/** The digits that get labels, from many to few. */
+/** Leading digits with labels. The first list that fits is used. */
 const labelledDigits = [[1, 2, 5], [1, 2], [1]];
 
 function logTicks({ min, max }: NumberParam, maxLabels: number): TickValues {
@@ -75,10 +75,10 @@ function linearTicks({ min, max }: NumberParam, maxLabels: number): TickValues {
   return ticks;
 }
 
-/** Preferred first. */
+/** The leading digits of tick steps, by preference. */
 const stepDigits = [1, 2, 5, 2.5, 3, 1.5, 4, 6, 1.2, 8];
 
-/** The roundest step whose multiples begin and end with the range, with at least four labels. */
+/** Returns the roundest step that both ends of the range are multiples of, with at least four labels. */
 function niceTickStep(min: number, max: number, maxLabels: number): number {
   const decade = Math.floor(Math.log10(max - min));
   for (const digits of stepDigits) {

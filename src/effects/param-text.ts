@@ -3,7 +3,7 @@ import { parseClock, parseQuantity } from '../core/ui/number-text';
 import type { EffectParam, NumberParam } from './params';
 import { stepDecimals } from './values';
 
-/** A value as the user reads it, with its unit. */
+/** Formats a value with its unit. */
 export function formatParam(param: EffectParam, value: unknown): string {
   if (param.type === 'bool') return value ? 'On' : 'Off';
   if (param.type === 'text') return String(value ?? '');
@@ -24,24 +24,24 @@ export function formatParam(param: EffectParam, value: unknown): string {
   return unit === ':1' || unit === '' ? text + unit : `${text} ${unit}`;
 }
 
-/** The same in two parts, for fields that show the unit apart: "-20.0" and "dB". */
+/** Formats a value and its unit separately: "-20.0" and "dB". */
 export function splitValueUnit(param: EffectParam, value: unknown): [number: string, unit: string] {
   const text = formatParam(param, value);
   const parts = param.type === 'number' && /^(-?(?:[\d.]+|inf))\s*(.*)$/.exec(text);
   return parts ? [parts[1], parts[2]] : [text, ''];
 }
 
-/** The factors of units that people type in place of a parameter's own. */
+/** Other units that users can type, with their factors by the parameter's own unit. */
 const typedUnits: Readonly<Record<string, Readonly<Record<string, number>>>> = {
   Hz: { k: 1000, khz: 1000 },
   ms: { s: 1000 },
   s: { ms: 0.001 },
 };
 
-/** Units of time, in which people may type "1:30" for minutes and seconds. */
+/** Units of time, for which users can also type "1:30". */
 const unitsPerSecond: Readonly<Record<string, number>> = { s: 1, ms: 1000 };
 
-/** What someone typed as a number in the parameter's unit, NaN where there is none. The caller coerces it. */
+/** Parses typed text to a number in the parameter's unit, without clamping it. NaN: no number. */
 export function parseParam(param: EffectParam, text: string): number {
   const { min = Number.NEGATIVE_INFINITY, unit = '' } = param as { min?: number; unit?: string };
   if (unitsPerSecond[unit] && /[:：]/.test(text)) return parseClock(text) * unitsPerSecond[unit];
@@ -52,8 +52,8 @@ export function parseParam(param: EffectParam, text: string): number {
 }
 
 /**
- * What someone typed over a value. Who reads "2.00 s" and types "1.5" means seconds, wherever the parameter's own unit
- * makes too little of it.
+ * Parses text that replaces a shown value. If the number is below the range in the parameter's own unit, it has the
+ * shown one: "1.5" typed over "2.00 s" means seconds, also if the parameter is in milliseconds.
  */
 export function parseInShownUnit(param: NumberParam, shown: number, text: string): number {
   const value = parseParam(param, text);

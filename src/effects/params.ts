@@ -1,44 +1,44 @@
 /**
- * The parameters of effects: what a value may be, how it is shown, and where it stands in the dialog. The
- * builders fill in the usual; their last argument sets any further field.
+ * The parameters of effects: their types, ranges, units and place in the dialog. The builders fill in the usual fields,
+ * and their last argument sets any others.
  */
 
-/** A level over a range of time: `t` runs from 0 to 1 across the range. */
+/** A point of an envelope over a range: `t` is the relative time from 0 to 1, `v` the value. */
 export interface RangePoint {
   readonly t: number;
   readonly v: number;
 }
 
-/** A level at a frequency. */
+/** A point of a curve over frequency. */
 export interface CurvePoint {
   /** Hz. */
   readonly f: number;
   readonly g: number;
 }
 
-/** What comes out for what goes in, in dB. */
+/** A point of a transfer curve: input and output level, in dB. */
 export interface TransferPoint {
   readonly x: number;
   readonly y: number;
 }
 
-/** An effect's values by parameter id. Effects that know their parameters read them through `ValuesOf`. */
+/** The values of any effect by parameter id. `ValuesOf` has the exact type for known parameters. */
 export type EffectValues = Readonly<Record<string, unknown>>;
 
-/** The ids of the parameters that values belong to. */
+/** The parameter ids of a type of values. */
 export type ParamId<Values> = keyof Values & string;
 
 interface ParamFields {
   readonly label: string;
-  /** The group that the control stands in; also the column of a layout's table. */
+  /** The group of the control, and its column in the table of a layout. */
   readonly section?: string;
-  /** For a vertical slider. */
+  /** A short label for vertical sliders. */
   readonly short?: string;
-  /** Sorts within the section; equal keys keep their order. Default 0. */
+  /** Sorts the controls of a section, by default 0. Equal ones keep their order. */
   readonly order?: number;
-  /** Not in the form, yet among the values and in the kernel's list. */
+  /** Excluded from the form, but part of the values and of the kernel's parameters. */
   readonly hidden?: boolean;
-  /** Definitions list these conditions apart, where the values are known. */
+  /** Set by `defineEffect`, whose conditions have typed values. */
   enabledIf?(values: EffectValues): boolean;
   readonly description?: string;
   /** Labels for the two ends of a slider. */
@@ -55,7 +55,7 @@ interface Param<Id extends string, Type extends string, Value> extends ParamFiel
 export interface NumberParam<Id extends string = string> extends Param<Id, 'number', number> {
   readonly min: number;
   readonly max: number;
-  /** The grid that values snap to, counted from `min`; it also says how many decimals show. */
+  /** Values are `min` plus multiples of this. It also determines the number of decimals. */
   readonly step: number;
   /** "dB", "Hz", "ms", "s", "%", ":1", "samples", "st" or none. */
   readonly unit: string;
@@ -85,7 +85,7 @@ interface ValueRange {
 export interface EnvelopeParam<Id extends string = string>
   extends Param<Id, 'envelope', readonly RangePoint[]>,
     ValueRange {
-  /** What an arrow key moves a point by. Default: a hundredth of the range. */
+  /** The change of a point's value per arrow key. Default: 1 % of the range. */
   readonly step?: number;
 }
 
@@ -96,7 +96,7 @@ export interface CurveParam<Id extends string = string>
 export interface TransferParam<Id extends string = string>
   extends Param<Id, 'transfer', readonly TransferPoint[]>,
     ValueRange {
-  /** Values that begin above `min` go on below with the same gain. */
+  /** Whether a curve that begins above `min` is extended down to it with the same gain. */
   readonly extendEnds?: boolean;
 }
 
@@ -151,7 +151,7 @@ export function frequencyParam<const Id extends string>(
   return numberParam(id, label, min, max, value, 'Hz', { step: 1, scale: 'log', ...extra });
 }
 
-/** In milliseconds. Ranges over two decades get a logarithmic scale. */
+/** A time in milliseconds. Ranges of two decades or more get a logarithmic scale. */
 export function timeParam<const Id extends string>(
   id: Id,
   label: string,
@@ -165,7 +165,7 @@ export function timeParam<const Id extends string>(
   return numberParam(id, label, min, max, value, 'ms', { step, scale, ...extra });
 }
 
-/** How strongly a compressor or an expander changes levels. */
+/** The ratio of a compressor or expander. */
 export function ratioParam<const Id extends string>(
   id: Id,
   label: string,
@@ -175,7 +175,7 @@ export function ratioParam<const Id extends string>(
   return numberParam(id, label, 1, 30, value, ':1', { step: 0.1, ...extra });
 }
 
-/** How narrow a filter is. */
+/** The Q factor of a filter, on a logarithmic scale. */
 export function qParam<const Id extends string>(
   id: Id,
   label: string,
@@ -210,7 +210,7 @@ type ChoiceValue<Option> = Option extends { readonly value: infer Value extends 
   ? Value
   : number;
 
-/** An option given as a text has its place in the list for a value. */
+/** A choice between options. Options that are plain texts have their index as value. */
 export function choiceParam<const Id extends string, const Options extends readonly (string | ParamOption)[]>(
   id: Id,
   label: string,
@@ -224,7 +224,7 @@ export function choiceParam<const Id extends string, const Options extends reado
   return { id, label, type: 'choice', options: listed, ...extra, default: value };
 }
 
-/** The frames of a transform: the value is the size itself. */
+/** The FFT size. The value is the size itself. */
 export function sizeParam<const Id extends string>(
   id: Id,
   label: string,
@@ -236,7 +236,7 @@ export function sizeParam<const Id extends string>(
   return choiceParam(id, label, options, value, extra);
 }
 
-/** Points given as pairs: a place in the range from 0 to 1 and what holds there. */
+/** Creates an envelope from pairs of a relative time, 0 to 1, and a value. */
 export function envelope(...points: readonly (readonly [number, number])[]): RangePoint[] {
   return points.map(([t, v]) => ({ t, v }));
 }
@@ -253,7 +253,7 @@ export function envelopeParam<const Id extends string>(
   return { id, label, type: 'envelope', min, max, default: value, unit, ...extra };
 }
 
-/** Points given as pairs: a frequency in Hz and what holds there. */
+/** Creates a curve from pairs of a frequency in Hz and a value. */
 export function curve(...points: readonly (readonly [number, number])[]): CurvePoint[] {
   return points.map(([f, g]) => ({ f, g }));
 }
@@ -270,12 +270,12 @@ export function curveParam<const Id extends string>(
   return { id, label, type: 'curve', min, max, default: value, unit, ...extra };
 }
 
-/** Points given as pairs: the level that comes in and the level that goes out, in dB. */
+/** Creates a transfer curve from pairs of an input and an output level, in dB. */
 export function transfer(...points: readonly (readonly [number, number])[]): TransferPoint[] {
   return points.map(([x, y]) => ({ x, y }));
 }
 
-/** Hidden: such a curve has an editor of its own. */
+/** A transfer curve. Hidden in the form, since such effects have their own editor for it. */
 export function transferParam<const Id extends string>(
   id: Id,
   label: string,
@@ -286,7 +286,7 @@ export function transferParam<const Id extends string>(
   return { id, label, type: 'transfer', min, max: 0, default: value, unit: 'dB', hidden: true, ...extra };
 }
 
-/** The parameters as they are, in one section. */
+/** Puts parameters into a section. */
 export function inSection<const Params extends readonly EffectParam[]>(
   section: string,
   params: Params,
@@ -298,7 +298,7 @@ type Prefixed<Prefix extends string, Each> = Each extends EffectParam
   ? Omit<Each, 'id'> & { readonly id: `${Prefix}${Capitalize<Each['id']>}` }
   : never;
 
-/** The same parameters once more for another section: prefix "hp" and id "freq" give "hpFreq". */
+/** Copies parameters for another section, with a prefix for their ids: "hp" and "freq" give "hpFreq". */
 export function sectionParams<const Prefix extends string, const Params extends readonly EffectParam[]>(
   section: string,
   prefix: Prefix,
@@ -308,7 +308,7 @@ export function sectionParams<const Prefix extends string, const Params extends 
   return params.map((param) => ({ ...param, section, id: rename(param.id) })) as never;
 }
 
-/** About a thousand steps over the range, each 1, 2 or 5 times a power of ten. */
+/** Divides the range into about a thousand steps of 1, 2 or 5 times a power of ten. */
 function stepFor(span: number): number {
   const raw = span / 1000;
   if (!(raw > 0)) return 1;

@@ -1,9 +1,9 @@
 import type { RangeChannel } from './range-job';
 
-/** Frames that processes read at a time: enough that the way to the page and back costs nothing beside the work. */
+/** The frames that processes read at a time: enough to make the cost of messages to the page negligible. */
 export const pieceFrames = 524288;
 
-/** The old audio of several channels between two frames. */
+/** Reads the original audio of several channels between two frames. */
 export function readChannels(
   channels: readonly RangeChannel[],
   from: number,
@@ -12,19 +12,19 @@ export function readChannels(
   return Promise.all(channels.map((channel) => channel.read(from, to)));
 }
 
-/** The same frames of several channels, an array a channel. The arrays serve again for later pieces. */
+/** The same frames of several channels. The arrays are reused for later pieces. */
 export interface RangePiece {
   readonly from: number;
   readonly to: number;
   readonly samples: readonly Float32Array<ArrayBuffer>[];
 }
 
-/** Who waits longer than this for a piece, in ms, has time to help the page. */
+/** If a piece takes longer than this, the page is the bottleneck, and this thread allocates memory for it. */
 const maxWaitMs = 1;
 
 /**
- * Reads channels from start to end. The next piece is on its way while the one at hand is worked on. `length` may reach
- * beyond the range, where there is silence.
+ * Reads channels piece by piece, and prefetches the next piece while the current one is processed. `length` can exceed
+ * the range, which is followed by silence.
  */
 export async function* readPieces(
   channels: readonly RangeChannel[],
@@ -35,7 +35,7 @@ export async function* readPieces(
   let preallocates = false;
   const read = (from: number) => {
     const to = Math.min(from + size, length);
-    // The page works on the first channel while this thread makes memory for the second.
+    // The page fills the first channel while this thread allocates the second.
     const arrayFor = (c: number) =>
       preallocates && c % 2 === 1 ? reuseOrAllocate(reusable?.[c], to - from) : reusable?.[c];
     return Promise.all(channels.map((channel, c) => channel.read(from, to, arrayFor(c))));
@@ -51,7 +51,10 @@ export async function* readPieces(
   }
 }
 
-/** Makes fresh memory for an array that was given away, and touches each page of it: that takes most of the time. */
+/**
+ * Returns the array or, if it was transferred, a new one. Touches each memory page, since page faults are most of the
+ * cost.
+ */
 function reuseOrAllocate(
   array: Float32Array<ArrayBuffer> | undefined,
   length: number,

@@ -1,14 +1,13 @@
 import { clamp } from '../core/numbers';
 import type { RangePoint } from './params';
 
-/** The factor on the frequency. */
+/** The frequency ratio of an interval. */
 export function pitchRatio(semitones = 0, cents = 0): number {
   return 2 ** ((semitones + cents / 100) / 12);
 }
 
 /**
- * The frames that the pitch kernels transform at once, and so their latency: about 21, 43 or 85 ms at a
- * precision of 0, 1 or 2.
+ * The FFT size of the pitch kernels, which is also their latency: about 21, 43 or 85 ms at a precision of 0, 1 or 2.
  */
 export function pitchFftSize(precision: number, rate: number): number {
   const exponent = 10 + precision + Math.round(Math.log2(rate / 48000));
@@ -22,12 +21,12 @@ interface BendRange {
   readonly tempo: number;
 }
 
-/** How far Pitch Bender bends, in semitones: its range, or the change to a faster tempo. */
+/** The range of Pitch Bender in semitones, which can also be given as a change of tempo. */
 export function pitchBendRange({ range, rangeMode, bpmRange, tempo }: BendRange): number {
   return rangeMode === 1 ? Math.min(48, 12 * Math.log2((tempo + bpmRange) / tempo)) : range;
 }
 
-/** What was drawn for Pitch Bender, as far as its range goes. */
+/** The drawn envelope of Pitch Bender, clamped to its range. */
 export function bendPoints(values: BendRange & { readonly envelope: readonly RangePoint[] }): RangePoint[] {
   const reach = pitchBendRange(values);
   return values.envelope.map(({ t, v }) => ({ t, v: clamp(v, -reach, reach) }));

@@ -3,26 +3,26 @@ import type { DspModule } from '../engine/dsp';
 import type { EffectValues } from './params';
 
 /**
- * One channel of a range that an effect works on. Audio comes and goes in pieces, so that an hour takes no more memory
- * than a minute.
+ * One channel of a range that is processed in a thread. Audio is read and written piece by piece, so that memory use
+ * does not grow with the length.
  */
 export interface RangeChannel {
-  /** Whether its new audio is wanted. A process may leave the others alone. */
+  /** Whether the channel is to be processed. A process can skip the others. */
   readonly selected: boolean;
   /**
-   * A copy of the old audio from one frame up to another, silent outside the range. `used` is an array that may be
-   * filled again: fresh memory costs more than the copy.
+   * Reads the original audio between two frames. Frames outside of the range are silent. `reusable` is an array to
+   * fill, which is faster than allocating one.
    */
   read(from: number, to: number, reusable?: Float32Array<ArrayBuffer>): Promise<Float32Array<ArrayBuffer>>;
-  /** Adds a copy of samples to the new audio. */
+  /** Appends a copy of samples to the new audio. */
   write(samples: Float32Array): void;
-  /** Adds samples without copying them. The array is empty then. */
+  /** Appends samples by transferring their array, which is empty afterwards. */
   transfer(samples: Float32Array<ArrayBuffer>): void;
-  /** Adds old audio as it is, which copies nothing. */
+  /** Appends a part of the original audio, without copying samples. */
   keep(from: number, to: number): void;
 }
 
-/** `start` counts frames from the start of the range. */
+/** A marker to add. `start` is relative to the range, in frames. */
 export interface EffectMarker {
   readonly start?: number;
   readonly duration?: number;
@@ -30,23 +30,23 @@ export interface EffectMarker {
   readonly type?: MarkerType;
 }
 
-/** A range on its way through a thread. What its channels are given takes its place, and may be longer or shorter. */
+/** A range that is processed in a thread. The new audio replaces it, and can have another length. */
 export interface RangeJob {
   readonly channels: readonly RangeChannel[];
-  /** Frames of the range. */
+  /** The length of the range in frames. */
   readonly length: number;
   readonly rate: number;
   readonly dsp: DspModule;
-  /** Tells how far the work is, from 0 to 1. */
+  /** Reports progress from 0 to 1. */
   onProgress(fraction: number): void;
   addMarker(marker: EffectMarker): void;
 }
 
-/** The same with how the effect is set. */
+/** A range to process with an effect, and the effect's settings. */
 export interface EffectJob<Values = EffectValues, Extra = unknown> extends RangeJob {
   readonly values: Values;
-  /** The same values as kernels take them. */
+  /** The values in the format of kernels. */
   readonly params: readonly number[];
-  /** What the definition's `context` took from the document. */
+  /** The document's data, as returned by the `context` of the definition. */
   readonly extra: Extra;
 }

@@ -2,12 +2,12 @@ import { catalogue } from './catalogue';
 import type { EffectDefinition } from './definition';
 import type { EffectValues } from './params';
 
-/** The effects by id. Threads that import this file have the same ones. */
+/** All effects by id. Threads have their own copy. */
 export const effectRegistry = new Map<string, EffectDefinition>();
 
 for (const definition of catalogue) registerEffect(definition);
 
-/** An effect of the same id gives way and leaves its place in the order. */
+/** Adds an effect. One with the same id is replaced, and its position in the order stays. */
 export function registerEffect(definition: EffectDefinition): EffectDefinition {
   effectRegistry.set(definition.id, definition);
   return definition;
@@ -17,17 +17,17 @@ export function getEffect(id: string): EffectDefinition | null {
   return effectRegistry.get(id) ?? null;
 }
 
-/** Whether the effect can be heard live: previewed, put in a rack or on a track. */
+/** Whether the effect can run in real time: for previews, and in racks and tracks. */
 export function isRealtime({ kind }: EffectDefinition): boolean {
   return kind !== null;
 }
 
-/** Frames by which the effect delays its output. */
+/** The latency of an effect in frames. */
 export function effectLatency(definition: EffectDefinition, values: EffectValues, rate: number): number {
   return wholeFrames(definition.latency?.(values, rate));
 }
 
-/** Frames that the effect goes on sounding after its input ends: at most a minute. */
+/** The tail of an effect in frames, at most a minute. */
 export function effectTail(definition: EffectDefinition, values: EffectValues, rate: number): number {
   return Math.min(60 * rate, wholeFrames(definition.tail?.(values, rate)));
 }

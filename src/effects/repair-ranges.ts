@@ -2,19 +2,16 @@ import type { FrameSpan } from '../core/frame-spans';
 import type { DetectedRange } from './detections';
 import { pieceFrames } from './pieces';
 
-/** A part of the audio with problems so close that each lies in what is read around the next. */
+/** A part of the audio that contains several problems with overlapping context. */
 export interface RepairRange {
   readonly from: number;
   readonly to: number;
   readonly problems: readonly DetectedRange[];
-  /** What is written, in order and apart from each other. */
+  /** The frames to write, ascending and disjoint. */
   readonly spans: readonly FrameSpan[];
 }
 
-/**
- * Gathers problems whose `context` overlaps. Those that follow each other without end are parted now and then, so that no
- * range holds too much.
- */
+/** Groups problems whose `context`, in frames on each side, overlaps. Long groups are split, to limit memory use. */
 export function findRepairRanges(
   problems: readonly DetectedRange[],
   length: number,

@@ -2,16 +2,19 @@ import type { RangeChannel } from './range-job';
 
 type Samples = Float32Array<ArrayBuffer>;
 
-/** Frames that are written anew where there is a repair among them. */
+/** The audio is written in blocks of so many frames. Blocks without a repair are shared with the original. */
 const blockFrames = 65536;
 
-/** A channel of a range with repairs on top of its old audio. */
+/** A channel of a range with repairs overlaid on its original audio. */
 export class RepairedChannel {
   readonly #channel: RangeChannel;
   readonly #length: number;
-  /** By the number of the stretch that they lie in, the latest last. */
+  /** The repairs by the index of their block. Later ones override earlier ones. */
   readonly #repairsByBlock = new Map<number, { readonly start: number; readonly samples: Samples }[]>();
-  /** What was read last of the old audio: the next click is often in there, and each way to the page takes a while. */
+  /**
+   * The last block of original audio that was read. The next click is often in it, and each request to the page takes a
+   * while.
+   */
   #cached: { readonly from: number; readonly samples: Samples } = { from: 0, samples: new Float32Array() };
 
   constructor(channel: RangeChannel, length: number) {
@@ -43,7 +46,7 @@ export class RepairedChannel {
     }
   }
 
-  /** Gives the range its new audio, or all of the old one. */
+  /** Writes the repaired audio, or else keeps all of the original. */
   async write(isRepaired: boolean): Promise<void> {
     let written = 0;
     for (const i of isRepaired ? [...this.#repairsByBlock.keys()].sort((a, b) => a - b) : []) {
@@ -55,7 +58,7 @@ export class RepairedChannel {
     if (written < this.#length) this.#channel.keep(written, this.#length);
   }
 
-  /** The old audio, without repairs. */
+  /** Reads the original audio, without repairs. */
   async readOriginal(from: number, to: number): Promise<Samples> {
     const last = this.#cached;
     if (from < last.from || to > last.from + last.samples.length) {

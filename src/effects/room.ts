@@ -1,13 +1,16 @@
 import { clamp } from '../core/numbers';
 
-/** Width, depth and height in metres of a room of `size` cubic metres, `ratio` times as wide as deep. */
+/** The width, depth and height in metres of a room with `size` cubic metres. `ratio` is that of width to depth. */
 export function roomDimensions(size: number, ratio: number): [width: number, depth: number, height: number] {
   const height = clamp(0.6 * Math.cbrt(size), 2.4, 25);
   const depth = Math.sqrt(size / height / ratio);
   return [ratio * depth, depth, height];
 }
 
-/** How long such a room would ring, in ms, by Sabine's formula. `perception` of 0 absorbs most, 100 least. */
+/**
+ * Estimates the reverberation time of a room in ms by Sabine's formula. A `perception` of 0 has the most absorption,
+ * 100 the least.
+ */
 export function estimateDecay(size: number, ratio: number, perception: number): number {
   const [width, depth, height] = roomDimensions(size, ratio);
   const surface = 2 * (width * depth + width * height + depth * height);

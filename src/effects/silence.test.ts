@@ -5,7 +5,7 @@ import { runOver } from './test-range';
 
 const rate = 48000;
 
-/** Sounds at so many seconds, each as long as it says, in silence. */
+/** Silence that contains sounds of constant level. Times and durations in seconds. */
 function sounding(seconds: number, sounds: readonly (readonly [at: number, long: number])[]): Float32Array {
   const samples = new Float32Array(seconds * rate);
   for (const [at, long] of sounds) samples.fill(0.25, at * rate, (at + long) * rate);
@@ -28,7 +28,7 @@ test('shortens the pause between two sounds, and marks both', async () => {
   ]);
 });
 
-test('takes silence away whole, and leaves steady sound', async () => {
+test('deletes complete silence, and keeps steady sound', async () => {
   const steady = sounding(1, [[0, 1]]);
   expect((await runOver(deleteSilence, [steady])).channels[0]).toEqual(steady);
   expect((await runOver(deleteSilence, [sounding(1, [])])).channels[0]).toHaveLength(0);
@@ -38,7 +38,7 @@ test('takes silence away whole, and leaves steady sound', async () => {
 test.each([
   [20, 2],
   [50, 1],
-])('hears a click of 10 ms as audio when that takes %i ms, between %i silences', async (audioMin, count) => {
+])('with a minimum of %i ms for audio, a click of 10 ms leaves %i silences', async (audioMin, count) => {
   const click = sounding(2, [[1, 0.01]]);
   const { markers } = await runOver(markAudio, [click], { audioMin, padding: 0 });
   expect(markers.length + 1).toBe(count);
@@ -47,7 +47,7 @@ test.each([
 describe('blocks', () => {
   const values = { silenceThreshold: -40, silenceMin: 15, audioThreshold: -30, audioMin: 10 };
 
-  test('between the thresholds break up a sound', () => {
+  test('between the thresholds interrupt a sound', () => {
     const silent = [-60, -60, -60];
     const levels = (...sound: number[]) => Float32Array.of(...silent, ...sound, ...silent);
     expect(findSilences(levels(-20, -35, -20), 240, rate, 2100, values)).toEqual([[0, 2100]]);
@@ -58,7 +58,7 @@ describe('blocks', () => {
   });
 });
 
-test('keeps what was asked for around each cut', () => {
+test('keeps the requested margins around each cut', () => {
   const silences = [
     [0, 100],
     [200, 300],

@@ -3,7 +3,7 @@ import { type FrameSpan, gapsBetween } from '../core/frame-spans';
 import { twoDigits } from '../core/numbers';
 import type { EffectMarker } from './range-job';
 
-/** When audio counts as silence, and when a sound counts as one. Levels in dB, times in ms. */
+/** The thresholds and minimum durations of silence and audio. Levels in dB, times in ms. */
 export interface SilenceValues {
   readonly silenceThreshold: number;
   readonly silenceMin: number;
@@ -11,12 +11,12 @@ export interface SilenceValues {
   readonly audioMin: number;
 }
 
-/** Levels are taken over this many frames: 5 ms. */
+/** The block size of the level measurement: 5 ms, in frames. */
 export function silenceBlockSize(rate: number): number {
   return Math.max(1, Math.round(rate / 200));
 }
 
-/** The level of each block in dB, out of the peaks of blocks. A sound reaches two blocks to each side. */
+/** Converts the peaks of blocks to dB. Each level is the maximum within two blocks on either side. */
 export function blockPeaksDb(peaks: ArrayLike<number>): Float32Array {
   return Float32Array.from({ length: peaks.length }, (_, block) => {
     let peak = 1e-10;
@@ -26,7 +26,7 @@ export function blockPeaksDb(peaks: ArrayLike<number>): Float32Array {
   });
 }
 
-/** The stretches of `frames` frames that are silent for long enough, with the levels of blocks of `block` frames. */
+/** Finds silences within `frames` frames, given the levels of blocks of `block` frames. */
 export function findSilences(
   levels: Float32Array,
   block: number,
@@ -44,7 +44,7 @@ export function findSilences(
     .map(([start, end]) => [start * block, Math.min(frames, end * block)]);
 }
 
-/** What stays when silences are shortened to `keep` frames, half of them at each side. */
+/** Returns the ranges that remain when silences are shortened to `keep` frames, half of them on each side. */
 export function cutSilences(silences: readonly FrameSpan[], frames: number, keep: number): FrameSpan[] {
   const before = Math.floor(keep / 2);
   const cuts = silences.map(([start, end]): FrameSpan => {
@@ -56,7 +56,7 @@ export function cutSilences(silences: readonly FrameSpan[], frames: number, keep
   );
 }
 
-/** A marker over each stretch of audio between silences, wider by `padding` frames at each side. */
+/** Creates a marker for each range of audio between silences, extended by `padding` frames on each side. */
 export function audioRegionMarkers(
   silences: readonly FrameSpan[],
   frames: number,
@@ -77,7 +77,7 @@ export function audioRegionMarkers(
   }));
 }
 
-/** The longest runs of places from 0 up to `count` that all pass. */
+/** Finds the runs of successive indices below `count` that pass a test. */
 function runsOf(count: number, passes: (index: number) => boolean): FrameSpan[] {
   const runs: FrameSpan[] = [];
   for (let start = 0; start < count; start++) {

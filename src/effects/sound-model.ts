@@ -5,33 +5,33 @@ import { soundRemover } from './catalogue/sound-remover';
 import type { EffectValues } from './params';
 import { normalizeValues } from './values';
 
-/** What the spectra of a sound depend on. With other settings they are learned anew. */
+/** The settings that the basis spectra depend on. If they change, the model is learned again. */
 export interface SoundBasesSettings {
-  /** Frames of a transform. */
+  /** The FFT size. */
   readonly fft: number;
-  /** How many spectra make up the sound. */
+  /** The number of basis spectra. */
   readonly k: number;
   readonly learnIters: number;
 }
 
-/** A sound that the Sound Remover has been shown by example. */
+/** A sound that Sound Remover has learned from an example, as basis spectra (non-negative matrix factorization). */
 export interface SoundModel {
-  /** Unique while the page lives. */
+  /** Unique until the page closes. */
   readonly id: number;
   readonly rate: number;
   readonly seconds: number;
-  /** The example, in mono. */
+  /** The example in mono. */
   readonly samples: Float32Array<ArrayBuffer>;
-  /** `w` holds the spectra one after the other, each of fft / 2 + 1 values. */
+  /** `w` has the basis spectra in sequence, each with fft / 2 + 1 values. */
   readonly bases: SoundBasesSettings & { readonly w: Float32Array<ArrayBuffer> };
 }
 
-/** Longer examples are cut. */
+/** Longer examples are truncated. */
 export const maxExampleSeconds = 15;
 
 let lastId = 0;
 
-/** Learns a sound from audio that holds nothing else. The values are those of the Sound Remover. */
+/** Learns a sound from audio that contains nothing else. The values are those of Sound Remover. */
 export async function trainSoundModel(
   channels: readonly SampleChannel[],
   rate: number,

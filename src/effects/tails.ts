@@ -1,7 +1,4 @@
-/**
- * Frames until a delay with feedback has fallen by 60 dB, at most half a minute. `gain` is what one round
- * through the loop leaves.
- */
+/** The time in which a feedback delay decays by 60 dB, in frames, at most half a minute. `gain` is the loop gain. */
 export function feedbackTailFrames(delayFrames: number, gain: number, rate: number): number {
   const maxFrames = 30 * rate;
   if (gain >= 0.999) return maxFrames;
@@ -10,8 +7,8 @@ export function feedbackTailFrames(delayFrames: number, gain: number, rate: numb
 }
 
 /**
- * Frames until a reverb has decayed, with a quarter of a second to spare. `delay` is what comes before the decay.
- * Times are in ms; no reverb decays in less than 50.
+ * The time in which a reverb decays, in frames, plus a margin of 250 ms. `delay` precedes the decay. Both times are in
+ * ms; the minimum decay is 50 ms.
  */
 export function reverbTailFrames(decay: number, delay: number, rate: number): number {
   return Math.round(((Math.max(50, decay) + delay + 250) * rate) / 1000);

@@ -9,13 +9,13 @@ import { normalizeValues } from './values';
 export const dsp = makeDsp();
 
 interface TestRange extends RangeJob {
-  /** The new audio so far. */
+  /** The new audio written so far. */
   output(): Float32Array[];
   readonly markers: EffectMarker[];
   readonly progress: number[];
 }
 
-/** A range whose audio lies in memory, for work that would run in a thread. */
+/** Creates a range in memory, for processes that otherwise run in a thread. */
 export function makeRange(
   channels: readonly Float32Array[],
   { rate = 48000, selected = channels.map(() => true) } = {},
@@ -51,7 +51,7 @@ export function makeRange(
   };
 }
 
-/** Runs an effect over audio in memory. */
+/** Runs the process of an effect on audio in memory. */
 export async function runOver(
   definition: EffectDefinition,
   channels: readonly Float32Array[],

@@ -64,11 +64,11 @@ describe('coerceParam', () => {
         { x: 0, y: -30 },
       ],
     ],
-  ])('takes %s', (_, param, raw, expected) => {
+  ])('coerces %s', (_, param, raw, expected) => {
     expect(coerceParam(param, raw)).toEqual(expected);
   });
 
-  test('gives a default list that edits cannot change', () => {
+  test('returns a copy of default lists', () => {
     expect(coerceParam(curve, null)).not.toBe(curve.default);
   });
 });
@@ -103,7 +103,7 @@ test.each<[EffectParam, string, number]>([
   [level, '-inf', -60],
   [level, '-3dB', -3],
   [level, 'dB', Number.NaN],
-])('understands what people type', (param, text, value) => {
+])('parses typed text', (param, text, value) => {
   expect(parseParam(param, text)).toBe(value);
 });
 
@@ -114,11 +114,11 @@ test.each([
   [silence, 300, '1.5', 1.5],
   [frequency, 8000, '12', 12_000],
   [frequency, 8000, '5 Hz', 5],
-])('what is typed over a value may mean the unit that it shows', (param, shown, text, value) => {
+])('parses typed text in the shown unit if needed', (param, shown, text, value) => {
   expect(parseInShownUnit(param, shown, text)).toBe(value);
 });
 
-test('moves along a logarithmic scale in values that read well', () => {
+test('rounds the values of a logarithmic scale', () => {
   expect(paramToPosition(frequency, 200)).toBeCloseTo(1 / 3);
   expect([0, 0.5, 0.7, 1].map((at) => paramFromPosition(frequency, at))).toEqual([20, 632, 2520, 20000]);
 });
@@ -127,13 +127,13 @@ test.each<[string, EffectParam, string[], number]>([
   ['20 Hz to 20 kHz', frequency, ['20', '100', '200', '1k', '2k', '10k', '20k'], 21],
   ['-60 to 0', level, ['-60', '-50', '-40', '-30', '-20', '-10', '0'], 6],
   ['1 to 30', numberParam('n', 'Ratio', 1, 30, 4), ['5', '10', '15', '20', '25', '30'], 6],
-])('marks %s', (_, param, labels, minor) => {
+])('places ticks from %s', (_, param, labels, minor) => {
   const ticks = paramTicks(param);
   expect(ticks.major.map(({ label }) => label)).toEqual(labels);
   expect(ticks.minor).toHaveLength(minor);
 });
 
-test('moves linked parameters by the same change, each within its range', () => {
+test('changes linked parameters by the same amount, within their ranges', () => {
   const values = { left: 0, right: 47, linked: true };
   expect(setLinkedValue(amplify, values, 'left', 3)).toEqual({ left: 3, right: 48, linked: true });
   const apart = { ...values, linked: false };

@@ -16,13 +16,13 @@ export function effectDefaults<Values>({ defaults }: EffectDefinition<Values>): 
   return defaults;
 }
 
-/** What has parameters. Effects also know the type of their values, by their defaults. */
+/** Anything with parameters. The defaults of effects determine the type of their values. */
 interface WithParams<Values> {
   readonly params: readonly EffectParam[];
   readonly defaults?: Values;
 }
 
-/** Complete, valid values for an effect, out of whatever a preset, a file or a setting holds. */
+/** Returns complete, valid values for stored ones of any origin, such as presets, files or settings. */
 export function normalizeValues<Values = EffectValues>(
   { params }: WithParams<Values>,
   values: EffectValues = {},
@@ -34,7 +34,7 @@ export function normalizeValues<Values = EffectValues>(
   return Object.fromEntries(complete) as Values;
 }
 
-/** The valid value nearest to what was given. */
+/** Converts any value to the nearest valid one. */
 export function coerceParam<Param extends EffectParam>(param: Param, raw: unknown): Param['default'];
 export function coerceParam(param: EffectParam, raw: unknown): EffectParam['default'] {
   switch (param.type) {
@@ -55,22 +55,22 @@ export function coerceParam(param: EffectParam, raw: unknown): EffectParam['defa
   }
 }
 
-/** Whether two sets of values are the same. Compare normalized ones, since coercion rounds. */
+/** Whether two sets of values are equal. Compare normalized ones, since coercion rounds. */
 export function valuesEqual(a: EffectValues, b: EffectValues): boolean {
   return JSON.stringify(a) === JSON.stringify(b);
 }
 
-/** Texts of a parameter are cut here, and so are the names that they refer to. */
+/** The maximum length of text parameters, and so of names that they refer to. */
 export const maxTextLength = 200;
 
-/** The decimals that values of this step need: 0.1 takes 1, 0.25 takes 1 and 0.001 takes 3. */
+/** The number of decimals for values of this step: 1 for 0.1 and 0.25, 3 for 0.001. */
 export function stepDecimals(step: number): number {
   return step >= 1 ? 0 : Math.min(6, -Math.floor(Math.log10(step) + 1e-9));
 }
 
 function coerceNumber({ min, max, step, default: standard }: NumberParam, raw: unknown): number {
   const value = clamp(finiteOr(standard, raw), min, max);
-  // Whole steps stay whole, also where the range begins at 0.1.
+  // Rounds to whole numbers if the step is whole, even if the range begins at 0.1.
   return roundTo(min + Math.round((value - min) / step) * step, stepDecimals(step));
 }
 
@@ -90,7 +90,7 @@ const curvePoint =
     g: clamp(finiteOr(0, g), min, max),
   });
 
-/** The curve spans the whole range. Where the parameter asks for it, the level below the first point stays as it is. */
+/** Makes the curve span the whole range. With `extendEnds`, the gain at the first point also applies below it. */
 function coerceTransfer(param: TransferParam, raw: unknown): TransferPoint[] | null {
   const { min = -100, max = 0, extendEnds } = param;
   const level = (value: unknown) => clamp(finiteOr(0, value), min, max);
@@ -104,7 +104,7 @@ function coerceTransfer(param: TransferParam, raw: unknown): TransferPoint[] | n
   );
 }
 
-/** Points in order of their place on the axis; null where the value is no list of so many. */
+/** Reads points and sorts them. Null: not a list, or less than `minCount` points. */
 function readPoints<Point>(
   raw: unknown,
   minCount: number,

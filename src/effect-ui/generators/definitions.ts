@@ -97,7 +97,7 @@ export const tones = defineEffect({
     }),
     placementParam,
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: '1 kHz Reference at -18 dB', values: { base: 1000, volume: -18, duration: 10 } },

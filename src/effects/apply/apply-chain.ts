@@ -5,18 +5,18 @@ import { type RangeOptions, runOnRange } from './run-on-range';
 export interface ChainOptions extends RangeOptions {
   start?: number;
   end?: number;
-  /** Frames that the chain rings on after the range. The result is longer by them. */
+  /** The tail of the chain in frames. The result is longer by it. */
   tail?: number;
   /**
-   * Frames on both sides of the range that a chain which rings hears too, fading in and out. Where the sound began and
-   * broke off at once, a delay would repeat the break.
+   * Frames on both sides of the range that fade in and out, for chains with a tail. Otherwise a delay would repeat the
+   * abrupt edges of the range.
    */
   smooth?: number;
 }
 
 /**
- * Runs audio through a chain of effects, as they are heard live, and gives as many channels, in time with those that
- * came in. Fails where an effect cannot run.
+ * Renders a range through a chain of effects, as in live playback, with latency compensation. Returns as many channels
+ * as it was given. Throws if an effect can't run.
  */
 export async function applyChain(
   channels: readonly SampleChannel[],
@@ -40,8 +40,8 @@ export async function applyChain(
 }
 
 /**
- * The pre-roll of a range: its beginning backwards, which leads up to it without a break. A shorter range goes back and
- * forth, since half a second of noise is too little to estimate its floor.
+ * Creates a pre-roll from the beginning of the range in reverse, which continues into the range without a step. Short
+ * ranges are mirrored repeatedly, since half a second of noise is too little to estimate its floor.
  */
 function mirroredPreRoll(channel: SampleChannel, start: number, end: number, preRoll: number): SampleChannel {
   const range = channel.toArray(start, Math.min(end, start + preRoll));
@@ -53,7 +53,7 @@ function mirroredPreRoll(channel: SampleChannel, start: number, end: number, pre
   return SampleChannel.fromSamples(samples);
 }
 
-/** The frames from `from` to `to`, with a gain for each share of the way. */
+/** Applies a gain to the frames from `from` to `to`, as a function of the relative position. */
 function faded(
   channel: SampleChannel,
   from: number,

@@ -3,12 +3,12 @@ import type { EffectTasks } from '../definition';
 import type { EffectValues } from '../params';
 import type { EffectMarker } from '../range-job';
 
-/** What a thread does with a range of audio. */
+/** The work of a thread on a range of audio. */
 export type RangeWork =
   | {
       readonly type: 'effect';
       readonly id: string;
-      /** One of the effect's tasks, in place of the effect itself. */
+      /** Runs one of the effect's tasks instead of the effect. */
       readonly task?: keyof EffectTasks;
       readonly values: EffectValues;
       readonly extra: unknown;
@@ -16,19 +16,21 @@ export type RangeWork =
   | {
       readonly type: 'chain';
       readonly chain: ChainHost;
-      /** Frames at the beginning of the range that are a pre-roll. Effects with a tail skip it. Default: 0. */
+      /**
+       * The length of the pre-roll at the beginning of the range, in frames. Effects with a tail skip it. Default: 0.
+       */
       readonly preRoll?: number;
-      /** Frames to add to the range. */
+      /** The frames to append to the range. */
       readonly tail: number;
     };
 
-/** How a thread works through a range: it asks for old audio and tells the new. */
+/** The protocol of a thread that processes a range: it requests original audio, and sends the new one. */
 export interface RangeProtocol {
   request: {
     work: RangeWork;
     length: number;
     rate: number;
-    /** A flag a channel. */
+    /** One flag per channel. */
     selected: readonly boolean[];
     module: WebAssembly.Module;
   };
@@ -39,6 +41,6 @@ export interface RangeProtocol {
     | { type: 'marker'; marker: EffectMarker }
     | { type: 'progress'; fraction: number };
   answer: Float32Array<ArrayBuffer>;
-  /** Of a task. */
+  /** The result of a task. */
   result: unknown;
 }

@@ -36,7 +36,7 @@ function openChannel(page: ThreadJob<RangeProtocol>, channel: number, selected: 
   return {
     selected,
     read(from, to, reusable) {
-      // What was given away can't serve again.
+      // A transferred array is empty, and can't be reused.
       const buffer = reusable?.length ? reusable : undefined;
       return page.ask(
         transfer({ type: 'read', channel, from, to, reusable: buffer }, buffer ? [buffer] : []),

@@ -15,7 +15,7 @@ const half = 20 * Math.log10(0.5);
 const quieter: ChainEntry = { key: 'a', kind: 1, params: [half, half, 1], enabled: true };
 const plain = { type: 'chain' as const, chain: { fx: [quieter] }, tail: 0 };
 
-test.each([1, 2, 6])('keeps each of %i channels apart', async (count) => {
+test.each([1, 2, 6])('processes each of %i channels separately', async (count) => {
   const channels = Array.from({ length: count }, (_, c) => sine(300 + 100 * c, -6, 1000));
   const range = makeRange(channels);
   await renderChain(range, plain);
@@ -25,7 +25,7 @@ test.each([1, 2, 6])('keeps each of %i channels apart', async (count) => {
   expect(range.progress.at(-1)).toBe(1);
 });
 
-test('gives audio in time with the range, and what rings on', async () => {
+test('compensates latency, and appends the tail', async () => {
   const limiter = { key: 'a', kind: 30, params: [0, 0, 5, 80, 1, 0], enabled: true };
   const step = Float32Array.from({ length: 5000 }, (_, i) => (i < 900 ? 0 : 0.5));
   const range = makeRange([step]);
@@ -36,7 +36,7 @@ test('gives audio in time with the range, and what rings on', async () => {
   ]);
 });
 
-test('has effects hear a run-in, whose echo is not heard', async () => {
+test('renders a pre-roll without its echo', async () => {
   const words = Float32Array.from({ length: 40_000 }, (_, i) => (i < 10_000 ? 0.5 : 0));
   const heard = async (preRoll: number, count: number, channels: number) => {
     const range = makeRange(new Array<Float32Array>(count).fill(words));
@@ -55,7 +55,7 @@ test('has effects hear a run-in, whose echo is not heard', async () => {
   }
 });
 
-test('begins behind a run-in as loud as it goes on, also where a limiter comes before an echo', async () => {
+test('has a steady level after a pre-roll, also with a limiter before an echo', async () => {
   const limiter = { key: 'a', kind: 30, params: [0, 0, 5, 80, 1, 0], enabled: true };
   const echoing = { ...makeChainEntry(echo, {}), tail: 48_000 };
   const range = makeRange([new Float32Array(20_000).fill(0.25)]);
@@ -64,7 +64,7 @@ test('begins behind a run-in as loud as it goes on, also where a limiter comes b
   expect(samples[10_200]).toBeCloseTo(samples[18_000]);
 });
 
-test('sounds as the chain does live, with its latency, blends and routes', async () => {
+test('matches live playback, including latency, mixes and routes', async () => {
   const limiter: ChainEntry = { key: 'a', kind: 30, params: [-9, 0, 5, 80, 1, 0], enabled: true, mix: 0.6 };
   const route = { in: [1, 0], out: [0, 1] } satisfies ChainEntry['route'];
   const compressor: ChainEntry = { key: 'b', kind: 31, params: [-20, 4, 1, 30], enabled: true, route };
@@ -92,7 +92,7 @@ test('sounds as the chain does live, with its latency, blends and routes', async
   }
 });
 
-test('takes the noise out of each of six channels by its own print, as Noise Reduction does by itself', async () => {
+test('reduces the noise of six channels by separate prints, like Noise Reduction itself', async () => {
   const noise = pinkNoise(30_000);
   const channels = [1, 2, 4, 8, 16, 32].map((share) => noise.map((sample) => sample / share));
   const held = channels.map((samples) => SampleChannel.fromSamples(samples));
@@ -105,7 +105,7 @@ test('takes the noise out of each of six channels by its own print, as Noise Red
   expect(range.output()).toEqual((await runOver(noiseReduction, channels, {}, { doc })).channels);
 });
 
-test('plays effects for six channels and for pairs in their order', async () => {
+test('runs surround and stereo effects of a chain in order', async () => {
   const limiter: ChainEntry = {
     key: 'a',
     kind: 30,
@@ -119,7 +119,7 @@ test('plays effects for six channels and for pairs in their order', async () => 
   for (const samples of range.output()) expect(20 * Math.log10(Math.max(...samples))).toBeCloseTo(-12, 1);
 });
 
-test('leaves channels alone that nobody wants', async () => {
+test('skips channels that are not selected', async () => {
   const channels = [1, 2, 3].map((level) => new Float32Array(10).fill(level / 4));
   const range = makeRange(channels, { selected: [false, true, false] });
   await renderChain(range, plain);
@@ -127,7 +127,7 @@ test('leaves channels alone that nobody wants', async () => {
   expect(range.output()[2]).toHaveLength(0);
 });
 
-test('fails where an effect cannot run', async () => {
+test('throws if an effect cannot run', async () => {
   const range = makeRange([new Float32Array(10)]);
   const chain = { fx: [{ ...quieter, kind: 9999 }] };
   await expect(renderChain(range, { ...plain, chain })).rejects.toThrow('Unknown effect kind 9999');

@@ -9,18 +9,18 @@ import { readPieces } from '../pieces';
 import type { RangeJob } from '../range-job';
 import type { RangeWork } from './range-messages';
 
-/** Nothing is automated here, so blocks are as long as still fits the processor's fast memory. */
+/** The block size without automation: the largest one that fits into the processor's cache. */
 const maxBlockFrames = 4096;
 
 /**
- * Runs a range through a chain of effects, as it would be heard live, and gives it in time whatever the chain's
- * latency. Fails where an effect cannot run.
+ * Renders a range through a chain of effects, as in live playback, with latency compensation. Throws if an effect can't
+ * run.
  */
 export async function renderChain(
   job: RangeJob,
   { chain: settings, preRoll = 0, tail }: Extract<RangeWork, { type: 'chain' }>,
 ): Promise<void> {
-  // Behind a run-in, effects that ring come in over a whole block. It must be as short as live.
+  // After a pre-roll, effects with a tail fade in over a block, which has to be as short as in live playback.
   const blockFrames = preRoll > 0 ? automationFrames : maxBlockFrames;
   const host = new EffectHost(job.dsp.x, job.rate, { strict: true, blockFrames });
   const isSurround = job.channels.length === 6 && settings.fx?.some(({ channels }) => channels === 6);
@@ -52,7 +52,7 @@ export async function renderChain(
   }
 }
 
-/** Runs the chain over a part of a signal, in place. A mono signal feeds both sides and comes back as their mean. */
+/** Processes part of a mono or stereo signal in place. Mono is sent to both channels, and the outputs are averaged. */
 function processPart(
   chain: EffectChain,
   host: EffectHost,
@@ -79,7 +79,7 @@ function processPart(
 
 const surroundBuffers = makeBuffers(6);
 
-/** The same for 5.1, where some effects know all six channels and the others take them two by two. */
+/** Processes part of a 5.1 signal in place. Effects without surround support process pairs of channels. */
 function processSurround(chain: MixEffects, samples: readonly Float32Array[], isPreRoll: boolean): void {
   const { length } = samples[0];
   for (let at = 0; at < length; at += surroundBuffers[0].length) {

@@ -38,7 +38,7 @@ test('changes the range in the channels that are on, and shares all other audio'
   expect(progress.at(-1)).toBe(1);
 });
 
-test('has no echo of where the sound of the range began and broke off', async () => {
+test('has no echo of the edges of the range', async () => {
   const [start, end, delayed] = [30_000, 40_000, 4800];
   const options = {
     def: echo,
@@ -58,7 +58,7 @@ test('has no echo of where the sound of the range began and broke off', async ()
   expect(Math.max(...(await steepest(240)))).toBeLessThan(0.002);
 });
 
-test('levels a soft voice from the first word on as it goes on to', async () => {
+test('levels a soft voice from the first word on', async () => {
   const rate = 48000;
   const voice = Float32Array.from({ length: 5 * rate }, (_, i) => 0.02 * Math.sin(i / 30));
   const state = { ...makeState([]), channels: [SampleChannel.fromSamples(voice)] };
@@ -79,7 +79,7 @@ test.each([3, 0.4])('reduces loud noise from the first frame of %d seconds on', 
   expect(Math.max(...cleaned.state.channels[0].toArray(rate, 1.1 * rate))).toBeLessThan(0.05);
 });
 
-test('leads a stereo file through the effect as the route says', async () => {
+test('applies the route to a stereo file', async () => {
   const state = makeState([0.1, 0.2], 100);
   const route = { in: [1, 0] as [number, number], out: [-1, 0] as [number, number] };
   const options = { def: amplify, values: { left: 20 }, state, start: 0, end: 100, route };
@@ -88,7 +88,7 @@ test('leads a stereo file through the effect as the route says', async () => {
   expect(channels[1].toArray()[50]).toBeCloseTo(2);
 });
 
-test('measures no channel that keeps its old audio', async () => {
+test('does not measure channels that stay unchanged', async () => {
   const state = makeState([0.25, 0.5], 100);
   const route = { in: [0, 1] as [number, number], out: [0, -1] as [number, number] };
   const { channels } = (await renderEffect({ def: normalize, state, start: 0, end: 100, route })).state;
@@ -112,7 +112,7 @@ test('stops at once when it is cancelled', async () => {
   await expect(cancelled).rejects.toThrow('Cancelled');
 });
 
-test('says what cannot be applied', async () => {
+test('explains why an effect cannot be applied', async () => {
   const state = makeState([0], 10);
   const nothing = { ...amplify, id: 'nothing', name: 'Nothing', kind: null };
   await expect(renderEffect({ def: amplify, state, start: 5, end: 5 })).rejects.toThrow('There is no audio');

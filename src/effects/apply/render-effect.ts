@@ -15,22 +15,22 @@ import { addEffectMarkers, spliceRendered } from './splice';
 
 export interface RenderEffectOptions<Values = EffectValues> extends Omit<RangeOptions, 'selected'> {
   readonly def: EffectDefinition<Values>;
-  /** What is missing takes the defaults. */
+  /** Missing values get their defaults. */
   readonly values?: Partial<NoInfer<Values>>;
   readonly state: AudioState;
   readonly start: number;
   readonly end: number;
   readonly mask?: ChannelMask;
   readonly route?: ChannelRoute | null;
-  /** How many frames the edges will be faded over. */
+  /** The length of the crossfades that will be applied at the edges, in frames. */
   readonly smooth?: number;
-  /** For effects that need something which was learned about the document. */
+  /** The document with the noise print or sound model that some effects need. */
   readonly doc?: EffectDocument | null;
 }
 
 /**
- * Applies an effect to a range: the one way in which effects change audio for good. Gives the new state and the new
- * length of the range.
+ * Applies an effect to a range. Everything that changes audio with an effect uses this. Returns the new state and the
+ * new length of the range.
  */
 export async function renderEffect<Values extends EffectValues>(
   options: RenderEffectOptions<Values>,

@@ -7,25 +7,25 @@ import type { EffectMarker } from '../range-job';
 import type { RangeProtocol, RangeWork } from './range-messages';
 
 export interface RangeOptions {
-  /** The channels whose new audio is wanted. Null stands for all of them. */
+  /** The channels to process. Null: all. */
   selected?: readonly boolean[] | null;
   onProgress?(fraction: number): void;
   signal?: AbortSignal;
 }
 
 export interface RangeResult {
-  /** Those that were not selected may be empty. */
+  /** The new audio. Channels that were not selected can be empty. */
   readonly channels: SampleChannel[];
-  /** The old audio that is still there, in its order. */
+  /** The parts of the original audio that were kept, in order. */
   readonly kept: readonly FrameSpan[];
   readonly markers: readonly EffectMarker[];
-  /** What a task answered with. */
+  /** The result of a task. */
   readonly taskResult: unknown;
 }
 
 /**
- * Has a thread of its own work through audio. Old and new samples cross in pieces, so beyond the result it holds only
- * a few of them. Aborting ends the thread at once.
+ * Processes audio in a new thread. Samples are sent piece by piece, to limit memory use. Aborting terminates the thread
+ * immediately.
  */
 export async function runOnRange(
   work: RangeWork,
@@ -43,7 +43,7 @@ export async function runOnRange(
     selected: channels.map((_, channel) => selected?.[channel] ?? true),
     module: await compileDspModule(),
   };
-  // Kept at hand with the page, but not in its first script.
+  // Loaded on demand. Inlined, so that it works without the server.
   const { default: RangeWorker } = await import('./range-worker?worker&inline');
   const taskResult = await runInThread<RangeProtocol>(() => new RangeWorker(), request, {
     signal,
@@ -72,7 +72,7 @@ export async function runOnRange(
   return { channels: written.map(join), kept, markers, taskResult };
 }
 
-/** Fills the used array where it fits. */
+/** Reads samples into the given array if it has the right length, else into a new one. */
 export function readInto(
   channel: SampleChannel,
   from: number,

@@ -5,14 +5,14 @@ import { effectDefaults, normalizeValues } from '../values';
 import { type RangeOptions, type RangeResult, runOnRange } from './run-on-range';
 
 export interface ProcessOptions<Values = EffectValues> extends RangeOptions {
-  /** What is missing takes the defaults. */
+  /** Missing values get their defaults. */
   readonly values?: Partial<NoInfer<Values>>;
   readonly doc?: EffectDocument | null;
 }
 
 /**
- * Runs an effect that works on whole ranges over audio of any origin. It takes numbers as they are: in steps, as users
- * set them, a stretched clip would drift away from the beat.
+ * Runs an offline effect on any audio. Values are not rounded to the parameters' steps, or stretched clips would drift
+ * from the beat.
  */
 export async function runProcess<Values extends EffectValues>(
   def: EffectDefinition<Values>,
@@ -25,7 +25,7 @@ export async function runProcess<Values extends EffectValues>(
   return runOnRange(work, channels, rate, options);
 }
 
-/** Runs one of an effect's tasks, such as learning a sound, and gives what it answers. */
+/** Runs one of an effect's tasks, such as learning a sound, and returns its result. */
 export async function runEffectTask(
   def: EffectDefinition,
   task: keyof EffectTasks,

@@ -16,7 +16,7 @@ const samplesOf = ({ channels }: AudioState) => channels.map((each) => [...each.
 
 test.each<[string, SampleChannel[], boolean[] | null, number, number[][]]>([
   [
-    'mixes a tail into what follows, as far as the file goes',
+    'mixes a tail into the following audio, up to the end of the file',
     [channel(5, 5, 3, 2, 1)],
     null,
     3,
@@ -26,7 +26,7 @@ test.each<[string, SampleChannel[], boolean[] | null, number, number[][]]>([
     ],
   ],
   [
-    'puts shorter audio in place of all channels',
+    'replaces all channels with shorter audio',
     [channel(5), channel(6)],
     null,
     0,
@@ -36,7 +36,7 @@ test.each<[string, SampleChannel[], boolean[] | null, number, number[][]]>([
     ],
   ],
   [
-    'fills up with silence where a channel is off',
+    'pads shorter audio with silence if a channel is off',
     [SampleChannel.empty(), channel(6)],
     [false, true],
     0,
@@ -46,7 +46,7 @@ test.each<[string, SampleChannel[], boolean[] | null, number, number[][]]>([
     ],
   ],
   [
-    'cuts longer audio where a channel is off',
+    'truncates longer audio if a channel is off',
     [channel(7, 8, 9), SampleChannel.empty()],
     [true, false],
     0,
@@ -59,17 +59,17 @@ test.each<[string, SampleChannel[], boolean[] | null, number, number[][]]>([
   expect(samplesOf(spliceRendered(state, 3, 5, rendered, mask, { tail }))).toEqual(expected);
 });
 
-test('leaves channels alone that were not processed', () => {
+test('keeps channels that were not processed', () => {
   const six = { ...state, channels: [...state.channels, channel(3, 3, 3, 3, 3, 3)] };
   const spliced = spliceRendered(six, 0, 6, state.channels.toReversed());
   expect(samplesOf(spliced).map(([first]) => first)).toEqual([2, 1, 3]);
 });
 
 test.each<[string, [start: number, end: number], number, [number, number][], number[]]>([
-  ['behind the range move on', [0, 2], 4, [], [4, 6, 2]],
-  ['in stretched audio keep their share of the way', [0, 6], 12, [], [4, 8, 4]],
+  ['behind the range move with their audio', [0, 2], 4, [], [4, 6, 2]],
+  ['in stretched audio keep their relative position', [0, 6], 12, [], [4, 8, 4]],
   [
-    'stay with what was kept',
+    'stay with kept audio',
     [0, 6],
     3,
     [
@@ -98,7 +98,7 @@ test('gives each nameless marker the next free name', () => {
   ]);
 });
 
-test('fades out a tail that still sounds where it is cut, but keeps what it ends with', () => {
+test('fades out only the end of a truncated tail', () => {
   const silent = { ...state, channels: [SampleChannel.silence(10_000)] };
   const ringing = channel(...new Array<number>(9000).fill(1));
   const [sound] = samplesOf(spliceRendered(silent, 0, 1000, [ringing], null, { tail: 8000 }));

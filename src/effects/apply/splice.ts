@@ -14,16 +14,18 @@ import { clamp } from '../../core/numbers';
 import type { EffectMarker } from '../range-job';
 
 export interface SpliceOptions {
-  /** Frames at the end of the processed audio that are mixed into what follows the range. */
+  /**
+   * The length of the tail at the end of the processed audio, in frames. It is mixed into the audio after the range.
+   */
   readonly tail?: number;
-  /** What the processed audio has kept of the old, so that markers find their place. */
+  /** The parts of the original audio that the processed one consists of. Markers in them keep their place. */
   readonly kept?: readonly FrameSpan[];
 }
 
 /**
- * The state with processed audio in place of a range. A single processed channel goes into all that are on. Audio of
- * another length moves what follows, and markers with it, but only when all channels are on; otherwise it is cut, or
- * silence fills the range up.
+ * Replaces a range with processed audio. A single processed channel is written to all enabled ones. Audio of another
+ * length moves everything behind it, including markers; if some channels are off, it is cut or padded with silence
+ * instead.
  */
 export function spliceRendered(
   state: AudioState,
@@ -51,7 +53,7 @@ export function spliceRendered(
   });
 }
 
-/** Adds markers that an effect has found. Those without a name get the next ones that are free. */
+/** Adds the markers of an effect. Unnamed ones get the next free names. */
 export function addEffectMarkers(
   state: AudioState,
   start: number,
@@ -66,7 +68,7 @@ export function addEffectMarkers(
   return { ...state, markers: sortMarkers(markers) };
 }
 
-/** Markers in the range stay with the audio that they mark. Where all of it is new, they keep their share of the way. */
+/** Moves markers with their audio. If all audio in the range is new, they keep their relative position. */
 function moveMarkers(
   markers: readonly Marker[],
   start: number,
@@ -89,12 +91,12 @@ function moveMarkers(
 }
 
 /**
- * A tail that still sounds where it is cut fades out over so many frames, or the last eighth of a shorter one. Just long
- * enough not to crack: the end of a delayed sound belongs to it.
+ * The length of the fade-out at the end of a truncated tail, in frames, but at most an eighth of the tail. Only long
+ * enough to prevent a click, since the end of a delayed sound must stay.
  */
 const tailFadeFrames = 256;
 
-/** `count` frames of a channel from `at` on, with those of a tail on top. */
+/** Returns `count` frames of a channel from `at` on, mixed with the tail of the processed audio. */
 function addTail(
   old: SampleChannel,
   at: number,

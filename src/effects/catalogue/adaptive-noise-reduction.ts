@@ -19,7 +19,7 @@ export const adaptiveNoiseReduction = defineEffect({
     sizeParam('fftSize', 'FFT Size', [256, 512, 1024, 2048, 4096, 8192], 1024),
     boolParam('highQuality', 'High Quality Mode (slower)'),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Light Background Noise', values: { reduceBy: 8, noisiness: 15 } },
     { name: 'Heavy Background Noise', values: {

@@ -20,7 +20,7 @@ export const analogDelay = defineEffect({
     frequencyParam('lowCut', 'Low Cut', 10, 2000, 80),
     frequencyParam('highCut', 'High Cut', 500, 20000, 6000),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Warm Tape Slap', values: {
@@ -40,7 +40,7 @@ export const analogDelay = defineEffect({
     } },
   ],
   tail: ({ delay, spread, feedback }, rate) => {
-    // The later channel, at the slowest moment of the tape.
+    // The delay of the later channel at the lowest tape speed.
     const maxDelay = delay * (1 + (0.08 * spread) / 100) * 1.003;
     return feedbackTailFrames((maxDelay * rate) / 1000, feedback / 100, rate);
   },

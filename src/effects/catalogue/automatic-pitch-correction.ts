@@ -32,6 +32,6 @@ export const automaticPitchCorrection = defineEffect({
     { name: 'G Major Robotic', values: { scale: 0, key: 7, attack: 10, sensitivity: 80 } },
   ],
   readout: true,
-  // The sizes are those at 44.1 and 48 kHz; higher rates take longer ones.
+  // The sizes apply to 44.1 and 48 kHz. Higher rates have larger ones.
   latency: ({ fftSize }, rate) => pitchFftSize(fftSize, rate),
 });

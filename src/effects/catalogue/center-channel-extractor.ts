@@ -10,7 +10,7 @@ import {
   timeParam,
 } from '../params';
 
-/** The frequency ranges by their place in the choice; the last one is the user's own. */
+/** The frequency ranges by their option. The last option, Custom, has none here. */
 const bands = [
   { label: 'Full Spectrum', low: 0, high: Number.POSITIVE_INFINITY },
   { label: 'Male Voice', low: 80, high: 8000 },
@@ -58,7 +58,7 @@ export const centerChannelExtractor = defineEffect({
   latency: ({ fftSize }) => fftSize,
 });
 
-/** From where to where the extractor works, in Hz. */
+/** The frequency range of the extractor in Hz. */
 export function extractorBand(
   { lowFreq, highFreq, range }: typeof centerChannelExtractor.defaults,
   rate: number,

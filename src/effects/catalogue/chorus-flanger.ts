@@ -2,7 +2,7 @@ import { defineEffect } from '../definition';
 import { choiceParam, frequencyParam, percentParam } from '../params';
 import { feedbackTailFrames } from '../tails';
 
-/** The longest delay of each mode, and how much of the intensity it feeds back. */
+/** The maximum delay of each mode, and the share of the intensity that is fed back. */
 const loops = [
   { ms: 26, share: 0.5 },
   { ms: 5.8, share: 1 },

@@ -38,7 +38,7 @@ export const chorus = defineEffect({
       boolParam('binaural', 'Add Binaural Cues', false, { order: -1 }),
     ]),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Lush Ensemble', values: {
@@ -65,7 +65,7 @@ export const chorus = defineEffect({
   ],
   layout: { wide: true, columns: [['Characteristics'], ['Stereo Width', 'Output Level']] },
   tail: ({ delay, spread, binaural, feedback }, rate) => {
-    // Voices wander up to 30 % later, and sound reaches the far ear up to 0.65 ms later.
+    // Modulation lengthens the delay by up to 30 %, and the binaural cues add 0.65 ms for the far ear.
     const maxDelay = 1.3 * delay + spread + (binaural ? 0.65 : 0);
     return feedbackTailFrames((maxDelay * rate) / 1000, feedback / 100, rate);
   },

@@ -22,7 +22,7 @@ export const declicker = defineEffect({
     passes,
     boolParam('bigPops', 'Repair Big Pops'),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Light Crackle', values: { sensitivity: 70, discrimination: 20, runSize: 16, oversample: 30 } },
     { name: 'Old Record', values: { runSize: 48, oversample: 60, passes: 3, bigPops: true } },
@@ -42,7 +42,7 @@ const levelParam = <const Id extends string>(id: Id, label: string, value: numbe
 const strengthParam = <const Id extends string>(id: Id, label: string, value: number) =>
   numberParam(id, label, 0, 150, value, '', { step: 1 });
 
-/** A preset's curves follow from its sensitivity and discrimination. */
+/** The sensitivity and discrimination of a preset, with the curves calculated from them. */
 const thresholdValues = (sensitivity: number, discrimination: number) => ({
   sensitivity,
   discrimination,
@@ -89,7 +89,7 @@ export const clickPopEliminator = defineEffect({
       boolParam('crackle', 'Ignore Light Crackle'),
     ]),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Light Crackle', values: { ...thresholdValues(70, 20), runSize: 16, oversample: 30 } },

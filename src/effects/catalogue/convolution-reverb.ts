@@ -4,12 +4,12 @@ import { reverbImpulseBlob, reverbImpulseLength } from '../impulses/reverb-impul
 import { type ImpulseValues, roomPresets } from '../impulses/rooms';
 import { choiceParam, decibelParam, inSection, percentParam, type TextParam, timeParam } from '../params';
 
-/** Frames of the first part of the impulse response, which the kernel gathers before it can begin. */
+/** The first partition of the convolution, in frames, which is its latency. */
 const latency = () => 256;
 
 const impulses = [...roomPresets.map(({ label }) => label), 'Loaded Impulse'];
 
-/** The file behind "Loaded Impulse". */
+/** The name of the file for "Loaded Impulse". */
 const impulseName: TextParam<'impulseName'> = {
   id: 'impulseName',
   label: 'Loaded Impulse File',
@@ -46,7 +46,7 @@ export const convolutionReverb = defineEffect({
     percentParam('balance', 'Left/Right Balance', 0, { min: -100, hidden: true }),
     impulseName,
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Intimate Room', values: { impulse: 0, mix: 25, dampLF: 10, dampHF: 40, width: 90 } },
@@ -66,7 +66,7 @@ export const convolutionReverb = defineEffect({
   data,
 });
 
-/** The same kernel, which fills all six speakers in a chain of six channels. */
+/** The same kernel. In a 5.1 chain it reverberates all channels. */
 export const surroundReverb = defineEffect({
   id: 'surroundReverb',
   name: 'Surround Reverb',

@@ -16,7 +16,7 @@ export const deesser = defineEffect({
     decibelParam('reduction', 'Maximum Reduction', 0, 40, 12),
     boolParam('sibilanceOnly', 'Output Sibilance Only'),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Low Voice Sibilance', values: { frequency: 4800, bandwidth: 2500, threshold: -32, reduction: 10 } },

@@ -16,7 +16,7 @@ export const dehummer = defineEffect({
     percentParam('slope', 'Harmonic Slope', 75),
     boolParam('humOnly', 'Output Hum Only'),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Mains 60 Hz', values: {} },
     { name: 'Mains 50 Hz', values: { frequency: 50 } },
@@ -32,7 +32,7 @@ export const dehummer = defineEffect({
     return Float32Array.from(frequencies, (f) => {
       const magnitude = notches.reduce((product, notch) => product * biquadMagnitude(notch, f, rate), 1);
       if (!humOnly) return gainToDb(Math.max(1e-6, magnitude));
-      // What is taken away is the difference of two waves, not of their levels.
+      // The removed hum is the difference of two signals, not of their levels.
       const phase = notches.reduce((sum, notch) => sum + biquadPhase(notch, f, rate), 0);
       return gainToDb(
         Math.max(1e-6, Math.hypot(1 - magnitude * Math.cos(phase), magnitude * Math.sin(phase))),
@@ -41,7 +41,7 @@ export const dehummer = defineEffect({
   },
 });
 
-/** Poles and zeros at one angle: the poles' distance from the circle makes the width, that of the zeros the depth. */
+/** Designs a notch from poles and zeros at the same angle. Their radii determine its width and depth. */
 function humNotch(frequency: number, q: number, gain: number, rate: number): BiquadCoefficients {
   const pole = Math.exp((-Math.PI * frequency) / (q * rate));
   const zero = 1 - dbToGain(gain) * (1 - pole);

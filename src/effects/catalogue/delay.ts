@@ -19,7 +19,7 @@ export const delay = defineEffect({
     ...sectionParams('Left Channel', 'left', channel),
     ...sectionParams('Right Channel', 'right', channel),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Quick Slapback', values: { leftDelay: 90, leftMix: 35, rightDelay: 105, rightMix: 35 } },
@@ -31,7 +31,7 @@ export const delay = defineEffect({
     } },
     { name: 'Left Leads by 15 ms', values: { leftDelay: -15, leftMix: 100, rightDelay: 0, rightMix: 100 } },
   ],
-  // A channel can only be early when everything else is late.
+  // A negative delay of one channel is a latency of all others.
   latency: ({ leftDelay, rightDelay }, rate) => msToFrames(-Math.min(leftDelay, rightDelay), rate),
   tail: ({ leftDelay, rightDelay }, rate) => (Math.max(leftDelay, rightDelay) * rate) / 1000,
 });

@@ -2,7 +2,7 @@ import { defineEffect } from '../definition';
 import { noisePreRoll } from '../noise-floor';
 import { boolParam, choiceParam, decibelParam, percentParam } from '../params';
 
-/** The frequencies that the effect works on most. */
+/** The frequencies that the effect processes most. */
 export const processingFocus = choiceParam('focus', 'Processing Focus', [
   'All frequencies',
   'Low frequencies',

@@ -14,7 +14,7 @@ import {
   transferParam,
 } from '../params';
 
-/** What a half-wave can be bent to. The last one follows its drawn curve. */
+/** The waveshaping curves for a half-wave. The last one is drawn by the user. */
 export const distortionCurveShapes = [
   'Clean',
   'Soft Saturate',
@@ -59,7 +59,7 @@ export const distortion = defineEffect({
     decibelParam('dbRange', 'dB Range', -120, -12, -60, { step: 1 }),
     boolParam('linearScale', 'Linear Scale'),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Gentle Expander Knee', values: {
@@ -92,16 +92,16 @@ export const distortion = defineEffect({
     })),
 });
 
-/** The table's entries lie on twenty octaves of amplitude, each in so many even steps. */
+/** The lookup table covers 20 octaves of amplitude, each with so many linear steps. */
 const octaveSteps = 128;
 const tableOctaves = 20;
 
-/** The amplitude that goes into entry `k`: from 2^-20 to 1. */
+/** The input amplitude of entry `k`, from 2^-20 to 1. */
 export function distortionTableLevel(k: number): number {
   return 2 ** (Math.floor(k / octaveSteps) - tableOctaves) * (1 + (k % octaveSteps) / octaveSteps);
 }
 
-/** The amplitude that comes out for each of the table's levels. */
+/** Samples a drawn curve for the lookup table: the output amplitude of each entry. */
 export function distortionCurveTable(curve: readonly TransferPoint[]): Float32Array<ArrayBuffer> {
   const points = curve.toSorted((a, b) => a.x - b.x);
   const first = points[0];

@@ -33,7 +33,7 @@ export const dopplerShifter = defineEffect({
     boolParam('directionVolume', 'Adjust Volume Based on Direction', true),
     choiceParam('quality', 'Quality', ['Low', 'Normal', 'High', 'Highest'], 2),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Passing Car', values: { startDistance: 40, velocity: 25, passFront: 6 } },
     { name: 'Fast Flyby', values: { startDistance: 80, velocity: 90, comingFrom: -60, passFront: 15 } },

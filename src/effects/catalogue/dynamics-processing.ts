@@ -14,7 +14,7 @@ import {
   transferParam,
 } from '../params';
 
-/** Where the graph of levels begins, in dB. */
+/** The lowest level on the graph, in dB. */
 const lowestLevel = -100;
 
 export const dynamicsProcessing = defineEffect({
@@ -42,7 +42,7 @@ export const dynamicsProcessing = defineEffect({
     boolParam('spline', 'Spline Curves', false, { hidden: true }),
   ],
   enabledIf: { lowCut: ({ bandLimit }) => bandLimit, highCut: ({ bandLimit }) => bandLimit },
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Compressor 3:1', values: { curve: transfer([-100, -100], [-20, -20], [0, -13.3]) } },
     { name: 'Gentle Compressor 2:1', values: {
@@ -96,7 +96,7 @@ function curveAt({ curve, spline }: DrawnLevels, level: number): number {
   return (spline ? monotoneCurveAt : linearTransferAt)(curve, level);
 }
 
-/** The drawn curve as the kernel follows it, with straight lines between points. */
+/** The breakpoints of the curve for the kernel, which interpolates linearly. */
 export function dynamicsCurvePoints(
   curve: readonly TransferPoint[],
   spline: boolean,

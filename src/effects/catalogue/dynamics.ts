@@ -43,7 +43,7 @@ export const dynamics = defineEffect({
     decibelParam('makeup', 'Make-up Gain', -30, 30, 0, { section: 'Compressor', short: 'Make-up' }),
     timeParam('limRelease', 'Limiter Release', 1, 1000, 60, { section: 'Limiter', short: 'Release' }),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Clean Up Room Noise', values: {

@@ -6,7 +6,7 @@ import { feedbackTailFrames } from '../tails';
 
 const bands = ['eq0', 'eq1', 'eq2', 'eq3', 'eq4', 'eq5', 'eq6', 'eq7'] as const;
 
-/** The equalizer's gains from 100 Hz to 12.8 kHz. */
+/** The values of the equalizer's gains, from 100 Hz to 12.8 kHz. */
 function equalizer(...gains: readonly number[]) {
   return Object.fromEntries(bands.map((id, i) => [id, gains[i]]));
 }
@@ -44,7 +44,7 @@ export const echo = defineEffect({
     rightFeedback: ({ lock }) => !lock,
     rightLevel: ({ lock }) => !lock,
   },
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Canyon Call', values: {

@@ -28,7 +28,7 @@ export const fftFilter = defineEffect({
     curveParam('curve', 'Curve', -100, 24, curve([20, 0], [20000, 0]), 'dB', { order: -1 }),
     boolParam('spline', 'Spline Curves'),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Flat', values: {} },
     { name: 'Telephone Voice', values: {
@@ -63,14 +63,14 @@ interface DrawnFilter {
   readonly scale: number;
 }
 
-/** What the drawn curve does at each frequency, in dB. */
+/** The gain of the drawn curve at each frequency, in dB. */
 function levelsAt({ curve, spline, scale }: DrawnFilter, frequencies: ArrayLike<number>): Float32Array {
   const points = splinedCurve(curve, spline);
   const logarithmic = spline || scale === 0;
   return Float32Array.from(frequencies, (frequency) => curveGainAt(points, frequency, logarithmic));
 }
 
-/** The drawn curve as the kernel follows it. */
+/** The breakpoints of the curve for the kernel, which interpolates linearly. */
 function splinedCurve(curve: readonly CurvePoint[], spline: boolean): readonly CurvePoint[] {
   const points = curve.toSorted((a, b) => a.f - b.f);
   if (!spline || points.length < 3) return points;

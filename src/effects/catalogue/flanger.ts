@@ -33,7 +33,7 @@ export const flanger = defineEffect({
     percentParam('mix', 'Mix', 50, { ends: ['Dry', 'Wet'] }),
     decibelParam('gain', 'Output Gain', -20, 12, 0),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Jet Takeoff', values: {

@@ -47,7 +47,7 @@ export const fullReverb = defineEffect({
       boolParam('sumInputs', 'Sum Inputs'),
     ]),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Wood Panel Room', values: {

@@ -9,10 +9,10 @@ import {
 } from '../filter-design';
 import { choiceParam, decibelParam } from '../params';
 
-/** Octaves from one frequency to another. */
+/** The distance of two frequencies in octaves. */
 const octaves = (from: number, to: number) => Math.log2(to / from);
 
-/** The sliders' positions by the frequency of their band. */
+/** Presets as functions of the band's frequency in Hz, with gains in dB. */
 const presets: Readonly<Record<string, (frequency: number) => number>> = {
   Flat: () => 0,
   'Smile Curve': (f) => 5 * Math.min(1, (octaves(1000, f) / 4) ** 2),
@@ -69,12 +69,12 @@ function graphicEq(kind: number, frequencies: readonly number[], spacing: number
 
 export const graphicEq10 = graphicEq(11, [31.5, 63, 125, 250, 500, 1000, 2000, 4000, 8000, 16000], 1);
 
-// biome-ignore format: bands stand in octaves
+// biome-ignore format: a compact list
 export const graphicEq20 = graphicEq(12, [
   22.4, 31.5, 45, 63, 90, 125, 180, 250, 355, 500, 710, 1000, 1400, 2000, 2800, 4000, 5600, 8000, 11200, 16000,
 ], 1 / 2);
 
-// biome-ignore format: bands stand in octaves
+// biome-ignore format: a compact list
 export const graphicEq30 = graphicEq(13, [
   25, 31.5, 40, 50, 63, 80, 100, 125, 160, 200, 250, 315, 400, 500, 630, 800, 1000, 1250, 1600, 2000, 2500,
   3150, 4000, 5000, 6300, 8000, 10000, 12500, 16000, 20000,

@@ -36,7 +36,7 @@ export const graphicPhaseShifter = defineEffect({
   group: 'Stereo Imagery',
   kind: 112,
   params,
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'No Shift', values: {} },
     { name: 'Quarter Turn Left', values: { curve: curve([20, 90], [20000, 90]) } },
@@ -59,7 +59,7 @@ export const graphicPhaseShifter = defineEffect({
   },
 });
 
-/** Where a frequency stands on the graph, from 0 at 20 Hz to 1 at 20 kHz. */
+/** The position of a frequency on the graph, from 0 at 20 Hz to 1 at 20 kHz. */
 export function phaseCurveX(frequency: number, logarithmic: boolean): number {
   return logarithmic ? Math.log(Math.max(20, frequency) / 20) / Math.log(1000) : (frequency - 20) / 19980;
 }
@@ -70,17 +70,17 @@ export function phaseCurveFrequency(x: number, logarithmic: boolean): number {
 
 type Values = ValuesOf<typeof params>;
 
-/** A straight line stays one. */
+/** Whether the curve is interpolated smoothly. Two points are connected by a straight line. */
 const isCurved = ({ spline, curve }: Values) => spline && curve.length > 2;
 
-/** The drawn points on the graph, as far as the range goes. */
+/** The drawn points in graph coordinates, clamped to the range. */
 function graphPoints({ curve, range, scale }: Values): RangePoint[] {
   return curve
     .map(({ f, g }) => ({ t: phaseCurveX(f, scale === 0), v: clamp(g, -range, range) }))
     .sort((a, b) => a.t - b.t);
 }
 
-/** The drawn curve as the kernel follows it. */
+/** The breakpoints of the curve for the kernel, which interpolates linearly. */
 function phaseCurvePoints(values: Values): CurvePoint[] {
   const points = graphPoints(values);
   return (isCurved(values) ? easedPoints(points) : points).map(({ t, v }) => ({

@@ -40,7 +40,7 @@ export const guitarSuite = defineEffect({
     boolParam('ampBypass', 'Bypass Amplifier', false, { section: 'Amplifier' }),
     boolParam('filterBypass', 'Bypass Filter', false, { section: 'Filter' }),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Sparkling Clean', values: { compressor: 40, distType: 0, distAmount: 20 } },

@@ -2,7 +2,7 @@ import { defineEffect } from '../definition';
 import { lookaheadFrames } from '../lookahead';
 import { boolParam, choiceParam, decibelParam, timeParam } from '../params';
 
-/** Frames that the kernel needs to find peaks between samples. */
+/** The additional latency of the true peak detection, in frames. */
 const truePeakFrames = 8;
 
 export const hardLimiter = defineEffect({

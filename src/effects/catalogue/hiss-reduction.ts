@@ -12,7 +12,7 @@ import {
   sizeParam,
 } from '../params';
 
-/** What tells the kernel to find the noise floor in the audio by itself. */
+/** Makes the kernel estimate the noise floor from the audio. */
 const noFloor = Float32Array.of(-1);
 
 const floorData = (slot: number, floor: readonly CurvePoint[]) => ({
@@ -40,7 +40,7 @@ export const hissReduction = defineEffect({
     curveParam('floorLeft', 'Left Noise Floor', ...noiseFloorRange, [], 'dB', { hidden: true }),
     curveParam('floorRight', 'Right Noise Floor', ...noiseFloorRange, [], 'dB', { hidden: true }),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Light Tape Hiss', values: { reduceBy: 12 } },
     { name: 'Heavy Tape Hiss', values: {

@@ -56,7 +56,7 @@ import { studioReverb } from './studio-reverb';
 import { tubeCompressor } from './tube-compressor';
 import { vocalEnhancer } from './vocal-enhancer';
 
-/** Every effect, in the order in which lists show them that have no order of their own. */
+/** All effects, in the default order of lists. */
 export const catalogue: readonly EffectDefinition[] = [
   amplify,
   parametricEq,

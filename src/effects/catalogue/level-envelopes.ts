@@ -7,7 +7,7 @@ interface EnvelopeValues {
   readonly curve: number;
 }
 
-/** Effects that multiply a range by a drawn curve of at most `max` times the level. */
+/** Defines an effect that multiplies a range by a drawn envelope, with a gain of at most `max`. */
 function levelEnvelope(
   { id, name, about }: { id: string; name: string; about: string },
   max: number,

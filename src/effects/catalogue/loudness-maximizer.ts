@@ -14,7 +14,7 @@ export const loudnessMaximizer = defineEffect({
     timeParam('lookahead', 'Look-Ahead Time', 0.5, 10, 5),
     percentParam('lowBoost', 'Lift Quiet Passages', 0),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Subtle Loudness', values: { inputBoost: 3, ceiling: -1, release: 200, lookahead: 7 } },

@@ -3,9 +3,9 @@ import { choiceParam, numberParam } from '../params';
 
 export interface LoudnessStandard {
   readonly label: string;
-  /** LUFS. Whoever follows no standard has a target and a ceiling of their own. */
+  /** In LUFS. Absent: the user sets the target and the ceiling. */
   readonly target?: number;
-  /** dBTP. */
+  /** In dBTP. */
   readonly peakCeiling?: number;
 }
 
@@ -18,7 +18,7 @@ export const loudnessStandards: readonly LoudnessStandard[] = [
   { label: 'Custom' },
 ];
 
-/** The values that follow a standard. */
+/** The parameter values of a standard. */
 function valuesOfStandard(standard: number) {
   const { target, peakCeiling } = loudnessStandards[standard];
   return { standard, target, peakCeiling };

@@ -10,7 +10,7 @@ import {
   qParam,
 } from '../params';
 
-/** Frames by which the exciter's oversampling delays the audio. */
+/** The latency of the exciter's oversampling filters, in frames. */
 const oversamplingFrames = 23;
 
 export const mastering = defineEffect({
@@ -44,7 +44,7 @@ export const mastering = defineEffect({
       qParam('highShelfQ', 'High Shelf Q', 0.1, 10, 0.71),
     ]),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Flat', values: {} },
     { name: 'Gentle Polish', values: {
@@ -70,7 +70,7 @@ export const mastering = defineEffect({
       lowShelfGain: 2, peakFreq: 3500, peakGain: 1.5, highShelfGain: 3, exciter: 35, width: 15, loudness: 100,
     } },
   ],
-  // The maximizer looks 5 ms ahead.
+  // The look-ahead of the maximizer is 5 ms.
   latency: (_, rate) => oversamplingFrames + Math.max(1, Math.round(rate / 200)) - 1,
   tail: ({ reverb }, rate) => (reverb > 0 ? 2 * rate : 0),
   response: (values, frequencies, rate) => {

@@ -2,7 +2,7 @@ import { defineEffect } from '../definition';
 import { lookaheadFrames } from '../lookahead';
 import { boolParam, decibelParam, frequencyParam, inSection, ratioParam, timeParam } from '../params';
 
-/** The editor shows these itself. */
+/** The effect's own editor shows these parameters. */
 const hidden = true;
 
 function band<const Id extends string>(id: Id, name: string, attack: number, release: number) {
@@ -50,7 +50,7 @@ export const multibandCompressor = defineEffect({
     ]),
   ],
   enabledIf: { brickwall: ({ limiter }) => limiter },
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Gentle Master Polish', values: {

@@ -14,7 +14,7 @@ export const noiseReduction = defineEffect({
   about:
     'Removes a steady noise that a noise print describes. Select noise alone, choose Capture Noise Print, then select what to clean. The curve raises or lowers the threshold at each frequency.',
   kind,
-  // Each channel has a print of its own.
+  // The noise print has a separate spectrum for each channel.
   surround: true,
   needsNoisePrint: true,
   params: [
@@ -28,7 +28,7 @@ export const noiseReduction = defineEffect({
     boolParam('noiseOnly', 'Output Noise Only'),
     curveParam('curve', 'Threshold Adjustment', -30, 30, curve([20, 0], [20000, 0]), 'dB', { hidden: true }),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Gentle Cleanup', values: { reduction: 50, reduceBy: 12, decay: 70, smoothing: 2, transition: 10 } },
     { name: 'Steady Hum and Hiss', values: { reduction: 80, reduceBy: 30, precision: 9, fftSize: 8192 } },

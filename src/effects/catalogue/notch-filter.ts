@@ -2,7 +2,7 @@ import { defineEffect } from '../definition';
 import { cascadeResponseDb, notchCutBiquad } from '../filter-design';
 import { boolParam, choiceParam, decibelParam, frequencyParam, sectionParams } from '../params';
 
-/** The Q of each width. */
+/** The Q factors of the widths. */
 const widths = [60, 20, 8, 3];
 
 const bands = (['band1', 'band2', 'band3', 'band4', 'band5', 'band6'] as const).map(
@@ -43,7 +43,7 @@ export const notchFilter = defineEffect({
     ...sectionParams('Notch 6', 'band6', notch(360)),
     boolParam('ultraQuiet', 'Ultra-Quiet'),
   ],
-  // Gains of the others follow the first notch when they are fixed to it.
+  // With fixed gains, all notches have the gain of the first one.
   enabledIf: {
     band2Gain: ({ fixGains }) => !fixGains,
     band3Gain: ({ fixGains }) => !fixGains,

@@ -18,7 +18,7 @@ import {
   type ValuesOf,
 } from '../params';
 
-/** The value is the filter's order. */
+/** Slopes by the order of the filter. */
 const slopes = [
   { value: 1, label: '6 dB/oct' },
   { value: 2, label: '12 dB/oct' },
@@ -50,7 +50,7 @@ const bell = (frequency: number) => [
 
 const bells = ['band1', 'band2', 'band3', 'band4', 'band5'] as const;
 
-/** What makes up a shelf or a bell. */
+/** The parameters of a shelf or bell. */
 const bandOf = <const Key extends string>(key: Key) =>
   ({ on: `${key}On`, freq: `${key}Freq`, gain: `${key}Gain`, q: `${key}Q` }) as const;
 
@@ -78,7 +78,7 @@ export const parametricEq = defineEffect({
     'Shapes the tone with up to five bell bands, low and high shelves and steep high-pass and low-pass filters. Drag the numbered handles on the graph; the wheel, or Alt with the arrow keys, changes the Q of a band.',
   kind: 10,
   params,
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Flat', values: {} },
     { name: 'Rumble Guard', values: { hpOn: true, hpFreq: 70, hpSlope: 4 } },

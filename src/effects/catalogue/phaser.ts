@@ -19,7 +19,7 @@ export const phaser = defineEffect({
     percentParam('mix', 'Mix', 50, { ends: ['Dry', 'Wet'] }),
     decibelParam('gain', 'Output Gain', -20, 12, 0),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Classic Four Stage', values: { stages: 4, depth: 80, rate: 0.5, upperFreq: 2500, feedback: 0 } },

@@ -25,7 +25,7 @@ export const pitchBender = defineEffect({
       control: 'select',
     }),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Flat', values: {} },
     { name: 'Rise a Whole Tone', values: { envelope: envelope([0, 0], [1, 2]) } },

@@ -35,7 +35,10 @@ export const pitchShifter = defineEffect({
     autoSplice ? pitchFftSize(precision, rate) : spliceLatency(splice, rate),
 });
 
-/** Half the distance between splices and two frames more, counted in 32 bits as the kernel counts. */
+/**
+ * The latency of the splicing algorithm: half the splice distance and two frames. In 32-bit arithmetic, like the
+ * kernel.
+ */
 function spliceLatency(frequency: number, rate: number): number {
   const distance = Math.max(8, Math.fround(Math.fround(rate) / Math.fround(frequency)));
   return Math.round(Math.fround(2 + Math.fround(0.5 * distance)));

@@ -21,7 +21,7 @@ export const reverb = defineEffect({
     percentParam('perception', 'Perception', 70, { max: 200, ends: ['Absorbent', 'Reflective'] }),
     boolParam('sumInputs', 'Sum Inputs', false, { section: 'Output Level' }),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Ambient Wash', values: {

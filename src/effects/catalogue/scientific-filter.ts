@@ -38,7 +38,7 @@ export const scientificFilter = defineEffect({
     ripple: ({ type }) => type === chebyshev,
     transition: ({ designBy }) => designBy === 1,
   },
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Smooth Low Pass 8 kHz', values: { type: bessel, mode: lowPass, cutoff: 8000 } },
     { name: 'Steep Rumble Cut', values: { type: butterworth, mode: highPass, order: 8, cutoff: 45 } },

@@ -2,7 +2,7 @@ import { defineEffect } from '../definition';
 import { decibelParam, inSection, numberParam, timeParam } from '../params';
 import { markSounds, shortenSilences } from '../processes/silence';
 
-/** What counts as silence and what as audio, for both effects that look for them. */
+/** The detection parameters of both effects for silences. */
 function silenceParams({ silenceMin, audioMin }: { silenceMin: number; audioMin: number }) {
   return [
     ...inSection('Silence', [
@@ -26,7 +26,7 @@ export const deleteSilence = defineEffect({
     ...silenceParams({ silenceMin: 500, audioMin: 20 }),
     numberParam('keep', 'Shorten Silence To', 0, 5000, 200, 'ms', { step: 1 }),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Trim Long Pauses', values: { silenceThreshold: -45, silenceMin: 1000, keep: 300 } },
@@ -47,7 +47,7 @@ export const markAudio = defineEffect({
     ...silenceParams({ silenceMin: 300, audioMin: 50 }),
     timeParam('padding', 'Marker Padding', 0, 2000, 50),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Speech Phrases', values: { silenceThreshold: -42, silenceMin: 250, audioMin: 80, padding: 80 } },

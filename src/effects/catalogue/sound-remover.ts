@@ -25,7 +25,7 @@ export const soundRemover = defineEffect({
     percentParam('suppression', 'Suppression Strength', 50),
   ],
   enabledIf: { suppression: ({ enhanced }) => enhanced },
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Remove Beeps and Tones', values: {

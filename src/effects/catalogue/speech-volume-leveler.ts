@@ -22,10 +22,10 @@ export const speechVolumeLeveler = defineEffect({
     decibelParam('dynamicRange', 'Target Dynamic Range', 10, 80, 45, { step: 1 }),
     boolParam('boostLow', 'Boost Low Signals'),
   ],
-  // It is then less than 1 dB off with most voices. Longer ones would cost more than they bring.
+  // Long enough for an error below 1 dB with most voices. Longer: more processing time for little benefit.
   preRoll: ({ release }, rate) => Math.min(5, (2 * release) / 1000) * rate,
   enabledIf: { gateThreshold: ({ gate }) => gate, dynamicRange: ({ boostLow }) => !boostLow },
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Podcast Conversation', values: {

@@ -14,7 +14,7 @@ export const stretchPitch = defineEffect({
     percentParam('stretch', 'Stretch', 100, {
       min: 10,
       max: 1000,
-      // Fits half a minute to two milliseconds.
+      // Sets a length of 30 seconds to within 2 ms.
       step: 0.01,
       scale: 'log',
       description: 'New duration as a percentage of the original',

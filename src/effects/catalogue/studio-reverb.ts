@@ -18,7 +18,7 @@ export const studioReverb = defineEffect({
     percentParam('diffusion', 'Diffusion', 80),
     ...inSection('Output Level', [percentParam('dry', 'Dry', 90), percentParam('wet', 'Wet', 40)]),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Vocal Booth', values: {

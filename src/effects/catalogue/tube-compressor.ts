@@ -18,7 +18,7 @@ export const tubeCompressor = defineEffect({
     decibelParam('drive', 'Drive', 0, 24, 6),
     percentParam('character', 'Character', 30),
   ],
-  // biome-ignore format: a preset stays on as few lines as it fills
+  // biome-ignore format: compact presets
   presets: [
     { name: 'Default', values: {} },
     { name: 'Warm Vocal', values: {

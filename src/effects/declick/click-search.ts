@@ -14,22 +14,22 @@ import {
 import type { DetectedRange, Detection } from '../detections';
 import type { ClickDetectorSettings } from './detect-clicks';
 
-/** How an effect looks for clicks, and which ones it repairs. */
+/** The detection settings of an effect that repairs clicks, and its selection of clicks to repair. */
 export interface ClickSearch {
   readonly detector: ClickDetectorSettings;
   readonly passes: number;
-  /** What there is to say of a click, out of how far the detector has it stand out and the sound around it. */
+  /** Measures a click. `ratio` is its prediction error as a multiple of the usual one. */
   measure(
     ratio: number,
     samples: Float32Array,
     start: number,
     end: number,
   ): Pick<Detection, 'level' | 'db' | 'core'>;
-  /** Those to repair, each with its level as a multiple of what was asked for. */
+  /** Selects the clicks to repair. Their level becomes a multiple of the detection threshold. */
   select(found: readonly DetectedRange[]): readonly DetectedRange[];
 }
 
-/** The DeClicker repairs whatever it finds. */
+/** DeClicker repairs all detected clicks. */
 export function declickerSearch(values: ClickSearchValues): ClickSearch {
   const { passes, ...detector } = clickDetectSettings(values);
   return {
@@ -40,7 +40,10 @@ export function declickerSearch(values: ClickSearchValues): ClickSearch {
   };
 }
 
-/** The Click/Pop Eliminator finds whatever its Detect curve may accept, and asks the curves then. */
+/**
+ * Click/Pop Eliminator detects clicks with the lowest threshold of its Detect curve, and then classifies them by both
+ * curves.
+ */
 export function eliminatorSearch(values: ClickSearchValues & ClickCurves): ClickSearch {
   const ratio = clickDetectLevel(values);
   const oversample = values.oversample / 100;

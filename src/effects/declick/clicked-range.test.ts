@@ -3,7 +3,7 @@ import { sine } from '../../../dsp/effects/test-effect';
 import { clickPopEliminator, declicker } from '../catalogue/click-repair';
 import { runOver } from '../test-range';
 
-/** Longer than what is searched at once. */
+/** Longer than a piece of the search. */
 const length = 600_000;
 const tone = sine(440, -12, length);
 const places = [1000, 524_287, 524_300, 599_000];
@@ -14,13 +14,13 @@ const largestError = (a: Float32Array, b: Float32Array) =>
   a.reduce((most, sample, i) => Math.max(most, Math.abs(sample - b[i])), 0);
 
 describe.each([declicker, clickPopEliminator])('$name', (effect) => {
-  test('leaves clean audio as it is', async () => {
+  test('does not change clean audio', async () => {
     const { channels, progress } = await runOver(effect, [tone, tone]);
     expect(channels.map((samples) => largestError(samples, tone))).toEqual([0, 0]);
     expect(progress.at(-1)).toBe(1);
   });
 
-  test('repairs clicks, also where two pieces meet', async () => {
+  test('repairs clicks, also at the boundary of two pieces', async () => {
     const { channels } = await runOver(effect, [clicked]);
     expect(largestError(channels[0], tone)).toBeLessThan(0.01);
   });

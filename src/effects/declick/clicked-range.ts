@@ -8,7 +8,7 @@ import { fillContext } from './fill-gap';
 import { type ClickedAudio, repairInPasses } from './passes';
 import { repairClicks } from './repair-clicks';
 
-/** Repairs the clicks of a range, and leaves what may belong to its sound. */
+/** Repairs the clicks of a range. Those that may be part of the sound stay. */
 export async function declickRange(job: RangeJob, search: ClickSearch): Promise<void> {
   const { passes } = search;
   const range = new ClickedRange(job, search);
@@ -21,7 +21,7 @@ export async function declickRange(job: RangeJob, search: ClickSearch): Promise<
   job.onProgress(1);
 }
 
-/** A range on its way through a thread. Only what has been repaired stays here until all passes are done. */
+/** A range whose clicks are repaired in a thread. Only repaired blocks are held in memory until all passes are done. */
 class ClickedRange implements ClickedAudio {
   readonly #job: RangeJob;
   readonly #search: ClickSearch;
@@ -73,7 +73,7 @@ class ClickedRange implements ClickedAudio {
     return changed;
   }
 
-  /** Answers whether that has changed all channels in which the click was found. */
+  /** Returns whether all channels in which the click was found have changed. */
   async #repairOne(click: DetectedRange): Promise<boolean> {
     const { dsp, length } = this.#job;
     const from = Math.max(0, click.start - fillContext);
@@ -96,7 +96,7 @@ class ClickedRange implements ClickedAudio {
     return click.channels.every((channel) => isChanged[channel]);
   }
 
-  /** Gives the range its new audio. Where nothing is gone for good, all stays as it was. */
+  /** Writes the repaired audio or, if no click was removed, the original. */
   async write(isRepaired: boolean): Promise<void> {
     for (const channel of this.#channels) await channel.write(isRepaired);
   }

@@ -1,6 +1,9 @@
 import type { DspModule } from '../../engine/dsp';
 
-/** How a detector of clicks is set. `k` and `disc` are ratios, `maxRun` counts samples, `oversample` is a share. */
+/**
+ * The settings of the click detector. `k` and `disc` are thresholds, as multiples of the usual prediction error.
+ * `maxRun` is in samples, and `oversample` is the margin relative to the length of the click.
+ */
 export interface ClickDetectorSettings {
   readonly k: number;
   readonly disc: number;
@@ -8,13 +11,15 @@ export interface ClickDetectorSettings {
   readonly oversample: number;
 }
 
-/** Most clicks that are found in one block. */
+/** The maximum number of clicks per block. */
 const maxClicks = 65536;
 
-/** Samples on each side of a block that tell its clicks from its sound. */
+/** The context that the detector needs on each side of a block, in samples. */
 export const detectContext = 4096;
 
-/** Triples: the first sample, the length, and how far the click stands out. */
+/**
+ * Returns triples: the first sample of a click, its length, and its prediction error as a multiple of the usual one.
+ */
 export function detectClicks(
   dsp: DspModule,
   samples: Float32Array,

@@ -3,17 +3,17 @@ import type { DspBuffer, DspModule } from '../../engine/dsp';
 type Buffer = Pick<DspBuffer<Float32Array>, 'ptr' | 'n'>;
 type Place = readonly [start: number, length: number];
 
-/** Samples on each side of a gap that it is rebuilt from. */
+/** The samples on each side that a gap is interpolated from. */
 export const fillContext = 2048;
 
-/** Rebuilds a gap out of what is around it. False where there is nothing to build from. */
+/** Interpolates a gap from the audio around it. Returns false if that fails. */
 export function fillGap(dsp: DspModule, samples: Buffer, gap: Place): boolean {
   return dsp.x.rs_fill_gap(...withContext(samples, gap)) !== 0;
 }
 
 /**
- * Rebuilds a click that has a margin on each side and stands out by `level` times what was asked for. False where that
- * would change the sound around it, so that it may be a stroke.
+ * Repairs a click with a margin on each side. `level` is its strength as a multiple of the threshold. Returns false if
+ * it may be part of the sound, such as a drum stroke.
  */
 export function mendClick(
   dsp: DspModule,

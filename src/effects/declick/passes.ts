@@ -1,17 +1,20 @@
 import { type DetectedRange, findOverlapping } from '../detections';
 
-/** Audio whose clicks are repaired in several passes, as it is by now. */
+/** Audio whose clicks are repaired in several passes, including the repairs so far. */
 export interface ClickedAudio {
-  /** Repairs clicks, and leaves what may be a stroke. Answers with those that it has changed in all their channels. */
+  /**
+   * Repairs clicks, except those that may be part of the sound. Returns those that were repaired in all of their
+   * channels.
+   */
   repair(
     clicks: readonly DetectedRange[],
     onProgress: (done: number) => void,
   ): Promise<readonly DetectedRange[]>;
-  /** The clicks that are there, at least near some places. */
+  /** Detects clicks again, at least near the given ones. */
   find(near: readonly DetectedRange[], onProgress: (done: number) => void): Promise<readonly DetectedRange[]>;
 }
 
-/** Repairs clicks, and in further passes what that has laid bare. Answers with those that are gone. */
+/** Repairs clicks, and in further passes those that were hidden by them. Returns the removed ones. */
 export async function repairInPasses<Click extends DetectedRange>(
   audio: ClickedAudio,
   clicks: readonly Click[],

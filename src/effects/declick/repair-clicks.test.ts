@@ -13,7 +13,7 @@ function repair(samples: Float32Array, found = clicks): Float32Array {
   return buffer.view().slice();
 }
 
-test('what bends the wave no more sharply than all around it stays, however far it stands out', () => {
+test('keeps detections that are no sharper than the sound around them', () => {
   const hiss = pinkNoise(48_000);
   expect(repair(hiss)).toEqual(hiss);
   const clicked = hiss.slice();
@@ -36,7 +36,7 @@ test('the whistle of a television does not hide clicks', () => {
 });
 
 test.each([0.9, -0.9])(
-  'a click that was found in one ear goes from the other one, too, where it is %f as high',
+  'a click found in one channel is also removed from the other, with a level of %f',
   (share) => {
     const sides = [pinkNoise(48_000), pinkNoise(96_000).slice(48_000)].map((hiss) =>
       hiss.map((x) => 0.02 * x),
@@ -52,14 +52,14 @@ test.each([0.9, -0.9])(
   },
 );
 
-describe('what is surely a click', () => {
+describe('clicks', () => {
   const far = places.filter((_, i) => i % 2 === 0);
   const peakFrom = (samples: Float32Array, sound: Float32Array, place: number, run: number) =>
     peakOf(samples.subarray(place, place + run).map((sample, i) => sample - sound[place + i]));
   const click = (i: number, length = 15) =>
     i < length ? Math.exp((-2 * i) / length) * Math.cos(0.9 * i) : 0;
 
-  /** How large each click is after its repair, as a multiple. */
+  /** The error that remains of each click after its repair, relative to the click. */
   function sizesLeft(sound: Float32Array, shape: (i: number) => number, length = 15): number[] {
     const margin = Math.floor(length / 2) + 1;
     const run = length + 2 * margin;
@@ -74,14 +74,14 @@ describe('what is surely a click', () => {
     [15, 0.2, 0.5],
     [60, 0.2, 0.5],
     [15, 1, 0.8],
-  ])('goes, though it rings on beyond its margins: %i samples, %d', (length, share, mostLeft) => {
+  ])('are removed even if they decay beyond their margins: %i samples, %d', (length, share, mostLeft) => {
     const hiss = pinkNoise(48_000, 3).map((sample) => 0.05 * sample);
     const ringing = (i: number) =>
       0.6 * (click(i, length) + (i < length ? 0 : share * Math.exp((length - i) / 25)));
     expect(sizesLeft(hiss, ringing, length).filter((left) => left > mostLeft)).toEqual([]);
   });
 
-  test('is not what a repair makes of a soft one in a voice', () => {
+  test('in a voice never grow by their repair', () => {
     const voice = pinkNoise(48_000, 4).map((noise, i) => {
       const time = (i + i ** 2 / 3e6) % 317;
       return 0.002 * noise + Math.exp(-time / 35) * (0.3 * Math.sin(time / 6) + 0.15 * Math.sin(time / 2.3));

@@ -8,26 +8,29 @@ import { fillGap, mendClick } from './fill-gap';
 export interface DeclickJob {
   readonly channelCount: number;
   readonly clicks: readonly DetectedRange[];
-  /** What they were found with. */
+  /** The margin on each side that the clicks were detected with, relative to their length. */
   readonly oversample: number;
 }
 
 type Samples = Float32Array<ArrayBuffer>;
 type Channel = Pick<DspBuffer<Samples>, 'ptr' | 'n' | 'view'>;
 
-/** How many times more sharply a click bends the wave than the sound around it does on average. */
+/** The minimum second difference of a click, as a multiple of the RMS around it. Heuristic. */
 const minSharpness = 5;
 
-/** The same for how far it is from what the samples before it tell. That takes so many, out of so many around it. */
+/**
+ * The minimum linear prediction error of a click, as a multiple of the RMS around it. The predictor has `taps`
+ * coefficients, and is trained with `trainingFrames` samples around the click. Heuristic.
+ */
 const unpredictable = { minError: 8, taps: 8, trainingFrames: 1024 };
 
 /**
- * How alike the changes are that one click asks for in two channels. It may be upside down in one of them: where dust
- * lifts the needle of a stereo record, the channels move against each other.
+ * The minimum correlation between the repairs of one click in two channels. It can be negative: dust that lifts the
+ * needle of a stereo record moves the channels in opposite directions.
  */
 const minCorrelation = 0.9;
 
-/** Repairs clicks in the samples of all channels, which lie one after the other. */
+/** Repairs clicks in place. The buffer has all channels in sequence. */
 export function repairClicks(
   dsp: DspModule,
   { ptr, n, view }: DspBuffer<Samples>,
@@ -42,9 +45,9 @@ export function repairClicks(
 }
 
 /**
- * Decides what becomes of a click in each channel. What cannot be mended without changing the sound around it may be a
- * stroke, and stays, unless it is surely a click. One that goes goes from all channels: left in one ear alone, it would
- * be more of a nuisance than in the middle.
+ * Repairs one click. If that would change the sound around it, it may be a drum stroke, and stays. A click is always
+ * removed from all channels that have it, since one that is left on a single side is more disturbing than in the
+ * centre.
  */
 function repairClick(
   dsp: DspModule,
@@ -78,8 +81,9 @@ function repairClick(
 }
 
 /**
- * Cymbals, snares and distorted strings bend the wave like a click, but they do it all the time. So does a whistle that
- * hardly anybody hears, as in recordings from a television, but that one can tell in advance.
+ * Whether a click is much sharper than the sound around it, which excludes cymbals, snares and distorted strings. A
+ * steady high tone, such as the line whistle of a television, hides clicks from the second difference, but not from
+ * linear prediction.
  */
 function isProminent(samples: Float32Array, start: number, end: number): boolean {
   if (prominenceOf(samples, start, end, [-2, 1]) > minSharpness) return true;
@@ -94,7 +98,7 @@ function isProminent(samples: Float32Array, start: number, end: number): boolean
   return prominenceOf(samples, start, end, whiteningFilter(autocorrelation)) > minError;
 }
 
-/** How many times as high a click stands as the sound around it on average, once both have gone through a whitener. */
+/** The ratio of the peak of a click to the RMS of the sound around it, after a whitening filter. */
 function prominenceOf(
   samples: Float32Array,
   start: number,

@@ -3,14 +3,14 @@ import type { DspModule } from '../../engine/dsp';
 import type { ClippingSettings } from './find-clipping';
 
 export interface DeclipSettings extends ClippingSettings {
-  /** 0 for cubic curves, 1 for linear prediction. */
+  /** 0: cubic interpolation. 1: linear prediction. */
   readonly method: number;
 }
 
-/** Samples on each side of a run that it is restored from. */
+/** The samples on each side that a clipped run is restored from. */
 export const declipContext = 1024;
 
-/** The samples with what was cut off at `level` restored. */
+/** Restores the peaks that were clipped at `level`. */
 export function declipSamples(
   dsp: DspModule,
   samples: Float32Array,
@@ -26,8 +26,8 @@ export function declipSamples(
 }
 
 /**
- * By how many decibels sound is lowered whose restored tops reach up to `highest`: at least by `gain`, and so far that
- * no file cuts them off again. Who asks for 0 dB keeps the level as it is.
+ * The gain in dB that makes headroom for restored peaks of `highest`: at most `gain`, and low enough to prevent
+ * clipping when the file is saved. A `gain` of 0 keeps the level.
  */
 export function headroomGainDb(gain: number, highest: number): number {
   return gain === 0 ? 0 : Math.min(gain, -gainToDb(Math.max(1, highest)));

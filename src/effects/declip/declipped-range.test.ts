@@ -10,11 +10,11 @@ const largest = (samples: Float32Array) =>
 const largestError = (a: Float32Array, b: Float32Array) =>
   a.reduce((most, sample, i) => Math.max(most, Math.abs(sample - b[i])), 0);
 
-test('makes room for the tops that it restores, unless the level is to stay', async () => {
+test('makes headroom for restored peaks, unless the gain is 0', async () => {
   const clipped = sine(440, 6, 9999).map((sample) => Math.max(-1, Math.min(1, sample)));
   const peakAt = async (gain: number) => {
     const { channels } = await runOver(declipper, [clipped, tone], { gain, method: 1 });
-    // Both channels are lowered alike.
+    // Both channels have the same gain.
     expect(channels[1][1010] / tone[1010]).toBeCloseTo(channels[0][3] / clipped[3], 5);
     return largest(channels[0]);
   };
@@ -23,7 +23,7 @@ test('makes room for the tops that it restores, unless the level is to stay', as
   expect(await peakAt(-12)).toBeCloseTo(0.5, 1);
 });
 
-test('lowers what it declips, and leaves silence', async () => {
+test('applies the gain, and keeps silence', async () => {
   const { channels } = await runOver(declipper, [tone, new Float32Array(9999)], {
     gain: -6,
   });

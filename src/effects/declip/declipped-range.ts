@@ -12,7 +12,9 @@ interface DeclipValues extends Omit<DeclipSettings, 'level'> {
   readonly tolerance: number;
 }
 
-/** Restores what was cut off near the loudest sample of a range, and makes room for it. */
+/**
+ * Restores peaks that were clipped near the highest level of a range, and lowers the range to make headroom for them.
+ */
 export async function declipRange(job: EffectJob<DeclipValues>): Promise<void> {
   const { gain, tolerance, ...settings } = job.values;
   const selected = job.channels.filter((channel) => channel.selected);
@@ -71,7 +73,7 @@ async function findClipping(
   return mergeDetections(detections);
 }
 
-/** Answers how high the restored tops reach. */
+/** Returns the highest restored peak. */
 async function restorePeaks(
   channels: readonly RepairedChannel[],
   clips: readonly DetectedRange[],

@@ -1,4 +1,4 @@
-/** How clipping is looked for: runs of at least `minRun` samples at `level` or above. */
+/** The settings of the detection: clipping has at least `minRun` samples at `level` or above. */
 export interface ClippingSettings {
   readonly level: number;
   readonly minRun: number;
@@ -7,7 +7,7 @@ export interface ClippingSettings {
 /** Samples to read on each side of a block, so that its runs are complete. */
 export const clippingContext = 2048;
 
-/** The level from which samples may be clipped, given the peak of the audio and a tolerance in percent. */
+/** The minimum level of clipped samples, for the peak of the audio and a tolerance in percent. */
 export function clippingLevel(peak: number, tolerance: number): number {
   return Math.fround(peak * (1 - tolerance / 100) * 0.99999);
 }
@@ -29,22 +29,22 @@ export function findClippedRuns(
   return Float32Array.from(runs);
 }
 
-/** By how much samples of a flat top may always differ: a 16-bit step and its dither. */
+/** The minimum tolerance for a flat top: a 16-bit step and its dither. */
 const minTolerance = 2 / 32768;
 /**
- * Larger tolerances, as shares of the peak, since recorders add noise. The smaller ones also work for low
- * frequencies, whose own peaks are nearly flat.
+ * Larger tolerances, relative to the peak, for recorders that add noise. The smaller ones also work for low
+ * frequencies, whose unclipped peaks are nearly flat.
  */
 const relativeTolerances = [0.002, 0.005, 0.01];
 /**
- * How far the sound has to fall next to a flat top, as a multiple of the tolerance. An unclipped peak that is as flat
- * over three samples falls by at most 16 times as much.
+ * The minimum drop beside a flat top, as a multiple of the tolerance. Beside an unclipped peak that is as flat over
+ * three samples, the drop is at most 16 times the tolerance.
  */
 const minFall = 25;
 
 /**
- * Whether a loud run has a flat top with a sharp edge, which only clipping leaves. Samples of the run beside the flat
- * top do not count.
+ * Whether a loud run has a flat top with a sharp edge, as only clipping produces it. Samples of the run beside the flat
+ * top are not compared.
  */
 function isClipped(samples: Float32Array, start: number, end: number, side: number, minRun: number): boolean {
   let top = 0;

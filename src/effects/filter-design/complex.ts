@@ -1,4 +1,4 @@
-/** Real and imaginary part. */
+/** A complex number. */
 export type Complex = readonly [re: number, im: number];
 
 export const complexOps = {
@@ -11,7 +11,7 @@ export const complexOps = {
     return [(a[0] * b[0] + a[1] * b[1]) / size, (a[1] * b[0] - a[0] * b[1]) / size];
   },
   magnitude: (a: Complex): number => Math.hypot(a[0], a[1]),
-  /** The root in the right half of the plane. */
+  /** The principal square root. */
   sqrt: ([re, im]: Complex): Complex => {
     const size = Math.hypot(re, im);
     const across = Math.sqrt(Math.max(0, (size - re) / 2));

@@ -1,6 +1,6 @@
 import type { CurvePoint, TransferPoint } from '../params';
 
-/** The gain that a drawn curve has at a frequency, with straight lines over log or plain frequency. */
+/** Interpolates a drawn curve at a frequency, linearly over log frequency or frequency. */
 export function curveGainAt(points: readonly CurvePoint[], frequency: number, logarithmic = true): number {
   const finite = points.every(({ f, g }) => Number.isFinite(f) && Number.isFinite(g))
     ? points
@@ -18,7 +18,7 @@ export function curveGainAt(points: readonly CurvePoint[], frequency: number, lo
   return from.g + (to.g - from.g) * Math.min(1, Math.max(0, share));
 }
 
-/** What comes out for a level on a transfer curve of straight lines, which goes on beyond its ends. */
+/** Interpolates a transfer curve linearly, and extrapolates it beyond its ends. */
 export function linearTransferAt(points: readonly TransferPoint[], x: number): number {
   const sorted = sortedBy(points, (point) => point.x);
   if (sorted.length === 0) return x;
@@ -32,10 +32,7 @@ export function linearTransferAt(points: readonly TransferPoint[], x: number): n
   return from.y + ((to.y - from.y) * (x - from.x)) / (to.x - from.x);
 }
 
-/**
- * What comes out for a level on a smooth transfer curve, which never swings beyond its points: monotone cubic
- * interpolation after Fritsch and Carlson.
- */
+/** Interpolates a transfer curve smoothly and without overshoot: monotone cubic interpolation (Fritsch and Carlson). */
 export function monotoneCurveAt(points: readonly TransferPoint[], x: number): number {
   const sorted = sortedBy(points, (point) => point.x);
   const apart = sorted.filter((point, i) => i === 0 || point.x - sorted[i - 1].x > 1e-6);
@@ -46,7 +43,7 @@ export function monotoneCurveAt(points: readonly TransferPoint[], x: number): nu
   return cubicAt(apart[k], apart[k + 1], tangents[k], tangents[k + 1], x);
 }
 
-/** The value between two points of a smooth curve, given how steep it is in each. */
+/** Cubic Hermite interpolation between two points with given tangents. */
 export function cubicAt(
   from: TransferPoint,
   to: TransferPoint,
@@ -66,7 +63,7 @@ export function cubicAt(
   );
 }
 
-/** How steep a smooth curve is in each of its points, so that it never swings beyond them. */
+/** The tangents of a monotone cubic interpolation (Fritsch and Carlson). */
 export function monotoneTangents(points: readonly TransferPoint[]): number[] {
   const last = points.length - 1;
   const slopes = points
@@ -90,7 +87,7 @@ export function monotoneTangents(points: readonly TransferPoint[]): number[] {
   return tangents;
 }
 
-/** Graphs ask for hundreds of values of one curve, whose points are nearly always in order. */
+/** Sorts points only if needed, since graphs evaluate a curve hundreds of times. */
 function sortedBy<Point>(points: readonly Point[], place: (point: Point) => number): readonly Point[] {
   const sorted = points.every((point, i) => i === 0 || place(points[i - 1]) <= place(point));
   return sorted ? points : points.toSorted((a, b) => place(a) - place(b));

@@ -2,7 +2,7 @@ import { dbToGain } from '../../core/decibels';
 import { biquadDbAt } from './response';
 import { cornerAt, shapes } from './sections';
 
-/** The response of one bell or shelf ("peak", "low" or "high") at one frequency. */
+/** The response in dB of one bell ("peak") or shelf ("low" or "high") at a frequency. */
 export function shelfPeakResponseDb(
   kind: 'peak' | 'low' | 'high',
   center: number,
@@ -16,7 +16,7 @@ export function shelfPeakResponseDb(
   return biquadDbAt(shape(corner, dbToGain(gain)), frequency, rate);
 }
 
-/** The Q of a bell that is so many octaves wide. */
+/** The Q factor of a bell for a bandwidth in octaves. */
 export function octaveSpacingQ(octaves: number): number {
   const ratio = 2 ** octaves;
   return Math.sqrt(ratio) / (ratio - 1);

@@ -54,7 +54,7 @@ describe('filter sections', () => {
     }
   });
 
-  test('builds steep filters that fall by 6 dB an octave and order', () => {
+  test('Butterworth filters fall by 6 dB per octave and order', () => {
     const lengths = [0, 1, 3, 8, 12].map((order) => butterworthCascade(rate, 1000, order, true).length);
     expect(lengths).toEqual([1, 1, 2, 4, 4]);
     for (const order of [1, 3, 8]) {
@@ -97,7 +97,7 @@ describe('Scientific Filter', () => {
     );
   });
 
-  test('delays what a Bessel filter passes by one time', () => {
+  test('Bessel filters have a constant group delay in the passband', () => {
     const delays = (type: number) =>
       groupDelayMs(designScientificFilter({ type, order: 8 }, rate), [50, 500, 900], rate);
     const [low, middle, edge] = delays(2);
@@ -142,7 +142,7 @@ describe('graphic equalizer', () => {
     smile.forEach((level, i) => expect(Math.abs(levels[i] - level)).toBeLessThan(0.1));
   });
 
-  test('stays near them where its sections reach their limits', () => {
+  test('stays close to the sliders if gains reach their limits', () => {
     const gains = correctGraphicEqGains([0, 0, 0, 0, 0, 12, 0, 0, 0, 0], octaves, q, rate);
     expect(Math.min(...gains)).toBeGreaterThanOrEqual(-6);
     const levels = responseOf(gains);
@@ -151,7 +151,7 @@ describe('graphic equalizer', () => {
     expect(Math.max(levels[4], levels[6])).toBeLessThan(1.5);
   });
 
-  test('leaves out the bands at the end of the spectrum', () => {
+  test('ignores bands close to half the sample rate', () => {
     const gains = correctGraphicEqGains([0, 0, 0, 0, 0, 0, 0, 0, 6, 6], octaves, q, 32000);
     expect(gains[9]).toBe(0);
     expect(responseOf(gains, 32000)[8]).toBeCloseTo(6, 1);
@@ -159,7 +159,7 @@ describe('graphic equalizer', () => {
 });
 
 describe('drawn curves', () => {
-  test('interpolates over frequency as the ear hears it, or plainly', () => {
+  test('interpolates over log or linear frequency', () => {
     const points = [
       { f: 10000, g: -20 },
       { f: 100, g: 0 },
@@ -171,7 +171,7 @@ describe('drawn curves', () => {
     expect(curveGainAt([], 1000)).toBe(0);
   });
 
-  test('bends a transfer curve smoothly without swinging over', () => {
+  test('interpolates a transfer curve smoothly without overshoot', () => {
     const points = [
       { x: -60, y: -60 },
       { x: -30, y: -20 },

@@ -1,15 +1,15 @@
 import { cornerAt } from './sections';
 
-/** Keeps the gains of neighbours from growing against each other. */
+/** Prevents neighbouring bells from compensating each other with large gains. */
 const regularization = 0.005;
 const maxSweeps = 60;
-/** dB. The gains have arrived when none moves further in a sweep. */
+/** The iteration ends once no gain changes by more than this. */
 const convergenceDb = 0.001;
 
 /**
- * The gains that the sections of a graphic equalizer need for their sum to follow the sliders, since every
- * section lifts its neighbours too. They reach 6 dB further than the sliders at most, and never beyond 36 dB:
- * where that is too little, the response comes as close as it can.
+ * Finds the gains with which the overlapping bells of a graphic equalizer add up to its sliders: a regularized least
+ * squares fit by coordinate descent. Gains exceed the range of the sliders by at most 6 dB, and are at most 36 dB. If
+ * that is not enough, the response is the closest possible one.
  */
 export function correctGraphicEqGains(
   sliders: readonly number[],
@@ -19,7 +19,7 @@ export function correctGraphicEqGains(
 ): number[] {
   const count = usableBands(frequencies, rate);
   const corners = frequencies.slice(0, count).map((frequency) => cornerAt(rate, frequency, q));
-  /** What the sections don't bring yet at each centre, in dB. */
+  /** The residual at each centre, in dB. */
   const residuals = corners.map((_, n) => sliders[n]);
   const low = Math.max(-36, Math.min(0, ...residuals) - 6);
   const high = Math.min(36, Math.max(0, ...residuals) + 6);
@@ -31,7 +31,7 @@ export function correctGraphicEqGains(
     largestStep = 0;
     distances.forEach((row, e) => {
       const power = 10 ** (Math.abs(gains[e]) / 10);
-      // A dB more of this gain adds `slope` dB at another centre.
+      // The derivative of the level at another centre by this gain.
       let gradient = -regularization * gains[e];
       let curvature = regularization;
       row.forEach((distance, n) => {
@@ -50,13 +50,15 @@ export function correctGraphicEqGains(
   return gains;
 }
 
-/** Bands too close to the end of the spectrum have no section. */
+/** The number of bands below 0.46 times the sample rate. Others have no filter. */
 export function usableBands(frequencies: readonly number[], rate: number): number {
   const count = frequencies.findIndex((frequency) => frequency > 0.46 * rate);
   return count < 0 ? frequencies.length : count;
 }
 
-/** What a proportional bell adds, in dB, at a `distance` of 0 for its centre and 1 where half of it is left. */
+/**
+ * The response of a proportional bell in dB. `distance` is 0 at its centre, and 1 at half the power of a large gain.
+ */
 function bellGainDb(gain: number, distance: number): number {
   const power = 10 ** (Math.abs(gain) / 10);
   return Math.sign(gain) * 10 * Math.log10((distance + power) / (distance + 1));

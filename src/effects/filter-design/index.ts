@@ -1,4 +1,4 @@
-/** The maths of filters and drawn curves: what graphs show, and what the kernels in `dsp/` do likewise. */
+/** The design and responses of filters, and the interpolation of drawn curves. The kernels in `dsp/` do the same. */
 
 export * from './complex';
 export * from './curves';

@@ -1,11 +1,11 @@
 import { type Complex, complexOps } from './complex';
 import { clampOrder } from './sections';
 
-/** The poles of an analog low-pass with its edge at 1 rad/s. */
+/** The poles of an analog low-pass prototype with a cutoff of 1 rad/s. */
 export interface AnalogPrototype {
-  /** One of each two that mirror each other: that with the positive imaginary part. */
+  /** The conjugate pairs, each represented by the pole with the positive imaginary part. */
   readonly pairs: readonly Complex[];
-  /** The pole without a partner, which odd orders have. */
+  /** The real pole of odd orders. */
   readonly real: number | null;
 }
 
@@ -13,7 +13,7 @@ export function butterworthPrototype(order: number): AnalogPrototype {
   return polesOnEllipse(clampOrder(order), 1, 1);
 }
 
-/** Falls more steeply than a Butterworth filter for letting the level below the edge vary by `ripple` dB. */
+/** Chebyshev type I: steeper than Butterworth, with a passband ripple of `ripple` dB. */
 export function chebyshevPrototype(order: number, ripple: number): AnalogPrototype {
   const n = clampOrder(order);
   const depth = Math.sqrt(10 ** (Math.max(ripple, 0.001) / 10) - 1);
@@ -31,7 +31,7 @@ function polesOnEllipse(order: number, width: number, height: number): AnalogPro
 
 const besselPrototypes = new Map<number, AnalogPrototype>();
 
-/** Delays all that it passes by the same time, so that attacks keep their shape. */
+/** Bessel: a nearly constant group delay in the passband, which preserves transients. */
 export function besselPrototype(order: number): AnalogPrototype {
   const n = clampOrder(order);
   const cached = besselPrototypes.get(n);
@@ -47,7 +47,7 @@ export function besselPrototype(order: number): AnalogPrototype {
   return prototype;
 }
 
-/** The coefficients of s^0 to s^n. */
+/** The coefficients, from s^0 to s^n. */
 function reverseBesselPolynomial(n: number): number[] {
   const factorial = (x: number): number => (x > 1 ? x * factorial(x - 1) : 1);
   return Array.from(
@@ -63,7 +63,7 @@ function evaluate(polynomial: readonly number[], x: Complex): Complex {
   );
 }
 
-/** The Durand-Kerner method: every root moves away from the others towards a zero. */
+/** Finds all roots simultaneously by the Durand-Kerner method. */
 function rootsOf(polynomial: readonly number[]): Complex[] {
   const n = polynomial.length - 1;
   const monic = polynomial.map((factor) => factor / polynomial[n]);
@@ -82,7 +82,7 @@ function rootsOf(polynomial: readonly number[]): Complex[] {
   return roots;
 }
 
-/** Where the low-pass with this denominator has lost 3 dB, in rad/s. */
+/** The -3 dB frequency of the low-pass with this denominator, in rad/s, by bisection. */
 function halfPowerPoint(polynomial: readonly number[]): number {
   let low = 0.01;
   let high = 20;

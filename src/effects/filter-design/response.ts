@@ -2,17 +2,17 @@ import { gainToDb } from '../../core/decibels';
 import type { Complex } from './complex';
 import type { BiquadCoefficients } from './sections';
 
-/** `count` frequencies from `low` to `high`, evenly spaced as the ear hears them. */
+/** Returns `count` logarithmically spaced frequencies from `low` to `high`. */
 export function logFrequencyGrid(count = 256, low = 20, high = 20000): Float64Array {
   return Float64Array.from({ length: count }, (_, i) => low * (high / low) ** (i / (count - 1)));
 }
 
-/** The level of an amplitude in dB, -200 at least. */
+/** Converts an amplitude to dB, at least -200. */
 export function linearToDb(amplitude: number): number {
   return gainToDb(Math.max(Math.abs(amplitude), 1e-10));
 }
 
-/** The factor by which a section changes the amplitude at one frequency. */
+/** The linear gain of a section at a frequency. */
 export function biquadMagnitude(section: BiquadCoefficients, frequency: number, rate: number): number {
   const [numerator, denominator] = transferFunctionAt(section, frequency, rate);
   return Math.sqrt(power(numerator) / Math.max(power(denominator), 1e-30));
@@ -23,13 +23,13 @@ export function biquadDbAt(section: BiquadCoefficients, frequency: number, rate:
   return 10 * Math.log10(Math.max(power(numerator) / (power(denominator) || 1e-30), 1e-12));
 }
 
-/** In radians, up to whole turns. */
+/** The phase response of a section at a frequency in radians, not unwrapped. */
 export function biquadPhase(section: BiquadCoefficients, frequency: number, rate: number): number {
   const [numerator, denominator] = transferFunctionAt(section, frequency, rate);
   return Math.atan2(numerator[1], numerator[0]) - Math.atan2(denominator[1], denominator[0]);
 }
 
-/** What the sections together do to the level at each frequency, in dB. */
+/** The response of a cascade at each frequency, in dB. */
 export function cascadeResponseDb(
   sections: readonly BiquadCoefficients[],
   frequencies: ArrayLike<number>,
@@ -41,7 +41,7 @@ export function cascadeResponseDb(
   );
 }
 
-/** From -180 to 180 degrees. */
+/** The phase response of a cascade, from -180 to 180 degrees. */
 export function phaseResponseDeg(
   sections: readonly BiquadCoefficients[],
   frequencies: ArrayLike<number>,
@@ -53,7 +53,7 @@ export function phaseResponseDeg(
   });
 }
 
-/** By how much the sections delay the envelope of a tone at each frequency. */
+/** The group delay of a cascade at each frequency, in ms. */
 export function groupDelayMs(
   sections: readonly BiquadCoefficients[],
   frequencies: ArrayLike<number>,
@@ -70,7 +70,7 @@ export function groupDelayMs(
   });
 }
 
-/** The section's numerator and denominator. */
+/** The numerator and denominator of the section's transfer function at a frequency. */
 function transferFunctionAt(
   { b0, b1, b2, a1, a2 }: BiquadCoefficients,
   frequency: number,

@@ -9,7 +9,7 @@ import {
 import { biquadMagnitude, cascadeResponseDb } from './response';
 import { type BiquadCoefficients, clampOrder, section } from './sections';
 
-/** The Scientific Filter's choices. */
+/** The options of Scientific Filter. */
 export const filterFamily = { butterworth: 0, chebyshev: 1, bessel: 2 } as const;
 export const filterMode = { lowPass: 0, highPass: 1, bandPass: 2, bandStop: 3 } as const;
 
@@ -21,25 +21,25 @@ export interface ScientificFilter {
   readonly order?: number;
   /** Hz. */
   readonly cutoff?: number;
-  /** Where bands end, in Hz. */
+  /** The upper edge of a band, in Hz. */
   readonly highCutoff?: number;
   /** dB. */
   readonly ripple?: number;
 }
 
-/** What decides how steep it has to be. */
+/** A filter and the attenuation that it has to reach. */
 export interface ScientificFilterGoal extends ScientificFilter {
   readonly cutoff: number;
   readonly highCutoff: number;
-  /** How far from the edges, in Hz, the level must have fallen by `stopAtten` dB. */
+  /** The distance from the edges at which the attenuation must reach `stopAtten`, in Hz. */
   readonly transition: number;
   readonly stopAtten: number;
 }
 
-/** Coefficients of s^0, s^1 and s^2. */
+/** The coefficients of s^0, s^1 and s^2. */
 type Quadratic = readonly [number, number, number];
 
-/** Turns an analog section into a digital one. */
+/** Converts an analog section to a digital one by the bilinear transform. */
 export function bilinearSection(numerator: Quadratic, denominator: Quadratic): BiquadCoefficients {
   const [b0, b1, b2] = bilinearTransform(numerator);
   const [a0, a1, a2] = bilinearTransform(denominator);
@@ -64,7 +64,7 @@ export function bilinearFirstOrder(
   );
 }
 
-/** The analog frequency that the bilinear transform takes to `frequency`. */
+/** The analog frequency that the bilinear transform maps to `frequency` (prewarping). */
 export function prewarpTan(frequency: number, rate: number): number {
   return Math.tan((Math.PI * Math.min(0.49 * rate, Math.max(1, frequency))) / rate);
 }
@@ -80,13 +80,13 @@ export function designScientificFilter(
   const sections = isBand
     ? bandSections(prototype, mode === filterMode.bandPass, low, high)
     : edgeSections(prototype, mode === filterMode.highPass, prewarpTan(cutoff, rate));
-  // An even Chebyshev filter stands at the bottom of its ripple there.
+  // The ripple of an even Chebyshev filter is at its minimum at the reference frequency.
   const hasRippleAtReference = type === filterFamily.chebyshev && clampOrder(order) % 2 === 0;
   const target = hasRippleAtReference ? dbToGain(-usableRipple) : 1;
   const reference = referenceFrequency(mode, Math.sqrt(low * high), rate);
   const magnitude = sections.reduce((product, each) => product * biquadMagnitude(each, reference, rate), 1);
   if (magnitude <= 1e-20) return sections;
-  // Each section takes its part, so that none of them is far from the level of the whole.
+  // Distributes the gain evenly, so that the levels between the sections stay close to the final one.
   const gain = (target / magnitude) ** (1 / sections.length);
   return sections.map(({ b0, b1, b2, a1, a2 }) => ({ b0: b0 * gain, b1: b1 * gain, b2: b2 * gain, a1, a2 }));
 }
@@ -97,14 +97,14 @@ function prototypeOf(type: number, order: number, ripple: number): AnalogPrototy
   return butterworthPrototype(order);
 }
 
-/** Prewarped, and never so close that nothing lies between them. */
+/** The prewarped edges of the band, with a minimum distance. */
 function bandEdges(cutoff: number, highCutoff: number, rate: number): readonly [number, number] {
   const low = prewarpTan(Math.min(cutoff, highCutoff), rate);
   const high = prewarpTan(Math.max(highCutoff, 1.01 * cutoff), rate);
   return [low, Math.max(high, 1.001 * low)];
 }
 
-/** A frequency that the filter passes in full. */
+/** The frequency at which the gain is normalized, in the passband. */
 function referenceFrequency(mode: number, center: number, rate: number): number {
   if (mode === filterMode.highPass) return rate / 2;
   if (mode === filterMode.bandPass) return (rate / Math.PI) * Math.atan(center);
@@ -125,7 +125,9 @@ function edgeSections({ pairs, real }: AnalogPrototype, high: boolean, edge: num
   return sections;
 }
 
-/** Each pole of the low-pass becomes two, one on each side of the band's centre. */
+/**
+ * Transforms a low-pass prototype to a band-pass or band-stop. Each pole becomes two, one on each side of the centre.
+ */
 function bandSections(
   { pairs, real }: AnalogPrototype,
   pass: boolean,
@@ -151,7 +153,7 @@ function bandSections(
   return sections;
 }
 
-/** Where the filter must have reached its stop band when it may take `width` Hz to fall. */
+/** The frequencies at which the stopband must begin, for a transition of `width` Hz. */
 export function transitionEdges(
   { mode = 0, cutoff, highCutoff }: ScientificFilterGoal,
   width: number,
@@ -166,7 +168,7 @@ export function transitionEdges(
   return low + width < high - width ? [low + width, high - width] : [Math.sqrt(low * high)];
 }
 
-/** By how many dB the filter weakens one frequency. */
+/** The attenuation of the filter at a frequency, in dB. */
 export function stopbandAttenuationDb(values: ScientificFilter, frequency: number, rate: number): number {
   return -cascadeResponseDb(designScientificFilter(values, rate), [frequency], rate)[0];
 }
@@ -177,7 +179,7 @@ function reachesGoal(values: ScientificFilterGoal, width: number, rate: number):
   );
 }
 
-/** The lowest order that falls fast enough; `met` is false when none does. */
+/** Finds the lowest order that reaches the attenuation. If none does, returns the highest order, and `met` is false. */
 export function minimumFilterOrder(
   values: ScientificFilterGoal,
   rate: number,
@@ -189,7 +191,9 @@ export function minimumFilterOrder(
   return { order: 8, met: false };
 }
 
-/** Within how many Hz the filter falls by `stopAtten` dB, or null when it never does. */
+/**
+ * Finds the narrowest transition to `stopAtten` by bisection, in Hz. Null: the filter never reaches that attenuation.
+ */
 export function narrowestTransition(values: ScientificFilterGoal, rate: number): number | null {
   const { mode, cutoff, highCutoff } = values;
   const maxWidth =

@@ -1,11 +1,11 @@
 import { dbToGain } from '../../core/decibels';
 
 /**
- * Second-order filter sections by the formulas of R. Bristow-Johnson's cookbook. Rates and frequencies are in
- * Hz, gains in dB.
+ * Second-order filter sections (biquads) by the formulas of R. Bristow-Johnson's Audio EQ Cookbook. Rates and
+ * frequencies are in Hz, gains in dB.
  */
 
-/** H(z) = (b0 + b1 z^-1 + b2 z^-2) / (1 + a1 z^-1 + a2 z^-2). A filter is a list of them, one after the other. */
+/** H(z) = (b0 + b1 z^-1 + b2 z^-2) / (1 + a1 z^-1 + a2 z^-2). A filter is a cascade of such sections. */
 export interface BiquadCoefficients {
   readonly b0: number;
   readonly b1: number;
@@ -14,7 +14,7 @@ export interface BiquadCoefficients {
   readonly a2: number;
 }
 
-/** The angle that a section is designed at, as its cosine, and half its bandwidth there. */
+/** The corner or centre frequency of a section: the cosine of its angle, and the cookbook's bandwidth term alpha. */
 export interface Corner {
   readonly cos: number;
   readonly alpha: number;
@@ -25,13 +25,13 @@ export function cornerAt(rate: number, frequency: number, q: number): Corner {
   return { cos: Math.cos(angle), alpha: Math.sin(angle) / (2 * q) };
 }
 
-/** Sections by their corner; a gain is given as a factor on the amplitude. */
+/** The filter types, designed for a corner. Gains are linear. */
 export const shapes = {
   lowpass: ({ cos, alpha }: Corner) =>
     section((1 - cos) / 2, 1 - cos, (1 - cos) / 2, 1 + alpha, -2 * cos, 1 - alpha),
   highpass: ({ cos, alpha }: Corner) =>
     section((1 + cos) / 2, -(1 + cos), (1 + cos) / 2, 1 + alpha, -2 * cos, 1 - alpha),
-  /** A bell whose zeros and poles lie `zeros` and `poles` times as far from the circle as alpha says. */
+  /** A bell whose zeros and poles use `zeros` and `poles` times alpha. */
   bell: ({ cos, alpha }: Corner, zeros: number, poles: number) =>
     section(1 + alpha * zeros, -2 * cos, 1 - alpha * zeros, 1 + alpha * poles, -2 * cos, 1 - alpha * poles),
   peak: (corner: Corner, gain: number) => shapes.bell(corner, Math.sqrt(gain), 1 / Math.sqrt(gain)),
@@ -80,12 +80,12 @@ export function highpassBiquad(rate: number, frequency: number, q: number): Biqu
   return shapes.highpass(clampedCornerAt(rate, frequency, q));
 }
 
-/** A bell as wide for a large gain as for a small one. */
+/** A bell with the same bandwidth at every gain. */
 export function peakBiquad(rate: number, frequency: number, q: number, gain: number): BiquadCoefficients {
   return shapes.peak(clampedCornerAt(rate, frequency, q), dbToGain(gain));
 }
 
-/** A bell that narrows as its gain grows. A cut undoes the boost of the same size. */
+/** A proportional bell, which is narrower at larger gains. A cut is the inverse of the same boost. */
 export function proportionalPeakBiquad(
   rate: number,
   frequency: number,
@@ -97,7 +97,7 @@ export function proportionalPeakBiquad(
   return gain >= 0 ? shapes.bell(corner, size, 1) : shapes.bell(corner, 1, size);
 }
 
-/** A dip as deep as `gain` says, which keeps its width; it never boosts. */
+/** A notch of limited depth with a constant bandwidth. Positive gains count as 0. */
 export function notchCutBiquad(rate: number, frequency: number, q: number, gain: number): BiquadCoefficients {
   return shapes.bell(clampedCornerAt(rate, frequency, q), dbToGain(Math.min(gain, 0)), 1);
 }
@@ -115,7 +115,7 @@ export function highShelfBiquad(
   return shapes.highShelf(clampedCornerAt(rate, frequency, q), dbToGain(gain));
 }
 
-/** 6 dB an octave. */
+/** A first-order low-pass: 6 dB per octave. */
 export function onePoleLowpass(rate: number, frequency: number): BiquadCoefficients {
   const warped = Math.tan((Math.PI * clampFrequency(rate, frequency)) / rate);
   return section(warped, warped, 0, 1 + warped, warped - 1, 0);
@@ -126,7 +126,7 @@ export function onePoleHighpass(rate: number, frequency: number): BiquadCoeffici
   return section(1, -1, 0, 1 + warped, warped - 1, 0);
 }
 
-/** A high-pass or low-pass that falls by 6 dB an octave for each of its orders, 1 to 8. */
+/** A Butterworth high-pass or low-pass of order 1 to 8, with 6 dB per octave and order. */
 export function butterworthCascade(
   rate: number,
   frequency: number,

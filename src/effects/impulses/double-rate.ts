@@ -1,13 +1,16 @@
-/** Old samples on either side that a new one is worked out from. */
+/** Source samples on each side of an interpolated one. */
 const halfTaps = 20;
 
-/** What those at each distance add to it: a sinc that a raised cosine ends. */
+/** The taps of one side: a windowed sinc (Hann). */
 const taps = Float64Array.from({ length: halfTaps }, (_, i) => {
   const angle = Math.PI * (i + 0.5);
   return (Math.sin(angle) / angle) * Math.cos(angle / (2 * halfTaps)) ** 2;
 });
 
-/** Fills a channel with an impulse response of half its sample rate, so that sounds through either are the same. */
+/**
+ * Upsamples an impulse response to twice its sample rate. Halves its amplitude, so that its frequency response stays
+ * the same.
+ */
 export function doubleRate(source: Float32Array, target: Float32Array): void {
   const samples = new Float32Array(source.length + 2 * halfTaps);
   samples.set(source, halfTaps);

@@ -10,7 +10,7 @@ const channelsOf = (ir: Float32Array) => {
   const length = (ir.length - 1) / ir[0];
   return Array.from({ length: ir[0] }, (_, c) => ir.subarray(1 + c * length, 1 + (c + 1) * length));
 };
-/** How loud a frequency comes out of an impulse response, in dB. */
+/** The frequency response in dB. */
 const levelAt = (samples: Float32Array, frequency: number, at = rate) => {
   const turn = (2 * Math.PI * frequency) / at;
   const sum = (wave: (angle: number) => number) => samples.reduce((all, x, i) => all + x * wave(turn * i), 0);
@@ -18,7 +18,7 @@ const levelAt = (samples: Float32Array, frequency: number, at = rate) => {
 };
 const energyOf = (samples: Float32Array) => samples.reduce((sum, sample) => sum + sample * sample, 0);
 
-test('draws the same noise everywhere', () => {
+test('generates reproducible noise', () => {
   const noise = xorshiftNoise(2654387309);
   expect([noise(), noise(), noise()].map((x) => x.toFixed(8))).toEqual([
     '-0.00890557',
@@ -28,7 +28,7 @@ test('draws the same noise everywhere', () => {
 });
 
 describe('rooms', () => {
-  test('fall silent at the pace that they state, and end at 0', () => {
+  test('decay at their stated rate, and end at 0', () => {
     const { id, ir } = reverbImpulseBlob(hall, rate);
     expect([id, ir.length]).toEqual(['21:1ivai31', 291841]);
     const channels = channelsOf(ir);
@@ -36,18 +36,18 @@ describe('rooms', () => {
     expect(channels.reduce((sum, samples) => sum + energyOf(samples), 0)).toBeCloseTo(2, 3);
     const level = (from: number) =>
       10 * Math.log10(energyOf(channels[0].subarray(from * rate, (from + 0.2) * rate)));
-    // The lows go on for 1.2 times the 2.6 s in which the middle falls by 60 dB.
+    // The reverberation time is 2.6 s, and 1.2 times as long for low frequencies.
     expect(level(0.5) - level(1.5)).toBeGreaterThan(60 / (2.6 * 1.2) - 1);
     expect(level(0.5) - level(1.5)).toBeLessThan(60 / 2.6 + 3);
   });
 
-  test('have their limits', () => {
+  test('have a limited length', () => {
     expect(impulseLength({ ...hall, impulse: 4, roomSize: 200 }, rate)).toBe(6 * rate);
     expect(impulseLength({ ...hall, impulse: 7, roomSize: 10 }, rate)).toBe(4056);
   });
 });
 
-test('sound the same at every sample rate, whether they are made or loaded', () => {
+test('impulse responses sound the same at every sample rate, synthesized or loaded', () => {
   const noise = xorshiftNoise(1);
   let dark = 0;
   const dying = Float32Array.from({ length: 9600 }, (_, i) => {
@@ -72,7 +72,7 @@ test('sound the same at every sample rate, whether they are made or loaded', () 
   }
 });
 
-test('are made once for as long as a graph plays them, however many there are', () => {
+test('impulse responses are cached while they are in use, however many there are', () => {
   const playAll = () =>
     [10, 11, 12, 13, 14, 15].map((roomSize) => reverbImpulseBlob({ ...hall, roomSize }, rate).ir);
   const playing = playAll();
@@ -86,19 +86,19 @@ describe('files', () => {
     storeLoadedImpulse(name, { rate, channels: [samples] }, dsp);
   const values = { ...hall, impulse: loadedImpulseIndex, dampHF: 0, impulseName: 'ir.wav' };
 
-  test('sound as the Large Hall until they are loaded', () => {
+  test('are replaced by the Large Hall until they are loaded', () => {
     expect(reverbImpulseBlob(values, rate).id).toBe(reverbImpulseBlob({ ...hall, dampHF: 0 }, rate).id);
     expect(reverbImpulseLength(values, rate)).toBe(impulseLength(hall, rate));
   });
 
-  test('are read at their own rate, and stretched by the room size', () => {
+  test('are resampled, and stretched by the room size', () => {
     store('ir.wav', 96000, step(9601));
     const { ir } = reverbImpulseBlob(values, rate);
     expect([ir.length, ir[0], energyOf(ir.subarray(1)).toFixed(3)]).toEqual([4801, 1, '1.000']);
     expect(reverbImpulseBlob({ ...values, roomSize: 200 }, rate).ir).toHaveLength(9601);
   });
 
-  test('keep the highs that both rates have, and bring none along that cannot be heard', () => {
+  test('are resampled without loss of high frequencies and without aliasing', () => {
     const read = (fileRate: number, sampleAt: (frame: number) => number) => {
       store(
         'ir.wav',
@@ -114,7 +114,7 @@ describe('files', () => {
     expect(Math.max(...clickAndTone.subarray(1000, 2000).map(Math.abs))).toBeLessThan(0.005);
   });
 
-  test('are told apart when they have the same name', () => {
+  test('of the same name are distinguished', () => {
     const first = reverbImpulseBlob(values, rate);
     store('ir.wav', rate, step(100));
     const second = reverbImpulseBlob(values, rate);
@@ -122,7 +122,7 @@ describe('files', () => {
     expect(second.ir).toHaveLength(100);
   });
 
-  test('are found by names longer than a parameter, however many came since', () => {
+  test('are found by names longer than a parameter', () => {
     const long = `${'x'.repeat(250)}.wav`;
     for (const name of [long, 'a', 'b', 'c', 'd']) store(name, rate, step(10));
     expect(listLoadedImpulses().slice(0, 5)).toEqual(['d', 'c', 'b', 'a', long.slice(0, 200)]);

@@ -9,25 +9,28 @@ import {
   scaleResponse,
 } from './rooms';
 
-/** An impulse response out of a file: one or two channels of at most eight seconds. */
+/** An impulse response from a file: one or two channels, at most eight seconds. */
 export interface LoadedImpulse {
   readonly rate: number;
   readonly channels: readonly Float32Array[];
 }
 
-/** The same at hand for reverbs. */
+/** An impulse response that is available to reverbs. */
 interface StoredImpulse extends LoadedImpulse {
-  /** Tells files of the same name apart. */
+  /** Distinguishes successive files with the same name. */
   readonly version: number;
-  /** Reads it at the pace of each reverb, which cannot wait for the module then. */
+  /** Resamples it synchronously, since reverbs can't wait for the module to load. */
   readonly dsp: DspModule;
-  /** What was read last, latest first. Whoever turns the damping of a reverb asks for the same at every move. */
+  /**
+   * A cache of the last resampled channels, the latest first. While the damping of a reverb changes, each step needs
+   * the same ones.
+   */
   resampled: readonly { readonly step: number; readonly channels: readonly Float32Array[] }[];
 }
 
 export const maxImpulseSeconds = 8;
 
-/** How it is read, whatever people choose for the conversion of their files. */
+/** The resampling settings, independent of the user's settings for files. */
 const resampling = { quality: 50, filter: true };
 
 /** By file name, the latest last. */
@@ -35,15 +38,15 @@ const loaded = new Map<string, StoredImpulse>();
 let versions = 0;
 
 /**
- * Makes an impulse response available to reverbs under its file's name. It stays while the page is open: any reverb may
- * play it, and undo may come back to it.
+ * Makes an impulse response available to reverbs under the name of its file. It is never evicted while the page is
+ * open, since any reverb may use it, also after undo.
  */
 export function storeLoadedImpulse(name: string, impulse: LoadedImpulse, dsp: DspModule): void {
   loaded.delete(keyOf(name));
   loaded.set(keyOf(name), { ...impulse, version: ++versions, dsp, resampled: [] });
 }
 
-/** Grows with every impulse response that comes in. Reverbs that were waiting for it sound different then. */
+/** Increases with every loaded impulse response. Reverbs that were missing it sound different from then on. */
 export function impulsesVersion(): number {
   return versions;
 }
@@ -52,17 +55,20 @@ export function getLoadedImpulse(name: string): StoredImpulse | null {
   return loaded.get(keyOf(name)) ?? null;
 }
 
-/** The names, latest first. */
+/** The names, the latest first. */
 export function listLoadedImpulses(): string[] {
   return [...loaded.keys()].reverse();
 }
 
-/** Effects keep the name in a parameter, which has its limit. */
+/** Effects store the name in a text parameter, which is truncated. */
 function keyOf(name: string): string {
   return name.slice(0, maxTextLength);
 }
 
-/** A loaded impulse response as kernels read it, with the same settings as a room's, and equally loud at each rate. */
+/**
+ * Prepares a loaded impulse response for kernels: applies size and damping, and normalizes its loudness independently
+ * of the sample rate.
+ */
 export function prepareLoadedImpulse(
   impulse: StoredImpulse,
   values: ImpulseValues,
@@ -80,7 +86,7 @@ function dampedResponse(
   rate: number,
 ): Float32Array<ArrayBuffer> {
   const { dampLF, dampHF, roomSize } = values;
-  // The room size stretches the file.
+  // The room size changes the duration.
   const step = (100 * impulse.rate) / (roomSize * rate);
   const frames = Math.floor((impulse.channels[0].length - 1) / step);
   const length = Math.max(1, Math.min(Math.round(maxImpulseSeconds * rate), frames));
@@ -109,7 +115,7 @@ function dampedResponse(
   return response;
 }
 
-/** The sound of at most two channels at a rate, whose samples lie `pace` of their own apart. */
+/** Resamples at most two channels to a rate. `step` is the distance of the new samples, in samples of the file. */
 function resampleChannels(
   impulse: StoredImpulse,
   step: number,

@@ -2,22 +2,22 @@ import { contentHash } from '../kernel-data';
 import { getLoadedImpulse, maxImpulseSeconds, prepareLoadedImpulse } from './loaded-impulses';
 import { type ImpulseValues, impulseLength, roomPresets, synthesizeImpulse } from './rooms';
 
-/** The value of the Impulse choice that stands for a file. */
+/** The value of the Impulse parameter for a loaded file. */
 export const loadedImpulseIndex = roomPresets.length;
 
 const largeHall = 2;
-/** Those that were asked for last stay, for whoever goes back and forth between some. */
+/** The number of recently used impulse responses that stay in memory, to switch between them quickly. */
 const maxRecent = 4;
 let recent: readonly Float32Array<ArrayBuffer>[] = [];
-/** All others stay for as long as a graph plays them: each move of a control makes a graph with all of them. */
+/** A weak cache of the impulse responses that are in use. Every change of a control builds a graph with all of them. */
 const cache = new Map<string, WeakRef<Float32Array<ArrayBuffer>>>();
 const collected = new FinalizationRegistry((id: string) => {
   if (!cache.get(id)?.deref()) cache.delete(id);
 });
 
 /**
- * What a convolution reverb sounds like, with an id that changes whenever the sound does. A file that is not loaded
- * on this device gives way to the Large Hall.
+ * Returns the impulse response of a convolution reverb, and an id that changes with its content. A file that is missing
+ * on this device is replaced by the Large Hall.
  */
 export function reverbImpulseBlob(
   values: ImpulseValues,
@@ -37,7 +37,7 @@ export function reverbImpulseBlob(
   return { id, ir };
 }
 
-/** Frames that it rings on. */
+/** The length of the impulse response in frames. */
 export function reverbImpulseLength(values: ImpulseValues, rate: number): number {
   const { impulse, file } = resolveImpulse(values);
   if (!file) return impulseLength({ ...values, impulse }, rate);
@@ -45,7 +45,7 @@ export function reverbImpulseLength(values: ImpulseValues, rate: number): number
   return Math.round(Math.min(maxImpulseSeconds, seconds) * rate);
 }
 
-/** The file that has a reverb's impulse response; null for the rooms. */
+/** The name of the file with a reverb's impulse response. Null for the built-in rooms. */
 export function impulseFileOf({
   impulse,
   impulseName,

@@ -1,30 +1,30 @@
 import { doubleRate } from './double-rate';
 
-/** The settings of a reverb that shape its impulse response. Percentages run from 0 to 100, the room size to 400. */
+/** The settings that determine an impulse response. Percentages are from 0 to 100, the room size up to 400. */
 export type ImpulseValues = {
-  /** A room by its place in `roomPresets`, or `loadedImpulseIndex`. */
+  /** An index in `roomPresets`, or `loadedImpulseIndex`. */
   readonly impulse: number;
   readonly impulseName: string;
   readonly roomSize: number;
-  /** How much sooner lows and highs die away than the middle. */
+  /** The damping of low and high frequencies, which shortens their decay. */
   readonly dampLF: number;
   readonly dampHF: number;
 };
 
 interface Room {
   readonly label: string;
-  /** Until the middle frequencies have fallen by 60 dB. */
+  /** The reverberation time (RT60) of the middle frequencies. */
   readonly seconds: number;
-  /** Single reflections before the diffuse sound, between two times in seconds. */
+  /** The early reflections: their number, and the time of the first and last one in seconds. */
   readonly early: { readonly from: number; readonly to: number; readonly taps: number } | null;
-  /** How fast the diffuse sound builds up, in seconds. */
+  /** The time constant of the onset of the diffuse sound, in seconds. */
   readonly onset: number;
-  /** The decay of lows and highs as shares of that of the middle. */
+  /** The reverberation times of low and high frequencies, relative to the middle ones. */
   readonly low: number;
   readonly high: number;
 }
 
-/** The rooms that reverbs can make by themselves. */
+/** The built-in rooms. */
 // biome-ignore format: a room a line
 export const roomPresets: readonly Room[] = [
   { label: 'Small Room', seconds: 0.45, early: { from: 0.003, to: 0.03, taps: 10 }, onset: 0.004, low: 1, high: 0.55 },
@@ -39,15 +39,15 @@ export const roomPresets: readonly Room[] = [
 
 const maxSeconds = 6;
 
-/** Frames of a room's impulse response. */
+/** The length of a room's impulse response in frames. */
 export function impulseLength({ impulse, roomSize }: ImpulseValues, rate: number): number {
   const seconds = (roomPresets[impulse].seconds * roomSize) / 100;
   return Math.max(1, Math.round(Math.min(maxSeconds, seconds * 1.15 + 0.05) * rate));
 }
 
 /**
- * The impulse response of a room: noise whose lows, middle and highs die away at their own pace, behind a few
- * single reflections. As kernels read it: the number of channels, then one channel after the other.
+ * Synthesizes the impulse response of a room: early reflections, and noise that decays at a different rate in each of
+ * three bands. In the format of kernels: the number of channels, then the channels in sequence.
  */
 export function synthesizeImpulse(values: ImpulseValues, rate: number): Float32Array<ArrayBuffer> {
   const length = impulseLength(values, rate);
@@ -57,7 +57,7 @@ export function synthesizeImpulse(values: ImpulseValues, rate: number): Float32A
     response.subarray(1 + channel * length, 1 + (channel + 1) * length),
   );
   if (referenceRate(rate) < rate) {
-    // Noise of more samples a second would be another room.
+    // Upsamples the response of half the rate, since noise at a higher rate would be a different room.
     const halfRate = synthesizeImpulse(values, rate / 2);
     const half = (halfRate.length - 1) / 2;
     channels.forEach((samples, c) =>
@@ -73,14 +73,14 @@ export function synthesizeImpulse(values: ImpulseValues, rate: number): Float32A
 }
 
 /**
- * The sample rate near 48 kHz, whole octaves away, at which the loudness of an impulse response counts: the same sound
- * has more energy at higher ones, and no highs at lower ones.
+ * The rate at which loudness is normalized: `rate` divided by a power of 2, to be near 48 kHz. The energy of a response
+ * depends on its sample rate.
  */
 export function referenceRate(rate: number): number {
   return rate / 2 ** Math.round(Math.log2(rate / 48000));
 }
 
-/** What brings an impulse response to a mean energy of 1 a channel, so that all of them sound equally loud. */
+/** The gain that normalizes an impulse response to a mean energy of 1 per channel, so that all are equally loud. */
 export function normalizingGain(response: Float32Array): number {
   let energy = 0;
   for (let i = 1; i < response.length; i++) energy += response[i] * response[i];
@@ -92,9 +92,9 @@ export function scaleResponse(response: Float32Array<ArrayBuffer>, gain: number)
   return response;
 }
 
-/** The same numbers from -1 to 1 for the same seed. */
+/** Returns a pseudorandom number generator (xorshift) from -1 to 1, which is reproducible by its seed. */
 export function xorshiftNoise(seed: number): () => number {
-  // Engines keep a variable of so many bits as a new object each time, and a number in an array as it is.
+  // JavaScript engines may allocate an object for each 32-bit value of a variable, but not in a typed array.
   const state = Int32Array.of(seed | 0 || 1);
   return () => {
     let next = state[0];
@@ -106,12 +106,12 @@ export function xorshiftNoise(seed: number): () => number {
   };
 }
 
-/** What is left of a signal after one frame when it falls by 60 dB over so many seconds. */
+/** The gain per frame of a decay by 60 dB in so many seconds. */
 export function decayPerFrame(seconds: number, rate: number): number {
   return 10 ** (-3 / (seconds * rate));
 }
 
-/** The share that a one-pole low pass keeps of its state. */
+/** The feedback coefficient of a one-pole low-pass. */
 export function onePoleCoefficient(frequency: number, rate: number): number {
   return Math.exp((-2 * Math.PI * frequency) / rate);
 }
@@ -154,7 +154,10 @@ function renderRoom(
   if (room.early) addEarlyReflections(samples, noise, room.early, size, start, rate);
 }
 
-/** Reflections are as loud as the diffuse sound demands. They follow each other ever closer and ever softer. */
+/**
+ * Adds early reflections with a level relative to the diffuse sound. Their density increases over time, and their level
+ * decreases.
+ */
 function addEarlyReflections(
   samples: Float32Array,
   noise: () => number,

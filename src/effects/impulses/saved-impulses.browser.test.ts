@@ -4,7 +4,7 @@ import { loadDsp } from '../../engine/dsp';
 import { getLoadedImpulse, storeLoadedImpulse } from './loaded-impulses';
 import { listSavedImpulses, restoreImpulses, saveImpulses } from './saved-impulses';
 
-test('all impulse responses that are in use are kept, and come back with the next page', async () => {
+test('stores impulse responses, and restores them in the next page', async () => {
   const names = ['a', 'b', 'c', 'd', 'e', 'tried'];
   const dsp = await loadDsp();
   for (const name of names) storeLoadedImpulse(name, { rate: 44100, channels: [Float32Array.of(1)] }, dsp);

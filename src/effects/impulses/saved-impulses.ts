@@ -5,16 +5,16 @@ import { maxTextLength } from '../values';
 import { getLoadedImpulse, type LoadedImpulse, storeLoadedImpulse } from './loaded-impulses';
 
 interface ImpulseRecord extends LoadedImpulse {
-  /** The file's name, which is the key. */
+  /** The name of the file, which is the key. */
   readonly name: string;
   readonly savedAt: number;
 }
 
 const impulses = new RecordStore('quavelle-impulses', 'impulses', 'name');
-/** Those that lie on this device as they are in memory. */
+/** The impulse responses whose current content is stored on this device. */
 const saved = new WeakSet<LoadedImpulse>();
 
-/** Keeps loaded impulse responses on this device. One that it has no room for can be used until the page closes. */
+/** Stores loaded impulse responses on this device. If the storage is full, they are available until the page closes. */
 export async function saveImpulses(names: Iterable<string>): Promise<void> {
   const records: ImpulseRecord[] = [];
   const fresh: LoadedImpulse[] = [];
@@ -23,7 +23,7 @@ export async function saveImpulses(names: Iterable<string>): Promise<void> {
     if (!impulse || saved.has(impulse)) continue;
     const { rate, channels } = impulse;
     fresh.push(impulse);
-    // Copies, since a view would take all of its buffer along.
+    // Copies, since storing a view would store its whole buffer.
     records.push({ name, rate, channels: channels.map((samples) => samples.slice()), savedAt: Date.now() });
   }
   if (records.length === 0) return;
@@ -37,7 +37,10 @@ export async function saveImpulses(names: Iterable<string>): Promise<void> {
   }
 }
 
-/** Loads impulse responses that this device has and the page has not. Gives the names of those that neither has. */
+/**
+ * Loads stored impulse responses that the page does not have yet. Returns the names that are missing on this device,
+ * too.
+ */
 export async function restoreImpulses(names: Iterable<string>): Promise<string[]> {
   const missing = () => [...new Set(names)].filter((name) => !getLoadedImpulse(name));
   const wanted = missing();
@@ -49,7 +52,7 @@ export async function restoreImpulses(names: Iterable<string>): Promise<string[]
   for (const record of records) {
     if (!record || !(record.rate > 0) || !record.channels?.length) continue;
     const { name, rate, channels } = record;
-    // Meanwhile the user may have loaded another file of that name.
+    // The user may have loaded another file with this name meanwhile.
     if (getLoadedImpulse(name)) continue;
     storeLoadedImpulse(name, { rate, channels }, dsp);
     saved.add(getLoadedImpulse(name)!);
@@ -58,8 +61,8 @@ export async function restoreImpulses(names: Iterable<string>): Promise<string[]
 }
 
 /**
- * The name that an impulse response can have: its file's, with a number where another one is known by that. Reverbs
- * know theirs by name only, and would sound like another room.
+ * Returns a unique name for an impulse response: that of its file, with a number if another one has it. Reverbs
+ * identify impulse responses by name only.
  */
 export async function uniqueImpulseName(fileName: string, impulse: LoadedImpulse): Promise<string> {
   const extension = fileExtension(fileName);

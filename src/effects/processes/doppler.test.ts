@@ -16,7 +16,7 @@ test('passes in front of the listener, higher before and lower after', () => {
   expect(dopplerPosition(orbit, Math.PI / 4)).toEqual({ x: expect.closeTo(3), y: expect.closeTo(0) });
 });
 
-test('gives every channel back as long as it was', async () => {
+test('keeps the length of every channel', async () => {
   const noise = Float32Array.from({ length: 600_000 }, (_, i) => Math.sin(i * i));
   const { channels } = await runOver(dopplerShifter, [noise, noise]);
   expect(channels.map((samples) => samples.length)).toEqual([600_000, 600_000]);

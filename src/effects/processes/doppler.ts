@@ -1,7 +1,10 @@
 import { readPieces } from '../pieces';
 import type { EffectJob } from '../range-job';
 
-/** Renders each channel as one ear hears it. The kernel takes whole channels, since the sound comes ever later. */
+/**
+ * Renders each channel for one ear. The kernel needs whole channels, since the propagation delay can grow without
+ * limit.
+ */
 export async function shiftDoppler({
   channels,
   length,

@@ -3,7 +3,7 @@ import type { RangePoint } from '../params';
 import { readPieces } from '../pieces';
 import type { EffectJob } from '../range-job';
 
-/** Multiplies a range by a drawn curve. */
+/** Multiplies a range by a drawn envelope. */
 export async function applyEnvelope(
   job: EffectJob<{ readonly envelope: readonly RangePoint[]; readonly curve: number }>,
 ): Promise<void> {
@@ -21,8 +21,8 @@ export async function applyEnvelope(
 }
 
 /**
- * An envelope over `length` frames: what this returns gives its values from one frame up to another. Where two points
- * stand at one time the value jumps. A smooth curve never swings beyond its points.
+ * Returns a function that samples an envelope of `length` frames from one frame up to another. The value jumps between
+ * points at the same time. Smooth curves use monotone cubic interpolation.
  */
 export function sampleEnvelope(
   envelope: readonly RangePoint[],

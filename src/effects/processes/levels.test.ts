@@ -21,7 +21,7 @@ describe('Normalize', () => {
       ],
     ],
     [
-      'raises each channel by itself',
+      'normalizes each channel separately',
       { equal: false },
       [
         [1, -0.5, 0.5, -1],
@@ -29,7 +29,7 @@ describe('Normalize', () => {
       ],
     ],
     [
-      'centers before it measures, and moves afterwards',
+      'removes the DC offset before measuring, and sets a new one afterwards',
       { equal: false, removeDc: true, dcAmount: 10 },
       [
         [1.1, -0.4, 0.6, -0.9],
@@ -37,7 +37,7 @@ describe('Normalize', () => {
       ],
     ],
     [
-      'only moves',
+      'only removes the DC offset',
       { normalizeTo: false, removeDc: true },
       [
         [0.5, -0.25, 0.25, -0.5],
@@ -50,17 +50,17 @@ describe('Normalize', () => {
     expect(progress.at(-1)).toBe(1);
   });
 
-  test('leaves silence silent', async () => {
+  test('keeps silence', async () => {
     expect((await runOver(normalize, [new Float32Array(3)])).channels[0]).toEqual(new Float32Array(3));
   });
 
-  test('measures the channels that are on', async () => {
+  test('measures only selected channels', async () => {
     const { channels } = await runOver(normalize, [left, right], {}, { selected: [false, true] });
     expect(channels.map(rounded)).toEqual([[], [1, 0, 1, 0]]);
   });
 });
 
-test('takes the offset out of each channel', async () => {
+test('removes the DC offset of each channel', async () => {
   const long = Float32Array.from({ length: 600_000 }, (_, i) => 0.25 + 0.5 * Math.sin(i));
   const { channels } = await runOver(dcOffset, [long]);
   expect(channels[0].reduce((sum, sample) => sum + sample, 0) / long.length).toBeCloseTo(0, 6);
@@ -70,17 +70,17 @@ describe('envelopes', () => {
   const ones = new Float32Array(5).fill(1);
 
   test.each<[string, ReturnType<typeof envelope>, number, number[]]>([
-    ['run straight', envelope([0, 0], [1, 1]), 0, [0, 0.25, 0.5, 0.75, 1]],
-    ['hold their ends', envelope([0.25, 0.5], [0.75, 1]), 0, [0.5, 0.5, 0.75, 1, 1]],
+    ['interpolate linearly', envelope([0, 0], [1, 1]), 0, [0, 0.25, 0.5, 0.75, 1]],
+    ['are constant beyond their ends', envelope([0.25, 0.5], [0.75, 1]), 0, [0.5, 0.5, 0.75, 1, 1]],
     ['jump', envelope([0, 0], [0.5, 0], [0.5, 1], [1, 1]), 0, [0, 0, 0, 1, 1]],
     ['jump at the start', envelope([0, 0], [0, 1], [1, 1]), 0, [1, 1, 1, 1, 1]],
-    ['curve through their points', envelope([0, 0], [0.5, 0.25], [1, 1]), 1, [0, 0.094, 0.25, 0.594, 1]],
+    ['interpolate smoothly', envelope([0, 0], [0.5, 0.25], [1, 1]), 1, [0, 0.094, 0.25, 0.594, 1]],
   ])('%s', async (_, points, curve, expected) => {
     const { channels } = await runOver(fadeEnvelope, [ones], { envelope: points, curve });
     expect(rounded(channels[0])).toEqual(expected);
   });
 
-  test('raise the level up to four times', async () => {
+  test('have a gain of at most 4', async () => {
     const { channels } = await runOver(gainEnvelope, [ones], { envelope: envelope([0, 9], [1, -1]) });
     expect(rounded(channels[0])).toEqual([4, 3, 2, 1, 0]);
   });

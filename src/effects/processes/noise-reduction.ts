@@ -3,7 +3,9 @@ import type { CurvePoint } from '../params';
 import { readPieces } from '../pieces';
 import type { EffectJob } from '../range-job';
 
-/** Runs all channels at once through the kernel that is heard live, since each has its own print. */
+/**
+ * Processes all channels with one instance of the live kernel, since the noise print has a spectrum for each channel.
+ */
 export async function reduceNoise(
   job: EffectJob<{ readonly curve: readonly CurvePoint[] }, { readonly noisePrint: NoisePrint }>,
   kind: number,

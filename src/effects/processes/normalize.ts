@@ -4,18 +4,18 @@ import type { EffectJob, RangeJob } from '../range-job';
 
 export interface NormalizeValues {
   readonly normalizeTo: boolean;
-  /** 0 for dB, 1 for percent. */
+  /** 0: dB. 1: percent. */
   readonly unit: number;
   readonly targetPercent: number;
   readonly targetDb: number;
-  /** One gain for all channels. */
+  /** Whether all channels get the same gain. */
   readonly equal: boolean;
   readonly removeDc: boolean;
-  /** Percent of full scale. */
+  /** The new DC offset, in percent of full scale. */
   readonly dcAmount: number;
 }
 
-/** Brings the loudest peak to a level, and the mean of each channel to another. */
+/** Normalizes the peak level, and optionally sets the DC offset of each channel. */
 export async function normalizeLevel(job: EffectJob<NormalizeValues>): Promise<void> {
   const { normalizeTo, unit, targetPercent, targetDb, equal, removeDc, dcAmount } = job.values;
   const target = unit === 0 ? dbToGain(targetDb) : targetPercent / 100;
@@ -33,7 +33,7 @@ export async function normalizeLevel(job: EffectJob<NormalizeValues>): Promise<v
   await scale(job, changes);
 }
 
-/** Moves the mean of each channel to 0. */
+/** Removes the DC offset of each channel. */
 export async function removeOffset(job: RangeJob): Promise<void> {
   const extents = await measure(job);
   await scale(
@@ -48,7 +48,7 @@ interface Extent {
   readonly mean: number;
 }
 
-/** Of each channel that is selected. */
+/** Measures each selected channel. */
 async function measure({ channels, length, dsp, onProgress }: RangeJob): Promise<Extent[]> {
   const selected = channels.filter((channel) => channel.selected);
   const totals = selected.map(() => ({ lowest: Infinity, highest: -Infinity, sum: 0 }));
@@ -70,7 +70,7 @@ interface GainAndOffset {
   readonly offset: number;
 }
 
-/** Multiplies each channel that is selected and then moves it. What would stay as it is stays shared. */
+/** Applies a gain and then an offset to each selected channel. Unchanged channels share the original samples. */
 async function scale(
   { channels, length, onProgress }: RangeJob,
   changes: readonly GainAndOffset[],

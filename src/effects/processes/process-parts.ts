@@ -1,22 +1,22 @@
 import type { RangeChannel, RangeJob } from '../range-job';
 
-/** Frames from the first up to the last, which is no longer among them. */
+/** The frames from `from` up to, but not including, `to`. */
 export interface ProcessedPart {
   readonly from: number;
   readonly to: number;
 }
 
-/** What a process hears before and after a part, beyond what is heard of it. */
+/** Additional audio on each side of a part, beyond the crossfades, that a process needs as context. */
 const contextSeconds = 0.15;
-/** How long old and new audio fade over into each other beside a part. */
+/** The length of the crossfades between original and processed audio. */
 const fadeSeconds = 0.03;
-/** How far beyond a part the new audio may go on until it fits the old one. */
+/** The range behind a part in which the best position for the second crossfade is searched. */
 const searchSeconds = 0.1;
 const searchSteps = 40;
 
 /**
- * Has parts of a range made anew, and leaves the rest as it is, to the last bit. What is made must be as long as it was.
- * `run` is given a range of its own for each part, which begins `start` frames into the whole one.
+ * Processes parts of a range, and keeps the rest bit for bit. The process must not change the length. `run` gets a
+ * separate range for each part, which begins at frame `start` of the whole one.
  */
 export async function processParts(
   job: RangeJob,
@@ -60,7 +60,7 @@ function mergeNear(parts: readonly ProcessedPart[], minDistance: number): Proces
   return joined;
 }
 
-/** Takes the new audio of a part and what lies beside it, and fades over from the old one ahead of the part. */
+/** Receives the processed audio of a part with its margins, and crossfades from the original audio before the part. */
 class CrossfadedChannel implements RangeChannel {
   readonly selected: boolean;
   readonly newTail: Float32Array<ArrayBuffer>;
@@ -110,7 +110,10 @@ class CrossfadedChannel implements RangeChannel {
   }
 }
 
-/** Goes back to the old audio behind a part, where both are most alike: tones have other phases by then. */
+/**
+ * Crossfades back to the original audio behind a part, at the position with the highest correlation, since processing
+ * changes the phases of tones.
+ */
 function crossfadeBack(channels: readonly CrossfadedChannel[], fade: number): void {
   const maxOffset = Math.max(0, channels[0].oldTail.length - fade);
   const fadeAt = (samples: Float32Array, offset: number) => samples.subarray(offset, offset + fade);
@@ -135,7 +138,7 @@ function crossfadeBack(channels: readonly CrossfadedChannel[], fade: number): vo
   });
 }
 
-/** The correlation of all channels together, from -1 to 1. */
+/** The normalized correlation over all channels, from -1 to 1. */
 function jointCorrelationOf(first: readonly Float32Array[], second: readonly Float32Array[]): number {
   let [common, firstPower, secondPower] = [0, 0, 0];
   first.forEach((samples, c) => {
@@ -148,7 +151,10 @@ function jointCorrelationOf(first: readonly Float32Array[], second: readonly Flo
   return common / (Math.sqrt(firstPower * secondPower) || 1);
 }
 
-/** Fades over from one sound to another that is like it. The less it is, the more the middle of the fade is raised. */
+/**
+ * A crossfade between correlated signals. The lower their correlation, the more gain compensates the loss of level in
+ * its middle.
+ */
 function crossfade(first: readonly Float32Array[], second: readonly Float32Array[]): Float32Array[] {
   const correlation = Math.max(-0.5, jointCorrelationOf(first, second));
   return first.map((samples, c) =>

@@ -10,7 +10,7 @@ import {
   silenceBlockSize,
 } from '../silence';
 
-/** Shortens silences. All that stays is shared with the old audio. */
+/** Shortens silences. The remaining audio shares the original samples. */
 export async function shortenSilences(
   job: EffectJob<SilenceValues & { readonly keep: number }>,
 ): Promise<void> {
@@ -19,7 +19,7 @@ export async function shortenSilences(
   for (const channel of job.channels) for (const [from, to] of kept) channel.keep(from, to);
 }
 
-/** Leaves the audio as it is, and marks it between the silences. */
+/** Adds markers to the audio between silences, which stays unchanged. */
 export async function markSounds(
   job: EffectJob<SilenceValues & { readonly padding: number }>,
 ): Promise<void> {

@@ -23,7 +23,7 @@ test('learns an example in mono', () => {
   expect(model.bases.w).toHaveLength(2 * 1025);
 });
 
-test('takes the sound out of others, also where two pieces meet', async () => {
+test('removes the sound from others, also at the boundary of two pieces', async () => {
   const length = 560_000;
   const noise = pinkNoise(length);
   const whistling = sine(3000, -20, length);
@@ -40,6 +40,6 @@ test('takes the sound out of others, also where two pieces meet', async () => {
   }
 });
 
-test('needs to have learned something', async () => {
+test('throws without a learned model', async () => {
   await expect(runOver(soundRemover, [whistle])).rejects.toThrow('Learn a sound model first');
 });

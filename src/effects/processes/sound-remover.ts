@@ -18,10 +18,10 @@ export interface SoundRemoverValues {
   readonly suppression: number;
 }
 
-/** How far each piece runs into the next, which it fades over to. */
+/** The length of the crossfades between successive pieces. */
 const overlapFrames = 8192;
 
-/** Takes the sound apart into the spectra that it is made of. */
+/** Learns the basis spectra of a sound. */
 export async function learnSound({
   channels,
   length,
@@ -35,7 +35,7 @@ export async function learnSound({
   return { rate, seconds: length / rate, samples, bases: { ...settings, w } };
 }
 
-/** Removes the sound from all that is mixed with it. */
+/** Removes a learned sound from the audio. */
 export async function removeSound(
   job: EffectJob<SoundRemoverValues, { readonly soundModel: SoundModel }>,
 ): Promise<void> {
@@ -87,7 +87,7 @@ function settingsFor({ fftSize, complexity, passes }: SoundRemoverValues): Sound
   return { fft: fftSize, k: complexity, learnIters: 20 + 2 * passes };
 }
 
-/** The model's own spectra where they fit. Learning is the slow part. */
+/** Returns the basis spectra of the model if they have the right settings, or else learns them again, which is slow. */
 function basesFor(
   dsp: DspModule,
   { bases, samples, rate: ownRate }: SoundModel,

@@ -29,7 +29,7 @@ describe('time and pitch', () => {
       220,
     ],
     [
-      'corrects the pitch alone',
+      'corrects the pitch and keeps the length',
       manualPitchCorrection,
       { envelope: envelope([0, 1200], [1, 1200]) },
       length,
@@ -42,7 +42,7 @@ describe('time and pitch', () => {
     expect(levelAt(middle, frequency, rate)).toBeGreaterThan(-13.5);
   });
 
-  test('leaves what nobody corrected as it is, and goes over into it without a dent', async () => {
+  test('keeps uncorrected audio, and crossfades into it without a drop in level', async () => {
     const chord = tone.map(
       (sample, i) => 0.5 * sample + 0.1 * Math.sin(0.09 * i) + 0.1 * Math.sin(0.031 * i),
     );
@@ -74,7 +74,7 @@ describe('time and pitch', () => {
     expect(levelAt(note, 880, rate)).toBeGreaterThan(-13.5);
   });
 
-  test('corrects the end of many minutes', async () => {
+  test('keeps the length of long ranges', async () => {
     const frames = 2 ** 25 + 3;
     let made = 0;
     const add = (samples: Float32Array) => {
@@ -105,7 +105,7 @@ describe('time and pitch', () => {
   });
 });
 
-test('draws bends as the engine reads them', () => {
+test('converts envelopes to breakpoints for the engine', () => {
   const line = envelope([0, 0], [1, 12]);
   expect([...envelopeCurve(line, 1000, (v) => v, false)]).toEqual([0, 0, 1000, 12]);
   const smooth = envelopeCurve(line, 960, (v) => v, true);

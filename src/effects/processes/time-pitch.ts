@@ -6,26 +6,26 @@ import { bendPoints, pitchRatio } from '../pitch';
 import type { EffectJob, RangeJob } from '../range-job';
 import { type ProcessedPart, processParts } from './process-parts';
 
-/** How the time and pitch engine of the DSP module works. */
+/** The settings of the DSP module's time and pitch engine. */
 export interface TimePitchSettings {
-  /** 0 for music, 1 for speech, 2 for a tape whose speed changes both. */
+  /** 0: music. 1: speech. 2: varispeed, which changes both. */
   readonly mode: number;
-  /** 0 to 2; for the tape 2 to 32. */
+  /** 0 to 2, for varispeed 2 to 32. */
   readonly precision?: number;
-  /** New duration over old. */
+  /** The ratio of the new duration to the original one. */
   readonly stretch?: number;
-  /** New frequency over old. */
+  /** The ratio of the new frequency to the original one. */
   readonly pitch?: number;
-  /** 1 keeps the sides of a signal together, 2 keeps formants. */
+  /** The sum of 1 to keep both channels in phase and 2 to preserve formants. */
   readonly flags?: number;
-  /** Pairs of an input frame and the pitch ratio from there on its way to the next pair. */
+  /** Breakpoints of the pitch ratio, interpolated linearly: pairs of an input frame and a ratio. */
   readonly curve?: readonly number[];
 }
 
-/** Frames that the engine takes at a time. */
+/** The frames that the engine processes at a time. */
 const pushFrames = 65536;
 
-/** Streams a range through the engine. All channels come out equally long. */
+/** Streams a range through the engine. All channels get the same length. */
 export async function runTimePitch(job: RangeJob, settings: TimePitchSettings): Promise<void> {
   const { channels, length, rate, dsp, onProgress } = job;
   const { mode, precision = 1, stretch = 1, pitch = 1, flags = 0, curve } = settings;
@@ -85,7 +85,7 @@ export function stretchAndPitch(
   return runTimePitch(job, { mode: algorithm, precision, stretch, pitch, flags: flagsOf(job.values) });
 }
 
-/** What the tape's engine is given for each quality. */
+/** The precision of the varispeed engine for each quality. */
 const tapePrecisions = [2, 4, 8, 12, 16, 32];
 
 export function bendPitch(
@@ -116,7 +116,7 @@ export function correctPitch(
   );
 }
 
-/** Where a curve of frames and ratios moves the pitch. */
+/** Finds the parts of a range in which a curve of frames and ratios changes the pitch. */
 function correctedParts(curve: readonly number[], length: number): ProcessedPart[] {
   const points = Array.from({ length: curve.length / 2 }, (_, i) => ({
     at: Math.round(curve[2 * i]),
@@ -129,7 +129,10 @@ function correctedParts(curve: readonly number[], length: number): ProcessedPart
   });
 }
 
-/** A drawn envelope as the engine reads it. In 32 bits, the end of a long range could lie behind its last frame. */
+/**
+ * Converts a drawn envelope to breakpoints for the engine. In 64 bits, since 32 could round the end of a long range to
+ * beyond its last frame.
+ */
 export function envelopeCurve(
   envelope: readonly RangePoint[],
   frames: number,

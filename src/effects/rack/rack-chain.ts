@@ -7,31 +7,31 @@ import { effectLatency, effectTail } from '../registry';
 import { normalizeValues } from '../values';
 import { activeRackSlots, type EffectsRack, isSlotOn, playableSlots, type RackSlots } from './rack';
 
-/** What all racks have in common; the settings keep this record in step. */
+/** The options of all racks, which follow the settings. */
 export const rackOptions = {
-  /** On: effects that are switched off run on unheard, so that they are in step when they are switched on. */
+  /** Whether bypassed effects keep processing, so that their state is current when they are switched on. */
   processBypassed: false,
 };
 
-/** What chains depend on beside their slots. Whoever keeps one makes it anew when this has changed. */
+/** A cache key for everything else that chains depend on beside their slots. */
 export function chainCacheKey(): string {
   return `${rackOptions.processBypassed} ${impulsesVersion()}`;
 }
 
 export interface RackChainOptions {
-  /** Comes before the ids of the slots in the keys of the chain, so that no two racks of a mix share an effect. */
+  /** A prefix for the keys of the chain, so that no two racks of a mix share an effect instance. */
   readonly prefix?: string;
   readonly doc?: EffectDocument | null;
-  /** 6 in a chain of six channels. */
+  /** 6 in a 5.1 chain. */
   readonly channels?: number;
 }
 
-/** A change of level as an effect in a chain. */
+/** A gain as an effect in a chain. */
 export function gainFx(key: string, decibels: number): ChainEntry {
   return makeChainEntry(amplify, { left: decibels, right: decibels, linked: true }, { key });
 }
 
-/** The effects of a rack, a track or a clip as the engine plays them. */
+/** Converts the slots of a rack, a track or a clip to a chain of the engine. */
 export function slotsToGraphFx(
   slots: RackSlots,
   { prefix = 'rack', ...options }: RackChainOptions = {},
@@ -50,7 +50,7 @@ export function slotsToGraphFx(
   });
 }
 
-/** A rack's effects behind its input gain. Its output gain and its mix are up to whoever plays the chain. */
+/** The chain of a rack, including its input gain. The caller applies output gain and mix. */
 export function rackChain(
   { input, slots }: Pick<EffectsRack, 'input' | 'slots'>,
   options: RackChainOptions = {},
@@ -60,7 +60,7 @@ export function rackChain(
   return input === 0 ? effects : [gainFx(`${prefix}:in`, input), ...effects];
 }
 
-/** For how many frames a rack sounds on after its input, at most a minute, and by how many it lags behind. */
+/** The total tail, at most a minute, and the total latency of a rack, in frames. */
 export function rackTailLatency(
   rack: Pick<EffectsRack, 'slots'>,
   rate: number,

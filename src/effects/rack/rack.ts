@@ -5,9 +5,9 @@ import { normalizeValues } from '../values';
 
 export const rackSlotCount = 16;
 
-/** An effect in a rack. Tracks and clips of sessions keep theirs in the same records. */
+/** An effect in a rack, a track or a clip. */
 export interface RackSlot {
-  /** Names the running effect: it plays on through every change for as long as the slot keeps its id. */
+  /** Identifies the running effect instance, which continues through all changes while the id stays the same. */
   readonly id: string;
   readonly effect: string;
   readonly values: EffectValues;
@@ -15,24 +15,24 @@ export interface RackSlot {
   readonly enabled?: boolean;
 }
 
-/** Slots in the order in which the sound passes them. Null is an empty one. */
+/** Slots in processing order. Null: empty. */
 export type RackSlots = readonly (RackSlot | null)[];
 
 export interface RackLevels {
   /** Gain before the first slot, in dB. */
   readonly input: number;
-  /** Gain behind the mix, in dB. */
+  /** Gain after the mix, in dB. */
   readonly output: number;
-  /** Share of the processed sound, 0 to 1. */
+  /** The dry/wet mix, 0 to 1. */
   readonly mix: number;
 }
 
-/** The chain of effects that an audio file is heard through until it is applied. */
+/** The effects that an audio file is played through until they are applied. */
 export interface EffectsRack extends RackLevels {
-  /** `rackSlotCount` of them. */
+  /** Always `rackSlotCount` slots. */
   readonly slots: RackSlots;
   readonly power: boolean;
-  /** What applying the rack changes. */
+  /** The range that applying the rack changes. */
   readonly process: 'selection' | 'file';
 }
 
@@ -57,7 +57,7 @@ export interface ActiveSlot {
   readonly definition: EffectDefinition;
 }
 
-/** The slots that can play, in their order, with what they play. */
+/** The slots with effects that can run in real time, and their definitions. */
 export function playableSlots(slots: RackSlots): ActiveSlot[] {
   return slots.flatMap((slot) => {
     const definition = slot && getEffect(slot.effect);
@@ -69,12 +69,12 @@ export function activeRackSlots({ slots }: Pick<EffectsRack, 'slots'>): ActiveSl
   return playableSlots(slots).filter(({ slot }) => isSlotOn(slot));
 }
 
-/** Whether the rack is on and holds an effect that can run. */
+/** Whether the rack is on and has an enabled effect that can run. */
 export function rackIsActive(rack: EffectsRack | undefined): rack is EffectsRack {
   return Boolean(rack?.power) && activeRackSlots(rack!).length > 0;
 }
 
-/** The first `count` slots, with empty ones in place of those that are missing. */
+/** Truncates or pads the slots to `count`. */
 export function padRackSlots(slots: RackSlots, count = rackSlotCount): RackSlots {
   return Array.from({ length: count }, (_, index) => slots[index] ?? null);
 }
@@ -88,7 +88,7 @@ export function toggleRackSlot(slots: RackSlots, index: number): RackSlots {
   return slot ? slots.with(index, { ...slot, enabled: !isSlotOn(slot) }) : slots;
 }
 
-/** Takes a slot out and puts it in at another place. */
+/** Moves a slot to another position. */
 export function moveRackSlot(slots: RackSlots, from: number, to: number): RackSlots {
   const isInside = (index: number) => index >= 0 && index < slots.length;
   if (from === to || !isInside(from) || !isInside(to)) return slots;

@@ -17,13 +17,13 @@ export interface RenderRackOptions extends Omit<RangeOptions, 'selected'> {
   readonly start: number;
   readonly end: number;
   readonly mask?: ChannelMask;
-  /** How many frames the edges will be faded over. */
+  /** The length of the crossfades that will be applied at the edges, in frames. */
   readonly smooth?: number;
-  /** For effects that need something which was learned about the document. */
+  /** The document with the noise print or sound model that some effects need. */
   readonly doc?: EffectDocument | null;
 }
 
-/** Runs a range through a rack as it is heard live. What rings on is mixed into the audio after the range. */
+/** Renders a range through a rack, as in live playback. Its tail is mixed into the audio after the range. */
 export async function renderRack({
   rack,
   state,
