@@ -37,7 +37,7 @@ test.each([
   expect(app.active?.name).toBe(next);
 });
 
-test('an editor is left and entered again at the file that was in front last', async () => {
+test('lastActive finds the file that was active last, also after it was closed', async () => {
   const [, b, c] = ['A', 'B', 'C'].map(openFile);
   app.activate(b);
   app.activate(null);
@@ -46,7 +46,7 @@ test('an editor is left and entered again at the file that was in front last', a
   expect(app.lastActive('audio')).toBe(c);
 });
 
-test('the last file leaves nothing active behind, and nothing to play', async () => {
+test('closing the last file clears the active document and the playback graph', async () => {
   const setGraph = vi.spyOn(app.engine, 'setGraph');
   const actives: unknown[] = [];
   app.on('active', (document) => actives.push(document));
@@ -56,7 +56,7 @@ test('the last file leaves nothing active behind, and nothing to play', async ()
   expect(setGraph.mock.lastCall?.[0].tracks).toEqual([]);
 });
 
-test('Close All brings no file to the front on its way', async () => {
+test('Close All activates none of the files that it closes', async () => {
   const files = ['A', 'B', 'C'].map(openFile);
   app.activate(files[0]);
   const actives: unknown[] = [];
@@ -66,7 +66,7 @@ test('Close All brings no file to the front on its way', async () => {
   expect([app.documents, actives]).toEqual([[], [null]]);
 });
 
-test('a file that was closed twice while it was saved takes no other with it', async () => {
+test('closing a file twice during its save closes no other file', async () => {
   const [, file] = ['A', 'B', 'C'].map(openFile);
   change(file);
   app.commands.register({ id: 'file.save', label: 'Save', run: () => file.markSaved() ?? true });
@@ -76,7 +76,7 @@ test('a file that was closed twice while it was saved takes no other with it', a
   expect(app.documents.map(({ name }) => name)).toEqual(['A', 'C']);
 });
 
-test('edits made while a file was being saved are asked about again', async () => {
+test('closing asks again about edits made during the save', async () => {
   const file = openFile('A');
   change(file);
   const save = () => {
@@ -92,7 +92,7 @@ test('edits made while a file was being saved are asked about again', async () =
   expect(app.documents).toEqual([file]);
 });
 
-test('a file that is being saved closes when that has ended, and asks only about what is left', async () => {
+test('closing waits for a save under way, and asks only about later edits', async () => {
   for (const left of [false, true]) {
     const file = openFile('A');
     change(file);
@@ -113,7 +113,7 @@ test('a file that is being saved closes when that has ended, and asks only about
   }
 });
 
-test('a cancelled save keeps the file open, and a recording into it ends first', async () => {
+test('closing ends a recording into the file first, and a cancelled save keeps the file open', async () => {
   const file = openFile('A');
   const steps: string[] = [];
   app.endRecordingInto = async () => {
@@ -129,7 +129,7 @@ test('a cancelled save keeps the file open, and a recording into it ends first',
   expect(app.active).toBe(file);
 });
 
-test('a new name is the first that no file has', () => {
+test('uniqueName returns the first free name', () => {
   for (const name of ['Untitled.wav', 'Untitled 2.wav']) openFile(name);
   expect([app.uniqueName('Untitled', '.wav'), app.uniqueName('untitled', '.wav')]).toEqual([
     'Untitled 3.wav',

@@ -21,7 +21,7 @@ import { showToast } from './ui/toast';
 
 export interface NoticeOptions {
   error?: boolean;
-  /** Shows like any notice; the event log marks it. */
+  /** Shown like any other notice, but logged as a warning. */
   warning?: boolean;
 }
 
@@ -30,8 +30,8 @@ export type LayoutMode = 'phone' | 'tablet' | 'desktop';
 export interface App extends AppServices {}
 
 /**
- * The one application object and the hub of the program: settings, commands, the engine, the open
- * documents and the registries through which features attach.
+ * The application: settings, commands, the engine, the open documents, and the registries through which features
+ * attach.
  */
 export class App extends Emitter<AppEvents> {
   readonly prefs: Prefs;
@@ -42,23 +42,23 @@ export class App extends Emitter<AppEvents> {
   documents: AppDocument[] = [];
   active: AppDocument | null = null;
   tool = 'time';
-  /** Tools that every audio file has. */
+  /** Tools that are available for every audio file. */
   readonly waveformTools = new Set(['time']);
-  /** Make further tools available where they answer true. */
+  /** Enable further tools where they return true. */
   readonly toolProviders: ((tool: string, app: App) => boolean)[] = [];
   readonly clipboards: unknown[] = [null, null, null, null, null];
   clipboardIndex = 0;
   readonly panels = new Map<string, PanelDefinition>();
   readonly documentKinds = new Map<string, DocumentKind>();
-  /** The chain that an effect dialog lets the user hear on the active file. */
+  /** The effect chain that an open effect dialog previews on the active file. */
   previewFx: ChainEntry[] | null = null;
   dock: Dock | null = null;
   lastCommand: { id: string; args?: CommandArguments } | null = null;
   layoutMode: LayoutMode = 'desktop';
-  /** The window has little height, as on a phone held sideways: the editor gets all that can be spared. */
+  /** Whether the window is low, as on a phone in landscape. The editor then gets all the height that it can have. */
   lowWindow = false;
   statusMessage = '';
-  /** The documents that were in front, the last one last. */
+  /** Open documents in the order of their last activation. */
   #activationOrder: readonly AppDocument[] = [];
   readonly #pendingCloses = new Map<AppDocument, Promise<boolean>>();
 
@@ -82,7 +82,7 @@ export class App extends Emitter<AppEvents> {
     this.transport = new Transport(this);
   }
 
-  /** Adds a panel with the command that opens and closes it. The Window menu shows all of them. */
+  /** Adds a panel and the command that opens and closes it, which the Window menu lists. */
   registerPanel(panel: PanelDefinition): void {
     this.panels.set(panel.id, panel);
     this.commands.register(panelCommand(panel));
@@ -112,7 +112,7 @@ export class App extends Emitter<AppEvents> {
     return document;
   }
 
-  /** The open document of a kind that was in front last, else the first one that was opened. */
+  /** The open document of a kind that was active last, else the first one that was opened. */
   lastActive(kind: string): AppDocument | undefined {
     const isOfKind = (document: AppDocument) => document.kind === kind;
     return this.#activationOrder.findLast(isOfKind) ?? this.documents.find(isOfKind);
@@ -134,8 +134,8 @@ export class App extends Emitter<AppEvents> {
   }
 
   /**
-   * Closes a document, asking first when it has unsaved changes. False when it stayed open. Closing it
-   * again meanwhile waits for the same answer.
+   * Closes a document, and asks first if it has unsaved changes. Resolves to false if it stays open. Another call
+   * meanwhile gets the same result.
    */
   async closeDocument(document: AppDocument | null, { force = false } = {}): Promise<boolean> {
     if (!document) return true;
@@ -146,7 +146,7 @@ export class App extends Emitter<AppEvents> {
     return closing;
   }
 
-  /** `base` with `suffix`, or with the first free number between them when a document has that name. */
+  /** Returns `base` and `suffix`, with the first free number between them if a document already has that name. */
   uniqueName(base: string, suffix = ''): string {
     const names = new Set(this.documents.map((document) => document.name));
     let name = base + suffix;
@@ -159,7 +159,10 @@ export class App extends Emitter<AppEvents> {
     return showToast(message, options);
   }
 
-  /** What is `passing`, such as progress, is shown alone: nobody wants each step read out, or kept among the events. */
+  /**
+   * Shows a text in the status bar. Progress and the like are `temporary`: neither announced by screen readers nor
+   * logged.
+   */
   setStatus(text: string, { temporary = false } = {}): void {
     this.statusMessage = text;
     this.emit('status', text, temporary);
@@ -169,14 +172,14 @@ export class App extends Emitter<AppEvents> {
     return openPopupMenu(this, items, options);
   }
 
-  /** The editing surface, where the keyboard belongs when nothing else wants it. */
+  /** The editing surface, which gets the focus when no other element needs it. */
   focusTarget(): HTMLElement | null {
     return this.currentView?.surface ?? null;
   }
 
-  /** The next key is meant for the audio, such as Space or Delete, and no longer for a field. */
+  /** Moves the focus from a field to the editor, so that keys such as Space and Delete act on the audio again. */
   returnFocusToEditor(): void {
-    // Nothing takes the focus over while the editor lies behind another tab, such as the mixer.
+    // While the editor is behind another tab, such as the mixer, it can't take the focus, and the field would keep it.
     (document.activeElement as HTMLElement | null)?.blur();
     this.focusTarget()?.focus({ preventScroll: true });
   }
@@ -187,7 +190,7 @@ export class App extends Emitter<AppEvents> {
     return {
       tempo: tempo ?? prefs.get('tempo'),
       beatsPerBar: beatsPerBar ?? prefs.get('beatsPerBar'),
-      // A document's own tempo counts its beats, whatever their note.
+      // A document's own tempo counts its beats, whatever their note value.
       beatNote: tempo === undefined ? prefs.get('beatNote') : 4,
       subdivisions: prefs.get('subdivisions'),
       fps: prefs.get('customFps'),
@@ -198,7 +201,7 @@ export class App extends Emitter<AppEvents> {
     return formatTimeText(frames, rate, this.prefs.get('timeFormat'), this.timeOptions());
   }
 
-  /** How long something lasts, where `formatTime` says when it is. */
+  /** Formats a duration. `formatTime` is for positions, which differ in bars and beats. */
   formatLength(frames: number, rate = this.active?.sampleRate ?? 48000): string {
     return formatTimeText(frames, rate, this.prefs.get('timeFormat'), {
       ...this.timeOptions(),
@@ -206,7 +209,7 @@ export class App extends Emitter<AppEvents> {
     });
   }
 
-  /** Reads a time that was typed, in frames. NaN for what is none. */
+  /** Parses a position that was typed, in frames. NaN if it is no time. */
   parseTime(text: string, rate: number): number {
     return parseTimeText(text, rate, this.prefs.get('timeFormat'), this.timeOptions());
   }
@@ -245,7 +248,9 @@ export class App extends Emitter<AppEvents> {
     this.emit('workspace', name);
   }
 
-  /** Keeps the dock's arrangement for the current workspace. Narrow windows have fixed layouts. */
+  /**
+   * Stores the layout of the dock for the current workspace. Narrow windows have fixed layouts, which are not stored.
+   */
   saveLayout(): void {
     if (this.layoutMode !== 'desktop' || !this.dock) return;
     const name = this.prefs.get('workspace');
@@ -286,8 +291,8 @@ export class App extends Emitter<AppEvents> {
   }
 
   /**
-   * A recording into the document ends first, and so does a save, after which there may be nothing left to ask. Edits
-   * made while it was being saved are asked about again.
+   * Ends a recording into the document and waits for a save under way, after which there may be nothing to ask about.
+   * Asks again if there are edits made during the save.
    */
   async #close(document: AppDocument, force: boolean): Promise<boolean> {
     if ((await this.endRecordingInto?.(document, { force })) === false) return false;
@@ -297,7 +302,7 @@ export class App extends Emitter<AppEvents> {
       const answer = await askSaveChanges(document.name);
       if (answer === null) return false;
       if (answer === 'discard') break;
-      // A file that finished opening behind the question may have become the active one.
+      // Another file may have finished opening during the question, and have become active.
       this.activate(document);
       const saved = await this.commands.run('file.save');
       if (!saved && document.dirty) return false;
@@ -320,7 +325,7 @@ export class App extends Emitter<AppEvents> {
     document.emit('close');
     this.emit('documents');
     if (wasActive) this.#activateNeighbour(index);
-    setTimeout(() => this.#rescueFocus());
+    setTimeout(() => this.#recoverFocus());
   }
 
   #activateNeighbour(index: number): void {
@@ -334,8 +339,8 @@ export class App extends Emitter<AppEvents> {
     this.syncGraph();
   }
 
-  /** After a close the keyboard must not be left nowhere. */
-  #rescueFocus(): void {
+  /** Focuses the editor if the element with the focus was closed along with its document. */
+  #recoverFocus(): void {
     const { activeElement, body } = document;
     if (activeElement && activeElement !== body && activeElement.isConnected) return;
     const editor = this.dock?.instance('editor')?.el;
@@ -346,7 +351,10 @@ export class App extends Emitter<AppEvents> {
 
 declare module './services' {
   interface AppServices {
-    /** Ends and keeps a recording that runs into the document. False when the user, who is asked first, wants it to go on. */
+    /**
+     * Ends a recording into the document and keeps it. Asks first unless `force` is set. Resolves to false if the user
+     * continues the recording.
+     */
     endRecordingInto?(document: AppDocument, options: { force: boolean }): Promise<boolean>;
   }
 }

@@ -4,8 +4,8 @@ import type { MenuEntry } from './ui/menu-items';
 let submenus: Map<string, string> | undefined;
 
 /**
- * A command's name where its menu is not in sight: "Layered" alone says nothing, "Waveform Channels >
- * Layered" does.
+ * The label of a command outside of its menu. If that is unclear alone, such as "Layered", the submenu comes first:
+ * "Waveform Channels > Layered".
  */
 export function commandDisplayLabel(id: string, label: string): string {
   submenus ??= findSubmenus();
@@ -16,7 +16,7 @@ export function commandDisplayLabel(id: string, label: string): string {
   return name.toLowerCase().includes(firstWord) ? name : `${submenu} > ${name}`;
 }
 
-/** The label of the submenu in which a command first stands; empty when it stands in a main menu. */
+/** Maps each command to the label of the first submenu that contains it. Empty: a top-level menu. */
 function findSubmenus(): Map<string, string> {
   const found = new Map<string, string>();
   const walk = (entries: readonly MenuEntry[], submenu: string) => {

@@ -1,6 +1,6 @@
 import type { App } from './app';
 
-/** What a caller hands to a command. Which names a command reads is its own affair. */
+/** The arguments of a command, by name. Each command defines its own. */
 export type CommandArguments = Record<string, unknown>;
 
 /**
@@ -11,7 +11,7 @@ export interface Command {
   /** Area and action, such as `file.open`. */
   id: string;
   label: string | ((app: App) => string);
-  /** Keys of a command that is made while the program runs. All others have theirs in `keyboard-map.ts`. */
+  /** The default keys of a command that is created at run time. Those of all others are in `keyboard-map.ts`. */
   shortcut?: string | string[];
   altShortcuts?: string[];
   /** Absent: always enabled. */
@@ -20,37 +20,37 @@ export interface Command {
   checked?(app: App, args?: CommandArguments): unknown;
   run(app: App, args?: CommandArguments): unknown;
   /**
-   * While it answers true, the kind of the document in front does not replace the command: it is in the middle of
-   * something that only it can end.
+   * While this returns true, the kind of the active document can't override the command: only the command itself can
+   * end what it has started.
    */
   busy?(app: App): unknown;
   /**
-   * Works on what is heard of the document in front, or on what is selected there: runs once the edits that were made
-   * before it are all worked out. Others, such as Play and Add Marker, belong to the moment of the press.
+   * Whether it waits until pending edits of the active document are computed, because it depends on the audio or the
+   * selection. Others, such as Play and Add Marker, run at the moment of the key press.
    */
   afterEdits?: boolean;
-  /** Not run a second time while it still runs, such as while its dialog is being fetched. */
+  /** Ignored while it is still running, for example while its dialog is being loaded. */
   once?: boolean;
   /**
-   * A successful run becomes the App's `lastCommand`, which Repeat Last Command runs again. One that was cancelled answers
-   * false.
+   * Whether a successful run becomes the App's `lastCommand`, which Repeat Previous Command runs again. A cancelled run
+   * returns false.
    */
   repeatable?: boolean;
   /**
-   * Runs again and again while its key is held. From the second time on it gets `held`, to make one step of an edit. All
-   * others act once a press, however long that lasts.
+   * Whether it runs repeatedly while its key is held. From the second time on it gets the argument `held`, to make all
+   * of them one undo step. Other commands run once per key press.
    */
   autoRepeats?: boolean;
-  /** One of the commands made per effect; favorites record these in their own way. */
+  /** Whether it belongs to an effect. Favorites record these commands in their own way. */
   effectCommand?: boolean;
 }
 
-/** For commands on whatever is open, of any kind. */
+/** Whether a document of any kind is open. An `enabled` condition for commands. */
 export function hasDocument({ active }: App): boolean {
   return active !== null;
 }
 
-/** A failure that is expected and explained to the user: shown, not logged. */
+/** An expected error, whose message is for the user. It is shown, but not logged. */
 export class UserError extends Error {
   override readonly name = 'UserError';
   readonly expected = true;
@@ -60,7 +60,7 @@ export function isUserError(error: unknown): error is UserError {
   return error instanceof Error && (error as Partial<UserError>).expected === true;
 }
 
-/** How a cancelled flow ends. Callers test for it and stop quietly. */
+/** The error of cancelled work. Callers recognize it by `isCancellation` and show no message. */
 export function cancellation(): Error {
   return new DOMException('Cancelled', 'AbortError');
 }
@@ -69,7 +69,7 @@ export function isCancellation(error: unknown): boolean {
   return error instanceof Error && (error.name === 'AbortError' || error.message === 'Cancelled');
 }
 
-/** For callers that go on after a cancellation: they get null in place of a rejection. */
+/** Resolves to null if the work is cancelled, in place of rejecting. */
 export async function nullIfCancelled<Result>(work: Promise<Result>): Promise<Result | null> {
   try {
     return await work;

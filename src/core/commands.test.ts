@@ -12,7 +12,7 @@ const command = (id: string, shortcut?: string | string[], more: Partial<Command
   ...more,
 });
 
-/** As much of the App as the registry asks for. */
+/** The parts of the App that the registry uses. */
 function createRegistry(shortcuts: Record<string, unknown> = {}) {
   const prefs = new Prefs(null);
   prefs.values = { shortcuts };
@@ -26,14 +26,14 @@ beforeEach(() => {
 });
 afterEach(() => void vi.restoreAllMocks());
 
-test('a command registered again keeps its place and takes the new record', () => {
+test('registering a command again replaces it and keeps its position', () => {
   const { commands } = createRegistry();
   commands.register([command('a'), command('b'), command('a', undefined, { label: 'Again' })]);
   expect([...commands.commands.keys()]).toEqual(['a', 'b']);
   expect(commands.label('a')).toBe('Again');
 });
 
-test('a key given to one command is taken from every other, also for good', () => {
+test('assigning a key to a command removes it from all others, also in the settings', () => {
   const { commands, prefs } = createRegistry();
   commands.register([command('a', ['K', 'L']), command('b'), command('c', 'k')]);
   commands.setShortcuts('b', ['K']);
@@ -42,7 +42,7 @@ test('a key given to one command is taken from every other, also for good', () =
   expect(commands.commandFor('k')).toBe('b');
 });
 
-test('the keyboard map gives the default keys, whatever a command states, and the user has the last word', () => {
+test('custom keys override the keyboard map, which overrides the keys of a command', () => {
   const { commands, prefs } = createRegistry();
   commands.register([command('file.close', 'Q'), command('marker.add'), command('clip.ungroup', 'U')]);
   expect(commands.keysFor('file.close')).toEqual(['Mod+W', 'Alt+W']);
@@ -53,7 +53,7 @@ test('the keyboard map gives the default keys, whatever a command states, and th
   expect([commands.keysFor('marker.add'), commands.commandFor('F8')]).toEqual([['F7'], undefined]);
 });
 
-test('stored keys of a wrong shape are as good as none, and never keep a command from registering', () => {
+test('invalid stored keys are ignored, and commands still register', () => {
   const { commands } = createRegistry({ a: 5, b: 'Mod+X', c: [null], d: [], e: ['E'] });
   commands.register(['a', 'b', 'c', 'd', 'e'].map((id) => command(id, 'Mod+Z')));
   const keys = ['a', 'b', 'c', 'd', 'e'].map((id) => commands.keysFor(id));
@@ -64,13 +64,13 @@ test.each([
   [['Mod+N', 'Alt+N'], 'Alt+N'],
   [['F11'], ''],
   [[], ''],
-])('of the keys %j menus show "%s"', (keys, shown) => {
+])('for the keys %j, menus show "%s"', (keys, shown) => {
   const { commands } = createRegistry();
   commands.register(command('a', keys));
   expect(commands.shortcutLabel('a')).toBe(shown);
 });
 
-test('the kind of the active document shapes a command, also one that only it has', async () => {
+test('the kind of the active document overrides commands, and adds its own', async () => {
   const { app, commands } = createRegistry();
   const cut = { label: 'Cut Clips', enabled: () => true, run: () => 'clips' };
   app.documentKinds.set('session', { commands: { 'edit.cut': cut, 'clip.own': { run: () => 'own' } } });
@@ -81,7 +81,7 @@ test('the kind of the active document shapes a command, also one that only it ha
   expect([await commands.run('edit.cut'), await commands.run('clip.own')]).toEqual(['clips', 'own']);
 });
 
-test('a command waits for the edit that is worked out, and is for the file that was in front; a marker is set at once', async () => {
+test('commands with afterEdits wait for a pending edit, and act on the file that was active; others run at once', async () => {
   const { app, commands } = createRegistry();
   const [healed, other] = ['healed', 'other'].map((id) => ({ id, kind: 'audio' }));
   const open = new Set([healed, other]);
@@ -109,7 +109,7 @@ test.each([
   ['a user error', new UserError('Nothing selected.'), 'Nothing selected.', 0],
   ['any other error', new Error('Broken'), 'Broken', 1],
   ['an error without words', new Error(), 'Something went wrong.', 1],
-])('%s is shown, and logged only when it was not expected', async (_, error, message, logged) => {
+])('%s is shown, and logged only if it is unexpected', async (_, error, message, logged) => {
   const { app, commands } = createRegistry();
   const after = vi.fn();
   commands.watch({ after });
@@ -121,7 +121,7 @@ test.each([
   expect(app.lastCommand).toBeNull();
 });
 
-test('what is off or unknown does not run, and nobody hears of it', async () => {
+test('disabled and unknown commands do nothing, without a notice', async () => {
   const { app, commands } = createRegistry();
   const before = vi.fn();
   commands.watch({ before });
@@ -137,7 +137,7 @@ test('what is off or unknown does not run, and nobody hears of it', async () => 
   expect([run, before, app.notify].map(({ mock }) => mock.calls.length)).toEqual([0, 0, 0]);
 });
 
-test('a repeatable command is remembered with its arguments', async () => {
+test('the last repeatable command is stored with its arguments', async () => {
   const { app, commands } = createRegistry();
   const cancelled = { repeatable: true, run: () => false };
   commands.register([command('a', '', { repeatable: true }), command('b'), command('c', '', cancelled)]);

@@ -10,17 +10,17 @@ import {
   shortcutFromEvent,
 } from './shortcuts';
 
-/** Sees every command that runs. Recording favorites stands on it. */
+/** Observes every command that runs, for the recording of favorites. */
 export interface CommandWatcher {
   before?(id: string, args?: CommandArguments): void;
   after?(id: string, args?: CommandArguments): void;
 }
 
-/** All commands by id, the keys that run them, and the one way to run them. */
+/** All commands by id, with their keyboard shortcuts. `run` is the only way to run one. */
 export class CommandRegistry {
   readonly commands = new Map<string, Command>();
   readonly byShortcut = new Map<string, string>();
-  /** The user's own keys by command id. An empty list means that the command has none. */
+  /** Custom keys by command id. An empty list means that the command has none. */
   overrides: Map<string, string[]>;
   readonly watchers = new Set<CommandWatcher>();
   readonly #running = new Set<Command>();
@@ -38,7 +38,7 @@ export class CommandRegistry {
     };
   }
 
-  /** Adds commands. A later registration of an id replaces the earlier one in its place. */
+  /** Adds commands. One with the id of an earlier one replaces it and keeps its position. */
   register(commands: Command | readonly Command[]): void {
     for (const command of [commands].flat() as Command[]) {
       this.commands.set(command.id, command);
@@ -46,7 +46,7 @@ export class CommandRegistry {
     }
   }
 
-  /** Takes a command away, and its keys with it. */
+  /** Removes a command and its keys. */
   remove(id: string): void {
     this.commands.delete(id);
     for (const [key, owner] of this.byShortcut) if (owner === id) this.byShortcut.delete(key);
@@ -66,7 +66,7 @@ export class CommandRegistry {
     return this.byShortcut.get(normalizeShortcut(shortcut));
   }
 
-  /** Gives a command these keys and takes them away from every other command that had them. */
+  /** Assigns keys to a command, and removes them from all other commands. */
   setShortcuts(id: string, keys: readonly string[]): void {
     const taken = new Set(keys.map((key) => normalizeShortcut(key)));
     for (const other of new Set([...this.commands.keys(), ...this.overrides.keys()])) {
@@ -90,13 +90,13 @@ export class CommandRegistry {
     this.#saveOverrides();
   }
 
-  /** Reads the user's keys again, after the setting changed. */
+  /** Reloads the custom keys after the setting has changed. */
   reloadShortcuts(): void {
     this.overrides = this.#storedOverrides();
     this.#rebuild();
   }
 
-  /** The command as the active document's kind shapes it. */
+  /** The command with the overrides of the active document's kind. */
   get(id: string): Command | undefined {
     const command = this.commands.get(id);
     const { active, documentKinds } = this.app;
@@ -124,12 +124,12 @@ export class CommandRegistry {
     return typeof label === 'function' ? label(this.app) : label;
   }
 
-  /** Runs a command. Whatever goes wrong is shown to the user here, so callers need not catch. */
+  /** Runs a command. Errors are shown to the user here, so this never rejects. */
   async run(id: string, args?: CommandArguments): Promise<unknown> {
     const document = this.app.active;
     if (document?.pendingEdit && this.get(id)?.afterEdits) {
       await document.pendingEdit;
-      // Another one may have come to the front meanwhile, and this one may be closed.
+      // Meanwhile another document may have become active, or this one may have been closed.
       this.app.activate(document);
       if (this.app.active !== document) return undefined;
     }
@@ -163,7 +163,7 @@ export class CommandRegistry {
     return this.byShortcut.get(shortcutFromEvent(event));
   }
 
-  /** The first of the command's keys that the browser lets through, for menus and tooltips. */
+  /** The first of the command's keys that the browser doesn't reserve, as menus and tooltips show it. */
   shortcutLabel(id: string): string {
     return formatShortcut(this.keysFor(id).find((key) => !isReservedShortcut(key)) ?? '');
   }

@@ -14,14 +14,14 @@ export function formatDb(db: number, decimals = 1): string {
   return `${rounded > 0 ? '+' : ''}${rounded.toFixed(decimals)} dB`;
 }
 
-/** A measured value with so many decimals, "-∞" and "∞" included. Nothing where there is none. */
+/** Formats a measured value, and infinity as "∞". Empty if there is no value. */
 export function formatReading(value: number | null | undefined, decimals = 2): string {
   if (value === null || value === undefined || Number.isNaN(value)) return '';
   if (Number.isFinite(value)) return roundReading(value, decimals).toFixed(decimals);
   return value < 0 ? '-∞' : '∞';
 }
 
-/** What is just below zero rounds to 0, and not to -0. */
+/** Rounds a value, and never to -0. */
 function roundReading(value: number, decimals: number): number {
   return Number(value.toFixed(decimals)) || 0;
 }

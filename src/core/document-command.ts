@@ -1,7 +1,7 @@
 import type { App } from './app';
 import type { Command, CommandArguments } from './command';
 
-/** What a command does with the document that it is about. */
+/** A function of a command that gets the document as well. */
 export type DocumentHandler<Document> = (document: Document, app: App, args?: CommandArguments) => unknown;
 
 export interface DocumentHandlers<Document> {
@@ -12,7 +12,9 @@ export interface DocumentHandlers<Document> {
 
 type DocumentCommand<Document> = Omit<Command, keyof DocumentHandlers<Document>> & DocumentHandlers<Document>;
 
-/** Has a command work on the document that `find` gives. It is off while there is none. */
+/**
+ * Binds the functions of a command to the document that `find` returns. Without a document, the command is disabled.
+ */
 export function onDocument<Document>(
   find: (app: App) => Document | null,
   { enabled = () => true, checked, run }: DocumentHandlers<Document>,
@@ -28,7 +30,7 @@ export function onDocument<Document>(
   };
 }
 
-/** Makes commands that work on the document that `find` gives. */
+/** Returns a factory of commands on the document that `find` returns. */
 export function commandsOn<Document>(find: (app: App) => Document | null) {
   return ({ enabled, checked, run, ...command }: DocumentCommand<Document>): Command => ({
     ...command,

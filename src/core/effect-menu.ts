@@ -7,7 +7,7 @@ export interface EffectCategory {
   effects: readonly string[];
 }
 
-/** How effects are grouped wherever a user chooses one. */
+/** The categories of effects, in menus and wherever else a user chooses an effect. */
 // biome-ignore format: a list stays on as few lines as it fills
 export const effectCategories: readonly EffectCategory[] = [
   { label: 'Amplitude and Compression', effects: [
@@ -45,7 +45,7 @@ export const effectCategories: readonly EffectCategory[] = [
   ] },
 ];
 
-/** The Effects menu's list of effects: by category or, on wish, by name in groups of letters. */
+/** The effects in the Effects menu: by category or, if the user prefers, in alphabetical groups. */
 export function effectMenu({ commands, prefs }: App): MenuEntry[] {
   const command = (effect: string) => (effect === '-' ? effect : `fx.${effect}`);
   if (prefs.get('fxMenuSort') !== 'name') {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { Emitter } from './emitter';
 
-test('an emit reaches the listeners that stood when it began', () => {
+test('emit calls the listeners that were registered when it began', () => {
   const emitter = new Emitter<{ change: [value: number] }>();
   const calls: string[] = [];
   const offs: (() => void)[] = [];

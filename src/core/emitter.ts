@@ -4,13 +4,13 @@ type Listener<Arguments extends unknown[]> = (...args: Arguments) => void;
 export type EventMap<Events> = { [Name in keyof Events]: unknown[] };
 
 /**
- * The observer base of every stateful object that others watch. An emit works on a snapshot:
- * a listener removed while it runs is still called once, one added is not.
+ * The base class of objects with events. `emit` calls a snapshot of the listeners: one that is removed meanwhile is
+ * still called, one that is added is not.
  */
 export class Emitter<Events extends EventMap<Events>> {
   readonly #listeners = new Map<keyof Events, Set<Listener<never>>>();
 
-  /** Calls `listener` on every `event` from now on. Returns a function that ends it. */
+  /** Adds a listener. Returns a function that removes it. */
   on<Name extends keyof Events>(event: Name, listener: Listener<Events[Name]>): () => void {
     let listeners = this.#listeners.get(event);
     if (!listeners) this.#listeners.set(event, (listeners = new Set()));
@@ -20,7 +20,7 @@ export class Emitter<Events extends EventMap<Events>> {
     };
   }
 
-  /** Calls `listener` on the next `event` only. The returned function cancels it before that. */
+  /** Adds a listener for the next event only. Returns a function that removes it. */
   once<Name extends keyof Events>(event: Name, listener: Listener<Events[Name]>): () => void {
     const off = this.on(event, (...args) => {
       off();

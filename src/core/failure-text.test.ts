@@ -25,6 +25,6 @@ test.each([
   [new DOMException('The object can not be found here.', 'NotFoundError'), 'moved or deleted'],
   [new DOMException('signal is aborted without reason', 'AbortError'), 'Cancelled'],
   [new Error(), 'The clip could not be moved.'],
-])('%s is told in words for people', (error, text) => {
+])('%s becomes a message for users', (error, text) => {
   expect(failureText(error, 'The clip could not be moved.')).toContain(text);
 });

@@ -1,4 +1,4 @@
-/** For a part of the program that did not come, such as a script or the DSP module. */
+/** The message for scripts, the DSP module and other parts of the program that could not be loaded. */
 export const notLoaded = 'What this needs could not be loaded. Check your connection, then try again.';
 
 const noMemory = 'There is not enough memory for this. Close files that you no longer need, then try again.';
@@ -6,8 +6,8 @@ const notThere =
   'What this needs is not there. It may have been moved or deleted, or be on a drive that is not connected.';
 
 /**
- * What browsers, threads and the DSP module say in words for programmers. Patterns begin with the error's name, so that
- * no file can have a name that fits.
+ * Messages for technical errors of browsers, threads and the DSP module. The patterns begin with the name of the error,
+ * so that no file name in a message can match them.
  */
 const translations: readonly [RegExp, string][] = [
   [/^AbortError/, 'Cancelled'],
@@ -21,12 +21,12 @@ const translations: readonly [RegExp, string][] = [
   [/^Error: Out of DSP memory/, noMemory],
 ];
 
-/** The program's own errors are written for people. Those of browsers have other names. */
-const ownNames = ['Error', 'UserError'];
+/** The names of the program's own errors, whose messages are written for users. Errors of browsers have other names. */
+const programErrorNames = ['Error', 'UserError'];
 
-/** What to tell people of a failure, whatever has thrown it. `otherwise` stands for what has no words for them. */
+/** Returns the message that users see for any thrown value. `otherwise` is for errors without a message for users. */
 export function failureText(error: unknown, otherwise = 'Something went wrong.'): string {
   if (!(error instanceof Error)) return otherwise;
   const translation = translations.find(([pattern]) => pattern.test(String(error)));
-  return translation?.[1] ?? ((ownNames.includes(error.name) && error.message) || otherwise);
+  return translation?.[1] ?? ((programErrorNames.includes(error.name) && error.message) || otherwise);
 }

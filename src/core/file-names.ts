@@ -1,6 +1,6 @@
 const extension = /\.([a-z0-9]+)$/i;
 
-/** In lower case and without the dot; empty when the name has none. */
+/** Returns the extension in lower case, without the dot. Empty if there is none. */
 export function fileExtension(name: string): string {
   return extension.exec(name)?.[1].toLowerCase() ?? '';
 }
@@ -10,14 +10,14 @@ export function stripExtension(name: string): string {
 }
 
 /**
- * A text as searches compare it: in lower case, and with "ü" as one character. Names from a Mac may have two, the "u" and
- * its dots, while keyboards type one.
+ * Normalizes the letter case and the Unicode form of a text for comparisons. File names from a Mac may contain "ü" as
+ * two characters, while keyboards type one.
  */
 export function normalizeForSearch(text: string): string {
   return text.normalize().toLowerCase();
 }
 
-/** The file of that name. One that went through a Mac may have come back with its accents as characters of their own. */
+/** Finds a file by its name, or else by its normalized name: on a Mac, accents may have become separate characters. */
 export function findFileByName<File extends { readonly name?: string }>(
   files: readonly File[],
   wanted: string,
@@ -28,20 +28,23 @@ export function findFileByName<File extends { readonly name?: string }>(
   );
 }
 
-/** "Aux" as "Aux_": Windows keeps some names for its devices, with any ending, and unpacks no file under them. */
+/**
+ * Renames "Aux" to "Aux_" and the like: Windows reserves some names for devices, with any extension, and can't unpack
+ * files of that name.
+ */
 export function avoidDeviceName(name: string): string {
   return name.replace(/^(con|prn|aux|nul|com[1-9]|lpt[1-9])(?=\.|$)/i, '$1_');
 }
 
 /**
- * The last words of a name with its extension, or nothing where they are long. What is cut for want of room keeps them:
- * takes and channels of one recording begin alike.
+ * The end of a name from a word boundary on, at most 12 characters with the extension. Shortened names keep it, since
+ * takes and channels of a recording often differ only there.
  */
 export function nameEnd(name: string): string {
   return /.((?!\.)[\s\p{P}].{0,11})$/su.exec(name)?.[1] ?? '';
 }
 
-/** The beginning of a name. Half an emoji, which a cut may leave, is another character once it is written. */
+/** Truncates a name without leaving half of a surrogate pair, such as an emoji. */
 export function truncateName(name: string, maxLength: number): string {
   return name.slice(0, maxLength).replace(/\p{Cs}/gu, '');
 }

@@ -1,33 +1,35 @@
 import type { DecodedAudio } from '../files/formats/decoded-audio';
 import type { AppDocument } from './documents/document';
 
-/** What can be opened: a file of this device, or an item that a cloud picker has returned. */
+/** A file of this device, or an item that a cloud picker has returned. */
 export type OpenItem = File | object;
 
 /**
- * Opening, saving and picking files, as every other room asks for it. The file room attaches it to the
- * App; while it is absent, the commands that need it are off.
+ * Opens, saves and picks files for all other features. `src/files` attaches it to the App; without it, commands that
+ * need files are disabled.
  */
 export interface FileService {
-  /** File types of audio, for a picker that must offer nothing else. */
+  /** The `accept` attribute of file pickers for audio. */
   readonly audioFileAccept: string;
-  /** Opens one after the other and says what failed. Returns the documents that did open. */
+  /** Opens files one after the other and reports failures to the user. Resolves to the documents that were opened. */
   openItems(items: readonly OpenItem[], options?: { activate?: boolean }): Promise<AppDocument[]>;
   openFromPicker(): Promise<unknown>;
-  /** An empty list when the user cancels. */
+  /** Resolves to an empty list if the user cancels. */
   pickLocalFiles(options?: { accept?: string; multiple?: boolean }): Promise<File[]>;
   pickCloudFiles(options?: { accept?: string; multiple?: boolean }): Promise<OpenItem[]>;
   isCloudSignedIn(): boolean;
-  /** False when saving was refused or cancelled. A copy may hold a part of the document. */
+  /**
+   * Resolves to false if saving was refused or cancelled. With `range`, a copy contains only that part of the document.
+   */
   saveDocument(
     document: AppDocument,
     options?: { saveAs?: boolean; copy?: boolean; range?: { start: number; end: number } },
   ): Promise<boolean>;
-  /** Fails with a message for the user when the bytes hold no audio that can be read. */
+  /** Rejects with a message for the user if the file contains no readable audio. */
   decodeAudioFile(bytes: ArrayBuffer, name: string): Promise<DecodedAudio>;
-  /** A WAV file of 32-bit floats. */
+  /** Encodes 32-bit float samples. */
   encodeWav(channels: readonly Float32Array[], sampleRate: number): Blob;
-  /** Hands a file to the user. Fails where the program can know that it did not arrive. */
+  /** Downloads a file. Rejects if the program can detect that this has failed. */
   downloadBlob(data: Blob, name: string): Promise<void>;
 }
 

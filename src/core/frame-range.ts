@@ -4,7 +4,7 @@ export interface FrameRange {
   end: number;
 }
 
-/** The range, or null when there is nothing in it. */
+/** Returns the range, or null if it is empty. */
 export function nonEmptyRange(range: FrameRange | null | undefined): FrameRange | null {
   return range && range.end > range.start ? range : null;
 }

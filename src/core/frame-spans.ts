@@ -1,7 +1,7 @@
-/** Frames from `start` up to `end`, where there are many of them. */
+/** Frames from `start` up to `end`. A more compact form of `FrameRange` for long lists. */
 export type FrameSpan = readonly [start: number, end: number];
 
-/** What spans leave of the frames from `start` up to `end`. They may lie in any order, over each other and beyond. */
+/** The parts of a range that no span covers. Spans may be unsorted, overlap, and exceed the range. */
 export function gapsBetween(spans: readonly FrameSpan[], [start, end]: FrameSpan): FrameSpan[] {
   const gaps: FrameSpan[] = [];
   let from = start;

@@ -1,4 +1,4 @@
-/** Bytes that this browser still has room for. Null where it does not say. */
+/** The remaining quota in bytes. Null: the browser doesn't report it. */
 export async function freeStorage(): Promise<number | null> {
   try {
     const { quota, usage = 0 } = await navigator.storage.estimate();
@@ -8,20 +8,20 @@ export async function freeStorage(): Promise<number | null> {
   }
 }
 
-/** How much of it copies may take that people did not ask for. */
+/** The share of the remaining quota that automatic backups may use. */
 const backupShare = 0.8;
 
-/** Bytes that copies may be written to this browser's storage now. Infinite where it does not say. */
+/** The bytes that automatic backups may still use. Infinity: the browser reports no quota. */
 export async function backupQuota(): Promise<number> {
   return ((await freeStorage()) ?? Number.POSITIVE_INFINITY) * backupShare;
 }
 
-/** Rejects a copy that would exceed `backupQuota`, like the browser rejects what exceeds its quota. */
+/** The error for a backup that would exceed `backupQuota`, which is the one that browsers throw for their quota. */
 export function quotaExceededError(): Error {
   return new DOMException('The storage is nearly full.', 'QuotaExceededError');
 }
 
-/** How long a write without room tells more than what the browser says. */
+/** The time after a failed write in which the quota that the browser reports is not trusted. */
 const recentlyFullMs = 600_000;
 let fullSince = Number.NEGATIVE_INFINITY;
 
@@ -29,7 +29,7 @@ export function noteFullStorage(): void {
   fullSince = performance.now();
 }
 
-/** Whether a file has lately found no room. What is left then is for those that people save. */
+/** Whether a write has recently exceeded the quota. The rest of the storage is then left for files that users save. */
 export function wasRecentlyFull(): boolean {
   return performance.now() - fullSince < recentlyFullMs;
 }

@@ -1,14 +1,14 @@
 import type { App } from './app';
 import type { AppDocument, PlaybackGraph } from './documents/document';
 
-/** The longest delay until a moved control is heard. */
+/** The maximum delay until a moved control is audible. */
 const maxLiveDelayMs = 40;
 
 /** Keeps the engine's graph in step with the document that plays. */
 export class GraphSync {
-  /** What the engine was last given. */
+  /** The graph that the engine got last. */
   playback: PlaybackGraph | null = null;
-  /** The same before an edit that is still to be synced. Undefined: there is none. */
+  /** The graph before an edit that is still to be synced. Undefined: there is none. */
   #before: PlaybackGraph | null | undefined;
   #nextFrame: ReturnType<typeof setTimeout> | undefined;
   readonly #app: App;

@@ -1,7 +1,4 @@
-/**
- * The default keys of every command, whichever feature registers it. The first key is the main one; where the
- * browser keeps it for itself, menus show the next.
- */
+/** The default keyboard shortcuts of all commands. Menus show the first one that the browser doesn't reserve. */
 export const defaultShortcuts: ReadonlyMap<string, readonly string[]> = new Map(
   Object.entries({
     'transport.toggle': ['Space'],

@@ -1,9 +1,6 @@
-/**
- * A lazily loaded part of the program. Its script is fetched as soon as the window is up. After `fetch`, `part` can
- * be used synchronously, as views need it.
- */
+/** A lazily loaded module. Once `load` has resolved, `module` can be used synchronously, as views need it. */
 export class LazyModule<Part> {
-  /** Undefined until it has come. */
+  /** Undefined until it is loaded. */
   module?: Part;
   #loading?: Promise<Part>;
   readonly #import: () => Promise<Part>;
@@ -12,7 +9,7 @@ export class LazyModule<Part> {
     this.#import = load;
   }
 
-  /** Loads it once, whoever asks. What could not be loaded is tried again. */
+  /** Loads the module on the first call. After a failure, the next call tries again. */
   load(): Promise<Part> {
     this.#loading ??= this.#start();
     return this.#loading;

@@ -1,4 +1,4 @@
-/** A binary search: how many of some ascending numbers are lower than a value, and so where it would be inserted. */
+/** Binary search: the number of ascending values below `value`, which is also the index at which to insert it. */
 export function lowerBound(ascending: ArrayLike<number>, value: number): number {
   let [low, high] = [0, ascending.length];
   while (low < high) {

@@ -11,14 +11,14 @@ export interface TopMenu {
   submenu: MenuEntry[];
 }
 
-/** A submenu whose items a feature provides. */
-function provided(label: string, by: keyof typeof submenus): MenuEntry {
+/** A dynamic submenu, whose items are provided by a feature. */
+function dynamicSubmenu(label: string, by: keyof typeof submenus): MenuEntry {
   return { label, items: (app) => submenus[by](app) };
 }
 
 /**
- * The menu bar, the compact menu of phones and the command search read this one table. It names commands
- * of every feature; those that no feature has registered drop out when a menu opens.
+ * The main menu: the menu bar, the compact menu of phones, and the labels of the command search. Commands that no
+ * feature has registered are left out when a menu opens.
  */
 // biome-ignore format: a line holds what belongs together in the menu
 export const mainMenu: readonly TopMenu[] = [
@@ -26,7 +26,7 @@ export const mainMenu: readonly TopMenu[] = [
     { label: 'New', submenu: ['file.newSession', 'file.newAudio'] },
     'file.open', 'file.openLocal',
     { label: 'Open Append', submenu: ['file.appendCurrent', 'file.appendNew'] },
-    provided('Open Recent', 'recentMenuItems'),
+    dynamicSubmenu('Open Recent', 'recentMenuItems'),
     { label: 'Import', submenu: [
       'file.import', 'file.importLocal',
       '-',
@@ -66,7 +66,7 @@ export const mainMenu: readonly TopMenu[] = [
       'tool.heal',
     ] },
     '-',
-    provided('Enable Channels', 'channelMenuItems'),
+    dynamicSubmenu('Enable Channels', 'channelMenuItems'),
     { label: 'Set Current Clipboard', submenu: [
       'edit.clipboard1', 'edit.clipboard2', 'edit.clipboard3', 'edit.clipboard4', 'edit.clipboard5',
     ] },
@@ -81,7 +81,7 @@ export const mainMenu: readonly TopMenu[] = [
     '-',
     'edit.crop', 'edit.trimToSelection',
     { label: 'Insert', submenu: [
-      provided('Into Multitrack Session', 'insertSessionMenuItems'),
+      dynamicSubmenu('Into Multitrack Session', 'insertSessionMenuItems'),
       '-',
       'edit.insertSilence',
     ] },
@@ -247,7 +247,7 @@ export const mainMenu: readonly TopMenu[] = [
     'fx.applyLast',
   ] },
   { label: 'Favorites', submenu: [
-    provided('Apply', 'favoriteMenuItems'),
+    dynamicSubmenu('Apply', 'favoriteMenuItems'),
     '-',
     'fav.add', 'fav.delete', 'fav.edit',
     '-',

@@ -4,11 +4,11 @@ export function clamp(value: number, min = Number.NEGATIVE_INFINITY, max = Numbe
 
 export function roundTo(value: number, decimals: number): number {
   const scale = 10 ** decimals;
-  // Adding 0 turns a negative zero into the usual one.
+  // Adding 0 turns -0 into 0.
   return Math.round(value * scale) / scale + 0;
 }
 
-/** Where a value lies in a range from 0 to `length` that repeats itself. */
+/** The modulo operation, with a result from 0 to `length` for negative values, too. */
 export function modulo(value: number, length: number): number {
   return ((value % length) + length) % length;
 }

@@ -6,13 +6,13 @@ import { buildCheckBox } from './ui/form';
 import './one-time-notice.css';
 
 export interface OneTimeNotice {
-  /** Names it among those that the user does not want to see again. */
+  /** Identifies the notice in the list of dismissed ones. */
   readonly id: string;
   readonly title: string;
   /** A paragraph, or several. */
   readonly message: string | readonly string[];
   readonly confirm?: string;
-  /** Empty: nothing to cancel. */
+  /** Empty: no Cancel button. */
   readonly cancel?: string;
 }
 
@@ -20,7 +20,9 @@ export function isNoticeDismissed(prefs: Prefs, id: string): boolean {
   return prefs.get('dismissedNotices').includes(id);
 }
 
-/** Explains something before it happens, until the user has seen it often enough. False: better not. */
+/**
+ * Shows a notice before an action, unless the user has dismissed it for good. Resolves to false if the user cancels.
+ */
 export async function showNotice({ prefs }: App, notice: OneTimeNotice): Promise<boolean> {
   const { id, title, message, confirm = 'OK', cancel = 'Cancel' } = notice;
   if (isNoticeDismissed(prefs, id)) return true;

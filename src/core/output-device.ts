@@ -1,13 +1,13 @@
 import type { Prefs } from './prefs';
 
-/** Has a player of the browser's own heard through the device that was chosen for playback, if it is there. */
+/** Routes an audio element to the chosen output device, if that is connected. */
 export async function sendToOutputDevice(player: HTMLAudioElement, prefs: Prefs): Promise<void> {
   await player.setSinkId?.(prefs.get('outputDevice')).catch(() => undefined);
 }
 
 /**
- * Call it within the tap that asks for a sound which is yet to be read or made: iPhones let no other player begin later
- * on.
+ * Unlocks an audio element for playback after a delay. Call it within the tap that requests the sound: iPhones refuse
+ * to play other elements later.
  */
 export function unlockPlayer(player: HTMLAudioElement): void {
   player.load();

@@ -2,7 +2,7 @@ import type { PlayPath } from '../engine/mix/play-path';
 import { type FrameRange, nonEmptyRange } from './frame-range';
 import type { PrefDefaults } from './pref-defaults';
 
-/** What playback has to know of a document, in frames. */
+/** The properties of a document that playback depends on, in frames. */
 export interface PlayedDocument {
   readonly cursor: number;
   readonly selection: FrameRange;
@@ -37,8 +37,8 @@ export interface PlaybackPlan extends PlayPath {
 }
 
 /**
- * Where playback starts, stops and loops, and what it skips. During playback this is computed again after every
- * change, with the current frame as `from` and the plan so far as `current`.
+ * Plans the start, the end, the loop and the skipped range of playback. During playback this is computed again after
+ * every change, with the current frame as `from` and the plan so far as `current`.
  */
 export function planPlayback(
   document: PlayedDocument,

@@ -10,7 +10,7 @@ import {
   validateAll,
 } from './setting-validators';
 
-/** What the playhead, selection edges and clips catch on while they are dragged. */
+/** The snap targets of the playhead, selection edges and clips. */
 export interface SnapSettings {
   ruler: boolean;
   rulerFine: boolean;
@@ -21,7 +21,7 @@ export interface SnapSettings {
   frames: boolean;
 }
 
-/** How the last conversion of a file's sample rate was made. */
+/** The options of the last sample rate conversion. */
 interface SampleRateConversion {
   quality: number;
   filter: boolean;
@@ -29,11 +29,11 @@ interface SampleRateConversion {
 
 const strings = (...byDefault: string[]) => new Setting(byDefault, arrayOf(shapeOf('')));
 const objects = () => new Setting([], arrayOf(anyObject));
-/** For what its own feature reads with more care. */
+/** For objects that their feature validates itself. */
 const object = () => new Setting({}, anyObject);
 const objectsByName = () => new Setting({}, recordOf(anyObject));
 
-/** Values that someone gave a name. */
+/** A preset that a user has saved. */
 export interface NamedValues {
   readonly name: string;
   readonly values: Readonly<Record<string, unknown>>;
@@ -44,11 +44,14 @@ const namedValues: Validator<NamedValues> = (stored) =>
     ? { name: stored.name, values: stored.values }
     : undefined;
 
-/** A list of keys with a broken one in it says nothing about what the user wanted; an empty one does. */
+/**
+ * The keys of a command. A list with an invalid key is dropped, so that the default keys apply. An empty list is valid:
+ * the command has no keys.
+ */
 const shortcutKeys: Validator<string[]> = (stored) =>
   validateAll(stored, (key) => (typeof key === 'string' && key ? key : undefined));
 
-/** Every setting: its value until the user changes it and, where that says too little, how stored values are read. */
+/** The default of every setting, with a validator if its shape is not enough to check stored values. */
 const settings = {
   theme: 'system',
   workspace: 'Default',
@@ -115,7 +118,7 @@ const settings = {
   clipPanEnvelopes: false,
   clipFadeHandles: true,
   favorites: null as unknown,
-  /** The favorites of the program itself that the user has had in the list. */
+  /** The ids of the built-in favorites that were already added to the list. Deleted ones are not added again. */
   favoritesSeeds: new Setting<readonly string[] | null>(null, arrayOf(shapeOf(''))),
   defaultRate: 48000,
   defaultChannels: 2,
@@ -126,12 +129,12 @@ const settings = {
   shortcutSets: new Setting({}, recordOf(recordOf(shortcutKeys))),
   shortcutSet: '',
   sessionTemplates: objects(),
-  /** Channels of the last new session's mix. */
+  /** Mix channels of the last new session. */
   newSessionMix: 2,
   previewEditor: false,
   previewAuto: true,
   visibilityInMixer: true,
-  /** The sections that no channel strip shows. */
+  /** The collapsed sections of all channel strips. */
   mixerCollapsed: strings(),
   controlSurface: {
     enabled: false,
@@ -198,7 +201,7 @@ const settings = {
   nrGraphScale: 'linear',
   previewAutoMode: 'length',
   memoryWarnMb: 2048,
-  /** Where exports go, and where Save As puts a document's own file. Empty until somebody has chosen. */
+  /** The last location of exports, and that of Save As. Empty: none chosen yet. */
   exportLocation: '',
   saveLocation: '',
   exportFolder: '',
@@ -211,7 +214,7 @@ const settings = {
   matchLoudness: object(),
   matchLoudnessExport: object(),
   soundAssistantPresets: object(),
-  /** Under the type and the task, such as "music.ducking". */
+  /** By audio type and task, such as "music.ducking". */
   soundAssistantCollapsed: new Setting({}, recordOf(shapeOf(true))),
   exportMarkers: true,
   markerUndo: true,
@@ -246,7 +249,7 @@ const settings = {
   spectralGrid: false,
   spectralGridOpacity: new Setting(15, clampedNumber(2, 100)),
   spectralPlaySelected: false,
-  /** What the Frequency Band Splitter was last set to. It checks whether that fits a file. */
+  /** The last settings of the Frequency Band Splitter, which checks whether they fit a file. */
   bandSplitter: object(),
   bandSplitterPresets: objects(),
   frequencyAnalysis: {
@@ -280,11 +283,11 @@ const settings = {
 
 type Settings = typeof settings;
 
-/** The type of every setting's value. */
+/** The types of all settings. */
 export type PrefDefaults = {
   [Key in keyof Settings]: Settings[Key] extends Setting<infer Value> ? Value : Settings[Key];
 } & {
-  /** Whether a folded part of a dialog was left open. */
+  /** Whether a collapsible section of a dialog is open. */
   [Key in `fxDisclosure.${string}`]?: boolean;
 };
 
@@ -302,7 +305,7 @@ const validators = new Map(
   ]),
 );
 
-/** What a stored value of a setting says; undefined where it has the wrong shape. */
+/** Returns the valid part of a stored setting, or undefined if it has the wrong type. */
 export function validatePref(key: string, stored: unknown): unknown {
   const read = validators.get(key);
   return read ? read(stored) : stored;

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { migratePrefs, Prefs, prefsStorageKey, unreadablePrefsKey } from './prefs';
 
-/** The browser's store, with a switch that lets writes fail. */
+/** A fake of localStorage whose writes can fail. */
 function createStorage(initial: Record<string, unknown> | string = {}) {
   const entries = new Map([
     [prefsStorageKey, typeof initial === 'string' ? initial : JSON.stringify(initial)],
@@ -29,7 +29,7 @@ function changesOf(prefs: Prefs): string[] {
   return keys;
 }
 
-test('a default is a fresh copy at each read', () => {
+test('every read of a default returns a new copy', () => {
   const prefs = new Prefs(null);
   prefs.get('snap').ruler = false;
   expect(prefs.get('snap').ruler).toBe(true);
@@ -42,12 +42,12 @@ test.each([
   ['tempo', '120'],
   ['favorites', 'all'],
   ['inputMap', [1, null]],
-] as const)('a stored %s of the wrong shape (%j) counts as not set', (key, value) => {
+] as const)('an invalid stored value of %s (%j) is ignored', (key, value) => {
   const prefs = openPrefs(createStorage({ [key]: value }));
   expect(prefs.get(key)).toEqual(new Prefs(null).get(key));
 });
 
-test('what is right in a stored record or list is kept beside what is wrong', () => {
+test('the valid parts of stored objects and arrays are kept', () => {
   const prefs = openPrefs(
     createStorage({
       mixPasteSettings: { type: 'insert', copied: '80', loops: 5 },
@@ -67,15 +67,15 @@ test('what is right in a stored record or list is kept beside what is wrong', ()
   expect(prefs.get('shortcuts')).toEqual({ b: [] });
 });
 
-describe('what is announced', () => {
-  test('a change to the same value', () => {
+describe('change events', () => {
+  test('are sent for a change to the same value', () => {
     const prefs = new Prefs(null);
     const changes = changesOf(prefs);
     prefs.set('tempo', 120);
     expect(changes).toEqual(['tempo']);
   });
 
-  test('only what a reset has changed', () => {
+  test('are sent only for settings that a reset changes', () => {
     const prefs = openPrefs(createStorage({ theme: 'dark' }));
     const changes = changesOf(prefs);
     prefs.reset(['tempo', 'theme']);
@@ -83,7 +83,7 @@ describe('what is announced', () => {
     expect(changes).toEqual(['theme']);
   });
 
-  test('everything that an import sets or takes back, old keys first', () => {
+  test('are sent for all settings that an import sets or resets, old keys first', () => {
     const storage = createStorage({ recent: [{ name: 'a.wav' }], tempo: 90 });
     const prefs = openPrefs(storage);
     const changes = changesOf(prefs);
@@ -105,7 +105,7 @@ describe('two tabs', () => {
     expect(storage.prefs).toEqual({ tempo: 90, theme: 'dark' });
   });
 
-  test('an import replaces what the other has set, but for the device’s own keys', () => {
+  test('replace each other’s settings by an import, except for those of the device', () => {
     const storage = createStorage();
     const [one, other] = [openPrefs(storage), openPrefs(storage)];
     other.set('tempo', 90);
@@ -115,7 +115,7 @@ describe('two tabs', () => {
   });
 });
 
-test('a full storage is reported once, and what it refused is stored with the next write', () => {
+test('a full storage is reported once, and failed changes are stored with the next write', () => {
   const storage = createStorage();
   const prefs = openPrefs(storage);
   let reports = 0;
@@ -129,15 +129,12 @@ test('a full storage is reported once, and what it refused is stored with the ne
   expect(storage.prefs).toEqual({ tempo: 90, theme: 'dark', hud: false });
 });
 
-test.each(['{"tempo": 90', '[1]', '"text"'])(
-  'an unreadable text (%s) is kept beside the new settings',
-  (text) => {
-    const storage = createStorage(text);
-    openPrefs(storage).set('tempo', 100);
-    expect(storage.prefs).toEqual({ tempo: 100 });
-    expect(storage.getItem(unreadablePrefsKey)).toBe(text);
-  },
-);
+test.each(['{"tempo": 90', '[1]', '"text"'])('unreadable settings (%s) are backed up', (text) => {
+  const storage = createStorage(text);
+  openPrefs(storage).set('tempo', 100);
+  expect(storage.prefs).toEqual({ tempo: 100 });
+  expect(storage.getItem(unreadablePrefsKey)).toBe(text);
+});
 
 test.each([
   ['an old key', { assistPresets: [1] }, { soundAssistantPresets: [1] }],
@@ -164,11 +161,11 @@ test.each([
       },
     },
   ],
-])('%s is brought up to date', (_, before, after) => {
+])('%s is migrated', (_, before, after) => {
   expect(migratePrefs(before)).toEqual(after);
 });
 
-test('two tabs keep what each of them adds, changes and removes', () => {
+test('entries that two tabs add, change and remove are merged', () => {
   const storage = createStorage({
     recent: [{ path: '/a' }, { path: '/b' }],
     shortcuts: { x: ['F9'], y: ['F10'] },

@@ -5,13 +5,13 @@ import { mergeThreeWay } from './three-way-merge';
 
 type Values = Record<string, unknown>;
 
-/** The stored settings. The page itself reads `theme` from here before the first paint. */
+/** The localStorage key of the settings. The page itself reads `theme` there before the first paint. */
 export const prefsStorageKey = 'quavelle:prefs';
 
-/** Where a stored text that cannot be read is kept, so that the next save does not destroy it. */
+/** The localStorage key for a backup of unreadable settings, which the next save overwrites. */
 export const unreadablePrefsKey = 'quavelle:prefs:unreadable';
 
-/** Settings that describe this device. They never travel in settings files. */
+/** Settings of this device only. They are never exported to settings files. */
 export const deviceOnlyPrefKeys: readonly string[] = [
   'recent',
   'exportFolder',
@@ -20,40 +20,40 @@ export const deviceOnlyPrefKeys: readonly string[] = [
   'outputDevice',
 ];
 
-/** Fields that say where this device puts files, by the setting that holds them. They do not travel either. */
+/** Fields for the storage locations of this device, by the setting that contains them. They are not exported either. */
 const deviceOnlyFields: ReadonlyMap<string, readonly string[]> = new Map(
   ['batchExport', 'matchLoudnessExport'].map((key) => [key, ['location', 'dir', 'collision']]),
 );
 
-/** The setting as others may have it: without what belongs to this device. */
+/** Removes the fields of this device from a setting that is exported or imported. */
 export function withoutDeviceFields(key: string, value: unknown): unknown {
   const own = deviceOnlyFields.get(key);
   if (!own || !isRecord(value)) return value;
   return Object.fromEntries(Object.entries(value).filter(([field]) => !own.includes(field)));
 }
 
-/** The settings that are on or off. */
+/** The keys of all boolean settings. */
 export type BooleanPref = {
   [Key in keyof PrefDefaults]: PrefDefaults[Key] extends boolean ? Key : never;
 }[keyof PrefDefaults];
 
-/** What this window shows. Other tabs have their own. */
+/** Settings of a single window, which are not synchronized with other tabs. */
 const windowPrefKeys: ReadonlySet<string> = new Set(['workspace', 'prefsCategory', 'shortcutSet']);
 
 interface PrefsEvents {
   change: [key: string, value: unknown];
-  /** The storage refused a write: settings last only until the page closes. Once a run. */
+  /** A write has failed: settings last only until the page closes. Sent once. */
   unsaved: [];
 }
 
 /**
- * The one settings store. Reads fall back to `prefDefaults`; every change is written at once, laid over what other
- * tabs have stored meanwhile, and what they store is taken over as it comes.
+ * The settings. Reads fall back to `prefDefaults`. Every change is stored at once, merged with what other tabs have
+ * stored meanwhile; their changes are applied here as they come.
  */
 export class Prefs extends Emitter<PrefsEvents> {
   readonly storage: Storage | null;
   values: Values;
-  /** Keys that this tab has changed and the storage does not hold yet. */
+  /** Keys that were changed in this tab and are not stored yet. */
   readonly #unsaved = new Set<string>();
   readonly #isBlocked: boolean;
   #reportedUnsaved = false;
@@ -65,11 +65,11 @@ export class Prefs extends Emitter<PrefsEvents> {
     this.#isBlocked = storage === undefined && this.storage === null;
     this.values = this.#read() ?? {};
     globalThis.addEventListener?.('storage', ({ key, storageArea }: StorageEvent) => {
-      if (key === prefsStorageKey && storageArea === this.storage) this.#takeOver();
+      if (key === prefsStorageKey && storageArea === this.storage) this.#applyStored();
     });
   }
 
-  /** The setting's value. Where none is stored, or one of the wrong shape, a fresh copy of the default. */
+  /** Returns the stored value or, if there is none or it is invalid, a copy of the default. */
   get<Key extends keyof PrefDefaults>(key: Key): PrefDefaults[Key] {
     const stored = Object.hasOwn(this.values, key) ? validatePref(key, this.values[key]) : undefined;
     if (stored !== undefined) return stored as PrefDefaults[Key];
@@ -88,7 +88,7 @@ export class Prefs extends Emitter<PrefsEvents> {
     this.set(key, !this.get(key));
   }
 
-  /** Returns the given keys, or all of them, to their defaults. */
+  /** Resets these settings, or all of them, to their defaults. */
   reset(keys: readonly string[] = Object.keys(this.values)): void {
     const removed = keys.filter((key) => Object.hasOwn(this.values, key));
     if (removed.length === 0) return;
@@ -97,7 +97,7 @@ export class Prefs extends Emitter<PrefsEvents> {
     for (const key of removed) this.emit('change', key, this.get(key as keyof PrefDefaults));
   }
 
-  /** Takes over a whole set of settings, as an import does. What belongs to this device stays. */
+  /** Replaces all settings, as an import does, except for those of this device. */
   replaceAll(values: Values): void {
     const before = Object.keys(this.values);
     const kept = Object.fromEntries(
@@ -114,7 +114,7 @@ export class Prefs extends Emitter<PrefsEvents> {
     }
     this.values = migratePrefs({ ...taken, ...kept });
     const changed = new Set([...before, ...Object.keys(this.values)]);
-    // What other tabs have set meanwhile is replaced too, except for this device's own keys.
+    // Settings that other tabs have changed meanwhile are replaced, too, except for this device's own keys.
     const elsewhere = Object.keys(this.#read() ?? {}).filter((key) => !deviceOnlyPrefKeys.includes(key));
     this.#save([...changed, ...elsewhere].filter((key) => !Object.hasOwn(kept, key)));
     for (const key of changed) this.emit('change', key, this.get(key as keyof PrefDefaults));
@@ -129,12 +129,12 @@ export class Prefs extends Emitter<PrefsEvents> {
     } catch {
       // Handled below: whatever the reason, the text could not be read.
     }
-    this.#keepUnreadable(text);
+    this.#backUpUnreadable(text);
     return null;
   }
 
-  /** Another tab has stored something. */
-  #takeOver(): void {
+  /** Applies what another tab has stored. */
+  #applyStored(): void {
     const stored = this.#read() ?? {};
     const keys = new Set([...Object.keys(this.values), ...Object.keys(stored)]);
     for (const key of keys) {
@@ -146,16 +146,16 @@ export class Prefs extends Emitter<PrefsEvents> {
     }
   }
 
-  #keepUnreadable(text: string | null): void {
+  #backUpUnreadable(text: string | null): void {
     if (!text) return;
     try {
       this.storage?.setItem(unreadablePrefsKey, text);
     } catch {
-      // No room for a second copy; the first one still stands until the next save.
+      // The storage is full. The original remains until the next save.
     }
   }
 
-  /** Writes only the keys this tab changed, over what the other tabs have written since. */
+  /** Writes only the keys that this tab has changed, so that changes by other tabs remain. */
   #save(changedKeys: readonly string[]): void {
     if (!this.storage) {
       if (this.#isBlocked) this.#reportUnsaved();
@@ -182,7 +182,7 @@ export class Prefs extends Emitter<PrefsEvents> {
   }
 }
 
-/** Renames what older versions stored. Changes the record in place and returns it. */
+/** Renames the settings, commands and panels of older versions. Changes the record in place and returns it. */
 export function migratePrefs(values: Values): Values {
   moveKey(values, 'assistPresets', 'soundAssistantPresets');
   moveKey(values, 'assistCollapsed', 'soundAssistantCollapsed');

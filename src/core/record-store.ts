@@ -1,4 +1,4 @@
-/** What a request to a database answers. */
+/** Converts an IndexedDB request to a promise. */
 export function resultOf<Result>(request: IDBRequest<Result>): Promise<Result> {
   return new Promise((resolve, reject) => {
     request.onsuccess = () => resolve(request.result);
@@ -7,22 +7,25 @@ export function resultOf<Result>(request: IDBRequest<Result>): Promise<Result> {
 }
 
 /**
- * Records of one kind, in a database of their own. It is open for one transaction at a time, since another tab may want
- * to change it.
+ * An IndexedDB database with a single object store. It is open only during a transaction, since it would otherwise
+ * block other tabs that upgrade or delete it.
  */
 export class RecordStore {
   readonly #database: string;
   readonly #name: string;
   readonly #key: string;
 
-  /** `key` is the field by which records are told apart. */
+  /** `key` is the field that identifies a record. */
   constructor(database: string, name: string, key: string) {
     this.#database = database;
     this.#name = name;
     this.#key = key;
   }
 
-  /** What `work` changes is written once this resolves. It may await nothing but requests to the store. */
+  /**
+   * Runs `work` in a transaction, and resolves once its changes are written. `work` may await nothing but requests to
+   * the store, or the transaction ends early.
+   */
   async transaction<Result>(
     mode: IDBTransactionMode,
     work: (store: IDBObjectStore) => Promise<Result>,

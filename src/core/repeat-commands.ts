@@ -1,6 +1,6 @@
 import { type Command, UserError } from './command';
 
-/** Ways to run the last repeatable command again. */
+/** Commands that run the last repeatable command again. */
 export const repeatCommands: Command[] = [
   repeatCommand('edit.repeat', 'Repeat Previous Command', false),
   repeatCommand('edit.repeatNoDialog', 'Repeat Previous Command Without Dialog', true),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { runConcurrently } from './run-concurrently';
 
-test('work runs side by side as far as the memory goes, and a large piece alone', async () => {
+test('jobs run concurrently within the memory limit, and one that exceeds it runs alone', async () => {
   let used = 0;
   const log: number[] = [];
   const work = async (bytes: number) => {

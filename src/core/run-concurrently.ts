@@ -6,15 +6,15 @@ export interface ConcurrencyLimits {
 }
 
 export interface ConcurrencyOptions<Item> {
-  /** About how much memory an item needs. One that needs more than there is runs alone. */
+  /** The approximate memory that an item needs. If that exceeds the limit, the item runs alone. */
   bytesOf?(item: Item): number;
-  /** Once aborted, nothing more is begun. */
+  /** Once aborted, no more jobs are started. */
   signal?: AbortSignal;
-  /** Default: what the device has. */
+  /** Default: by the processors and the memory of the device. */
   limits?: ConcurrencyLimits;
 }
 
-/** A job for each processor, and a quarter of the memory: the rest is for what is open. */
+/** One job per processor, and a quarter of the memory, since open documents need the rest. */
 function deviceLimits(): ConcurrencyLimits {
   const { hardwareConcurrency, deviceMemory = 4 } = navigator as Navigator & { deviceMemory?: number };
   return { jobs: hardwareConcurrency || 4, bytes: (deviceMemory * 2 ** 30) / 4 };

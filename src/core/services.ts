@@ -2,29 +2,29 @@ import type { NoticeOptions } from './app';
 import type { AppDocument, DocumentChange, EditorView } from './documents/document';
 
 /**
- * What features hang on the App for each other. Every member is optional: a feature may be absent, so
- * readers test for it. A feature declares its own members beside the code that sets them:
+ * Services that features attach to the App for each other. Every member is optional, since its feature may be absent.
+ * A feature declares its members beside the code that sets them:
  *
  *     declare module './services' {
  *       interface AppServices { recorder?: Recorder }
  *     }
  */
 export interface AppServices {
-  /** Asks for one redraw of the editor at the next display frame. */
+  /** Requests a redraw of the editor at the next display frame. */
   requestRender?(): void;
   /** The active document's view on the editor stage. */
   currentView?: EditorView | null;
-  /** Who is signed in, for the end of the app bar. */
+  /** Creates the button of the signed-in user at the end of the app bar. */
   createAccountButton?(): HTMLElement;
 }
 
-/** What the App announces. Features that announce something of their own declare it likewise. */
+/** The events of the App. Features declare their own in the same way. */
 export interface AppEvents {
   /** A document was added, activated or closed. */
   documents: [];
   active: [document: AppDocument | null];
   'doc-change': [document: AppDocument, change: DocumentChange];
-  /** A setting changed, after the App's own reactions. */
+  /** A setting has changed, and the App itself has applied it. */
   prefs: [key: string];
   /** "playing", "stopped", "paused", "recording", or "metering" when only the input was switched. */
   transport: [state: string];

@@ -10,7 +10,7 @@ export function activeSession({ active }: App): SessionDocument | null {
   return isSession(active) ? active : null;
 }
 
-/** Also those of older versions. */
+/** Includes the extension of older versions. */
 export function isSessionFileName(name: string): boolean {
   return /\.(qvsx|session\.json)$/i.test(name);
 }

@@ -1,7 +1,7 @@
 import type { Command } from './command';
 import type { BooleanPref } from './prefs';
 
-/** A check item that turns a setting on and off. */
+/** A command that toggles a setting. Menus show it with a check mark. */
 export function switchCommand(id: string, label: string, key: BooleanPref): Command {
   return {
     id,
@@ -11,7 +11,9 @@ export function switchCommand(id: string, label: string, key: BooleanPref): Comm
   };
 }
 
-/** The same for a setting that is mostly switched by its key, and therefore says how it stands now. */
+/**
+ * Like `switchCommand`, but shows the new state in the status bar, for settings that are mostly toggled by a shortcut.
+ */
 export function switchWithStatus(id: string, label: string, key: BooleanPref): Command {
   return {
     ...switchCommand(id, label, key),
@@ -22,7 +24,7 @@ export function switchWithStatus(id: string, label: string, key: BooleanPref): C
   };
 }
 
-/** Whether an editor keeps the playhead centred while it plays, or turns pages. */
+/** A command that toggles how an editor scrolls during playback: with a centred playhead, or by pages. */
 export function scrollModeCommand(id: string, key: 'scrollWave' | 'scrollMulti', editor: string): Command {
   return {
     id,

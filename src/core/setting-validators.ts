@@ -1,10 +1,10 @@
 /**
- * What a stored value says, or undefined where it has the wrong shape. Settings files and older versions may have
- * stored anything.
+ * Returns the valid part of a stored value, or undefined if it has the wrong type. Settings files and older versions
+ * may contain anything.
  */
 export type Validator<Value> = (stored: unknown) => Value | undefined;
 
-/** A setting that needs a reader of its own. All others are read as values like their default. */
+/** A setting with a validator of its own. All others are validated by the shape of their default. */
 export class Setting<Value> {
   readonly default: Value;
   readonly validate: Validator<Value>;
@@ -19,12 +19,12 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** For records whose fields are checked by those who know them. */
+/** Accepts any object, for features that validate its fields themselves. */
 export const anyObject: Validator<object> = (stored) => (isRecord(stored) ? stored : undefined);
 
 /**
- * Reads what has the kind of the sample: a finite number for a number, numbers only for a list of numbers. A record
- * takes the sample's fields where it has none, or wrong ones.
+ * Accepts values of the same type as a sample: only finite numbers, and only arrays whose items all match. Missing or
+ * invalid fields of an object are replaced by those of the sample.
  */
 export function shapeOf<Value>(sample: Value): Validator<Value> {
   const read: Validator<unknown> = (stored) => {
@@ -41,19 +41,19 @@ export function shapeOf<Value>(sample: Value): Validator<Value> {
   return read as Validator<Value>;
 }
 
-/** Reads a number and brings it into a range outside of which nothing good comes of it. */
+/** Accepts any finite number and clamps it. */
 export function clampedNumber(least: number, most: number): Validator<number> {
   return (stored) =>
     Number.isFinite(stored) ? Math.min(most, Math.max(least, stored as number)) : undefined;
 }
 
-/** Reads a list and leaves out the entries of the wrong shape. */
+/** Accepts an array and drops its invalid items. */
 export function arrayOf<Item>(read: Validator<Item>): Validator<readonly Item[]> {
   return (stored) =>
     Array.isArray(stored) ? stored.map(read).filter((item) => item !== undefined) : undefined;
 }
 
-/** Reads a record of any names and leaves out the entries of the wrong shape. */
+/** Accepts an object with any keys and drops its invalid values. */
 export function recordOf<Item>(read: Validator<Item>): Validator<Record<string, Item>> {
   return (stored) => {
     if (!isRecord(stored)) return undefined;
@@ -62,7 +62,7 @@ export function recordOf<Item>(read: Validator<Item>): Validator<Record<string, 
   };
 }
 
-/** Reads a list whose entries only make sense together. */
+/** Returns the validated items of an array, or undefined if any of them is invalid. */
 export function validateAll<Item>(stored: unknown, read: Validator<Item>): Item[] | undefined {
   const items = Array.isArray(stored) ? stored.map(read) : [undefined];
   return items.every((item) => item !== undefined) ? items : undefined;

@@ -42,7 +42,7 @@ test.each([
   ['- on a French keyboard', press('Digit6', '-')],
   ['Mod+4 on a French keyboard', press('Digit4', "'", 'ctrl')],
   ['Alt+P on an Apple keyboard', press('KeyP', 'π', 'alt')],
-])('%s is found', (text, event) => {
+])('%s matches its key press', (text, event) => {
   expect(shortcutFromEvent(event, false)).toBe(normalizeShortcut(text.split(' on ')[0], false));
 });
 
@@ -65,6 +65,6 @@ test.each([
   ['Mod+M', false, true],
   ['Alt+F4', true, false],
   ['Alt+W', false, false],
-])('%s belongs to the browser: %s, on Apple devices %s', (text, elsewhere, apple) => {
+])('%s is reserved: %s, on Apple devices %s', (text, elsewhere, apple) => {
   expect([isReservedShortcut(text, false), isReservedShortcut(text, true)]).toEqual([elsewhere, apple]);
 });

@@ -1,4 +1,4 @@
-/** The parts of a key press that shortcuts look at. */
+/** The properties of a keyboard event that determine its shortcut. */
 export type KeyPress = Pick<KeyboardEvent, 'code' | 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
 
 const keyAliases: Record<string, string> = {
@@ -45,7 +45,7 @@ const keyLabels: Record<string, string> = {
 const reservedEverywhere = shortcutSet('mod+n mod+shift+n mod+t mod+shift+t mod+w mod+shift+w mod+q f11');
 const reservedOnApple = shortcutSet('ctrl+tab ctrl+shift+tab mod+m mod+h mod+alt+h mod+` mod+shift+`');
 const reservedElsewhere = shortcutSet('mod+tab mod+shift+tab mod+pageup mod+pagedown mod+shift+q alt+f4');
-/** It opens a private window. */
+/** Opens a private window. */
 const reservedInFirefox = 'mod+shift+p';
 
 export function isApplePlatform(): boolean {
@@ -53,7 +53,10 @@ export function isApplePlatform(): boolean {
   return /Mac|iPhone|iPad/.test(platform || userAgent);
 }
 
-/** "Shift+Mod+K" and "Ctrl+Shift+K" both become "mod+shift+k": the form in which shortcuts compare. */
+/**
+ * Returns the canonical form of a shortcut, for comparisons: "Shift+Mod+K" and "Ctrl+Shift+K" both become
+ * "mod+shift+k".
+ */
 export function normalizeShortcut(text: string, apple = isApplePlatform()): string {
   const parts = splitShortcut(text);
   const key = parts.pop()!.toLowerCase();
@@ -68,7 +71,7 @@ export function normalizeShortcut(text: string, apple = isApplePlatform()): stri
   );
 }
 
-/** Keys that make no shortcut by themselves. */
+/** Modifier keys, which are no shortcut by themselves. */
 export const loneKeys: ReadonlySet<string> = new Set([
   'Shift',
   'Control',
@@ -84,8 +87,8 @@ export function shortcutFromEvent(event: KeyPress, apple = isApplePlatform()): s
 }
 
 /**
- * The key by what is printed on it, as menus name it: a letter or a sign. Where it types neither, it goes by its place
- * on the keyboard, so that Cyrillic, Shift with digits and signs, and Option on Apple devices reach the same commands.
+ * Names a key by the letter or punctuation that it types, as menus do. If it types neither, the physical key counts, so
+ * that shortcuts also work on Cyrillic keyboards, with Shift and digits, and with Option on Apple devices.
  */
 export function getEventKeyName({ code, key = '', altKey, shiftKey }: KeyPress): string {
   if (/^[a-z]$/i.test(key)) return key.toLowerCase();
@@ -93,18 +96,19 @@ export function getEventKeyName({ code, key = '', altKey, shiftKey }: KeyPress):
   const isSign = /^[!-/:-@[-`{-~]$/.test(key);
   // Some layouts have punctuation where US keyboards have this letter, and the letter on another key.
   if (letter) return isSign && !altKey ? key : letter.toLowerCase();
-  // French keyboards have the digits above the signs. Nobody looks for a number under the minus.
+  // French keyboards type punctuation by the digit keys. These count as digits, except for the minus, which nobody
+  // expects to be a number.
   if (digit) return key === '-' && !shiftKey && !altKey ? key : digit;
   if (isSign && !shiftKey) return key;
   return punctuationCodes[code] ?? key.toLowerCase();
 }
 
-/** Whether the browser knows a key well enough to tell it from others. */
+/** Whether the browser identifies the key. It doesn't for dead keys and those that an input method processes. */
 export function hasKeyName(event: KeyPress): boolean {
   return !['', 'dead', 'process', 'unidentified'].includes(getEventKeyName(event));
 }
 
-/** What menus and tooltips show: "Ctrl+Shift+K", or the platform's symbols on Apple devices. */
+/** Formats a shortcut for menus and tooltips: "Ctrl+Shift+K", or the platform's symbols on Apple devices. */
 export function formatShortcut(text: string, apple = isApplePlatform()): string {
   if (!text) return '';
   const parts = splitShortcut(text);
@@ -125,7 +129,7 @@ export function formatShortcut(text: string, apple = isApplePlatform()): string 
   return [...new Set(names), keyLabel].join('+');
 }
 
-/** Whether the browser or the system keeps this shortcut for itself. */
+/** Whether the browser or the operating system reserves this shortcut. */
 export function isReservedShortcut(text: string, apple = isApplePlatform()): boolean {
   const shortcut = normalizeShortcut(text, apple);
   if (shortcut === reservedInFirefox) return /Firefox/.test(globalThis.navigator?.userAgent);

@@ -15,7 +15,7 @@ beforeEach(() => {
 });
 afterEach(() => app.engine.stop());
 
-/** How far each of the next seeks goes beyond the one before. */
+/** The distances between the next seeks. */
 async function nextSteps(count: number): Promise<number[]> {
   const seek = vi.spyOn(app.engine, 'seek');
   await expect.poll(() => seek.mock.calls.length).toBeGreaterThan(count);
@@ -24,7 +24,7 @@ async function nextSteps(count: number): Promise<number[]> {
   return frames.slice(1, count + 1).map((frame, i) => frame - frames[i]);
 }
 
-test('each press doubles the speed, and the other key turns round at the first one', () => {
+test('each press doubles the speed, and the other key reverses at the initial speed', () => {
   const pressed = (speed: number, ...directions: (1 | -1)[]) => {
     let rate = 0;
     return directions.map((direction) => (rate = nextShuttleRate(rate, direction, speed)));
@@ -34,7 +34,7 @@ test('each press doubles the speed, and the other key turns round at the first o
   expect(pressed(9, -1)).toEqual([-4]);
 });
 
-test('the speed is that of the rate, whatever the output is late by', async () => {
+test('the speed is exact, whatever the output latency', async () => {
   // So long that its end is far away even when the output takes seconds to open.
   openAudio(app, [SampleChannel.silence(600 * 48_000)]);
   const presses = [1, 2].map(() => app.commands.run('transport.shuttleForward'));
@@ -47,7 +47,7 @@ test('the speed is that of the rate, whatever the output is late by', async () =
   expect([app.engine.playing, app.statusMessage]).toEqual([false, '']);
 });
 
-test('backwards from the end it starts at the end, and halts at 0', async () => {
+test('plays backwards from the end, and stops at 0', async () => {
   document.setCursor(document.length);
   app.prefs.set('shuttleSpeed', 4);
   const play = vi.spyOn(app.engine, 'play');

@@ -6,14 +6,14 @@ const tickSeconds = 0.15;
 const maxRate = 16;
 
 /**
- * Plays forwards or backwards at several times the normal speed, a snippet at a time. It counts its own way
- * rather than reading the engine's position, which lags by the output's latency.
+ * Plays forwards or backwards at a multiple of the normal speed by repeated seeks. It counts its own position, since
+ * that of the engine lags by the output latency.
  */
 class Shuttle {
   /** 0 while idle, negative backwards. */
   rate = 0;
   #frame = 0;
-  /** The start of playback, or the last seek of the user's, from which it counts. */
+  /** The `playStart` of the transport from which the position is counted. It changes when the user seeks. */
   #playStart: number | null = null;
   #timer: ReturnType<typeof setInterval> | undefined;
   readonly #app: App;
@@ -21,14 +21,14 @@ class Shuttle {
   constructor(app: App) {
     this.#app = app;
     app.on('transport', (state) => {
-      if (state === 'stopped') this.#rest();
+      if (state === 'stopped') this.#reset();
     });
   }
 
-  /** Starts, speeds up or turns round. */
+  /** Starts the shuttle, doubles its speed or reverses its direction. */
   async press(direction: 1 | -1): Promise<void> {
     const { active: document, engine, prefs, transport } = this.#app;
-    // A take would no longer lie beside what is played.
+    // Seeking would put a take out of sync with what is played.
     if (!document || transport.recordedSession) return;
     if (!engine.playing && direction < 0 && document.cursor === 0) return;
     const rate = nextShuttleRate(this.rate, direction, prefs.get('shuttleSpeed'));
@@ -43,7 +43,7 @@ class Shuttle {
 
   stop(): void {
     const running = this.rate !== 0;
-    this.#rest();
+    this.#reset();
     if (running || this.#app.engine.playing) this.#app.stop();
     this.#app.setStatus('');
   }
@@ -55,14 +55,14 @@ class Shuttle {
     const started = this.#app.play({ from: Math.max(0, from), to: 'end' });
     this.#countFrom(this.#app.transport.playStart ?? 0);
     await started;
-    if (!this.#app.engine.playing) this.#rest();
+    if (!this.#app.engine.playing) this.#reset();
   }
 
   #setTicking(on: boolean): void {
     if (on === (this.#timer !== undefined)) return;
     clearInterval(this.#timer);
     this.#timer = on ? setInterval(() => this.#tick(), tickSeconds * 1000) : undefined;
-    // Backwards from the end, playback would be over before the first tick.
+    // When shuttling backwards from the end, playback would end before the first tick.
     if (this.rate < 0) this.#tick();
   }
 
@@ -74,7 +74,7 @@ class Shuttle {
   #tick(): void {
     const { active: document, engine, transport } = this.#app;
     if (!document || !engine.playing) {
-      this.#rest();
+      this.#reset();
       return;
     }
     if (transport.playStart !== null && transport.playStart !== this.#playStart) {
@@ -89,13 +89,13 @@ class Shuttle {
     if (this.#frame <= 0) document.setCursor(0);
   }
 
-  #rest(): void {
+  #reset(): void {
     this.rate = 0;
     this.#setTicking(false);
   }
 }
 
-/** The first press goes at `speed`, or turns round to it; each further one doubles it. */
+/** The first press in a direction sets `speed`, from 1 to 4. Each further one doubles it. */
 export function nextShuttleRate(rate: number, direction: 1 | -1, speed: number): number {
   const forwards = rate * direction;
   return direction * (forwards > 0 ? Math.min(maxRate, forwards * 2) : Math.min(4, Math.max(1, speed)));

@@ -1,20 +1,20 @@
 import type { DocumentSource } from './documents/document';
 
-/** Where the device's storage keeps what was opened through the picker, each file in a folder of its own. */
+/** The folder for files that were opened through the picker, each in a subfolder of its own. */
 export const importsFolder = '/Imports';
 
-/** What is written below here goes to the folder that the user chose in the Android app, too. */
+/** Files in this folder are also written to the folder that the user has chosen in the Android app. */
 export const hostFolder = '/AndroidExport';
 
 /**
- * Whether the files that the program stores stay in this browser. Texts then name it, and no cloud: people must know
+ * Whether files are stored in this browser and not in a cloud. All texts must name the right one, so that users know
  * where their recordings are.
  */
 export function keepsFilesInBrowser(): boolean {
   return globalThis.ombrix?.isInBrowser === true;
 }
 
-/** A folder or file as people read it. That of this browser's only user needs no name. */
+/** Formats a path for users. Without a cloud, the home folder is "~". */
 export function displayPath(path: string): string {
   if (!keepsFilesInBrowser()) return path;
   return isInHostFolder(path)
@@ -22,12 +22,12 @@ export function displayPath(path: string): string {
     : path.replace(/^\/local-device(?=\/|$)/, '~');
 }
 
-/** Whether a folder lies on the device itself, and not only in this browser. */
+/** Whether the files of a folder are also outside of this browser, on the device itself. */
 export function isInHostFolder(path: string): boolean {
   return `${path}/`.startsWith(`${hostFolder}/`);
 }
 
-/** Where a document is stored. The folder of an opened file tells people nothing. */
+/** Describes the location of a document for users. The internal folder of an imported file is not shown. */
 export function displayLocation({ type, path }: DocumentSource): string {
   if (path?.startsWith(`${importsFolder}/`)) return 'This browser';
   return path ? displayPath(path) : type === 'local' ? 'This device' : 'Not saved';

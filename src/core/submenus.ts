@@ -5,7 +5,7 @@ type Submenu = (app: App) => MenuItem[];
 
 const nothing: Submenu = () => [];
 
-/** Submenus of the main menu whose items only a feature knows. Each sets its own at start-up. */
+/** Providers of the main menu's dynamic submenus. Each is set by its feature at start-up. */
 export const submenus = {
   recentMenuItems: nothing,
   channelMenuItems: nothing,

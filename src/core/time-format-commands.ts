@@ -22,7 +22,7 @@ export const timeFormatCommands: Command[] = [
   },
 ];
 
-/** One item a time format, checked for the one in use, and what the formats go by. */
+/** The menu items of all time formats, and the commands for the frame rate and the tempo that they use. */
 export function timeFormatMenuItems({ commands, prefs }: App): MenuItem[] {
   return [
     ...timeFormats.map(({ id, label }) => ({

@@ -16,7 +16,8 @@ export const transportCommands: Command[] = [
       if (!app.transport.isRecordedInto || app.engine.playing) return app.togglePlay();
       const { cursor, view } = app.active!;
       if (cursor <= view.end + 1) return app.commands.run('transport.stop');
-      // Who looks at something earlier wants to hear that, and what comes in live cannot be had again.
+      // The user has scrolled back and probably wants to hear that part. Stopping would lose live audio that can't be
+      // recorded again.
       app.notify(
         'The recording goes on. Stop ends it. To hear this part meanwhile, select it and use Copy to New.',
       );

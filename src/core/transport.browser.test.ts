@@ -24,10 +24,10 @@ const second = { start: rate, end: 2 * rate };
 
 describe('what plays', () => {
   test.each([
-    ['up to the last clip', true, 240_000, 240_000],
-    ['up to the end of its bar', false, 240_000, 288_000],
-    ['up to a bar line that it ends on', false, 192_000, 192_000],
-  ])('round a session %s', (_, loopToLastClip, length, end) => {
+    ['ends with the last clip', true, 240_000, 240_000],
+    ['ends with the bar of the last clip', false, 240_000, 288_000],
+    ['ends at a bar line on which the last clip ends', false, 192_000, 192_000],
+  ])('a loop over a session %s', (_, loopToLastClip, length, end) => {
     app.prefs.set('loopToLastClip', loopToLastClip);
     const state = { tempo: 120, beatsPerBar: 4 };
     const session = { kind: 'session', length, sampleRate: rate, state, selection: { start: 0, end: 0 } };
@@ -35,7 +35,7 @@ describe('what plays', () => {
   });
 
   test.each([false, true])(
-    'the room of an empty session, in which the metronome beats (loop: %s)',
+    'the empty minute of a new session, for the metronome (loop: %s)',
     async (loop) => {
       const play = vi.spyOn(app.engine, 'play').mockResolvedValue();
       app.addDocument(new SessionDocument()).setCursor(rate);
@@ -46,7 +46,7 @@ describe('what plays', () => {
     },
   );
 
-  test('a picture to its end, also where there is no sound yet', async () => {
+  test('a video to its end, even without audio', async () => {
     const play = vi.spyOn(app.engine, 'play').mockResolvedValue();
     const session = app.addDocument(new SessionDocument());
     const video = {
@@ -65,7 +65,7 @@ describe('what plays', () => {
     expect(play).toHaveBeenCalledWith(expect.objectContaining({ from: 10 * rate, to: 20 * rate }));
   });
 
-  test('follows the selection with a loop that runs, and only with that', async () => {
+  test('moves a loop with the selection, but only during loop playback', async () => {
     app.prefs.set('loop', true);
     await app.play({ loop: false, to: rate });
     file.setSelection(10, 20);
@@ -77,11 +77,11 @@ describe('what plays', () => {
   });
 });
 
-describe('an end that moves while it plays', () => {
+describe('the end of playback after an edit', () => {
   const endOf = () => vi.spyOn(app.engine, 'setEnd');
   const cut = (from: number, to: number) => file.apply('Cut', deleteRange(file.state, from, to));
 
-  test('stays that of the file and of the selection', async () => {
+  test('moves with the end of the file or of the selection', async () => {
     const setEnd = endOf();
     await app.play();
     cut(5 * rate, 8 * rate);
@@ -96,7 +96,7 @@ describe('an end that moves while it plays', () => {
     expect(setEnd).toHaveBeenLastCalledWith(4 * rate);
   });
 
-  test('takes a loop along when its part is gone, and ends with the last of the audio', async () => {
+  test('loops over the rest when the loop is deleted, and stops when nothing is left', async () => {
     app.prefs.set('loop', true);
     file.setSelection(8 * rate, 10 * rate);
     await app.play();
@@ -108,7 +108,7 @@ describe('an end that moves while it plays', () => {
     await vi.waitFor(() => expect(app.engine.playing).toBe(false));
   });
 
-  test('leaves out nothing more once the selection that it skips is deleted', async () => {
+  test('skips nothing after the skipped selection is deleted', async () => {
     app.prefs.set('skipSelection', true);
     file.setSelection(5 * rate, 6 * rate);
     await app.play();
@@ -119,7 +119,7 @@ describe('an end that moves while it plays', () => {
     await vi.waitFor(() => expect(setSkip).toHaveBeenCalledWith(null));
   });
 
-  test('is left alone where playback was given one of its own', async () => {
+  test('stays at the frame that was requested', async () => {
     const setEnd = endOf();
     await app.play({ to: 3 * rate });
     cut(5 * rate, 8 * rate);
@@ -128,7 +128,7 @@ describe('an end that moves while it plays', () => {
   });
 });
 
-test('gives the engine one graph for a change that is heard, and none for any other', async () => {
+test('sends the engine one graph per audible change, and none for others', async () => {
   const graphs = vi.spyOn(app.engine, 'setGraph');
   const count = async (change: () => unknown) => {
     graphs.mockClear();
@@ -144,7 +144,7 @@ test('gives the engine one graph for a change that is heard, and none for any ot
   expect(await count(() => file.history.undo())).toBe(0);
 });
 
-test('plays what an edit has just made', async () => {
+test('playback right after an edit plays the new audio', async () => {
   const graphs = vi.spyOn(app.engine, 'setGraph');
   const play = vi.spyOn(app.engine, 'play').mockResolvedValue();
   file.apply('Delete', deleteRange(file.state, 0, rate));
@@ -153,10 +153,10 @@ test('plays what an edit has just made', async () => {
   expect(graphs.mock.lastCall?.[0].tracks[0].clips[0].length).toBe(9 * rate);
 });
 
-describe('where the cursor lands', () => {
+describe('places the cursor', () => {
   test.each([
     ['at the start', {}, [rate, rate]],
-    ['where it stopped', { returnToStart: false }, [1.5 * rate, 1.5 * rate]],
+    ['at the frame where it stopped', { returnToStart: false }, [1.5 * rate, 1.5 * rate]],
     ['at the start with the second press', { returnToStartOn: 'second' }, [1.5 * rate, rate]],
   ])('%s', async (_, prefs, [first, then]) => {
     for (const [key, value] of Object.entries(prefs)) app.prefs.set(key as never, value as never);
@@ -169,7 +169,7 @@ describe('where the cursor lands', () => {
     expect(file.cursor).toBe(then);
   });
 
-  test('behind the last frame when the range has been played', async () => {
+  test('after the last frame of a played range', async () => {
     app.prefs.set('returnToStart', false);
     await app.play({ from: 100, to: 5000 });
     await new Promise((resolve) => app.engine.once('ended', resolve));
@@ -190,7 +190,7 @@ test('scrubs in snippets, at most one every 45 ms, and stops by itself', async (
   expect([app.engine.playing, file.cursor]).toEqual([false, 0]);
 });
 
-test('says why nothing plays', async () => {
+test('reports why playback fails', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(app.engine, 'play').mockRejectedValue(new DOMException('No device', 'InvalidStateError'));
   const notify = vi.spyOn(app, 'notify');

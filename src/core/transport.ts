@@ -11,9 +11,9 @@ const scrubThrottleMs = 45;
 const scrubSnippetSeconds = 0.07;
 const scrubStopMs = 160;
 
-/** Plays the document in front, follows what changes on the way, and decides where the cursor lands when it stops. */
+/** Plays the active document, adapts playback to edits and settings, and places the cursor when it stops. */
 export class Transport {
-  /** Where playback started or was last put by a seek: the frame to return to. */
+  /** The frame where playback started, or the target of the last seek. Playback returns to it when it stops. */
   playStart: number | null = null;
   /** The frame to which the next press on Stop returns. */
   pendingReturn: number | null = null;
@@ -109,7 +109,7 @@ export class Transport {
       await engine.play({ from, to, loop, skip });
     } catch (error) {
       this.playStart = null;
-      this.#explain(error);
+      this.#reportFailure(error);
       return;
     }
     if (engine.playing) this.#app.emit('transport', 'playing');
@@ -251,7 +251,7 @@ export class Transport {
     return planPlayback(played, settings, request, current);
   }
 
-  #explain(error: unknown): void {
+  #reportFailure(error: unknown): void {
     if (!isUserError(error)) console.error(error);
     this.#app.notify(failureText(error, 'Playback is not available in this browser.'), { error: true });
   }

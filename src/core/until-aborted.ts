@@ -1,4 +1,4 @@
-/** Waits for work until the signal is aborted, and rejects then. The work itself goes on. */
+/** Waits for work, but rejects as soon as the signal is aborted. The work itself continues. */
 export function untilAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();

@@ -1,9 +1,9 @@
 import { cancellation } from './command';
 
-/** How long one stretch of work may hold up the page, in milliseconds: less than a display frame. */
+/** The maximum time in milliseconds for which work may block the main thread: less than a display frame. */
 const maxBlockingMs = 8;
 
-/** Resolves once the page has had its turn. A timer would wait, and out of sight for a whole second. */
+/** Yields to the event loop. A timer would take longer, and a whole second in hidden tabs. */
 export function nextTask(): Promise<void> {
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
@@ -15,7 +15,10 @@ export function nextTask(): Promise<void> {
   });
 }
 
-/** For long work in small steps: await what this returns after each, and the page stays free to draw and answer. */
+/**
+ * Returns a function for long work on the main thread to await after each small step. It yields to the event loop every
+ * few milliseconds, so that the page stays responsive.
+ */
 export function createYielder(): () => Promise<void> {
   let pause = performance.now() + maxBlockingMs;
   return async () => {
@@ -25,10 +28,10 @@ export function createYielder(): () => Promise<void> {
   };
 }
 
-/** What long work calls after each step, with the share that is done. Fails once the user has cancelled. */
+/** Called by long work after each step, with the fraction that is done. Throws once the user has cancelled. */
 export type Checkpoint = (done: number) => void | Promise<void>;
 
-/** For work on the page that reports how far it is: between its steps the page draws and answers. */
+/** Creates a checkpoint for long work on the main thread, which reports progress and yields to the event loop. */
 export function createCheckpoint(signal: AbortSignal, report: (fraction: number) => void): Checkpoint {
   const pause = createYielder();
   return async (done) => {
