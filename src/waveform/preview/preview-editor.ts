@@ -147,7 +147,7 @@ export class PreviewEditor {
       const selection = getSpectralSelection(this.#app, doc);
       let after = rendered.state;
       if (selection) {
-        const { restrictEditToSpectralSelection } = await import('../spectral/confine');
+        const { restrictEditToSpectralSelection } = await import('../spectral/masked-edit');
         after = await restrictEditToSpectralSelection(state, after, selection, { signal, range });
       }
       if (signal.aborted) return;

@@ -4,7 +4,7 @@ import type { App } from '../../core/app';
 import { nullIfCancelled } from '../../core/command';
 import { conflictError } from '../../core/documents/timeline-document';
 import { type ProgressOptions, runWithProgress } from '../../core/ui/progress';
-import type { SpectralEditOptions } from './confine';
+import type { SpectralEditOptions } from './masked-edit';
 import { getSpectralSelection } from './selection';
 import type { SpectralSelection } from './shapes';
 
@@ -44,7 +44,7 @@ async function confineEdit(
 ): Promise<AudioState | null> {
   try {
     return await runEdit(label, async (options) => {
-      const { restrictEditToSpectralSelection } = await import('./confine');
+      const { restrictEditToSpectralSelection } = await import('./masked-edit');
       return restrictEditToSpectralSelection(before, after, selection, options);
     });
   } catch (error) {

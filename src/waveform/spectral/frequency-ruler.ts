@@ -4,7 +4,7 @@ import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { frequencyTicks, minLogFrequency } from '../../core/ui/plot/frequency-scale';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
-import type { SpectralBand } from './band';
+import type { SpectralBand } from './viewport';
 import { resetFrequency, setSpectralViewRange, zoomFrequency } from './view-range';
 
 const zoomPerPixel = 1.0025;

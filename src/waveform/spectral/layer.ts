@@ -9,7 +9,7 @@ import { GpuCanvas } from '../../timeline/gpu-canvas';
 import { type Lane, laneAt, layOutLanes } from '../view/lanes';
 import type { DirtyFlags, LayerRect, ViewLayer } from '../view/layer';
 import type { WaveformView } from '../view/waveform-view';
-import type { SpectralBand, SpectralPlace } from './band';
+import type { SpectralBand, SpectralPlace } from './viewport';
 import { colorLookupTable } from './color-maps';
 import { SpectralDivider } from './divider';
 import { FrequencyRuler } from './frequency-ruler';

@@ -3,7 +3,7 @@ import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { type FrequencyScale, frequencyTicks } from '../../core/ui/plot/frequency-scale';
 import type { Lane } from '../view/lanes';
-import { heightOf, type SpectralBand, type SpectralPlace } from './band';
+import { heightOf, type SpectralBand, type SpectralPlace } from './viewport';
 import { getSpectralState } from './selection';
 import { getSpectralSettings } from './settings';
 import {

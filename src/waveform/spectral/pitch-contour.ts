@@ -3,7 +3,7 @@ import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { getAnalysisPool } from '../../engine/analysis/pool';
 import { sourceKey } from '../../engine/mix/sources';
-import { heightOf, type SpectralBand } from './band';
+import { heightOf, type SpectralBand } from './viewport';
 
 /** How long the view has to rest before pitches are looked for. */
 const restMs = 120;

@@ -6,7 +6,7 @@ import { clamp } from '../../core/numbers';
 import { formatHz } from '../../core/ui/plot/frequency-scale';
 import { WaveformView } from '../view/waveform-view';
 import { showsSpectrum, spectralCommands } from './commands';
-import type { SpectralProcessor } from './confine';
+import type { SpectralProcessor } from './masked-edit';
 import { attachSpectralDisplay } from './display';
 import { confineEdits, recordSpectralEdit } from './edits';
 import { followTimeSelection, getSpectralSelection, setSpectralSelection } from './selection';
@@ -81,7 +81,7 @@ function createSpectralEditing(app: App): SpectralEditing {
       const selection = getSpectralSelection(app, document);
       if (!selection) return false;
       return recordSpectralEdit(document, label, async (state, options) => {
-        const { applyWithinSpectralSelection } = await import('./confine');
+        const { applyWithinSpectralSelection } = await import('./masked-edit');
         return applyWithinSpectralSelection(state, selection, processor, options);
       });
     },

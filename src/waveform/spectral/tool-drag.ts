@@ -1,6 +1,6 @@
 import { dragThreshold } from '../../core/ui/drag';
 import type { Lane } from '../view/lanes';
-import type { SpectralBand, SpectralPlace } from './band';
+import type { SpectralBand, SpectralPlace } from './viewport';
 import { healSpot } from './healing';
 import { getSpectralSelection, setSpectralSelection } from './selection';
 import { getSpectralSettings } from './settings';

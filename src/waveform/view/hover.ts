@@ -1,6 +1,6 @@
 import { gainToDb } from '../../core/decibels';
 import { channelLabel, channelsAt, laneAt } from './lanes';
-import { grabPixels } from './selecting';
+import { grabPixels } from './selection-drag';
 import type { WaveformView } from './waveform-view';
 
 /** Reports the level under the pointer to the status bar, and shows by its shape what a press would do. */

@@ -1,7 +1,7 @@
 import { type SurfaceDrag, SurfacePointer } from '../../timeline/surface-pointer';
 import { reportHover } from './hover';
 import { openLaneMenu } from './lane-menu';
-import { SelectingDrag } from './selecting';
+import { SelectingDrag } from './selection-drag';
 import type { WaveformView } from './waveform-view';
 
 /** Has presses on the lanes select, unless a layer takes them for its tools. */

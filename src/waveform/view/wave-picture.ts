@@ -9,7 +9,7 @@ import { createWaveRenderer } from '../../timeline/wave-renderer';
 import type { WaveStrip } from '../../timeline/wave-strip';
 import { levelMarks } from './amplitude-ruler';
 import type { Lane } from './lanes';
-import { SelectionLight } from './selection-light';
+import { SelectionLight } from './selection-highlight';
 import type { WaveformView } from './waveform-view';
 
 const palette = ['--wave', '--wave-2', '--wave-3', '--wave-4'];

@@ -2,7 +2,7 @@ import type { AudioSelection } from '../../audio/audio-document';
 import { type AudioState, stateLength } from '../../audio/state';
 import { compileDspModule } from '../../engine/dsp';
 import { transfer } from '../../engine/threads/thread-protocol';
-import type { SpectralEditOptions } from './confine';
+import type { SpectralEditOptions } from './masked-edit';
 import { startThreads } from './edit-threads';
 
 /** Samples on each side of a gap that tell what belongs in it. */
