@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { cdp } from 'vitest/browser';
 import { createPropertiesPanel } from '../panels/properties-panel';
-import { frames } from '../waveform/view/test-view';
+import { nextFrames } from '../waveform/view/test-view';
 import { createMixerPanel } from './mixer/mixer-panel';
 import { createTrackPannerPanel } from './panner/track-panner-panel';
 import { showSession } from './test-session';
@@ -17,7 +17,7 @@ test('no hidden panel keeps a closed session in memory', async () => {
       show!();
     }
     session.selectClips([session.state.clips[0].id]);
-    await frames(2);
+    await nextFrames(2);
     for (const { hide } of panels) hide!();
     await app.closeDocument(session);
     return { app, panels, closed: new WeakRef(session) };

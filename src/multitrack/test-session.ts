@@ -5,7 +5,7 @@ import type { PanelInstance } from '../core/dock/panel';
 import { SessionDocument } from '../session/document';
 import { type ClipSeed, createClip } from '../session/records';
 import { createChannel } from '../waveform/commands/test-app';
-import { createEditorOnPage, frames } from '../waveform/view/test-view';
+import { createEditorOnPage, nextFrames } from '../waveform/view/test-view';
 import { registerMultitrack } from './registration';
 import type { MultitrackView } from './view/multitrack-view';
 
@@ -39,7 +39,7 @@ export async function showSession(
   await app.multitrack!.prepare();
   const session = app.addDocument(createSession(...clips));
   onTestFinished(() => app.stop());
-  await frames(2);
+  await nextFrames(2);
   return { app, session, view: app.currentView as MultitrackView };
 }
 

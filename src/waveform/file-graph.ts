@@ -53,7 +53,7 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
   // Of the frequencies that the effects let out, not of those that go in.
   filterFileGraph(app, graph, document);
 
-  const text = JSON.stringify(graph, withoutValues);
+  const text = JSON.stringify(graph, omitEffectData);
   const last = lastGraphs.get(document);
   if (last?.text === text) return last.playback;
   const playback = { graph, sources: new Map([[sourceKey(channels), channels]]) };
@@ -66,8 +66,8 @@ export function frameAfterEdit(frame: number, before: PlaybackGraph, after: Play
   const [old, edited] = [before, after].map(({ sources }) => [...sources.values()][0]?.[0]);
   if (!(old instanceof SampleChannel && edited instanceof SampleChannel)) return frame;
   const moved = frame + edited.length - old.length;
-  const isThere = (place: number) => isSameSample(old, frame, edited, place);
-  return !isThere(frame) && isThere(moved) ? moved : frame;
+  const hasSampleAt = (place: number) => isSameSample(old, frame, edited, place);
+  return !hasSampleAt(frame) && hasSampleAt(moved) ? moved : frame;
 }
 
 /** Whether two channels have the very same stored sample at these frames. */
@@ -78,6 +78,6 @@ function isSameSample(one: SampleChannel, frame: number, other: SampleChannel, o
 }
 
 /** An effect's data may hold millions of values. Its id changes with them. */
-function withoutValues(key: string, value: unknown): unknown {
+function omitEffectData(key: string, value: unknown): unknown {
   return key === 'values' ? undefined : value;
 }

@@ -33,9 +33,9 @@ export function readPresets(stored: unknown): SampleTypePreset[] {
 
 export function findPreset(
   presets: readonly SampleTypePreset[],
-  type: ConversionTarget,
-  own: ConversionTarget,
+  target: ConversionTarget,
+  source: ConversionTarget,
 ): SampleTypePreset | undefined {
   const keys = ['rate', 'channels', 'bits'] as const;
-  return presets.find((preset) => keys.every((key) => (preset[key] ?? own[key]) === type[key]));
+  return presets.find((preset) => keys.every((key) => (preset[key] ?? source[key]) === target[key]));
 }

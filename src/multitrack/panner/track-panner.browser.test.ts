@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { frames } from '../../waveform/view/test-view';
+import { nextFrames } from '../../waveform/view/test-view';
 import { showSession } from '../test-session';
 import { createTrackPannerPanel } from './track-panner-panel';
 
@@ -10,7 +10,7 @@ async function open() {
   panel.show!();
   const [{ id }] = session.state.tracks;
   session.selectTrack(id);
-  await frames(2);
+  await nextFrames(2);
   const press = (key: string) =>
     panel.el
       .querySelector('.pad:not([hidden] *)')!
@@ -23,15 +23,15 @@ async function open() {
 test('a stereo track is panned by keys and shows what is heard under the pan law', async () => {
   const { app, session, id, panel, press, outputs, track } = await open();
   session.controls.set(id, 'pan', 49);
-  await frames(2);
+  await nextFrames(2);
   press('ArrowRight');
   expect(track().pan).toBe(50);
   expect(outputs()).toEqual(['-6.0 dB', '0.0 dB']);
   app.prefs.set('panLaw', 'equalPower');
-  await frames(2);
+  await nextFrames(2);
   expect(outputs()).toEqual(['-8.3 dB', '-0.7 dB']);
   session.selectTrack(session.state.master.id);
-  await frames(2);
+  await nextFrames(2);
   expect(panel.el.querySelector<HTMLElement>('.empty-state')!.hidden).toBe(false);
 });
 
@@ -42,7 +42,7 @@ test('a track in a 5.1 mix is turned around the listener', async () => {
   session.changeTrack('Turn', track().id, {
     surround: { angle: 175, spread: 60, radius: 100, center: 100, lfe: 0 },
   });
-  await frames(2);
+  await nextFrames(2);
   for (let i = 0; i < 3; i++) press('ArrowRight');
   expect(track().surround).toMatchObject({ angle: -170, radius: 100 });
 });

@@ -5,7 +5,7 @@ import { registerFiles } from '../../files/registration';
 import { createClip } from '../../session/records';
 import { activeVideoSource, updateVideoClip } from '../../session/video';
 import { insertFiles } from '../../session-work/media/insert';
-import { frames } from '../../waveform/view/test-view';
+import { nextFrames } from '../../waveform/view/test-view';
 import { addTone, showSession } from '../test-session';
 import { openVideo } from './open-video';
 import { registerVideo } from './registration';
@@ -30,7 +30,7 @@ async function open(soundSeconds = 5.6) {
   session.setView(0, view.width * 500);
   const insert = async (sound: number) => insertFiles(app, session, [await video(sound)], { at: rate });
   await insert(soundSeconds);
-  await frames(3);
+  await nextFrames(3);
   const clip = () => session.viewState.video;
   const lane = view.el.querySelector<HTMLElement>('.video-pictures')!;
   return { app, session, view, insert, clip, lane };

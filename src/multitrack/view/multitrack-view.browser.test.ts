@@ -6,7 +6,7 @@ import { drag } from '../../core/ui/test-pointer';
 import { SessionDocument } from '../../session/document';
 import { addTrack } from '../../session/edits/tracks';
 import { createChannel } from '../../waveform/commands/test-app';
-import { frames } from '../../waveform/view/test-view';
+import { nextFrames } from '../../waveform/view/test-view';
 import { showSession } from '../test-session';
 import { bandPlaces } from './clip-band';
 import { clipRects } from './clip-rects';
@@ -133,7 +133,7 @@ test('each mode of the headers leaves the rows around it in their places', async
   const bottomOf = (part: Element) => part.getBoundingClientRect().bottom;
   for (const mode of ['io', 'fx', 'sends', 'eq'] as const) {
     app.prefs.set('mtHeaderMode', mode);
-    await frames(2);
+    await nextFrames(2);
     const [next] = header.querySelectorAll('.automation-line');
     const lowest = Math.max(...[...header.querySelectorAll(`.mode.${mode} *`)].map(bottomOf));
     expect(lowest, mode).toBeLessThanOrEqual(next.getBoundingClientRect().top + 1);
@@ -172,7 +172,7 @@ test('the overview shows the latest edit, also once the history is full', async 
   const places: number[] = [];
   for (const second of [3, 6, 9, 12]) {
     session.changeClips('Move Clip', ['a'], { start: second * 48_000 });
-    await frames(2);
+    await nextFrames(2);
     const { width, height } = canvas;
     // The level tone is a line in the upper half.
     const { data } = canvas.getContext('2d')!.getImageData(0, 0, width, height / 2);

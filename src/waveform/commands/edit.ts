@@ -21,9 +21,9 @@ export const editCommands: Command[] = [
     async run(document, app) {
       const { start, end } = document.selection;
       if (playsInSelection(app, document)) app.engine.seek(app.engine.position - start);
-      const whole = { start: 0, end: end - start };
-      await document.apply('Crop', cropToRange(document.state, start, end), { selection: whole, cursor: 0 });
-      document.setView(whole.start, whole.end);
+      const selection = { start: 0, end: end - start };
+      await document.apply('Crop', cropToRange(document.state, start, end), { selection, cursor: 0 });
+      document.setView(selection.start, selection.end);
     },
   }),
   audioCommand({

@@ -31,12 +31,12 @@ export const selectionCommands: Command[] = [
       else document.setSelection(end, document.length);
     },
   }),
-  zeroCommand('zero.inward', 'Adjust Selection Inward', 1, -1),
-  zeroCommand('zero.outward', 'Adjust Selection Outward', -1, 1),
-  zeroCommand('zero.leftToLeft', 'Adjust Left Side to Left', -1, null),
-  zeroCommand('zero.leftToRight', 'Adjust Left Side to Right', 1, null),
-  zeroCommand('zero.rightToLeft', 'Adjust Right Side to Left', null, -1),
-  zeroCommand('zero.rightToRight', 'Adjust Right Side to Right', null, 1),
+  zeroCrossingCommand('zero.inward', 'Adjust Selection Inward', 1, -1),
+  zeroCrossingCommand('zero.outward', 'Adjust Selection Outward', -1, 1),
+  zeroCrossingCommand('zero.leftToLeft', 'Adjust Left Side to Left', -1, null),
+  zeroCrossingCommand('zero.leftToRight', 'Adjust Left Side to Right', 1, null),
+  zeroCrossingCommand('zero.rightToLeft', 'Adjust Right Side to Left', null, -1),
+  zeroCrossingCommand('zero.rightToRight', 'Adjust Right Side to Right', null, 1),
   switchCommand('edit.snapping', 'Enable Snapping', 'snapping'),
   snapCommand('markers', 'Snap to Markers'),
   snapCommand('ruler', 'Snap to Ruler (Coarse)'),
@@ -48,7 +48,12 @@ export const selectionCommands: Command[] = [
 ];
 
 /** Moves the selection's edges to the next zero crossing that way. Null leaves an edge where it is. */
-function zeroCommand(id: string, label: string, left: Direction | null, right: Direction | null): Command {
+function zeroCrossingCommand(
+  id: string,
+  label: string,
+  left: Direction | null,
+  right: Direction | null,
+): Command {
   return audioCommand({
     id,
     label,
@@ -56,10 +61,10 @@ function zeroCommand(id: string, label: string, left: Direction | null, right: D
     enabled: hasSelection,
     run(document) {
       const { state, selection, channelMask } = document;
-      const moved = (edge: number, way: Direction | null) =>
-        way ? findZeroCrossing(state, edge, way, channelMask) : edge;
-      const start = moved(selection.start, left);
-      const end = moved(selection.end, right);
+      const moveEdge = (edge: number, direction: Direction | null) =>
+        direction ? findZeroCrossing(state, edge, direction, channelMask) : edge;
+      const start = moveEdge(selection.start, left);
+      const end = moveEdge(selection.end, right);
       if (end > start) document.setSelection(start, end);
     },
   });

@@ -4,12 +4,12 @@ import { promptText } from '../../core/ui/dialog';
 /** Asks for a length in the current time format. Resolves to frames of the active document, or to null. */
 export async function promptDuration(app: App, title: string, label: string): Promise<number | null> {
   const rate = app.active!.sampleRate;
-  const read = (text: string) => app.parseLength(text, rate);
+  const parse = (text: string) => app.parseLength(text, rate);
   const text = await promptText({
     title,
     label: `${label}:`,
     value: app.formatLength(rate, rate),
-    validate: (typed) => (read(typed) > 0 ? null : 'Enter a duration greater than zero.'),
+    validate: (typed) => (parse(typed) > 0 ? null : 'Enter a duration greater than zero.'),
   });
-  return text === null ? null : read(text);
+  return text === null ? null : parse(text);
 }

@@ -13,7 +13,7 @@ export interface PresetRowOptions<Preset extends Named> {
   readonly builtIn: readonly Preset[];
   /** The user's own, as the settings have them. */
   read(): readonly Preset[];
-  store(own: readonly Preset[]): void;
+  store(userPresets: readonly Preset[]): void;
   /** The dialog as it is set now, under a name to suggest. */
   current(): Preset;
   /** Which of the presets does just that. */
@@ -28,8 +28,8 @@ export function buildPresetRow<Preset extends Named>(options: PresetRowOptions<P
   const select = buildElement('select', {
     oninput: () => presets[select.selectedIndex] && choose(presets[select.selectedIndex]),
   });
-  const store = (own: readonly Preset[]) => {
-    options.store(own);
+  const store = (userPresets: readonly Preset[]) => {
+    options.store(userPresets);
     update();
   };
   const without = (name: string) => read().filter((preset) => preset.name !== name);

@@ -32,14 +32,14 @@ export interface SampleTypeChoice extends ConversionOptions {
 /** Asks what the audio is to become. Resolves to null when cancelled. */
 export async function askSampleType(app: App, document: AudioDocument): Promise<SampleTypeChoice | null> {
   const { sampleRate, channelCount } = document;
-  const own: ConversionTarget = {
+  const source: ConversionTarget = {
     rate: sampleRate,
     channels: channelCount,
     bits: sourceBitDepth(document),
   };
-  const rate = buildRateSection(app, own);
-  const channels = buildChannelSection(own);
-  const depth = buildDepthSection(app, own);
+  const rate = buildRateSection(app, source);
+  const channels = buildChannelSection(source);
+  const depth = buildDepthSection(app, source);
   const status = buildElement('output');
   const error = buildElement('div.dialog-error', { role: 'alert' });
 
@@ -52,7 +52,7 @@ export async function askSampleType(app: App, document: AudioDocument): Promise<
       const { mix: _, ...type } = choice();
       return { name: sampleTypeText(type), ...type };
     },
-    find: (listed) => findPreset(listed, choice(), own),
+    find: (listed) => findPreset(listed, choice(), source),
     choose(preset) {
       rate.show(preset);
       channels.show(preset);
@@ -61,12 +61,12 @@ export async function askSampleType(app: App, document: AudioDocument): Promise<
     },
   });
   const update = () => {
-    const wanted = choice();
+    const chosen = choice();
     presets.update();
     channels.update();
     depth.update();
-    const target = Number.isNaN(wanted.rate) ? '?' : sampleTypeText(wanted);
-    status.textContent = `${sampleTypeText(own)}  →  ${target}`;
+    const target = Number.isNaN(chosen.rate) ? '?' : sampleTypeText(chosen);
+    status.textContent = `${sampleTypeText(source)}  →  ${target}`;
   };
   update();
 
@@ -96,12 +96,12 @@ export async function askSampleType(app: App, document: AudioDocument): Promise<
   return chosen;
 }
 
-function buildRateSection({ prefs }: App, own: ConversionTarget) {
+function buildRateSection({ prefs }: App, source: ConversionTarget) {
   const last = prefs.get('convertSrc') ?? {
     quality: prefs.get('srcQuality'),
     filter: prefs.get('srcFilter'),
   };
-  const [rate, suggestions] = buildRateField(own.rate);
+  const [rate, suggestions] = buildRateField(source.rate);
   const quality = new SliderField('Quality', last.quality, 100, 50);
   const filter = buildCheckBox('Pre/Post Filter', last.filter);
   return {
@@ -120,19 +120,19 @@ function buildRateSection({ prefs }: App, own: ConversionTarget) {
       return { rate: Math.round(rate.valueAsNumber), quality: quality.value, filter: filter.box.checked };
     },
     show(preset: SampleTypePreset) {
-      rate.value = String(preset.rate ?? own.rate);
+      rate.value = String(preset.rate ?? source.rate);
       quality.value = preset.quality ?? quality.value;
       filter.box.checked = preset.filter ?? filter.box.checked;
     },
   };
 }
 
-function buildChannelSection(own: ConversionTarget) {
-  const surround = own.channels > 2;
+function buildChannelSection(source: ConversionTarget) {
+  const surround = source.channels > 2;
   const choices = surround
-    ? [...channelChoices, [own.channels, `${own.channels} Channels`] as const]
+    ? [...channelChoices, [source.channels, `${source.channels} Channels`] as const]
     : channelChoices;
-  const select = buildSelect(choices, own.channels);
+  const select = buildSelect(choices, source.channels);
   const [left, right] = ['Left', 'Right'].map(() => buildNumberField({ min: 0, max: 200 }));
   const note = buildNote('');
   const mix = buildAdvanced(buildFields(['Left Mix:', left, '%'], ['Right Mix:', right, '%']), note);
@@ -145,15 +145,15 @@ function buildChannelSection(own: ConversionTarget) {
       return { channels: count, mix: { left: gain(left), right: gain(right) } };
     },
     show(preset: SampleTypePreset) {
-      const count = preset.channels ?? own.channels;
-      select.value = String(choices.some(([offered]) => offered === count) ? count : own.channels);
+      const count = preset.channels ?? source.channels;
+      select.value = String(choices.some(([offered]) => offered === count) ? count : source.channels);
     },
     /** The sides' shares only matter between mono and stereo, and start anew when the direction changes. */
     update() {
-      const wanted = `${own.channels} to ${select.value}`;
-      mix.hidden = wanted !== '2 to 1' && wanted !== '1 to 2';
-      if (mix.hidden || wanted === mode) return;
-      mode = wanted;
+      const newMode = `${source.channels} to ${select.value}`;
+      mix.hidden = newMode !== '2 to 1' && newMode !== '1 to 2';
+      if (mix.hidden || newMode === mode) return;
+      mode = newMode;
       left.value = right.value = mode === '2 to 1' ? '50' : '100';
       note.textContent =
         mode === '2 to 1'
@@ -163,8 +163,8 @@ function buildChannelSection(own: ConversionTarget) {
   };
 }
 
-function buildDepthSection({ prefs }: App, own: ConversionTarget) {
-  const select = buildSelect(bitDepthChoices, own.bits);
+function buildDepthSection({ prefs }: App, source: ConversionTarget) {
+  const select = buildSelect(bitDepthChoices, source.bits);
   const dithers = ditherChoices.map(({ id, label }) => [id, label] as const);
   const last = dithers.find(([id]) => id === prefs.get('convertDither'))?.[0] ?? 'triangular';
   const dither = buildSelect(dithers, last);
@@ -180,7 +180,7 @@ function buildDepthSection({ prefs }: App, own: ConversionTarget) {
       return { bits: Number(select.value), dither: dither.value as Dither };
     },
     show(preset: SampleTypePreset) {
-      select.value = String(preset.bits ?? own.bits);
+      select.value = String(preset.bits ?? source.bits);
       dither.value = preset.dither ?? dither.value;
     },
     update() {

@@ -18,15 +18,15 @@ import './preview-editor.css';
 import { previewRange } from './preview-range';
 
 /** How long values, and the view, have to rest before the preview follows. */
-const valuesRestMs = 250;
-const viewRestMs = 120;
+const valuesDebounceMs = 250;
+const viewDebounceMs = 120;
 /** What a frame may spend on peaks. */
 const peakBudgetMs = 12;
 
 /** What the frames in view would become, and how many there would be. */
-interface Rendered {
+interface RenderedPreview {
   readonly channels: readonly SampleChannel[];
-  readonly span: number;
+  readonly length: number;
 }
 
 /** Shows below the waveform what an effect would make of it, while the effect is being set up. */
@@ -38,8 +38,8 @@ export class PreviewEditor {
   readonly #surface = buildElement('div.preview-surface');
   readonly #redraw = oncePerFrame(() => this.#draw());
   readonly #wave = new GpuCanvas('preview-canvas', createWaveRenderer, this.#redraw);
-  #trial: EffectTrial | null = null;
-  #result: Rendered | null = null;
+  #draft: EffectTrial | null = null;
+  #result: RenderedPreview | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #rendering: AbortController | null = null;
   /** The effect was seen to make audio longer or shorter. */
@@ -69,67 +69,70 @@ export class PreviewEditor {
     );
     new ResizeObserver(this.#redraw).observe(this.#surface);
     window.addEventListener('themechange', this.#redraw);
-    app.on('effect-values', (trial) => this.#follow(trial));
+    app.on('effect-values', (draft) => this.#setDraft(draft));
     app.on('doc-change', (document, change) => {
-      if (document === this.#trial?.doc) this.#followDocument(change);
+      if (document === this.#draft?.doc) this.#onDocumentChange(change);
     });
     app.on('prefs', (key) => {
-      if (['previewEditor', 'previewAuto', 'previewAutoMode'].includes(key)) this.#sync();
+      if (['previewEditor', 'previewAuto', 'previewAutoMode'].includes(key)) this.#updateVisibility();
     });
   }
 
-  #follow(trial: EffectTrial | null): void {
-    const before = this.#trial;
-    this.#trial = trial;
-    if (!trial) {
+  #setDraft(draft: EffectTrial | null): void {
+    const before = this.#draft;
+    this.#draft = draft;
+    if (!draft) {
       this.#rendering?.abort();
       clearTimeout(this.#timer);
       this.#result = null;
     }
-    const other = before?.def !== trial?.def || before?.doc !== trial?.doc;
-    if (other) this.#changesLength = this.#isDismissed = false;
-    this.#sync();
-    if (trial) this.#renderIn(other ? 0 : valuesRestMs);
+    const isOtherEffect = before?.def !== draft?.def || before?.doc !== draft?.doc;
+    if (isOtherEffect) this.#changesLength = this.#isDismissed = false;
+    this.#updateVisibility();
+    if (draft) this.#scheduleRender(isOtherEffect ? 0 : valuesDebounceMs);
   }
 
-  #followDocument({ kind }: DocumentChange): void {
-    if (kind === 'view') this.#renderIn(viewRestMs);
-    else if (kind === 'selection' || kind === 'edit' || kind === 'history') this.#renderIn(valuesRestMs);
+  #onDocumentChange({ kind }: DocumentChange): void {
+    if (kind === 'view') this.#scheduleRender(viewDebounceMs);
+    else if (kind === 'selection' || kind === 'edit' || kind === 'history')
+      this.#scheduleRender(valuesDebounceMs);
   }
 
   #dismiss(): void {
     this.#app.prefs.set('previewEditor', false);
     this.#isDismissed = true;
-    this.#sync();
+    this.#updateVisibility();
   }
 
-  get #wanted(): boolean {
+  get #isShown(): boolean {
     if (this.#isDismissed) return false;
     const { prefs } = this.#app;
-    const byItself = this.#changesLength || prefs.get('previewAutoMode') === 'any';
-    return this.#trial !== null && (prefs.get('previewEditor') || (prefs.get('previewAuto') && byItself));
+    const opensAutomatically = this.#changesLength || prefs.get('previewAutoMode') === 'any';
+    return (
+      this.#draft !== null && (prefs.get('previewEditor') || (prefs.get('previewAuto') && opensAutomatically))
+    );
   }
 
   /** Shows or hides the strip as the effect and the settings want it. */
-  #sync(): void {
-    const hidden = !this.#wanted;
+  #updateVisibility(): void {
+    const hidden = !this.#isShown;
     const changed = this.el.hidden !== hidden;
     this.el.hidden = hidden;
     if (hidden) this.#wave.release();
     else this.#redraw();
-    if (changed && !hidden) this.#renderIn(0);
+    if (changed && !hidden) this.#scheduleRender(0);
   }
 
-  #renderIn(delay: number): void {
+  #scheduleRender(delay: number): void {
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.#render(), delay);
   }
 
   async #render(): Promise<void> {
     this.#rendering?.abort();
-    const trial = this.#trial;
-    if (!trial || !this.#worthRendering(trial)) return;
-    const { def, values, doc } = trial;
+    const draft = this.#draft;
+    if (!draft || !this.#needsRendering(draft)) return;
+    const { def, values, doc } = draft;
     this.#name.textContent = def.name;
     const { view, range, tooLong } = previewRange(doc) ?? {};
     if (!view || !range) {
@@ -151,14 +154,17 @@ export class PreviewEditor {
         after = await restrictEditToSpectralSelection(state, after, selection, { signal, range });
       }
       if (signal.aborted) return;
-      const longer = rendered.length - (end - start);
-      const span = view[1] - view[0] + longer;
-      const channels = after.channels.map((channel) => channel.slice(view[0], view[0] + Math.max(1, span)));
-      const time = this.#app.formatLength(Math.abs(longer), sampleRate);
-      this.#show({ channels, span }, longer === 0 ? '' : `Length ${longer > 0 ? '+' : '-'}${time}`);
-      if (longer !== 0 && !this.#changesLength) {
+      const addedFrames = rendered.length - (end - start);
+      const length = view[1] - view[0] + addedFrames;
+      const channels = after.channels.map((channel) => channel.slice(view[0], view[0] + Math.max(1, length)));
+      const time = this.#app.formatLength(Math.abs(addedFrames), sampleRate);
+      this.#show(
+        { channels, length },
+        addedFrames === 0 ? '' : `Length ${addedFrames > 0 ? '+' : '-'}${time}`,
+      );
+      if (addedFrames !== 0 && !this.#changesLength) {
         this.#changesLength = true;
-        this.#sync();
+        this.#updateVisibility();
       }
     } catch (error) {
       if (signal.aborted || isCancellation(error)) return;
@@ -167,11 +173,11 @@ export class PreviewEditor {
   }
 
   /** Out of sight, only what may change the length is worth the work: the strip then opens by itself. */
-  #worthRendering({ def }: EffectTrial): boolean {
+  #needsRendering({ def }: EffectTrial): boolean {
     return !this.el.hidden || (this.#app.prefs.get('previewAuto') && def.run !== undefined);
   }
 
-  #show(result: Rendered | null, status: string): void {
+  #show(result: RenderedPreview | null, status: string): void {
     this.#result = result;
     this.#status.textContent = status;
     this.#redraw();
@@ -190,20 +196,20 @@ export class PreviewEditor {
     this.#wave.resize(width, height, dpr);
     const renderer = this.#wave.open();
     renderer.clear();
-    if (!this.#result || !this.#trial) return;
-    const { channels, span } = this.#result;
+    if (!this.#result || !this.#draft) return;
+    const { channels, length } = this.#result;
     const budget = new PeakBudget(peakBudgetMs);
     layOutLanes(channels.length, { top: 0, bottom: height }).forEach(({ top, bottom }, c) => {
       renderer.draw(
         {
           channel: channels[c],
           start: 0,
-          framesPerPixel: Math.max(0.001, span / (width * dpr)),
+          framesPerPixel: Math.max(0.001, length / (width * dpr)),
           left: 0,
           right: Math.round(width * dpr),
           top: Math.round(top * dpr),
           bottom: Math.round(bottom * dpr),
-          amp: this.#trial!.doc.view.amp,
+          amp: this.#draft!.doc.view.amp,
           color: readCssVar('--wave'),
         },
         budget,

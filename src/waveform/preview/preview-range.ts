@@ -11,7 +11,7 @@ export interface PreviewRange {
 }
 
 /** What to render for a preview of an effect; null where nothing is in view. */
-export function previewRange(doc: AudioDocument, mostSeconds = 120): PreviewRange | null {
+export function previewRange(doc: AudioDocument, maxSeconds = 120): PreviewRange | null {
   const start = Math.max(0, Math.floor(doc.view.start));
   const end = Math.min(doc.length, Math.ceil(doc.view.end));
   if (end <= start) return null;
@@ -20,5 +20,5 @@ export function previewRange(doc: AudioDocument, mostSeconds = 120): PreviewRang
   const range: FrameSpan = [Math.max(start, from), Math.min(end, to)];
   const frames = range[1] - range[0];
   if (frames <= 0) return { view, range: null };
-  return frames > mostSeconds * doc.sampleRate ? { view, range: null, tooLong: true } : { view, range };
+  return frames > maxSeconds * doc.sampleRate ? { view, range: null, tooLong: true } : { view, range };
 }

@@ -4,8 +4,8 @@ import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { frequencyTicks, minLogFrequency } from '../../core/ui/plot/frequency-scale';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
-import type { SpectralBand } from './viewport';
 import { resetFrequency, setSpectralViewRange, zoomFrequency } from './view-range';
+import type { SpectralBand } from './viewport';
 
 const zoomPerPixel = 1.0025;
 /** The settings button and the unit stand above all labels. */

@@ -2,8 +2,8 @@ import type { AudioSelection } from '../../audio/audio-document';
 import { type AudioState, stateLength } from '../../audio/state';
 import { compileDspModule } from '../../engine/dsp';
 import { transfer } from '../../engine/threads/thread-protocol';
-import type { SpectralEditOptions } from './masked-edit';
 import { startThreads } from './edit-threads';
+import type { SpectralEditOptions } from './masked-edit';
 
 /** Samples on each side of a gap that tell what belongs in it. */
 const context = 4096;

@@ -3,9 +3,9 @@ import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { failureText } from '../../core/failure-text';
 import { announce } from '../../core/ui/toast';
-import { spectralHeal } from './masked-edit';
 import { recordSpectralEdit } from './edits';
 import { healGap } from './gap-healing';
+import { spectralHeal } from './masked-edit';
 import { getSpectralSelection } from './selection';
 import type { SpectralSelection } from './shapes';
 

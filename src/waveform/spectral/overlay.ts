@@ -3,7 +3,6 @@ import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { type FrequencyScale, frequencyTicks } from '../../core/ui/plot/frequency-scale';
 import type { Lane } from '../view/lanes';
-import { heightOf, type SpectralBand, type SpectralPlace } from './viewport';
 import { getSpectralState } from './selection';
 import { getSpectralSettings } from './settings';
 import {
@@ -14,6 +13,7 @@ import {
   toLogFrequency,
 } from './shapes';
 import type { SpectralDrag } from './tool-drag';
+import { heightOf, type SpectralBand, type SpectralPlace } from './viewport';
 
 const noGpu = 'The spectral display needs WebGL2, which is not available in this browser.';
 const pointsOnEdge = 16;

@@ -8,7 +8,7 @@ import { buildElement } from '../../core/ui/element';
 import { touch } from '../../core/ui/test-pointer';
 import { getAnalysisPool } from '../../engine/analysis/pool';
 import { createChannel } from '../commands/test-app';
-import { createEditorOnPage, drag, frames, showAudio } from '../view/test-view';
+import { createEditorOnPage, drag, nextFrames, showAudio } from '../view/test-view';
 import { spectralDisplay } from './display';
 import { registerSpectral } from './registration';
 import { getSpectralSelection, setSpectralSelection } from './selection';
@@ -140,7 +140,7 @@ test('one stroke of the healing brush removes a click, however far the view is z
   );
   const { doc, view } = await showAudio(app, [damaged]);
   doc.setView(click - 2400.3, click + 2400.2);
-  await frames(2);
+  await nextFrames(2);
   app.setTool('heal');
   const x = view.xOf(click + 10);
   await drag(view.surface, [x, view.waveHeight + 4], [x, view.waveHeight + 50], [x, view.height - 2]);
@@ -240,7 +240,7 @@ test('a tone shines at its frequency, and only new sound or another analysis is 
     for (let known = -1; known < calls.mock.calls.length; ) {
       known = calls.mock.calls.length;
       await Promise.all(calls.mock.results.map(({ value }) => value));
-      await frames(6);
+      await nextFrames(6);
     }
   };
   /** The brightest row of the middle column, as a share of the height. */
@@ -259,11 +259,11 @@ test('a tone shines at its frequency, and only new sound or another analysis is 
   expect(Math.abs(brightest() - 0.448)).toBeLessThan(0.02);
   calls.mockClear();
   app.prefs.set('spectralLog', false);
-  await frames(2);
+  await nextFrames(2);
   expect(Math.abs(brightest() - 0.958)).toBeLessThan(0.02);
   for (const change of [{ map: 'ocean' }, { minDb: -80 }, { maxDb: -10 }]) {
     app.prefs.set('spectralSettings', { ...app.prefs.get('spectralSettings'), ...change });
-    await frames(2);
+    await nextFrames(2);
   }
   await app.commands.run('view.zoomInFreq');
   await settle();
@@ -288,7 +288,7 @@ test('where spectra cannot be made, they are asked for now and then', async () =
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const call = vi.spyOn(getAnalysisPool(), 'call').mockRejectedValue(new Error('Blocked'));
   await showAudio(app, [tones(rate, 1000)]);
-  await frames(60);
+  await nextFrames(60);
   expect(call.mock.calls.length).toBeLessThan(7);
   expect(warn.mock.calls.length).toBeLessThan(3);
   vi.restoreAllMocks();

@@ -1,11 +1,11 @@
 import { dragThreshold } from '../../core/ui/drag';
 import type { Lane } from '../view/lanes';
-import type { SpectralBand, SpectralPlace } from './viewport';
 import { healSpot } from './healing';
 import { getSpectralSelection, setSpectralSelection } from './selection';
 import { getSpectralSettings } from './settings';
 import { addBrushDot, type BrushShape, type SpectralSelection, type SpectralShape } from './shapes';
 import type { SpectralTool } from './tools';
+import type { SpectralBand, SpectralPlace } from './viewport';
 
 const lassoPixels = 2;
 

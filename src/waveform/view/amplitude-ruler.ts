@@ -15,7 +15,7 @@ const markedLevels = [0, -1, -3, -6, -9, -12, -18, -24, -30, -36, -42, -48, -54,
 const markSpacing = 13;
 const tickSpacing = 4;
 /** Where the unit stands below the top of a lane that has room for it. */
-const unitHeight = 6;
+const unitOffset = 6;
 
 /** The levels that a lane has room to name, loudest first. `amp` is the vertical zoom. */
 export function levelMarks(lane: Lane, amp: number): LevelMark[] {
@@ -23,7 +23,7 @@ export function levelMarks(lane: Lane, amp: number): LevelMark[] {
   const marks: LevelMark[] = [];
   let last = Number.NEGATIVE_INFINITY;
   for (const db of markedLevels) {
-    const y = levelHeight(db, lane, amp);
+    const y = levelY(db, lane, amp);
     if (y === null || y < last + markSpacing || centre - y <= 12 || y - lane.top <= 15) continue;
     const mirrored = 2 * centre - y;
     marks.push(mirrored < lane.bottom - 6 ? { db, y, mirrored } : { db, y });
@@ -38,7 +38,7 @@ export function levelTicks(lane: Lane, amp: number): number[] {
   const ticks: number[] = [];
   let last = Number.NEGATIVE_INFINITY;
   for (let db = 0; db >= -96; db--) {
-    const y = levelHeight(db, lane, amp);
+    const y = levelY(db, lane, amp);
     if (y === null) continue;
     if (centre - y <= 10) break;
     if (y < last + tickSpacing) continue;
@@ -59,19 +59,19 @@ export function drawAmplitudeRuler(canvas: CrispCanvas, lanes: readonly Lane[], 
     context.fillStyle = readCssVar('--text-dim');
     const centre = (lane.top + lane.bottom) / 2;
     context.fillText('-∞', 6, centre);
-    if (centre - lane.top >= unitHeight + markSpacing) context.fillText('dB', 6, lane.top + unitHeight);
+    if (centre - lane.top >= unitOffset + markSpacing) context.fillText('dB', 6, lane.top + unitOffset);
     for (const { db, y, mirrored } of levelMarks(lane, amp)) {
-      for (const place of mirrored === undefined ? [y] : [y, mirrored]) {
-        canvas.horizontalLine(tickColor, place, 0, 4);
+      for (const labelY of mirrored === undefined ? [y] : [y, mirrored]) {
+        canvas.horizontalLine(tickColor, labelY, 0, 4);
         context.fillStyle = readCssVar('--text-dim');
-        context.fillText(String(db), 6, place);
+        context.fillText(String(db), 6, labelY);
       }
     }
   }
 }
 
 /** Null where the level lies outside the lane. */
-function levelHeight(db: number, { top, bottom }: Lane, amp: number): number | null {
-  const share = dbToGain(db) * amp;
-  return share > 1.0001 ? null : (top + bottom) / 2 - (share * (bottom - top)) / 2;
+function levelY(db: number, { top, bottom }: Lane, amp: number): number | null {
+  const amplitude = dbToGain(db) * amp;
+  return amplitude > 1.0001 ? null : (top + bottom) / 2 - (amplitude * (bottom - top)) / 2;
 }

@@ -26,10 +26,10 @@ export class ChannelButtons {
     lanes.forEach(({ top, bottom }, i) => {
       const button = this.el.children[i] as HTMLElement;
       const enabled = doc.selection.channels[i];
-      const fan = layered ? (i - (lanes.length - 1) / 2) * layeredSpacing : 0;
+      const spread = layered ? (i - (lanes.length - 1) / 2) * layeredSpacing : 0;
       const state = enabled ? 'enabled for editing. Click to disable.' : 'disabled. Click to enable.';
       button.title = `Channel ${button.textContent} ${state}`;
-      button.style.top = `${Math.round((top + bottom) / 2 - 8 + fan)}px`;
+      button.style.top = `${Math.round((top + bottom) / 2 - 8 + spread)}px`;
       button.style.color = uniqueColors && enabled ? channelColor(i) : '';
       setPressed(button, enabled);
     });

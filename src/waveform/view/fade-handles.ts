@@ -17,7 +17,7 @@ interface FadeDraft {
 }
 
 const curvePoints = 64;
-const keyPixels = 10;
+const arrowKeyPixels = 10;
 
 /** The handles at the file's two ends that draw out a fade. Up and down bend its curve. */
 export class FadeHandles {
@@ -37,15 +37,15 @@ export class FadeHandles {
   /** Puts the handles at the file's ends as far as those are in view, and at the end of a fade's draft. */
   place(): void {
     const { app, doc, width, fpp } = this.#view;
-    const drawn = (direction: Direction) =>
+    const draftPixels = (direction: Direction) =>
       this.#draft?.direction === direction ? this.#draft.frames / fpp : 0;
     const start = this.#view.xOf(0);
     const end = this.#view.xOf(doc.length);
     const shown = app.prefs.get('clipFadeHandles') && doc.length > 0;
     this.#handles.in.hidden = !(shown && start >= -2 && start < width - 20);
     this.#handles.out.hidden = !(shown && end <= width + 2 && end > 20);
-    this.#handles.in.style.left = `${Math.max(0, start) + 4 + drawn('in')}px`;
-    this.#handles.out.style.left = `${Math.min(width, end) - 4 - drawn('out')}px`;
+    this.#handles.in.style.left = `${Math.max(0, start) + 4 + draftPixels('in')}px`;
+    this.#handles.out.style.left = `${Math.min(width, end) - 4 - draftPixels('out')}px`;
   }
 
   /** Shows the draft's curve over every lane. */
@@ -58,9 +58,9 @@ export class FadeHandles {
     for (const { top, bottom } of this.#view.distinctLanes()) {
       context.beginPath();
       for (let point = 0; point <= curvePoints; point++) {
-        const passed = point / curvePoints;
-        const gain = fadeCurve(direction === 'in' ? passed : 1 - passed, curve);
-        context.lineTo(this.#view.xOf(start + passed * frames), bottom - gain * (bottom - top));
+        const progress = point / curvePoints;
+        const gain = fadeCurve(direction === 'in' ? progress : 1 - progress, curve);
+        context.lineTo(this.#view.xOf(start + progress * frames), bottom - gain * (bottom - top));
       }
       context.stroke();
     }
@@ -81,9 +81,9 @@ export class FadeHandles {
       'aria-description': 'Left and right set the length, up and down bend the curve, Enter applies it.',
       dataset: { direction },
       onkeydown: (event: KeyboardEvent) => this.#handleKey(direction, event),
-      onblur: () => this.#show(null),
+      onblur: () => this.#setDraft(null),
     });
-    onDrag(handle, (event) => this.#drawFade(direction, event));
+    onDrag(handle, (event) => this.#startDrag(direction, event));
     return handle;
   }
 
@@ -91,44 +91,44 @@ export class FadeHandles {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
     const { app, doc, fpp } = this.#view;
     const { frames, curve } = this.#draft ?? { frames: 0, curve: defaultFadeCurveValue(app) };
-    const inward = direction === 'in' ? keyPixels : -keyPixels;
-    const across = { ArrowRight: inward, ArrowLeft: -inward }[event.key];
-    const up = { ArrowUp: keyPixels, ArrowDown: -keyPixels }[event.key];
-    if (across) {
-      const length = frames + Math.round(across * fpp * (event.shiftKey ? 10 : 1));
-      this.#show({ direction, curve, frames: Math.min(doc.length, Math.max(0, length)) });
-    } else if (up) this.#show({ direction, frames, curve: bendCurve(curve, up) });
+    const rightStep = direction === 'in' ? arrowKeyPixels : -arrowKeyPixels;
+    const inwardPixels = { ArrowRight: rightStep, ArrowLeft: -rightStep }[event.key];
+    const upPixels = { ArrowUp: arrowKeyPixels, ArrowDown: -arrowKeyPixels }[event.key];
+    if (inwardPixels) {
+      const length = frames + Math.round(inwardPixels * fpp * (event.shiftKey ? 10 : 1));
+      this.#setDraft({ direction, curve, frames: Math.min(doc.length, Math.max(0, length)) });
+    } else if (upPixels) this.#setDraft({ direction, frames, curve: bendCurve(curve, upPixels) });
     else if (event.key === 'Enter') this.#finish();
-    else if (event.key === 'Escape') this.#show(null);
+    else if (event.key === 'Escape') this.#setDraft(null);
     else return;
     event.preventDefault();
     event.stopPropagation();
   }
 
-  #drawFade(direction: Direction, press: PointerEvent): Drag {
+  #startDrag(direction: Direction, press: PointerEvent): Drag {
     const { doc } = this.#view;
-    const usualCurve = defaultFadeCurveValue(this.#view.app);
-    this.#show({ direction, frames: 0, curve: usualCurve });
+    const defaultCurve = defaultFadeCurveValue(this.#view.app);
+    this.#setDraft({ direction, frames: 0, curve: defaultCurve });
     return {
       move: ({ clientX, clientY }) => {
-        const across = direction === 'in' ? clientX - press.clientX : press.clientX - clientX;
+        const inwardPixels = direction === 'in' ? clientX - press.clientX : press.clientX - clientX;
         // In a long file, the tremor of a click spans many seconds.
-        if (!this.#draft?.frames && across < dragThreshold(press)) return;
-        const frames = Math.min(doc.length, Math.max(0, Math.round(across * this.#view.fpp)));
-        this.#show({ direction, frames, curve: bendCurve(usualCurve, press.clientY - clientY) });
+        if (!this.#draft?.frames && inwardPixels < dragThreshold(press)) return;
+        const frames = Math.min(doc.length, Math.max(0, Math.round(inwardPixels * this.#view.fpp)));
+        this.#setDraft({ direction, frames, curve: bendCurve(defaultCurve, press.clientY - clientY) });
       },
       end: () => this.#finish(),
-      cancel: () => this.#show(null),
+      cancel: () => this.#setDraft(null),
     };
   }
 
   #finish(): void {
     const draft = this.#draft;
-    this.#show(null);
+    this.#setDraft(null);
     if (draft && draft.frames >= 2) this.#apply(draft);
   }
 
-  #show(draft: FadeDraft | null): void {
+  #setDraft(draft: FadeDraft | null): void {
     const { app, doc } = this.#view;
     const direction = draft?.direction ?? this.#draft?.direction;
     if (direction) {
@@ -154,7 +154,7 @@ export class FadeHandles {
 }
 
 /** The curve after the pointer went up by some pixels. The first few bend nothing. */
-function bendCurve(usual: number, up: number): number {
-  if (Math.abs(up) < 4) return usual;
-  return Math.min(1, Math.max(-1, (usual === cosineCurve ? 0 : usual) + up / 100));
+function bendCurve(initial: number, upPixels: number): number {
+  if (Math.abs(upPixels) < 4) return initial;
+  return Math.min(1, Math.max(-1, (initial === cosineCurve ? 0 : initial) + upPixels / 100));
 }

@@ -12,18 +12,18 @@ export class FileOverview {
   }
 
   /** Lowest and highest values per column: one array a channel, or one for all of them when they are `joined`. */
-  read(columns: number, frames: number, joined: boolean, budget: PeakBudget): Float32Array[] {
+  read(columns: number, frames: number, merged: boolean, budget: PeakBudget): Float32Array[] {
     if (this.#doc.length === 0) return [];
     const lanes = this.#doc.state.channels.map((channel, c) => {
       this.#peaks[c] ??= new OverviewPeaks();
       return this.#peaks[c].read(channel, frames / columns, columns, budget);
     });
-    return joined ? [joinLanes(lanes)] : lanes;
+    return merged ? [mergePeaks(lanes)] : lanes;
   }
 }
 
 /** One lane with the lowest and highest values of all. */
-function joinLanes([first, ...others]: Float32Array[]): Float32Array {
+function mergePeaks([first, ...others]: Float32Array[]): Float32Array {
   for (const lane of others) {
     for (let i = 0; i < first.length; i += 2) {
       first[i] = Math.min(first[i], lane[i]);

@@ -1,5 +1,5 @@
 import { gainToDb } from '../../core/decibels';
-import { channelLabel, channelsAt, laneAt } from './lanes';
+import { channelLabel, channelsToSelect, laneAt } from './lanes';
 import { grabPixels } from './selection-drag';
 import type { WaveformView } from './waveform-view';
 
@@ -12,29 +12,29 @@ export function reportHover(view: WaveformView, event: PointerEvent): void {
   app.emit('cursor-data', inside ? levelAt(view, frame, y) : null);
   const { start, end } = doc.selection;
   const nearEdge = [start, end].some((edge) => Math.abs(view.frameAt(x) - edge) < grabPixels * fpp);
-  const shapes = view.visibleLayers().map((layer) => layer.cursor?.(event));
-  const usual = doc.hasSelection && nearEdge ? 'ew-resize' : selectingCursor(view, y);
-  surface.style.cursor = shapes.findLast(Boolean) ?? usual;
+  const layerCursors = view.visibleLayers().map((layer) => layer.cursor?.(event));
+  const defaultCursor = doc.hasSelection && nearEdge ? 'ew-resize' : selectionCursor(view, y);
+  surface.style.cursor = layerCursors.findLast(Boolean) ?? defaultCursor;
 }
 
 /** Where a drag would select in one channel alone, the pointer carries the channel's name. */
-function selectingCursor(view: WaveformView, y: number): string {
-  const chosen = channelsAt(y, view.lanes(), view.waveHeight) ?? [];
-  if (chosen.filter(Boolean).length !== 1) return 'text';
-  const name = channelLabel(chosen.indexOf(true), chosen.length);
+function selectionCursor(view: WaveformView, y: number): string {
+  const channels = channelsToSelect(y, view.lanes(), view.waveHeight) ?? [];
+  if (channels.filter(Boolean).length !== 1) return 'text';
+  const name = channelLabel(channels.indexOf(true), channels.length);
   const beam = '<path d="M3 2h6M6 2v16M3 18h6" fill="none" stroke';
-  const text = `x="11" y="18" style="font:600 11px sans-serif" paint-order="stroke"`;
-  const picture =
+  const textAttributes = `x="11" y="18" style="font:600 11px sans-serif" paint-order="stroke"`;
+  const svg =
     `<svg xmlns="http://www.w3.org/2000/svg" width="32" height="20">${beam}="#000" stroke-width="3"/>` +
-    `${beam}="#fff"/><text ${text} fill="#fff" stroke="#000" stroke-width="3">${name}</text></svg>`;
-  return `url("data:image/svg+xml,${encodeURIComponent(picture)}") 6 10, text`;
+    `${beam}="#fff"/><text ${textAttributes} fill="#fff" stroke="#000" stroke-width="3">${name}</text></svg>`;
+  return `url("data:image/svg+xml,${encodeURIComponent(svg)}") 6 10, text`;
 }
 
 function levelAt(view: WaveformView, frame: number, y: number) {
   const { channels, sampleRate: rate } = view.doc.state;
   const lane = view.layered ? -1 : laneAt(view.lanes(), y);
-  const heard = lane < 0 ? channels : [channels[lane]];
-  const peak = Math.max(...heard.map((channel) => Math.abs(channel.toArray(frame, frame + 1)[0])));
+  const hovered = lane < 0 ? channels : [channels[lane]];
+  const peak = Math.max(...hovered.map((channel) => Math.abs(channel.toArray(frame, frame + 1)[0])));
   const channel = lane < 0 ? undefined : channelLabel(lane, channels.length);
   return { frame, rate, channel, db: gainToDb(peak) };
 }

@@ -1,21 +1,21 @@
 import { type SurfaceDrag, SurfacePointer } from '../../timeline/surface-pointer';
 import { reportHover } from './hover';
 import { openLaneMenu } from './lane-menu';
-import { SelectingDrag } from './selection-drag';
+import { SelectionDrag } from './selection-drag';
 import type { WaveformView } from './waveform-view';
 
 /** Has presses on the lanes select, unless a layer takes them for its tools. */
-export function followPointer(view: WaveformView): void {
+export function attachLanePointer(view: WaveformView): void {
   const pointer = new SurfacePointer(view, {
     press: (event) =>
-      offerToLayers(view, event) ?? new SelectingDrag(view, event, pointer.countClicks(event)),
+      startLayerDrag(view, event) ?? new SelectionDrag(view, event, pointer.countClicks(event)),
     hover: (event) => reportHover(view, event),
     leave: () => view.app.emit('cursor-data', null),
     openMenu: (event) => openLaneMenu(view, event),
   });
 }
 
-function offerToLayers(view: WaveformView, press: PointerEvent): SurfaceDrag | undefined {
+function startLayerDrag(view: WaveformView, press: PointerEvent): SurfaceDrag | undefined {
   const layer = view.visibleLayers().find((candidate) => candidate.pointer?.(press, 'down') === true);
   return (
     layer && {

@@ -32,7 +32,11 @@ export function channelLabel(channel: number, count: number): string {
  * The channels that a selection takes when it starts at this height: only the first one near the top of the
  * first lane, only the last one near the bottom of the last lane. Undefined leaves them as they are.
  */
-export function channelsAt(y: number, lanes: readonly Lane[], waveHeight: number): boolean[] | undefined {
+export function channelsToSelect(
+  y: number,
+  lanes: readonly Lane[],
+  waveHeight: number,
+): boolean[] | undefined {
   if (lanes.length < 2) return undefined;
   const first = lanes[0];
   const last = lanes[lanes.length - 1];

@@ -8,13 +8,13 @@ import { createIcon } from '../../core/ui/icons';
 import './level-hud.css';
 import type { WaveformView } from './waveform-view';
 
-const quietest = -60;
-const loudest = 30;
+const minGainDb = -60;
+const maxGainDb = 30;
 const pixelsPerDb = 4;
 /** The Amplify effect in the DSP module. */
 const amplifyKind = 1;
 
-interface Place {
+interface Point {
   x: number;
   y: number;
 }
@@ -36,8 +36,8 @@ export class LevelHud {
       tabindex: 0,
       title: 'Adjust Amplitude: drag the knob, release to apply',
       'aria-label': 'Adjust amplitude',
-      'aria-valuemin': quietest,
-      'aria-valuemax': loudest,
+      'aria-valuemin': minGainDb,
+      'aria-valuemax': maxGainDb,
       'aria-valuenow': 0,
       'aria-valuetext': formatDb(0),
     },
@@ -76,16 +76,16 @@ export class LevelHud {
     this.#pin,
   );
   readonly #view: WaveformView;
-  #gain = 0;
+  #gainDb = 0;
   /** By how much the picture shows the sound louder than it is. */
-  #shown = 1;
+  #previewGain = 1;
   /** Where the user put it, if anywhere. */
-  #place: Place | null = null;
+  #position: Point | null = null;
 
   constructor(view: WaveformView) {
     this.#view = view;
-    onDrag(this.#knob, (event) => this.#turn(event));
-    onDrag(this.#grip, (event) => this.#move(event));
+    onDrag(this.#knob, (event) => this.#startKnobDrag(event));
+    onDrag(this.#grip, (event) => this.#startHudDrag(event));
     this.#grip.addEventListener('dblclick', () => this.#moveTo(null));
     this.#knob.addEventListener('keydown', (event) => this.#onKeyDown(event));
     // Nothing would say any more that the file sounds other than it is.
@@ -93,20 +93,20 @@ export class LevelHud {
     this.updatePin();
   }
 
-  get shownGain(): number {
-    return this.#shown;
+  get previewGain(): number {
+    return this.#previewGain;
   }
 
   /** Shows or hides it, as settings and the selection ask for. */
   update(): void {
     const { app, doc } = this.#view;
-    const wanted = app.prefs.get('hud') && (!app.prefs.get('hudSelectionOnly') || doc.hasSelection);
-    this.el.hidden = !wanted || doc.length === 0;
+    const isShown = app.prefs.get('hud') && (!app.prefs.get('hudSelectionOnly') || doc.hasSelection);
+    this.el.hidden = !isShown || doc.length === 0;
   }
 
   /** Takes back a level that is being tried out, which is heard only while its file is in front. */
   reset(): void {
-    this.#setGain(0);
+    this.#setGainDb(0);
   }
 
   updatePin(): void {
@@ -116,55 +116,55 @@ export class LevelHud {
   }
 
   /** Keeps it inside the lanes when their size has changed. */
-  keepInside(): void {
-    if (this.#place) this.#moveTo(this.#place);
+  clampPosition(): void {
+    if (this.#position) this.#moveTo(this.#position);
   }
 
-  #setGain(db: number): void {
+  #setGainDb(db: number): void {
     const { app, doc } = this.#view;
-    const wanted = app.active === doc ? db : 0;
-    const gain = Math.min(loudest, Math.max(quietest, Math.round(wanted * 10) / 10));
-    if (gain === this.#gain) return;
-    this.#gain = gain;
+    const requested = app.active === doc ? db : 0;
+    const gain = Math.min(maxGainDb, Math.max(minGainDb, Math.round(requested * 10) / 10));
+    if (gain === this.#gainDb) return;
+    this.#gainDb = gain;
     this.#value.textContent = formatDb(gain).replace(' dB', '');
     this.#knob.ariaValueNow = String(gain);
     this.#knob.ariaValueText = formatDb(gain);
-    this.#knob.style.setProperty('--turn', String(gain / loudest));
+    this.#knob.style.setProperty('--turn', String(gain / maxGainDb));
     app.previewFx =
       gain === 0 ? null : [{ key: 'hud', kind: amplifyKind, params: [gain, gain, 1], enabled: true, mix: 1 }];
     app.syncGraph();
-    this.#show(gain);
+    this.#setPreviewGain(gain);
   }
 
-  #show(db: number): void {
-    this.#shown = dbToGain(db);
+  #setPreviewGain(db: number): void {
+    this.#previewGain = dbToGain(db);
     this.#view.invalidate('wave');
   }
 
   async #apply(): Promise<void> {
-    const db = this.#gain;
-    this.#setGain(0);
+    const db = this.#gainDb;
+    this.#setGainDb(0);
     if (db === 0) return;
     const { app, doc } = this.#view;
     const smooth = editSmoothFrames(app, doc.sampleRate);
     // The picture keeps the level until the sound has it.
-    this.#show(db);
+    this.#setPreviewGain(db);
     const as = { type: 'effect', effect: 'amplify', values: { left: db, right: db } } as const;
     await this.#view.process('Amplify', amplify(dbToGain(db)), doc.editRange(), { as, smooth });
-    this.#show(this.#gain);
+    this.#setPreviewGain(this.#gainDb);
   }
 
-  #turn(press: PointerEvent): Drag {
+  #startKnobDrag(press: PointerEvent): Drag {
     let started = false;
     return {
       move: ({ clientX, clientY }) => {
         const right = clientX - press.clientX;
         const up = press.clientY - clientY;
         started ||= Math.max(Math.abs(right), Math.abs(up)) >= dragThreshold(press);
-        if (started) this.#setGain((right + up) / pixelsPerDb);
+        if (started) this.#setGainDb((right + up) / pixelsPerDb);
       },
       end: () => started && void this.#apply(),
-      cancel: () => this.#setGain(0),
+      cancel: () => this.#setGainDb(0),
     };
   }
 
@@ -173,17 +173,17 @@ export class LevelHud {
     switch (event.key) {
       case 'ArrowUp':
       case 'ArrowRight':
-        this.#setGain(this.#gain + step);
+        this.#setGainDb(this.#gainDb + step);
         break;
       case 'ArrowDown':
       case 'ArrowLeft':
-        this.#setGain(this.#gain - step);
+        this.#setGainDb(this.#gainDb - step);
         break;
       case 'Enter':
         void this.#apply();
         break;
       case 'Escape':
-        this.#setGain(0);
+        this.#setGainDb(0);
         break;
       default:
         return;
@@ -192,26 +192,26 @@ export class LevelHud {
     event.stopPropagation();
   }
 
-  #move(press: PointerEvent): Drag {
+  #startHudDrag(press: PointerEvent): Drag {
     const lanes = this.#view.surface.getBoundingClientRect();
     const hud = this.el.getBoundingClientRect();
-    const gripX = press.clientX - hud.left + lanes.left;
-    const gripY = press.clientY - hud.top + lanes.top;
-    return { move: ({ clientX, clientY }) => this.#moveTo({ x: clientX - gripX, y: clientY - gripY }) };
+    const offsetX = press.clientX - hud.left + lanes.left;
+    const offsetY = press.clientY - hud.top + lanes.top;
+    return { move: ({ clientX, clientY }) => this.#moveTo({ x: clientX - offsetX, y: clientY - offsetY }) };
   }
 
-  #moveTo(place: Place | null): void {
-    this.#place = place && clampHudPosition(place, sizeOf(this.el), sizeOf(this.#view.surface));
-    this.el.classList.toggle('moved', this.#place !== null);
-    this.el.style.left = this.#place ? `${this.#place.x}px` : '';
-    this.el.style.top = this.#place ? `${this.#place.y}px` : '';
+  #moveTo(position: Point | null): void {
+    this.#position = position && clampHudPosition(position, sizeOf(this.el), sizeOf(this.#view.surface));
+    this.el.classList.toggle('moved', this.#position !== null);
+    this.el.style.left = this.#position ? `${this.#position.x}px` : '';
+    this.el.style.top = this.#position ? `${this.#position.y}px` : '';
   }
 }
 
 /** The nearest place where the whole HUD lies on the surface. */
-function clampHudPosition({ x, y }: Place, hud: Size, surface: Size): Place {
-  const clamp = (position: number, room: number) =>
-    Math.round(Math.min(Math.max(0, room), Math.max(0, position)));
+function clampHudPosition({ x, y }: Point, hud: Size, surface: Size): Point {
+  const clamp = (position: number, max: number) =>
+    Math.round(Math.min(Math.max(0, max), Math.max(0, position)));
   return { x: clamp(x, surface.width - hud.width), y: clamp(y, surface.height - hud.height) };
 }
 

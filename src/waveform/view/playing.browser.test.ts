@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { createChannel } from '../commands/test-app';
-import { createEditorOnPage, frames, showAudio } from './test-view';
+import { createEditorOnPage, nextFrames, showAudio } from './test-view';
 
 test('the playhead moves without drawing, and the view turns the page when it gets to the edge', async () => {
   const app = await createEditorOnPage();
   const { doc, view } = await showAudio(app, [createChannel(480_000, () => 0)]);
   app.prefs.set('scrollAfterReturn', false);
   doc.setView(0, 48_000);
-  await frames(2);
+  await nextFrames(2);
   const drawnPages: number[] = [];
   view.layers.push({
     draw: ({ wave, overlay, ruler }) => (wave || overlay || ruler) && drawnPages.push(doc.view.start),
@@ -33,7 +33,7 @@ test('playback stays with the audio that it has come to when a part before it go
   doc.setSelection(0, 192_000);
   const passed = app.playhead;
   await app.commands.run('edit.delete');
-  await frames(1);
+  await nextFrames(1);
   expect(app.playhead - passed).toBeGreaterThanOrEqual(-192_000);
   expect(app.playhead - passed).toBeLessThan(-144_000);
   // Back beyond where the shorter file ended: with the old end, playback would stop there.

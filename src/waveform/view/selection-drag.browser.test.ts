@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { App } from '../../core/app';
 import { openMenuOnLongPress } from '../../core/shell/long-press-menu';
 import { createChannel } from '../commands/test-app';
-import { createEditorOnPage, drag, frames, press, showAudio, touch } from './test-view';
+import { createEditorOnPage, drag, nextFrames, press, showAudio, touch } from './test-view';
 
 /** 100 frames a pixel. */
 const channel = createChannel(100_000, (i) => Math.sin(i / 9));
@@ -73,13 +73,13 @@ test('selecting draws marks, not the waveform, unless other channels take part',
   const drawn: object[] = [];
   view.layers.push({ draw: (dirty) => drawn.push({ ...dirty }) });
   doc.setSelection(100, 2000);
-  await frames();
+  await nextFrames();
   expect(drawn).toEqual([{ wave: false, overlay: true, ruler: true, overview: true, amp: false }]);
   doc.setChannelEnabled(0, false);
-  await frames();
+  await nextFrames();
   expect(drawn[1]).toMatchObject({ wave: true });
   doc.setCursor(500);
-  await frames(2);
+  await nextFrames(2);
   expect(drawn).toHaveLength(2);
 });
 

@@ -1,7 +1,7 @@
 import type { DocumentSelection } from '../../core/documents/document';
 import { dragThreshold } from '../../core/ui/drag';
 import { type SurfaceDrag, scrollAtEdges } from '../../timeline/surface-pointer';
-import { channelsAt } from './lanes';
+import { channelsToSelect } from './lanes';
 import type { WaveformView } from './waveform-view';
 
 export const grabPixels = 6;
@@ -12,9 +12,9 @@ const touchGrabPixels = 16;
  * The end of the selection that stays where it is while a press at `frame` moves the other one, or the
  * cursor when Shift starts a selection from there. Undefined for a press that starts anew.
  */
-function heldEdge(
+function selectionAnchor(
   frame: number,
-  reach: number,
+  maxDistance: number,
   shift: boolean,
   { start, end }: DocumentSelection,
   cursor: number,
@@ -22,7 +22,7 @@ function heldEdge(
   const toStart = Math.abs(frame - start);
   const toEnd = Math.abs(frame - end);
   if (start === end) return shift ? cursor : undefined;
-  if (!shift && Math.min(toStart, toEnd) >= reach) return undefined;
+  if (!shift && Math.min(toStart, toEnd) >= maxDistance) return undefined;
   return toStart < toEnd ? end : start;
 }
 
@@ -30,34 +30,37 @@ function heldEdge(
  * A drag that selects. Let go before it has moved, it puts the playhead where it was pressed; the second click in a row
  * takes what is in view, the third one everything.
  */
-export class SelectingDrag implements SurfaceDrag {
+export class SelectionDrag implements SurfaceDrag {
   started: boolean;
   readonly #view: WaveformView;
   readonly #anchor: number;
   readonly #x: number;
   readonly #threshold: number;
-  readonly #clicks: number;
+  readonly #clickCount: number;
   readonly #before: { selection: DocumentSelection; cursor: number };
   /** What to select in; undefined leaves the channels as they are. */
   readonly #channels: boolean[] | undefined;
 
-  constructor(view: WaveformView, press: PointerEvent, clicks = 1) {
+  constructor(view: WaveformView, press: PointerEvent, clickCount = 1) {
     const { doc, fpp } = view;
     const { x, y } = view.pointIn(press);
     const frame = view.frameAt(x);
-    const finger = press.pointerType === 'touch';
-    const reach = (finger ? touchGrabPixels : grabPixels) * fpp;
-    const held = clicks === 1 ? heldEdge(frame, reach, press.shiftKey, doc.selection, doc.cursor) : undefined;
+    const isTouch = press.pointerType === 'touch';
+    const maxDistance = (isTouch ? touchGrabPixels : grabPixels) * fpp;
+    const anchor =
+      clickCount === 1
+        ? selectionAnchor(frame, maxDistance, press.shiftKey, doc.selection, doc.cursor)
+        : undefined;
     this.#view = view;
     this.#x = x;
-    this.#clicks = clicks;
-    this.#anchor = held ?? view.snap(frame);
+    this.#clickCount = clickCount;
+    this.#anchor = anchor ?? view.snap(frame);
     this.#threshold = dragThreshold(press);
     this.#before = { selection: doc.selection, cursor: doc.cursor };
     this.#channels =
-      held === undefined ? channelsAt(y, view.lanes(), view.waveHeight) : doc.selection.channels;
+      anchor === undefined ? channelsToSelect(y, view.lanes(), view.waveHeight) : doc.selection.channels;
     // A finger that only taps or rests near an edge leaves it where it is.
-    this.started = held !== undefined && !finger;
+    this.started = anchor !== undefined && !isTouch;
     if (this.started) this.#selectTo(x);
   }
 
@@ -72,11 +75,11 @@ export class SelectingDrag implements SurfaceDrag {
   end(): void {
     if (this.started) return;
     const { doc } = this.#view;
-    if (this.#clicks === 2) {
+    if (this.#clickCount === 2) {
       doc.setSelection(Math.max(0, doc.view.start), Math.min(doc.length, doc.view.end));
       return;
     }
-    if (this.#clicks > 2) {
+    if (this.#clickCount > 2) {
       doc.setSelection(0, doc.length);
       return;
     }

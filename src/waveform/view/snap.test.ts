@@ -25,7 +25,7 @@ function targets(settings: Partial<PrefDefaults['snap']>, options: Partial<SnapT
     state: { sampleRate: 48_000, channels: [channel], markers: [], meta: {} },
     markers: [createMarker({ start: 50_100, duration: 10_000 })],
     scale: { rate: 48_000, format: 'decimal', options: {} },
-    videoFrame: 48_000 / 25,
+    framesPerVideoFrame: 48_000 / 25,
     ...options,
   };
 }

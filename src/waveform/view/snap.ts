@@ -13,7 +13,7 @@ export interface SnapTargets {
   readonly markers: readonly Marker[];
   readonly scale: TimeScale;
   /** Frames of audio per video frame. */
-  readonly videoFrame: number;
+  readonly framesPerVideoFrame: number;
 }
 
 /**
@@ -23,27 +23,27 @@ export interface SnapTargets {
 export function snapFrame(frame: number, targets: SnapTargets): number {
   const { settings, framesPerPixel, state } = targets;
   const target = nearestTarget(frame, targetsNear(frame, targets), framesPerPixel);
-  const reach = Math.max(8, Math.round(6 * framesPerPixel));
+  const maxDistance = Math.max(8, Math.round(6 * framesPerPixel));
   const crossing =
-    settings.zero && target === undefined ? nearestZeroCrossing(state, frame, reach) : undefined;
+    settings.zero && target === undefined ? nearestZeroCrossing(state, frame, maxDistance) : undefined;
   return Math.round(target ?? crossing ?? frame);
 }
 
 function* targetsNear(frame: number, targets: SnapTargets): Generator<number> {
-  const { settings, framesPerPixel, state, markers, scale, videoFrame } = targets;
+  const { settings, framesPerPixel, state, markers, scale, framesPerVideoFrame } = targets;
   if (settings.markers) yield* markerEdges(markers);
   yield 0;
   yield stateLength(state);
   if (settings.ruler || settings.rulerFine) {
     yield* gridLine(frame, snapStep(framesPerPixel, scale, settings.rulerFine ? 3 : 12));
   }
-  if (settings.frames) yield* gridLine(frame, videoFrame);
+  if (settings.frames) yield* gridLine(frame, framesPerVideoFrame);
 }
 
 /** Of the first channel, no further away than `reach`. */
-function nearestZeroCrossing(state: AudioState, frame: number, reach: number): number | undefined {
-  const from = Math.max(0, Math.round(frame) - reach);
-  const channels = state.channels.slice(0, 1).map((channel) => channel.slice(from, from + 2 * reach));
+function nearestZeroCrossing(state: AudioState, frame: number, maxDistance: number): number | undefined {
+  const from = Math.max(0, Math.round(frame) - maxDistance);
+  const channels = state.channels.slice(0, 1).map((channel) => channel.slice(from, from + 2 * maxDistance));
   const middle = Math.round(frame) - from;
   // Without a crossing these return the place they were given.
   const before = findZeroCrossing({ ...state, channels }, middle, -1);

@@ -33,10 +33,10 @@ export async function showAudio(app: App, channels: SampleChannel[]) {
   app.prefs.set('snapping', false);
   const doc = openAudio(app, channels);
   const view = app.currentView as WaveformView;
-  await frames(2);
+  await nextFrames(2);
   return { doc, view };
 }
 
-export async function frames(count = 1): Promise<void> {
+export async function nextFrames(count = 1): Promise<void> {
   for (let i = 0; i < count; i++) await new Promise((resolve) => requestAnimationFrame(resolve));
 }

@@ -4,7 +4,7 @@ import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
 import { createChannel, openAudio } from '../commands/test-app';
-import { createEditorOnPage, drag, frames, press, showAudio, touch } from './test-view';
+import { createEditorOnPage, drag, nextFrames, press, showAudio, touch } from './test-view';
 
 /** 100 frames a pixel. */
 const half = createChannel(100_000, () => 0.5);
@@ -212,7 +212,7 @@ test('only the view on the stage holds a GPU context, and one that returns is dr
   await showAudio(app, [half]);
   expect([isLive(firstCanvas), isLive(canvasOf())]).toEqual([false, true]);
   app.activate(first.doc);
-  await frames(2);
+  await nextFrames(2);
   expect(canvasOf()).not.toBe(firstCanvas);
   expect(isLive(canvasOf())).toBe(true);
 });

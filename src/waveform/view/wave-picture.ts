@@ -9,7 +9,7 @@ import { createWaveRenderer } from '../../timeline/wave-renderer';
 import type { WaveStrip } from '../../timeline/wave-strip';
 import { levelMarks } from './amplitude-ruler';
 import type { Lane } from './lanes';
-import { SelectionLight } from './selection-highlight';
+import { SelectionHighlight } from './selection-highlight';
 import type { WaveformView } from './waveform-view';
 
 const palette = ['--wave', '--wave-2', '--wave-3', '--wave-4'];
@@ -23,9 +23,9 @@ export function channelColor(channel: number): string {
 /** The waveform over its grid, lit where it is selected. */
 export class WavePicture {
   readonly #grid = new CrispCanvas();
-  readonly #light = new SelectionLight();
+  readonly #highlight = new SelectionHighlight();
   readonly #wave = new GpuCanvas('wave-canvas', createWaveRenderer, () => this.#view.invalidate());
-  readonly el = buildElement('div.wave-picture', this.#grid.el, this.#wave.el, this.#light.el);
+  readonly el = buildElement('div.wave-picture', this.#grid.el, this.#wave.el, this.#highlight.el);
   readonly #view: WaveformView;
 
   constructor(view: WaveformView) {
@@ -62,14 +62,14 @@ export class WavePicture {
         color: isOn ? color : readCssVar('--wave-dim'),
         opacity: layered ? layeredOpacity : 1,
       };
-      for (const part of isOn ? this.#withTrial(strip) : [strip]) renderer.draw(part, budget);
+      for (const part of isOn ? this.#withPreviewGain(strip) : [strip]) renderer.draw(part, budget);
     }
   }
 
   /** The strip with the level that is being tried out, in parts where only some of it has that. */
-  #withTrial(strip: WaveStrip): WaveStrip[] {
-    const { doc, trialGain } = this.#view;
-    if (trialGain === 1) return [strip];
+  #withPreviewGain(strip: WaveStrip): WaveStrip[] {
+    const { doc, previewGain } = this.#view;
+    if (previewGain === 1) return [strip];
     const { start, framesPerPixel, right, amp } = strip;
     const [from, to] = doc
       .editRange()
@@ -78,14 +78,14 @@ export class WavePicture {
       ...strip,
       ...{ left, right: end, start: start + left * framesPerPixel, amp: amp * gain },
     });
-    return [part(0, from), part(from, to, trialGain), part(to, right)].filter(
+    return [part(0, from), part(from, to, previewGain), part(to, right)].filter(
       ({ left, right }) => left < right,
     );
   }
 
   /** Brings out the selected part, from `left` to `right` in some of the lanes. */
-  light(left: number, right: number, lanes: readonly Lane[]): void {
-    this.#light.shine(left, right, lanes);
+  highlight(left: number, right: number, lanes: readonly Lane[]): void {
+    this.#highlight.show(left, right, lanes);
   }
 
   /** Gives the GPU back. The next drawing takes it again. */

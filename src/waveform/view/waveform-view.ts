@@ -18,7 +18,7 @@ import { drawAmplitudeRuler } from './amplitude-ruler';
 import { ChannelButtons } from './channel-buttons';
 import { FadeHandles } from './fade-handles';
 import { FileOverview } from './file-overview';
-import { followPointer } from './lane-pointer';
+import { attachLanePointer } from './lane-pointer';
 import { type Lane, layOutLanes } from './lanes';
 import type { DirtyFlags, ViewExtension, ViewLayer } from './layer';
 import { LevelHud } from './level-hud';
@@ -41,9 +41,9 @@ declare module '../../core/services' {
 /** What a frame may spend on peaks, so that the page stays fluent while an hour of audio appears. */
 const peakBudgetMs = 12;
 /** The waveform keeps at least 15 % of the height. */
-const largestLayerShare = 0.85;
+const maxLayerShare = 0.85;
 /** By how much a pixel of the wheel makes the waveform higher. */
-const ampPerPixel = 1.0015;
+const zoomPerPixel = 1.0015;
 
 const texts = {
   role: 'waveform editor',
@@ -95,9 +95,9 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
       this.surface,
       this.amp,
     );
-    followPointer(this);
-    this.#showSnapping();
-    this.#showKeys();
+    attachLanePointer(this);
+    this.#updateSnappingButton();
+    this.#updateButtonTitles();
     for (const extension of WaveformView.extensions) extension.attach(this);
   }
 
@@ -133,13 +133,13 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
       state: doc.state,
       markers: doc.state.markers.filter(({ id }) => id !== exclude),
       scale: timeScaleOf(app, doc.sampleRate),
-      videoFrame: doc.sampleRate / getTimeFormatFrameRate(app.prefs),
+      framesPerVideoFrame: doc.sampleRate / getTimeFormatFrameRate(app.prefs),
     });
   }
 
   /** By how much the level that is being tried out differs, for what would be edited. */
-  get trialGain(): number {
-    return this.#hud.shownGain;
+  get previewGain(): number {
+    return this.#hud.previewGain;
   }
 
   /**
@@ -185,7 +185,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     this.#ampRuler.resize(this.amp.clientWidth, this.height, dpr);
     this.#layOutLayers();
     this.#channelButtons.update();
-    this.#hud.keepInside();
+    this.#hud.clampPosition();
   }
 
   protected override draw(dirty: Readonly<DirtyFlags>): void {
@@ -198,7 +198,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     if (dirty.amp) drawAmplitudeRuler(this.#ampRuler, this.distinctLanes(), this.doc.view.amp);
     super.draw(dirty);
     for (const layer of this.visibleLayers()) layer.draw?.(dirty);
-    if (this.#budget.exceeded) this.#continueAudio();
+    if (this.#budget.exceeded) this.#continuePeaks();
   }
 
   override overviewPeaks(columns: number, frames: number): Float32Array[] {
@@ -206,16 +206,16 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
   }
 
   protected override turnWithAlt(pixels: number): void {
-    this.doc.setAmp(this.doc.view.amp * ampPerPixel ** -pixels);
+    this.doc.setAmp(this.doc.view.amp * zoomPerPixel ** -pixels);
   }
 
   protected override followDocument(change: DocumentChange): void {
     super.followDocument(change);
     const { kind } = change;
     const { channels } = this.doc.selection;
-    const otherChannels = kind === 'selection' && channels.some((on, i) => on !== this.#drawnChannels[i]);
-    if (otherChannels) this.invalidate('wave');
-    if (otherChannels || kind === 'edit' || kind === 'history') this.#channelButtons.update();
+    const channelsChanged = kind === 'selection' && channels.some((on, i) => on !== this.#drawnChannels[i]);
+    if (channelsChanged) this.invalidate('wave');
+    if (channelsChanged || kind === 'edit' || kind === 'history') this.#channelButtons.update();
   }
 
   protected override followSetting(key: string): void {
@@ -223,14 +223,14 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     if (key === 'waveLayered') this.overview.forgetPeaks();
     if (key === 'waveLayered' || key === 'waveUniqueColors') this.#channelButtons.update();
     if (key === 'hudPinned') this.#hud.updatePin();
-    if (key === 'snapping') this.#showSnapping();
-    if (key === 'shortcuts') this.#showKeys();
+    if (key === 'snapping') this.#updateSnappingButton();
+    if (key === 'shortcuts') this.#updateButtonTitles();
   }
 
   #layOutLayers(): void {
     const layers = this.visibleLayers();
     const shares = layers.reduce((sum, { share = 0 }) => sum + share, 0);
-    this.waveHeight = Math.round(this.height * (1 - Math.min(largestLayerShare, shares)));
+    this.waveHeight = Math.round(this.height * (1 - Math.min(maxLayerShare, shares)));
     let y = this.waveHeight;
     for (const layer of layers) {
       const height = Math.round(this.height * (layer.share ?? 0));
@@ -240,7 +240,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
   }
 
   /** Takes the peaks up again that the time has not sufficed for. */
-  #continueAudio(): void {
+  #continuePeaks(): void {
     this.overview.forgetPeaks();
     this.invalidate('wave', 'overview');
   }
@@ -250,7 +250,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     drawMarks(this.marks, this);
     this.#fadeHandles.draw(this.marks);
     this.#fadeHandles.place();
-    this.#picture.light(
+    this.#picture.highlight(
       Math.max(0, this.xOf(start)),
       Math.min(this.width, this.xOf(end)),
       this.enabledLanes(),
@@ -258,11 +258,11 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     this.#hud.update();
   }
 
-  #showSnapping(): void {
+  #updateSnappingButton(): void {
     setPressed(this.#snappingButton, this.app.prefs.get('snapping'));
   }
 
-  #showKeys(): void {
+  #updateButtonTitles(): void {
     this.#snappingButton.title = withShortcut(this.app, 'Toggle snapping', 'edit.snapping');
     this.#markerButton.title = withShortcut(this.app, 'Add cue marker', 'marker.add');
   }
