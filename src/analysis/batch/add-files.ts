@@ -33,7 +33,7 @@ export async function addStoredFiles(app: App, add: Add): Promise<void> {
   }
 }
 
-/** Lets files, and what is dragged out of the Media Browser, be dropped on an element. */
+/** Accepts files, and items of the Media Browser, that are dropped on an element. */
 export function acceptDrops(el: HTMLElement, add: Add): void {
   const hasFiles = ({ dataTransfer }: DragEvent) =>
     dataTransfer?.types.some((type) => type === 'Files' || type === mediaItemsMime);
@@ -44,7 +44,7 @@ export function acceptDrops(el: HTMLElement, add: Add): void {
     event.dataTransfer!.dropEffect = 'copy';
     highlight(true);
   });
-  // The window's own hint, that files are opened where they are dropped, is not true here.
+  // Hides the window's hint that dropped files are opened.
   el.addEventListener('dragenter', (event) => hasFiles(event) && event.stopPropagation());
   el.addEventListener('dragleave', (event) => {
     if (!hasFiles(event)) return;

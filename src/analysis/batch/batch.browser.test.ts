@@ -37,7 +37,7 @@ beforeEach(async () => {
   batch = ((await app.dock!.whenReady('batch')) as BatchPanel).api;
 });
 
-test('files become files, and those that did not arrive are sent again', async () => {
+test('exports each file, and repeats downloads that failed', async () => {
   const open = openAudio(app, [SampleChannel.fromSamples(Float32Array.of(0.5, 0.25))], { name: 'Mix.wav' });
   app.dock!.openPanel('batch');
   batch.add([
@@ -84,7 +84,7 @@ test('an open file is processed after an edit that is still being computed, unle
   expect([...channels[0]]).toEqual([0.25]);
 });
 
-test('a row says when its file is too loud for the format', async () => {
+test('the status reports peaks that the format clips', async () => {
   batch.add([{ type: 'local', file: fileOf('loud.wav', 0.5, -2) }]);
   await batch.run();
   await expect
@@ -92,7 +92,7 @@ test('a row says when its file is too loud for the format', async () => {
     .toBeVisible();
 });
 
-test('Run pressed while somebody signs in starts one run, and Cancel ends it', async () => {
+test('pressing Run again during the sign-in starts no second run, and Cancel ends the run', async () => {
   const { auth } = globalThis.ombrix!;
   let signIn = () => {};
   let signedIn = false;
@@ -122,7 +122,7 @@ test('Run pressed while somebody signs in starts one run, and Cancel ends it', a
   expect(batch.items.map(({ status }) => status)).toEqual(['cancelled']);
 });
 
-test('a folder keeps what the run still reads, and what a lost connection hides', async () => {
+test('never overwrites the sources of the run, nor files that a lost connection hides', async () => {
   const { fs } = globalThis.ombrix!;
   for (const name of ['Take.wav', 'Take 2.wav', 'old.wav']) await fs.write(`${folder}/${name}`, name);
   const plan = { names: ['Take.wav', 'old.wav'], sources: [`${folder}/Take.wav`, undefined] };
@@ -155,7 +155,7 @@ test('rows are selected, extended and removed with the keyboard', async () => {
   await expect.element(page.getByText(/^Add open files/)).toBeVisible();
 });
 
-test('MP3 keeps the rate of the files, and a format passed on the way changes nothing', async () => {
+test('MP3 keeps the sample rate of the files, and trying a format changes no other settings', async () => {
   const file = fileOf('a.wav', 0);
   batch.add([{ type: 'local', file }]);
   const dialog = page.getByRole('dialog');

@@ -54,7 +54,7 @@ test.each([
     { format: 'flac', settings: { level: 8 }, location: 'ombrix', dir: '/me/Mixes' },
     'FLAC, 24-bit, compression level 8, source rate; to /me/Mixes',
   ],
-])('%j read as they are written', (stored, text) => {
+])('describes the export settings %j', (stored, text) => {
   expect(batchExportText(normalizeBatchExportSettings(stored))).toBe(text);
 });
 
@@ -72,7 +72,7 @@ describe('a run', () => {
     return { ...outcome, texts: outcome.items.map(({ status, message }) => `${status} ${message}`.trim()) };
   };
 
-  test('goes on after a failure', async () => {
+  test('continues after a failure', async () => {
     const outcome = await run(async ({ name }, { onProgress }) => {
       onProgress(Number.NaN);
       if (name === 'b') throw new Error('No sound');
@@ -87,7 +87,7 @@ describe('a run', () => {
     expect(outcome.items.map(({ output }) => output)).toEqual(['a.wav', 'b.wav', 'c 2.wav']);
   });
 
-  test('ends with a cancellation, and keeps what was done', async () => {
+  test('ends with a cancellation, and keeps the finished items', async () => {
     const cancelling = new AbortController();
     const byButton = await run(async ({ name }) => {
       if (name === 'b') cancelling.abort();
@@ -107,7 +107,7 @@ describe('a run', () => {
   });
 });
 
-test('archives end before they are full, and hold one file at least', () => {
+test('an archive holds as many files as fit, and at least one', () => {
   expect([[3, 3, 3], [9, 1], [2], [3, 4]].map((sizes) => countFitting(sizes, 7))).toEqual([2, 1, 1, 2]);
 });
 
@@ -130,12 +130,12 @@ describe('a favorite', () => {
     [favorite({ type: 'effect', effect: 'gone', values: {} }), 'This effect is not available.'],
     [favorite({ type: 'sequence', steps: [] }), 'This favorite is damaged.'],
     [command('fx.fadeIn'), ''],
-  ])('that cannot run says why: %#', async (given, problem) => {
+  ])('that cannot run returns the reason: %#', async (given, problem) => {
     expect(favoriteBatchProblem(given)).toBe(problem);
     if (problem) await expect(runFavoriteOnState(given, surround)).rejects.toThrow(problem);
   });
 
-  test('needs what only an open file has learned', async () => {
+  test('fails without the noise print of an open file', async () => {
     const denoise = favorite({ type: 'effect', effect: 'noiseReduction', values: {} });
     await expect(runFavoriteOnState(denoise, surround)).rejects.toThrow(
       'Noise Reduction (process) needs a captured noise print, which a batch cannot provide.',

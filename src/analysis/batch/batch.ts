@@ -9,9 +9,9 @@ import { addBatchItems, type BatchItem, type BatchSource, removeBatchItems, rese
 import { favoriteBatchProblem } from './run-favorite';
 
 interface BatchEvents {
-  /** Other files are listed, or a run has begun or ended. */
+  /** The list has changed, or a run has started or ended. */
   onChange(): void;
-  /** Files have got on within a run. */
+  /** The progress of files within a run has changed. */
   onProgress(): void;
 }
 
@@ -21,7 +21,7 @@ export class Batch {
   readonly #delivery: Delivery;
   readonly #events: BatchEvents;
   #items: readonly BatchItem[] = [];
-  /** There from the press on Run until all files have arrived: one run at a time. */
+  /** Not null from the start of a run until its files are delivered. Only one run at a time. */
   #abortController: AbortController | null = null;
   #outcome = '';
 
@@ -36,7 +36,7 @@ export class Batch {
     return this.#items;
   }
 
-  /** While it runs, the list stays as it is. */
+  /** Whether a run is under way. The list can't be changed meanwhile. */
   get running(): boolean {
     return this.#abortController !== null;
   }
@@ -45,12 +45,12 @@ export class Batch {
     return normalizeBatchExportSettings(this.#app.prefs.get('batchExport'));
   }
 
-  /** What the files go through; null only converts them. */
+  /** The favorite to apply. Null: only convert. */
   get favorite(): Favorite | null {
     return listFavorites(this.#app.prefs).find(({ id }) => id === this.settings.favorite) ?? null;
   }
 
-  /** How far the run is or how the last one went, if the list has not been touched since. */
+  /** The progress of the run, or the outcome of the last one until the list changes. */
   get summary(): string {
     const { length } = this.#items;
     if (this.running) {
@@ -123,7 +123,7 @@ export class Batch {
     this.#events.onChange();
   }
 
-  /** Ranges stay: they hold on to their file. */
+  /** Ranges of closed files stay, since they keep a reference to the document. */
   #removeClosedFiles(): void {
     const { documents } = this.#app;
     const remaining = this.#items.filter(

@@ -5,8 +5,8 @@ import { buildButton } from '../../core/ui/button';
 import type { ExportTarget } from './export-target';
 
 /**
- * Hands over what runs have made. Files that did not arrive stay, and `button` shows to send them again: nobody has to
- * process them a second time.
+ * Delivers the files of finished runs. Files whose download failed are kept, and `button` sends them again without
+ * another run.
  */
 export class Delivery {
   readonly button = buildButton('Download Again', () => this.#send(), { hidden: true });

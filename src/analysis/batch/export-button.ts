@@ -2,7 +2,7 @@ import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { ignoreWhileRunning } from '../../core/ui/presses';
 
-/** Opens the export settings of a list of files. Narrow panels hide its words. */
+/** Returns a button that opens the export settings. In narrow panels it only has an icon. */
 export function buildExportButton(editSettings: () => Promise<void>): HTMLButtonElement {
   const label = 'Export Settings...';
   return buildButton(buildElement('span.wide-label', label), ignoreWhileRunning(editSettings), {

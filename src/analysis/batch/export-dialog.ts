@@ -17,15 +17,15 @@ import { outputBaseName } from './output-names';
 
 export interface BatchExportDialogOptions {
   title?: string;
-  /** A file name without its ending, to show what becomes of it. */
+  /** The base name of the example that shows how files are named. */
   example?: string;
-  /** The rate of the files, where a format does not take every rate. */
+  /** The sample rate of the files. Formats that don't support all rates offer the nearest one. */
   sourceRate?: number;
 }
 
 type Choices = readonly (readonly [value: string | number, label: string])[];
 
-/** Asks how the files of a run are written and named, and where they go. Resolves to null when cancelled. */
+/** Opens the dialog for the format, the names and the location of exported files. Resolves to null when cancelled. */
 export async function editBatchExportSettings(
   app: App,
   current: BatchExportSettings,
@@ -35,7 +35,7 @@ export async function editBatchExportSettings(
     sourceRate = 48000,
   }: BatchExportDialogOptions = {},
 ): Promise<Omit<BatchExportSettings, 'favorite'> | null> {
-  /** What was asked for. A format that cannot do it shows something else, and the next one may. */
+  /** The chosen values. They survive a format that doesn't support them. */
   let { sampleRate, bitDepth, settings } = current;
   const format = buildFormatSelect(await writableFormats(), current.format);
   const rate = buildElement('select', {
@@ -178,7 +178,7 @@ function fillRates(
   else fill(select, [['source', 'Same as source'], ...offered], wanted);
 }
 
-/** Offers other choices. The first one is chosen where the wanted one is not among them. */
+/** Replaces the options of a select. If `wanted` is not among them, the first one is selected. */
 function fill(select: HTMLSelectElement, choices: Choices, wanted: string | number): void {
   select.replaceChildren(...buildSelect<string | number>(choices).options);
   select.value = String(wanted);

@@ -17,25 +17,25 @@ import {
 } from '../../files/sdk';
 import { largestExportBytes } from '../../host/host-export';
 
-/** Where the files of one run go. */
+/** The destination for the files of a run. */
 export interface ExportTarget {
   /** Null for downloads. */
   readonly dir: string | null;
-  /** Resolves to the name that the file got. */
+  /** Resolves to the name of the written file, which may have got a number. */
   write(name: string, data: Blob): Promise<string>;
-  /** Hands downloads over, several as archives of that name. After a failure it can be tried again. */
+  /** Downloads the files, several as ZIP archives with that name. Can be called again after a failure. */
   finish(archiveName: string): Promise<void>;
 }
 
-/** What a target has to know of a run to keep its files apart. */
+/** The files of a run, from which a target avoids conflicts of names. */
 export interface ExportPlan {
-  /** The names of its files, in the order of the list. */
+  /** The names of the exported files, in the order of the list. */
   readonly names: readonly string[];
-  /** Stored files that the run reads. They are never written over. */
+  /** The paths of stored files that the run reads. They are never overwritten. */
   readonly sources: readonly (string | undefined)[];
 }
 
-/** Null when the run cannot start. The user knows why. */
+/** Returns null if the storage is not available or the sign-in was cancelled. */
 export async function openExportTarget(
   app: App,
   { location, dir, collision }: Pick<BatchExportSettings, 'location' | 'dir' | 'collision'>,
@@ -51,13 +51,13 @@ export async function openExportTarget(
   return new FolderTarget(app, dir ?? (await appFolder()), collision === 'overwrite', plan);
 }
 
-/** Writes each file at once into a folder of the storage. */
+/** Writes each finished file to a folder of the storage. */
 class FolderTarget implements ExportTarget {
   readonly dir: string;
   readonly #app: App;
   readonly #replaces: boolean;
   readonly #sources: ReadonlySet<string>;
-  /** Names that no file may take which is numbered, in lower case. */
+  /** Names that are reserved for other files of the run, in lower case. */
   readonly #taken: Set<string>;
 
   constructor(app: App, dir: string, replaces: boolean, { names, sources }: ExportPlan) {
@@ -90,7 +90,7 @@ class FolderTarget implements ExportTarget {
     return this.#sources.has(joinPath(this.dir, name).toLowerCase());
   }
 
-  /** Only a clear answer counts: a lost connection does not make a name free. */
+  /** Throws if the connection is lost, so that the name doesn't count as free. */
   async #exists(name: string): Promise<boolean> {
     try {
       await statCloudPath(joinPath(this.dir, name));
@@ -101,7 +101,7 @@ class FolderTarget implements ExportTarget {
     }
   }
 
-  /** False when someone else has just taken the name. */
+  /** Returns false if the name has been taken meanwhile. */
   async #store(name: string, data: Blob, overwrite: boolean): Promise<boolean> {
     const path = joinPath(this.dir, name);
     try {
@@ -115,15 +115,15 @@ class FolderTarget implements ExportTarget {
   }
 }
 
-/** The sizes in a ZIP archive have 32 bits, which also count what stands around the files. */
+/** ZIP archives have 32-bit sizes and offsets. The margin is for their headers. */
 const maxArchiveBytes = 2 ** 32 - 2 ** 24;
 
-/** Keeps the files until the run is over. Browsers hold them on the disk where the memory gets short. */
+/** Collects the files until the end of the run. Browsers move large blobs from memory to the disk. */
 class DownloadTarget implements ExportTarget {
   readonly dir = null;
   readonly #order: readonly string[];
   #files: ZipEntry[] = [];
-  /** Names of those that have arrived, in lower case. */
+  /** The names of the downloaded archives, in lower case. */
   readonly #archives: string[] = [];
 
   constructor({ names }: ExportPlan) {
@@ -147,13 +147,13 @@ class DownloadTarget implements ExportTarget {
         await downloadBlob(await writeZip(files), name);
         this.#archives.push(name.toLowerCase());
       }
-      // What has arrived is not sent again when the rest fails.
+      // If a later download fails, this one is not repeated.
       this.#files = this.#files.slice(files.length);
     }
   }
 }
 
-/** How many files from the first one on fit into so many bytes; at least one. */
+/** The number of leading files that fit into `maxBytes`, at least one. */
 export function countFitting(sizes: readonly number[], maxBytes: number): number {
   let bytes = sizes[0];
   let count = 1;

@@ -4,7 +4,7 @@ import { exportFormats, formatName, getExportFormat } from '../../files/export/e
 import { fitSettings } from '../../files/export/export-options';
 import { appFolderName } from '../../files/sdk';
 
-/** How the files are written and where they go, such as "Wave PCM, 24-bit, source rate; to ~/Quavelle". */
+/** Describes the format and the destination, such as "Wave PCM, 24-bit, source rate; to ~/Quavelle". */
 export function batchExportText(settings: BatchExportSettings): string {
   return `${batchExportSummary(settings)}; ${exportDestinationText(settings)}`;
 }

@@ -1,10 +1,10 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { CloudItem } from '../../host/sdk';
 
-/** What one row of a batch processes. */
+/** The audio of a row. */
 export type BatchSource =
   | { readonly type: 'doc'; readonly doc: AudioDocument }
-  /** The frames of an open file between two places, under a name of their own. */
+  /** A range of an open file, with its own name. */
   | {
       readonly type: 'range';
       readonly doc: AudioDocument;
@@ -12,11 +12,10 @@ export type BatchSource =
       readonly end: number;
       readonly name: string;
     }
-  /** A stored file. `item` can read itself where a picker or the Media Browser gave it. */
+  /** A stored file. Items from a picker or the Media Browser may have a `read` method. */
   | { readonly type: 'ombrix'; readonly path: string; readonly item?: Partial<CloudItem> }
   | { readonly type: 'local'; readonly file: File };
 
-/** In their natural order. */
 export const batchStatusLabels = {
   ready: 'Ready',
   waiting: 'Waiting',
@@ -29,7 +28,7 @@ export const batchStatusLabels = {
 
 export type BatchStatus = keyof typeof batchStatusLabels;
 
-/** One row of a batch. Every change makes a new one. */
+/** A row of a batch. Immutable. */
 export interface BatchItem {
   readonly id: string;
   readonly name: string;
@@ -37,18 +36,18 @@ export interface BatchItem {
   readonly status: BatchStatus;
   /** From 0 to 1. */
   readonly progress: number;
-  /** Stands after the status. */
+  /** Shown after the status. */
   readonly message: string;
-  /** The name that its file is to have and, once it is done, the one it got. */
+  /** The planned name of the exported file and, once it is written, the actual one. */
   readonly output: string;
 }
 
-/** How an item is before a run. */
+/** The properties of an item before a run. */
 const unprocessed = { status: 'ready', progress: 0, message: '', output: '' } as const;
 
 let itemCount = 0;
 
-/** Two sources with the same key are the same row. */
+/** Identifies a source. The list has each key only once. */
 export function batchSourceKey(source: BatchSource): string {
   switch (source.type) {
     case 'doc':
@@ -66,7 +65,7 @@ export function createBatchItem(source: BatchSource, name = sourceName(source)):
   return { id: `b${++itemCount}`, name: name || 'Untitled', source, ...unprocessed };
 }
 
-/** The list with a new item for each source that it does not have yet, and how many those are. */
+/** Adds an item for each source that is not listed yet. Also returns their number. */
 export function addBatchItems(
   items: readonly BatchItem[],
   sources: readonly BatchSource[],
@@ -87,7 +86,7 @@ export function removeBatchItems(items: readonly BatchItem[], ids: Iterable<stri
   return items.filter(({ id }) => !removed.has(id));
 }
 
-/** Makes every item ready for another run. */
+/** Resets the items for another run. */
 export function resetBatchItems(items: readonly BatchItem[]): readonly BatchItem[] {
   return items.map((item) => (item.status === 'running' ? item : { ...item, ...unprocessed }));
 }

@@ -2,7 +2,7 @@ import type { BatchExportSettings } from '../../files/export/batch-settings';
 import { exportFormats, getExportFormat } from '../../files/export/export-formats';
 import { sanitizeFileName, stripAudioExtension, uniqueFileName } from '../../files/export/export-names';
 
-/** What the file made of a source is called. Of "Ep.1.wav" only the ending of an audio file goes. */
+/** Returns the name of an exported file. Only extensions of audio files are removed: "Ep.1.wav" becomes "Ep.1". */
 export function outputBaseName(
   name: string,
   { prefix, suffix, format }: Pick<BatchExportSettings, 'prefix' | 'suffix' | 'format'>,
@@ -12,7 +12,7 @@ export function outputBaseName(
   return `${stem || 'Untitled'}.${ext}`;
 }
 
-/** A name for each item's file, in their order. No two are the same, whatever their case. */
+/** Returns the names of all exported files, in the order of the items. They are unique, ignoring case. */
 export function batchOutputNames(
   items: readonly { readonly name: string }[],
   settings: Pick<BatchExportSettings, 'prefix' | 'suffix' | 'format'>,

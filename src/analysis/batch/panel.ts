@@ -31,7 +31,7 @@ export interface BatchPanel extends PanelInstance {
 /** Applies a favorite to many files and writes each as a new one. */
 export function createBatchPanel(app: App): BatchPanel {
   const delivery = new Delivery(app);
-  /** Many rows report how far they are, and only theirs are drawn anew. */
+  /** During a run, the rows are redrawn once per frame at most. */
   const drawRowsSoon = oncePerFrame(drawRows);
   const batch = new Batch(app, delivery, { onChange: refresh, onProgress: drawRowsSoon });
   let outputNames = new Map<string, string>();
@@ -54,7 +54,7 @@ export function createBatchPanel(app: App): BatchPanel {
       'Add Files from Ombrix',
     ),
   ];
-  // What is kept in this browser is chosen from the device, too.
+  // Without a cloud, the button for files of this device also offers those stored in the browser.
   const hasCloud = ombrixSdk() !== null && !keepsFilesInBrowser();
   addButtons[2].hidden = !hasCloud;
   const remove = buildIconButton('trash-2', 'Remove selected files', { onclick: removeSelected });
@@ -90,7 +90,7 @@ export function createBatchPanel(app: App): BatchPanel {
   const exportText = buildElement('span.foot-text');
   const exportButton = buildExportButton(editSettings);
   const summary = buildElement('span.foot-text', { 'aria-live': 'polite' });
-  // It takes the place of Run: the second click of a double-click there means nothing here.
+  // This button replaces Run, so it ignores the second click of a double-click.
   const cancelButton = buildButton('Cancel', ({ detail }: MouseEvent) => detail < 2 && batch.cancel());
   const runButton = buildElement(
     'button.button.primary',
@@ -126,7 +126,7 @@ export function createBatchPanel(app: App): BatchPanel {
     remove.disabled = running || selection.ids.size === 0;
     const places = hasCloud ? 'files from this device or from Ombrix,' : 'files from this device,';
     table.show(items, `Add open files, ${places} or drop files here.`);
-    // Said again, it would be read out again.
+    // Screen readers would repeat the same text.
     if (summary.textContent !== batch.summary) summary.textContent = batch.summary;
   }
 
@@ -144,7 +144,7 @@ export function createBatchPanel(app: App): BatchPanel {
     clear.disabled = runButton.disabled = running || items.length === 0;
     runButton.hidden = running;
     cancelButton.hidden = !running;
-    // Screen readers would count along.
+    // Otherwise screen readers would announce each finished file.
     summary.ariaLive = running ? 'off' : 'polite';
     drawRows();
     void probeBatchItems(items, drawRowsSoon);
@@ -177,7 +177,7 @@ export function createBatchPanel(app: App): BatchPanel {
 
   table.body.addEventListener('click', (event) => {
     const item = table.itemAt(event.target);
-    // A finger finds no tooltip, and the reason is often longer than the column.
+    // There are no tooltips on touchscreens, and the error is often longer than the column.
     const isTouch = (event as PointerEvent).pointerType === 'touch';
     if (isTouch && item?.status === 'error') app.notify(item.message, { error: true });
   });

@@ -17,7 +17,7 @@ interface ProcessAllOptions extends Pick<BatchRunOptions, 'signal' | 'onUpdate'>
   readonly delivery: Delivery;
 }
 
-/** Processes the whole list and hands over the files. Says how it went; null when it could not begin. */
+/** Processes the whole list and delivers the files. Returns a summary, or null if the run could not start. */
 export async function processAll(
   app: App,
   items: readonly BatchItem[],

@@ -21,19 +21,19 @@ import { runFavoriteOnState } from './run-favorite';
 
 const blockFrames = 2 ** 20;
 
-/** The audio of a row, and the file that it belongs to. */
+/** The audio of a row, and its document. */
 interface LoadedItem {
   readonly state: AudioState;
   readonly doc: AudioDocument;
-  /** What is wrong with a file that could only be read in part. */
+  /** Describes the damage of a file that could only be read in part. */
   readonly flaw?: string;
 }
 
 export interface ProcessItemOptions extends BatchControls {
-  /** Null only converts. */
+  /** Null: only convert. */
   readonly favorite: Favorite | null;
   readonly settings: BatchExportSettings;
-  /** Resolves to the name that the file got. */
+  /** Resolves to the name of the written file. */
   write(name: string, data: Blob): Promise<string>;
 }
 
@@ -64,8 +64,8 @@ export async function processBatchItem(
 }
 
 /**
- * Encodes what has become of a document's audio, with all that its file held beside it and that is still true.
- * `sourceChannelCount` says how many there were, where the audio has its final channels already.
+ * Encodes processed audio, together with the metadata of its original file that still applies. `sourceChannelCount` is
+ * the number of channels before a conversion. `lossNote` describes what the format could not store.
  */
 export async function encodeState(
   doc: AudioDocument,
@@ -99,7 +99,7 @@ function describeLostChannels(
   return options.channels !== sourceChannelCount && lost;
 }
 
-/** The highest sample. Files that were not open have to be read for it. */
+/** Finds the absolute peak without blocking the page. */
 async function findPeak({ channels }: AudioState): Promise<number> {
   const pause = createYielder();
   const { length } = channels[0];
@@ -111,7 +111,7 @@ async function findPeak({ channels }: AudioState): Promise<number> {
   return peak;
 }
 
-/** Files that are not open are read into a document that goes with the row. */
+/** Loads the audio of a row. Files that are not open are read into a temporary document. */
 async function loadBatchItem({ name, source }: BatchItem, signal: AbortSignal): Promise<LoadedItem> {
   if (source.type === 'doc' || source.type === 'range') {
     const { doc } = source;
@@ -143,10 +143,13 @@ function throwIfAborted(signal: AbortSignal): void {
   if (signal.aborted) throw cancellation();
 }
 
-/** How much larger the samples of a file are in memory, by its ending. Most others are compressed with losses. */
+/** The ratio of decoded to stored bytes, by file extension. Other formats count as lossy, with a higher ratio. */
 const decodedSizeRatios: Readonly<Record<string, number>> = { wav: 2, aif: 2, aiff: 2, aifc: 2, flac: 4 };
 
-/** About how much memory a row takes while it is processed: its audio before and after. */
+/**
+ * Estimates the memory that a row takes during processing, in bytes. Files that are not open count twice: for their
+ * audio before and after.
+ */
 export function batchItemBytes({ name, source }: BatchItem): number {
   switch (source.type) {
     case 'doc':

@@ -11,10 +11,10 @@ const icons: Readonly<Record<BatchSource['type'], IconName>> = {
 
 export interface BatchRowProps {
   selected: boolean;
-  /** Reached by the Tab key. */
+  /** Whether the Tab key reaches the row. */
   inTabOrder: boolean;
   sampleType: string;
-  /** The name that the row's file is to have. */
+  /** The planned name of the exported file. */
   planned: string;
 }
 
@@ -43,7 +43,7 @@ export function createBatchRow(
   );
 }
 
-/** "Done: Take.wav", or what is to be said about it. */
+/** Returns the status, such as "Done: Take.wav", with its message. */
 export function statusText({ status, message, output }: BatchItem): string {
   const label = batchStatusLabels[status];
   if (status === 'done' && output) return message ? `${label}: ${output}. ${message}` : `${label}: ${output}`;

@@ -3,7 +3,7 @@ import { failureText } from '../../core/failure-text';
 import { type ConcurrencyOptions, runConcurrently } from '../../core/run-concurrently';
 import type { BatchItem } from './items';
 
-/** What became of an item. */
+/** The result of an item. */
 export interface BatchResult {
   readonly output?: string;
   readonly message?: string;
@@ -17,11 +17,11 @@ export interface BatchControls {
 }
 
 export interface BatchRunOptions extends ConcurrencyOptions<BatchItem> {
-  /** Does the work of one item. */
+  /** Processes an item. */
   process(item: BatchItem, controls: BatchControls): Promise<BatchResult>;
-  /** Gets the whole list after every change. Items that are the same objects have not changed. */
+  /** Receives the whole list after every change. Unchanged items stay the same objects. */
   onUpdate?(items: readonly BatchItem[]): void;
-  /** The name of each item's file. */
+  /** The names of the exported files, in the order of the items. */
   names?: readonly string[];
 }
 
@@ -35,8 +35,8 @@ export interface BatchOutcome {
 const cancelled = { status: 'cancelled', message: 'Cancelled', progress: 0 } as const;
 
 /**
- * Processes a list of items, several at a time. One that fails leaves the others alone; a cancellation, from wherever
- * it comes, ends the run.
+ * Processes several items at a time. A failed item doesn't stop the others. A cancellation, by `signal` or thrown by
+ * `process`, ends the run.
  */
 export async function runBatch(
   items: readonly BatchItem[],

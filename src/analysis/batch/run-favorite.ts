@@ -9,8 +9,8 @@ import {
 import { getEffect } from '../../effects/registry';
 
 /**
- * The editor commands that a favorite may consist of: those that mean the whole file. Others need a selection, which
- * only the steps of a recorded favorite have.
+ * The editor commands that can process a whole file. Others need a selection, which only the steps of recorded
+ * favorites have.
  */
 const batchCommandRunners: ReadonlySet<string> = new Set([
   'fx.normalizePeak',
@@ -20,7 +20,7 @@ const batchCommandRunners: ReadonlySet<string> = new Set([
   'fx.toStereo',
 ]);
 
-/** Why a favorite cannot run in a batch; empty when it can. */
+/** Returns the reason why a favorite can't run in a batch, or an empty string. */
 export function favoriteBatchProblem(favorite: Favorite | null): string {
   if (!favorite) return '';
   const { action } = favorite;
@@ -32,7 +32,7 @@ export function favoriteBatchProblem(favorite: Favorite | null): string {
   return action.steps.length > 0 ? batchStepsProblem(action.steps) : 'This favorite is damaged.';
 }
 
-/** What a favorite makes of all of some audio. Null changes nothing. */
+/** Applies a favorite to the whole audio. Null changes nothing. */
 export async function runFavoriteOnState(
   favorite: Favorite | null,
   state: AudioState,

@@ -2,10 +2,10 @@ import { readBytes } from '../../files/formats/bytes';
 import { type ProbedAudio, probeAudioFile } from '../../files/formats/header-probe';
 import type { BatchItem } from './items';
 
-/** What the headers of files tell. Null: nothing. */
+/** The cached properties of files, read from their headers. Null: unknown, or not read yet. */
 const probes = new WeakMap<File, ProbedAudio | null>();
 
-/** Looks into the files of rows that nobody has looked into yet, and says when there is something to show. */
+/** Reads the headers of local files that are not cached yet, and calls `onProbed` after each one. */
 export async function probeBatchItems(items: readonly BatchItem[], onProbed: () => void): Promise<void> {
   const files = items.flatMap(({ source }) => (source.type === 'local' ? [source.file] : []));
   for (const file of files) {
@@ -19,7 +19,7 @@ export async function probeBatchItems(items: readonly BatchItem[], onProbed: () 
   }
 }
 
-/** "48000 Hz, 24-bit, Stereo", as far as it is known. */
+/** Returns the sample type, such as "48000 Hz, 24-bit, Stereo", without unknown parts. */
 export function batchSampleType({ source }: BatchItem): string {
   if (source.type === 'ombrix') return '';
   if (source.type === 'local') {
@@ -37,7 +37,7 @@ function describe(rate: number | undefined, depth: string, channels: number | un
   return [rate && `${rate} Hz`, depth, width].filter(Boolean).join(', ');
 }
 
-/** The rate of the first row that tells its own. */
+/** The first known sample rate. */
 export function firstSampleRate(items: readonly BatchItem[]): number | undefined {
   const rates = items.map(({ source }) => {
     if (source.type === 'local') return probes.get(source.file)?.sampleRate;

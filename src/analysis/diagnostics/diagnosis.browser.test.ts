@@ -6,7 +6,7 @@ import { InlineJob } from './inline-job';
 const rate = 48000;
 
 test.each(['scanning', 'repairing'])(
-  'an edit made while %s stays, and nothing is made of old results',
+  'an edit made while %s stays, and outdated results are not applied',
   async (doing) => {
     const app = createEditorApp();
     const clipped = createChannel(rate, (i) => Math.max(-0.8, Math.min(0.8, 1.2 * Math.sin(i / 76))));
@@ -24,7 +24,7 @@ test.each(['scanning', 'repairing'])(
   },
 );
 
-test('what was found in a file waits for it while another is in front', async () => {
+test('the results of a file return when it is activated again', async () => {
   const app = createEditorApp();
   const file = openAudio(app, [createChannel(3 * rate, (i) => (i < rate ? 0.5 : 0))]);
   const diagnosis = new Diagnosis(app, new InlineJob('Progress', () => {}), () => {});
@@ -39,14 +39,14 @@ test('what was found in a file waits for it while another is in front', async ()
   expect(diagnosis.results).toBe(null);
 });
 
-test('results are repaired where they are, whatever frequencies are selected', async () => {
+test('a spectral selection does not restrict repairs', async () => {
   const app = createEditorApp();
   const file = openAudio(app, [createChannel(rate, (i) => Math.max(-0.8, Math.min(0.8, Math.sin(i / 76))))]);
   const job = new InlineJob('Progress', () => {});
   const diagnosis = new Diagnosis(app, job, () => {});
   diagnosis.choose('declipper');
   await diagnosis.scan(false);
-  // As where the selection lies beside all that edits change.
+  // Rejects every change, like a spectral selection that the problems don't touch.
   file.filters.push(({ before }) => before);
   const { problems } = diagnosis.results!;
   expect(await diagnosis.act(problems)).toBe(true);

@@ -24,8 +24,8 @@ import { scanDiagnostic } from './scan';
 const fileChanged = 'The file changed. Scan again to update the list.';
 
 /**
- * One kind of problem that is looked for, what a scan has found of it, and what is done about that. The job says how
- * each piece of work has gone.
+ * The chosen diagnostic, the results of its last scan, and the actions on them. The caption of the job shows the
+ * outcome of each.
  */
 export class Diagnosis {
   readonly #app: App;
@@ -34,10 +34,10 @@ export class Diagnosis {
   #diagnostic: Diagnostic;
   #effect: EditedEffect;
   #found: FoundProblems | null = null;
-  /** While results are acted on, which go along with that change of the file. */
+  /** Whether the file is being changed by an action, which keeps the results. */
   #applying = false;
 
-  /** `onChange` is called when there are other results. */
+  /** `onChange` is called when the results change. */
   constructor(app: App, job: InlineJob, onChange: () => void) {
     this.#app = app;
     this.#job = job;
@@ -62,19 +62,21 @@ export class Diagnosis {
     return this.#effect;
   }
 
-  /** What was found in the active file. */
+  /** The results of the active file. */
   get results(): FoundProblems | null {
     return this.#found && this.#found.document === this.#app.active ? this.#found : null;
   }
 
-  /** By how many decibels a repair also changes the level of the scanned range, or by more where tops need it. */
+  /**
+   * The gain in dB that a repair of clipping also applies to the scanned range. Restored peaks may need more headroom.
+   */
   get gain(): number {
     if (this.#diagnostic.id !== 'declipper') return 0;
     const { gain } = normalizeValues(declipper, (this.#found ?? this.#effect).values);
     return Math.min(0, gain - (this.#found?.levelChange ?? 0));
   }
 
-  /** Looks for another kind of problem from now on. */
+  /** Switches to another diagnostic. */
   choose(id: string): void {
     this.#diagnostic = diagnosticsList.find((each) => each.id === id)!;
     this.#effect = this.#createEffect();
@@ -84,7 +86,7 @@ export class Diagnosis {
     this.#onChange();
   }
 
-  /** Scans the selection or the whole of the active file. Answers whether there is a new list. */
+  /** Scans the selection or the whole of the active file. Returns whether there are new results. */
   async scan(ofSelection: boolean): Promise<boolean> {
     const document = activeAudioDocument(this.#app);
     if (!document || this.#job.running) return false;
@@ -118,8 +120,8 @@ export class Diagnosis {
   }
 
   /**
-   * Repairs, deletes or marks some of the results, which were `picked` one by one or are all there are. Returns whether
-   * that has changed the file.
+   * Repairs, deletes or marks some of the results. `picked`: whether they were selected one by one. Returns whether the
+   * file has changed.
    */
   async act(chosen: readonly DiagnosticProblem[], picked = false): Promise<boolean> {
     const results = this.#currentResults();
@@ -147,7 +149,7 @@ export class Diagnosis {
     return true;
   }
 
-  /** Adds a range marker for each of some results. Answers whether that has changed the file. */
+  /** Adds a range marker for each of some results. Returns whether the file has changed. */
   mark(chosen: readonly DiagnosticProblem[]): boolean {
     const results = this.#currentResults();
     if (!results) return false;
@@ -167,12 +169,12 @@ export class Diagnosis {
     return effect;
   }
 
-  /** Says how work on a file has gone, unless another one is in front by now. */
+  /** Shows the outcome of a job, unless another file is active by now. */
   #report(document: AudioDocument, outcome: string): void {
     this.#job.setCaption(document === this.#app.active ? outcome : '');
   }
 
-  /** Lets go of results that someone else's change has made untrue. */
+  /** Discards the results after any other change of the file. */
   #discardOutdated(document: unknown): void {
     const { results } = this;
     if (!results || results.document !== document || results.state === results.document.state) return;
@@ -182,7 +184,7 @@ export class Diagnosis {
     this.#onChange();
   }
 
-  /** The results, if they can be acted on. Says why not. */
+  /** Returns the results if they can be acted on. Otherwise shows why not, and returns null. */
   #currentResults(): FoundProblems | null {
     const { results } = this;
     const job = this.#job;
@@ -194,7 +196,7 @@ export class Diagnosis {
     return null;
   }
 
-  /** Records what was made of the results, and keeps them in step with it. */
+  /** Records the new state of the file, and keeps the updated results. */
   #apply(before: FoundProblems, after: FoundProblems, what: string): boolean {
     const { document } = before;
     if (document.state !== before.state) {
@@ -204,7 +206,7 @@ export class Diagnosis {
     this.#applying = true;
     try {
       const label = `${diagnosticEffect(before.diagnostic).name}: ${what}`;
-      // A selection by frequency confines edits by hand, but not this one.
+      // `apply` would restrict the change to a spectral selection.
       if (!document.record(label, after.state, placementAfter(document, after))) {
         this.#job.setCaption('Nothing was changed.');
         return false;
@@ -218,7 +220,7 @@ export class Diagnosis {
   }
 }
 
-/** Selection and cursor stay with the sound that they are on. */
+/** Moves selection and cursor along with the sound when silences before them are deleted. */
 function placementAfter(
   { selection, cursor }: AudioDocument,
   { removed = [] }: FoundProblems,

@@ -5,13 +5,13 @@ import type { EffectValues } from '../../effects/params';
 import { getEffect } from '../../effects/registry';
 import { normalizeValues } from '../../effects/values';
 
-/** What the Diagnostics panel looks for, and what it does about it. */
+/** A kind of problem that the Diagnostics panel detects, and the action for it. */
 export interface Diagnostic {
-  /** Also that of the effect which does the same to a whole range. */
+  /** Also the id of the effect that does the same to a whole range. */
   readonly id: 'declicker' | 'declipper' | 'deleteSilence' | 'markAudio';
   readonly label: string;
   readonly action: string;
-  /** What one result is called. */
+  /** The name of a single result. */
   readonly noun: string;
 }
 
@@ -31,7 +31,7 @@ export function chosenDiagnostic(prefs: Prefs): Diagnostic {
   return diagnosticsList.find(({ id }) => id === effect) ?? diagnosticsList[0];
 }
 
-/** The values that a diagnostic was last set to, or those of its first preset. */
+/** The last values of a diagnostic, or those of its first preset. */
 export function storedValues(prefs: Prefs, diagnostic: Diagnostic): EffectValues {
   const { values } = prefs.get('diagnostics');
   const stored = Object.hasOwn(values, diagnostic.id) ? values[diagnostic.id] : undefined;
@@ -39,7 +39,7 @@ export function storedValues(prefs: Prefs, diagnostic: Diagnostic): EffectValues
   return normalizeValues(effect, isRecord(stored) ? stored : effect.presets[0]?.values);
 }
 
-/** Makes a diagnostic the chosen one, set like this. The others keep their values. */
+/** Stores the chosen diagnostic and its values. Those of the others stay. */
 export function storeDiagnostic(prefs: Prefs, { id }: Diagnostic, values: EffectValues): void {
   const stored = prefs.get('diagnostics');
   prefs.set('diagnostics', { ...stored, effect: id, values: { ...stored.values, [id]: values } });

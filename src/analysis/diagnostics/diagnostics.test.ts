@@ -43,7 +43,7 @@ function changedFrames(before: Float32Array, after: SampleChannel): number[] {
 }
 
 describe('clicks', () => {
-  /** Where one block ends and the next begins. */
+  /** The border between two blocks. */
   const seam = 524_288;
   const places = [3000, 9000, seam - 2, seam + 3000, 560_000];
   const clean = wave(600_000, (i) => 0.3 * Math.sin(i / 15) + 0.2 * Math.sin(i / 41));
@@ -51,7 +51,7 @@ describe('clicks', () => {
   for (const at of places) for (let i = 0; i < 4; i++) clicked[at + i] += i % 2 ? 0.5 : -0.5;
 
   test.each(['declicker', 'clickPop'])(
-    '%s lists each click once, also where two blocks meet',
+    '%s lists each click once, also at the border of two blocks',
     async (effect) => {
       const { problems } = await scan(effect, [clicked, clean]);
       expect(problems.map(({ id, channels }) => [id, channels])).toEqual(
@@ -65,7 +65,7 @@ describe('clicks', () => {
     },
   );
 
-  test('tells how loud it is around a click of the Click/Pop Eliminator, and how long the click itself is', async () => {
+  test('measures the level around a click and its length for the Click/Pop Eliminator', async () => {
     const { problems } = await scan('clickPop', [clicked]);
     for (const { db, core, level } of problems) {
       expect(db).toBeCloseTo(-11.9, 0);
@@ -78,7 +78,7 @@ describe('clicks', () => {
     ['declicked', (state, chosen) => declickProblems(state, chosen, { runner, oversample: 0.5 })],
     ['filled', (state, chosen) => fillGaps(state, chosen, { runner })],
   ] satisfies [string, (...args: Parameters<typeof fillGaps>) => ReturnType<typeof fillGaps>][])(
-    'those chosen are %s, and every other sample stays as it is',
+    'the chosen ones are %s, and every other sample stays as it is',
     async (_, repair) => {
       const { problems } = await scan('declicker', [clicked, clean]);
       const chosen = problems.filter((_, i) => i !== 1);
@@ -94,8 +94,8 @@ describe('clicks', () => {
   );
 });
 
-describe('repairing what the DeClicker has found', () => {
-  /** Two tones over hiss that is another one in each channel. */
+describe('repairing the results of the DeClicker', () => {
+  /** Two tones with noise that differs between the channels. */
   const music = (seed: number) => {
     let state = seed;
     const hiss = () => {
@@ -128,7 +128,7 @@ describe('repairing what the DeClicker has found', () => {
     return { before: found, after: await actOnProblems(found, chosen, { runner, picked }) };
   }
 
-  test('takes from the list what is gone from all channels, and is not found again', async () => {
+  test('removes repaired clicks from the list, and another scan does not find them', async () => {
     const { before, after } = await repair(() => true);
     expect(before.problems).toHaveLength(clicks.length + 1);
     expect(after.problems).toEqual(after.unrepaired);
@@ -144,7 +144,7 @@ describe('repairing what the DeClicker has found', () => {
     expect(placesOf((await scan('declicker', repaired)).problems)).toEqual(placesOf(after.problems));
   });
 
-  test('does what the effect does to a whole file', async () => {
+  test('gives the same samples as the effect on a whole file', async () => {
     const { after } = await repair(() => true);
     const { channels: made } = await runOver(getEffect('declicker')!, channels);
     expect(after.state.channels.map((channel) => channel.toArray())).toEqual(made);
@@ -170,7 +170,7 @@ describe('clipping', () => {
       (i) => peak * Math.max(-1, Math.min(1, drive * Math.sin((2 * Math.PI * hz * i) / rate + 0.3))),
     );
   const in16Bits = (samples: Float32Array) => samples.map((sample) => Math.round(sample * 32768) / 32768);
-  /** What people add before they round to 16 bits. */
+  /** 16-bit samples with dither. */
   const dithered = (samples: Float32Array) =>
     in16Bits(samples.map((sample, i) => sample + (((i * 7919) % 101) / 101 - 0.5) / 32768));
 
@@ -184,7 +184,7 @@ describe('clipping', () => {
     ['a clean tone', sine(1), 0],
     ['a deep one in 16 bits', in16Bits(sine(1, 20)), 0],
     ['silence', new Float32Array(999), 0],
-  ])('finds the flat tops of %s, slopes and all', async (_, samples, count) => {
+  ])('counts the clipped runs of %s at any tolerance', async (_, samples, count) => {
     for (const tolerance of [0, 1, 5]) {
       const { problems } = await scan('declipper', [samples], { tolerance });
       expect([tolerance, problems.length]).toEqual([tolerance, count]);
@@ -194,7 +194,7 @@ describe('clipping', () => {
   test.each([
     ['dithered tone', dithered(sine(1.1, 400)), 800],
     ['tone from a recorder that hisses', hissing(sine(1.5)), 200],
-  ])('finds those of a %s within a tolerance', async (_, samples, count) => {
+  ])('counts the clipped runs of a %s with the default tolerance', async (_, samples, count) => {
     expect((await scan('declipper', [samples])).problems).toHaveLength(count);
   });
 
@@ -215,8 +215,8 @@ describe('clipping', () => {
     expect(changedFrames(clipped, channels[0]).every((frame) => frame < 24_000)).toBe(true);
   });
 
-  test('does what the effect does to a whole file', async () => {
-    // Longer than what is searched at once, with another sound in each ear.
+  test('gives the same samples as the effect on a whole file', async () => {
+    // Longer than a block, with different sound in each channel.
     const sides = [3, 4].map((drive) => {
       const music = wave(600_000, (i) => Math.sin(i / 15) + Math.sin(i / (drive + 1.7)) * Math.sin(i / 9000));
       return music.map((sample) => Math.max(-0.9, Math.min(0.9, sample / 2 + sample / drive)));
@@ -237,7 +237,7 @@ describe('clipping', () => {
     }
   });
 
-  test('makes as much room as the tops need, and no more for those that are restored later', async () => {
+  test('lowers the range as far as restored peaks need, and no further for later repairs', async () => {
     const clipped = sine(2, 100, 1);
     const { problems, info } = await scan('declipper', [clipped]);
     const [first, rest] = [problems.slice(0, 1), problems.slice(1)];
@@ -267,7 +267,7 @@ describe('silences', () => {
     Math.floor(i / rate) % 2 === 1 ? 0.5 * Math.sin((2 * Math.PI * 1000 * i) / rate) : 0;
   const samples = wave(5 * rate, tone);
 
-  test('are shortened, and what follows moves up with its markers', async () => {
+  test('are shortened, and the sound behind them moves with its markers', async () => {
     const { problems } = await scan('deleteSilence', [samples, samples]);
     const before = {
       ...createState(samples, samples),
@@ -288,7 +288,7 @@ describe('silences', () => {
     expect(placesOf(left)).toEqual(placesOf(others).map((place) => place.map((frame) => frame - first.end)));
   });
 
-  test('part the sounds that Mark Audio lists, in a selection too', async () => {
+  test('separate the regions that Mark Audio lists, also in a selection', async () => {
     const { problems } = await scan('markAudio', [samples], {}, rate);
     expect(problems).toMatchObject([{ id: 'audio1', start: rate }, { id: 'audio2', start: 141_120, end: 194_880 }]); // biome-ignore format: one a place
     expect(problems[1].level).toBeCloseTo(-6, 0);
@@ -301,18 +301,18 @@ describe('silences', () => {
   });
 });
 
-test('levels come channel by channel, for whole windows', async () => {
+test('levels are measured for whole windows, channel by channel', async () => {
   const { info } = await scan('levels', [new Float32Array(5000).fill(0.1), new Float32Array(5000)]);
   expect(info.dbs!.map(Math.round)).toEqual([-20, -20, -100, -100]);
 });
 
-test('a block of nothing but clicks gives no more than there is room for', () => {
+test('a block full of clicks does not exceed the buffer for results', () => {
   const samples = wave(524_288, (i) => (i % 6 === 0 ? 1 : 0) * ((i * 31) % 7));
   const found = diagnosticsOps.clicks(dsp, { samples, k: 2, disc: 2, maxRun: 2, oversample: 0 });
   expect(found.length).toBeLessThanOrEqual(3 * 65536);
   expect(diagnosticsOps.peak(dsp, { samples: new Float32Array() })).toBe(0);
 });
 
-test('an unknown diagnostic is refused', async () => {
+test('rejects an unknown diagnostic', async () => {
   await expect(scanDiagnostic({ effect: 'dehummer', values: {}, channels: [], rate, start: 0, end: 0, runner })).rejects.toThrow('Unknown diagnostic "dehummer".'); // biome-ignore format: one call
 });

@@ -9,16 +9,19 @@ import { declickProblems, fillGaps } from './repair';
 import { type DiagnosticsJob, withRunner } from './runner';
 import { scanDiagnostic } from './scan';
 
-/** How clicks were found in a state. */
+/** The parameters of the scan that has detected the clicks. */
 export interface ClickScanParameters {
-  /** The scan's name, its values, and what its effect makes of them. */
+  /** The diagnostic, its values, and the search settings derived from them. */
   readonly effect: 'declicker' | 'clickPop';
   readonly values: EffectValues;
   readonly search: ClickSearch;
   readonly range: FrameSpan;
 }
 
-/** Repairs clicks as the effect that they were found for does it to a whole file. Answers which of them are removed. */
+/**
+ * Repairs clicks in several passes, with the same samples as the effect gives for a whole file. Returns the clicks that
+ * are removed.
+ */
 export async function repairFoundClicks<Click extends DetectedRange>(
   found: AudioState,
   clicks: readonly Click[],
@@ -43,11 +46,11 @@ export async function repairFoundClicks<Click extends DetectedRange>(
     };
     return repairInPasses(audio, clicks, search.passes, job.onProgress);
   });
-  // Where all were left, there is nothing to undo.
+  // If all clicks are left, the state must stay the same, so that there is no undo step.
   return { state: removed.size > 0 ? state : found, removed };
 }
 
-/** Rebuilds clicks even if they look like onsets. Those without sound around them stay, and are not among `removed`. */
+/** Interpolates clicks even if they look like onsets. Those without sound around them stay unchanged. */
 export async function rebuildClicks<Click extends DetectedRange>(
   found: AudioState,
   clicks: readonly Click[],
@@ -65,7 +68,7 @@ function wasChanged({ start, end, channels }: DetectedRange, before: AudioState,
   });
 }
 
-/** Says how a repair of clicks has removed. */
+/** Describes the outcome of a repair. */
 export function describeRepair(done: number, left: number): string {
   const unchanged = `left as ${left === 1 ? 'it was' : 'they were'}.`;
   if (done === 0) return `${pluralize(left, 'click')} ${unchanged}`;

@@ -5,16 +5,16 @@ import { buildElement } from '../../core/ui/element';
 import './inline-job.css';
 
 export interface JobTexts {
-  /** Stands in the line while the work goes on. */
+  /** The caption during the job. */
   readonly working: string;
   readonly cancelled?: string;
-  /** What stands before the reason of a failure. */
+  /** The text before the reason of a failure. */
   readonly failed?: string;
 }
 
 /**
- * Work that goes on within a panel or a dialog, one piece at a time: a line that says how it stands, which is also read
- * out, a bar and a button that cancels it.
+ * Runs jobs within a panel or a dialog, one at a time. Has a caption, which screen readers announce, a progress bar and
+ * a button to cancel.
  */
 export class InlineJob {
   readonly el: HTMLElement;
@@ -24,7 +24,7 @@ export class InlineJob {
   readonly #onChange: () => void;
   #abortController: AbortController | null = null;
 
-  /** `onChange` is called when work begins and when it has ended. */
+  /** `onChange` is called when a job starts and when it has ended. */
   constructor(label: string, onChange: () => void) {
     this.#bar = buildElement('progress', { max: 100, value: 0, hidden: true, 'aria-label': label });
     this.#onChange = onChange;
@@ -48,7 +48,9 @@ export class InlineJob {
     this.#abortController?.abort();
   }
 
-  /** Does the work, unless some is under way. Answers null where it was cancelled or has failed, and says so. */
+  /**
+   * Runs a job, unless another one is running. If it fails or is cancelled, shows that in the caption and returns null.
+   */
   async run<Result>(
     { working, cancelled = 'Cancelled. Nothing was changed.', failed = 'Failed' }: JobTexts,
     work: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Result>,
@@ -58,7 +60,7 @@ export class InlineJob {
     this.setCaption(working);
     const opener = document.activeElement;
     this.#show(true);
-    // The button that was pressed is off meanwhile, which would leave the keyboard nowhere.
+    // The pressed button is disabled during the job, and would lose the keyboard focus.
     if (opener?.matches(':disabled')) this.#cancel.focus({ preventScroll: true });
     try {
       const result = await work(signal, (fraction) => {

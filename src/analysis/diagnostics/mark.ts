@@ -3,7 +3,7 @@ import { twoDigits } from '../../core/numbers';
 import { addEffectMarkers } from '../../effects/apply/splice';
 import type { DiagnosticProblem } from './problems';
 
-/** Adds a marker over each problem. Their numbers go on from how many markers there are. */
+/** Adds a range marker for each problem. Their numbers continue after the number of existing markers. */
 export function markProblems(
   state: AudioState,
   problems: readonly DiagnosticProblem[],

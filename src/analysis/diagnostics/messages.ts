@@ -1,16 +1,16 @@
 import type { DiagnosticsOp, OpArguments, OpResult } from './ops';
 
-/** What passes between a runner of diagnostics and its threads. */
+/** The messages between a diagnostics runner and its threads. */
 export interface DiagnosticsProtocol {
   request: {
     op: DiagnosticsOp;
-    /** The arguments of each call: short ones come many at a time. */
+    /** The arguments of each call. Short calls are batched. */
     calls: readonly OpArguments<DiagnosticsOp>[];
     /** The compiled DSP module, with a thread's first request only. */
     module: WebAssembly.Module | null;
   };
   /** One for each call. */
   result: OpResult<DiagnosticsOp>[];
-  /** The samples of a long call, whose memory serves again. */
+  /** The samples of a long call, returned for reuse. */
   part: Float32Array<ArrayBuffer>;
 }

@@ -12,16 +12,16 @@ type Samples = Float32Array<ArrayBuffer>;
 export type Gap = readonly [start: number, length: number];
 
 /**
- * What scans and repairs do with a block of samples at a time. Places count from the block's first sample. Every result
- * is a new array.
+ * The operations of scans and repairs on a block of samples. Positions are relative to the block. Every result is a new
+ * array.
  */
 export const diagnosticsOps = {
-  /** Triples: the first sample, the length, and how far the click stands out. */
+  /** Detects clicks. Returns three numbers for each: its first sample, its length, and its strength as a ratio. */
   clicks(dsp: DspModule, { samples, ...detection }: ClickDetectorSettings & { samples: Samples }): Samples {
     return detectClicks(dsp, samples, detection);
   },
 
-  /** The same, and behind each click the level around it in dB. */
+  /** The same with a fourth number: the level around the click in dB. */
   clickLevels(dsp: DspModule, args: Omit<ClickDetectorSettings, 'disc'> & { samples: Samples }): Samples {
     const { samples, k } = args;
     const clicks = diagnosticsOps.clicks(dsp, { ...args, disc: k });
@@ -48,7 +48,7 @@ export const diagnosticsOps = {
     );
   },
 
-  /** The runs that were cut off, as pairs of the first sample and the length. */
+  /** Detects clipped runs. Returns two numbers for each: its first sample and its length. */
   clips(_: DspModule, { samples, ...detection }: ClippingSettings & { samples: Samples }): Samples {
     return findClippedRuns(samples, detection);
   },
@@ -63,19 +63,19 @@ export const diagnosticsOps = {
     return dsp.peaks(samples, win);
   },
 
-  /** The samples with gaps rebuilt out of what is around them. Each sees what has become of those before it. */
+  /** Interpolates gaps from their surroundings, which include the gaps filled before. */
   fill(dsp: DspModule, { samples, gaps }: { samples: Samples; gaps: readonly Gap[] }): Samples {
     return processCopy(dsp, samples, (buffer) => {
       for (const gap of gaps) fillGap(dsp, buffer, gap);
     });
   },
 
-  /** The samples of all channels, one after the other, with clicks repaired. */
+  /** Repairs clicks in the samples of all channels, one after the other. */
   declick(dsp: DspModule, { samples, ...job }: DeclickJob & { samples: Samples }): Samples {
     return processCopy(dsp, samples, (buffer) => repairClicks(dsp, buffer, job));
   },
 
-  /** The samples with what was cut off restored. */
+  /** Restores clipped runs. */
   declip(dsp: DspModule, { samples, ...job }: DeclipSettings & { samples: Samples }): Samples {
     return declipSamples(dsp, samples, job);
   },

@@ -30,7 +30,7 @@ const pauses = () => createChannel(5 * rate, (i) => (Math.floor(i / rate) % 2 ? 
 const clipped = () =>
   createChannel(rate, (i) => 0.8 * Math.max(-1, Math.min(1, 1.5 * Math.sin((2 * Math.PI * 100 * i) / rate))));
 
-test('silences are gone through, deleted as one step, and those left stay with the sound', async () => {
+test('silences are selected and deleted in one undo step, and the remaining ones move with the sound', async () => {
   const { app, file, panel } = openPanel(pauses());
   panel.select('deleteSilence');
   expect(app.prefs.get('diagnostics').effect).toBe('deleteSilence');
@@ -45,7 +45,7 @@ test('silences are gone through, deleted as one step, and those left stay with t
   await expect.poll(caption).toBe('Delete 2 silences: done.');
   expect(file.history.entries.at(-1)!.label).toBe('Delete Silence: Delete 2 silences');
   expect(file.length).toBe(5 * rate - 42_720 - 37_440);
-  // What is left of the silence that was shown stays selected.
+  // The rest of the selected silence stays selected.
   expect(file.selection).toMatchObject({ start: 0, end: 4800 });
   expect(rows().map((row) => row.cells[1].textContent)).toEqual([
     app.formatTime(4 * rate + 480 - 42_720 - 37_440),
@@ -61,7 +61,7 @@ test('silences are gone through, deleted as one step, and those left stay with t
   await expect.poll(() => rows().length).toBe(0);
 });
 
-test('a second repair of clipping finds the runs where the first has left them, and lowers nothing more', async () => {
+test('a second repair of clipping uses the level after the first one, and lowers nothing more', async () => {
   const { file, panel } = openPanel(clipped());
   panel.select('declipper');
   await expect.element(page.getByText('Repair also changes the level of the whole scanned range by -3.0 dB')).toBeVisible(); // biome-ignore format: one text
@@ -87,7 +87,7 @@ test('in a low panel, a scan can be started without scrolling', () => {
   expect(document.elementFromPoint(x + width / 2, y + height / 2)).toHaveTextContent('Scan File');
 });
 
-test('results of a file that has changed behind the panel are not acted on', async () => {
+test('results of a file that was changed in the background are not used', async () => {
   const { app, file } = openPanel(clipped());
   const other = openAudio(app, [clipped()], { name: 'other.wav' });
   app.activate(file);
@@ -105,7 +105,7 @@ test('results of a file that has changed behind the panel are not acted on', asy
   expect(file.state).toBe(state);
 });
 
-test('nothing is said about a file that is closed, or of another kind of problem', async () => {
+test('the caption is cleared when the file is closed or another diagnostic is chosen', async () => {
   const { app, file, panel } = openPanel(pauses());
   openAudio(app, [pauses()], { name: 'other.wav' });
   app.activate(file);

@@ -91,7 +91,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     buildSettings();
   }
 
-  /** Controls for what is looked for now. */
+  /** Builds the controls of the chosen diagnostic. */
   function buildSettings(): void {
     const { diagnostic, effect } = diagnosis;
     chooser.value = diagnostic.id;
@@ -106,7 +106,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     return diagnosis.results?.problems ?? [];
   }
 
-  /** Those without a marker. Another one over the same sound would double what is exported by markers. */
+  /** Leaves out problems that have a marker. With a second one, an export by markers would contain the sound twice. */
   function unmarked(problems: readonly DiagnosticProblem[]): readonly DiagnosticProblem[] {
     return problems.filter(({ marked }) => !marked);
   }
@@ -163,7 +163,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
   }
 
   async function scan(ofSelection: boolean): Promise<void> {
-    // In a low panel, what comes of it would stay out of sight.
+    // In a low panel, the results would be out of sight.
     el.scrollTop = el.scrollHeight;
     if (!(await diagnosis.scan(ofSelection))) return;
     table.restart();

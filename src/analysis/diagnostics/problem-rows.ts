@@ -3,14 +3,14 @@ import { buildElement } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';
 import type { DiagnosticProblem } from './problems';
 
-/** "All", or those of a file's channels that a problem is in. */
+/** The channels of a problem, such as "All", "L" or "2, 3". */
 export function problemChannelsText({ channels }: DiagnosticProblem, count: number): string {
   if (count === 1) return 'Mono';
   if (channels.length === count) return 'All';
   return channels.map((channel) => (count === 2 ? 'LR'[channel] : channel + 1)).join(', ');
 }
 
-/** How far a click stands out, or how loud anything else is. */
+/** The strength of a click, or the level of any other problem. */
 export function problemLevelText({ kind, level }: DiagnosticProblem): string {
   if (kind === 'click') return `${level.toFixed(1)}x`;
   return Number.isFinite(level) ? `${level.toFixed(1)} dB` : '-inf dB';
@@ -25,7 +25,7 @@ export function createProblemRow(
   const { kind, start, end, marked } = problem;
   const length = end - start;
   const level = problemLevelText(problem);
-  // In a narrow list the icon stands for the word.
+  // A narrow list shows the icon in place of the word.
   const mark = marked && [buildElement('span.mark', ' (marked)'), createIcon('bookmark', 12)];
   const isShort = kind === 'click' || kind === 'clip';
   return buildElement(

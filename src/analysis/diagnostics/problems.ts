@@ -3,21 +3,21 @@ import type { DetectedRange } from '../../effects/detections';
 
 export type ProblemKind = 'click' | 'clip' | 'silence' | 'audio';
 
-/** What a scan has found in one place, in one channel or several, in frames of the document. */
+/** A detected problem: a range of the document, in one or several channels. */
 export interface DiagnosticProblem extends DetectedRange {
-  /** The kind and a number, in the order of the places. */
+  /** The kind and a number, such as "click1", in the order of time. */
   readonly id: string;
   readonly kind: ProblemKind;
-  /** There is a marker for it. */
+  /** Whether it has a marker. */
   readonly marked?: boolean;
 }
 
-/** Numbers what was found. */
+/** Converts detected ranges to numbered problems. */
 export function listProblems(places: readonly DetectedRange[], kind: ProblemKind): DiagnosticProblem[] {
   return places.map((place, index) => ({ id: `${kind}${index + 1}`, kind, ...place }));
 }
 
-/** The problems that were not acted on, where they lie once these ranges are gone. Both are in ascending order. */
+/** The remaining problems after ranges have been deleted, at their new positions. Both lists are in ascending order. */
 export function shiftRemainingProblems(
   problems: readonly DiagnosticProblem[],
   removed: readonly FrameSpan[],
@@ -34,7 +34,7 @@ export function shiftRemainingProblems(
   });
 }
 
-/** Where a frame lies once these ranges are gone. */
+/** The position of a frame after these ranges have been deleted. */
 export function frameAfterRemoval(frame: number, removed: readonly FrameSpan[]): number {
   return removed.reduce((at, [from, to]) => at - Math.max(0, Math.min(frame, to) - from), frame);
 }

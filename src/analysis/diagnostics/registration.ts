@@ -4,7 +4,10 @@ import type { Command } from '../../core/command';
 import { diagnosticsList } from './diagnostic-list';
 import type { DiagnosticsPanel } from './panel';
 
-/** Registers the Diagnostics panel, and has the commands of effects lead to where each result can be seen first. */
+/**
+ * Registers the Diagnostics panel. The commands of its effects open the panel or a dialog instead, where each result
+ * can be checked first.
+ */
 export function registerDiagnostics(app: App): void {
   app.registerPanel({
     id: 'diagnostics',
@@ -31,7 +34,7 @@ export function registerDiagnostics(app: App): void {
   });
 }
 
-/** Registers a command anew with all else as it was. */
+/** Replaces some properties of a registered command. */
 function changeCommand({ commands }: App, id: string, changes: Partial<Command>): void {
   const command = commands.commands.get(id);
   if (command) commands.register({ ...command, ...changes });

@@ -18,15 +18,15 @@ type RepairOp = 'declick' | 'declip' | 'fill';
 
 export interface RepairOptions<Op extends RepairOp> extends DiagnosticsJob {
   readonly op: Op;
-  /** What the op needs beside the samples of a range. The problems in it are counted from its first frame. */
+  /** Returns the further arguments of the op. The problems are relative to its samples. */
   args(problems: readonly DetectedRange[]): Omit<OpArguments<Op>, 'samples'>;
-  /** Whether the op takes all channels at once, one after the other. Otherwise it gets those of a problem, one by one. */
+  /** Whether the op gets the samples of all channels, one after the other. Default: only those of a single channel. */
   readonly allChannels?: boolean;
   /** Frames that are read on each side of a problem. */
   readonly context: number;
 }
 
-/** Repairs clicks that were found with so much `oversample`. Those that may be strokes stay as they are. */
+/** Repairs clicks that were detected with this `oversample`. Those that may be onsets stay unchanged. */
 export function declickProblems(
   state: AudioState,
   problems: readonly DetectedRange[],
@@ -42,7 +42,7 @@ export function declickProblems(
   });
 }
 
-/** Rebuilds problems out of what is around them. */
+/** Interpolates problems from their surroundings. */
 export function fillGaps(
   state: AudioState,
   problems: readonly DetectedRange[],
@@ -64,8 +64,8 @@ export interface DeclipValues {
 }
 
 /**
- * Restores runs that were cut off at `level`, and then makes room for them. `change` is the level in dB by which all of
- * the range was changed for that, where `previousChange` has been done before.
+ * Restores runs that were clipped at `level`, and lowers the whole range to make headroom for them. Returns the gain of
+ * the range in dB as `change`. `previousChange` is the sum of earlier ones.
  */
 export async function declipProblems(
   state: AudioState,
@@ -108,7 +108,7 @@ function findPeak({ channels }: AudioState, problems: readonly DetectedRange[]):
   return peak;
 }
 
-/** Replaces the problems and nothing else: every other sample stays as it is. */
+/** Repairs problems, and leaves every other sample as it is. */
 export function repairProblems<Op extends RepairOp>(
   state: AudioState,
   problems: readonly DetectedRange[],
@@ -160,7 +160,7 @@ export function repairProblems<Op extends RepairOp>(
   });
 }
 
-/** Short ranges go together, since each request takes a while to get there and back. */
+/** Batches short ranges, since each request has an overhead. */
 function groupRanges(ranges: readonly RepairRange[]): RepairRange[][] {
   const groups: RepairRange[][] = [];
   let frames = Number.POSITIVE_INFINITY;
@@ -180,7 +180,7 @@ interface Patch {
   readonly samples: Samples;
 }
 
-/** Writes new samples in many places at once: one after the other, each would copy the list of all pieces. */
+/** Applies all patches at once: one after the other, each would copy the list of all pieces. */
 function patchChannel(channel: SampleChannel, patches: readonly Patch[]): SampleChannel {
   if (patches.length === 0) return channel;
   const samples = new Float32Array(patches.reduce((sum, patch) => sum + patch.samples.length, 0));
@@ -189,7 +189,7 @@ function patchChannel(channel: SampleChannel, patches: readonly Patch[]): Sample
     samples.set(patch.samples, filled);
     filled += patch.samples.length;
   }
-  // They share blocks, so that thousands of clicks do not become thousands of blocks.
+  // All patches share a block. Otherwise thousands of clicks would make thousands of blocks.
   const replacement = SampleChannel.fromSamples(samples);
   let used = 0;
   let end = 0;

@@ -7,7 +7,7 @@ import type { DiagnosticProblem } from './problems';
 export interface ResultTableEvents {
   /** The selection has changed. */
   onSelect(): void;
-  /** Someone has gone to a problem. */
+  /** A problem was clicked or reached with the keys. */
   onReveal(problem: DiagnosticProblem): void;
   /** Enter was pressed. */
   onAct(): void;
@@ -21,7 +21,7 @@ const columns: readonly [title: string, width: string][] = [
   ['Level', ''],
 ];
 
-/** The problems that were found, to be gone through and selected. */
+/** The table of the results, with multiple selection. */
 export class ResultTable {
   readonly #app: App;
   readonly #events: ResultTableEvents;
@@ -90,12 +90,12 @@ export class ResultTable {
     this.#selection.clear();
   }
 
-  /** Back to the first row, for another list. */
+  /** Goes back to the first row, for a new list. */
   restart(): void {
     this.#selection.reset();
   }
 
-  /** Times are to read differently. */
+  /** Discards the rows after a change of the time format. */
   invalidateRows(): void {
     this.#table.invalidateRows();
   }
@@ -108,7 +108,7 @@ export class ResultTable {
     return problem === this.#selection.current;
   }
 
-  /** Answers whether the key meant something here. */
+  /** Returns whether the key was handled. */
   #handleKey({ key, target }: KeyboardEvent): boolean {
     if (!this.#table.itemAt(target)) return false;
     if (key === 'Enter') this.#events.onAct();

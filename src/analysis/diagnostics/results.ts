@@ -17,23 +17,23 @@ import type { DiagnosticsJob } from './runner';
 import type { DiagnosticScanResult } from './scan';
 import { deleteSilences } from './silences';
 
-/** What was found in a file, and what for. It goes along with the changes that are made from it. */
+/** The results of a scan. Actions on them return updated results together with the new state of the file. */
 export interface FoundProblems extends DiagnosticScanResult {
   readonly document: AudioDocument;
-  /** What the problems are places in. */
+  /** The state that the positions of the problems refer to. */
   readonly state: AudioState;
   readonly diagnostic: Diagnostic;
-  /** As they were when the scan began. */
+  /** The values that were used for the scan. */
   readonly values: EffectValues;
   /** The frames that were scanned. */
   readonly range: FrameSpan;
-  /** How many problems the scan has found. */
+  /** The number of problems at the end of the scan. */
   readonly count: number;
-  /** By how many decibels repairs have changed the level of the range. */
+  /** The gain in dB that repairs have applied to the range. */
   readonly levelChange?: number;
-  /** What the last change took out of the file, as it was before. */
+  /** The ranges that the last action deleted, in positions before that. */
   readonly removed?: readonly FrameSpan[];
-  /** What the last repair has left, out of what was chosen. */
+  /** The chosen problems that the last repair left unchanged. */
   readonly unrepaired?: readonly DiagnosticProblem[];
 }
 
@@ -67,7 +67,8 @@ export async function actOnProblems(
     }
     case 'declipper': {
       const settings = normalizeValues(declipper, values);
-      // The range is lowered by the gain once. What is left lies lower by now, and is looked for there.
+      // The range gets its gain only once. The remaining problems are lowered along with it, and so is the level at
+      // which they are detected.
       const previousChange = found.levelChange ?? 0;
       const options = { ...job, previousChange };
       const repaired = await declipProblems(state, chosen, settings, info.level!, range, options);
@@ -94,7 +95,7 @@ export async function actOnProblems(
   }
 }
 
-/** Adds a marker for each of some problems, and notes that they have one. */
+/** Adds markers for some problems, and flags these as marked. */
 export function markFound(
   found: FoundProblems,
   chosen: readonly DiagnosticProblem[],

@@ -9,8 +9,8 @@ export function selectProblem(document: AudioDocument, { start, end }: Diagnosti
 }
 
 /**
- * Zooms in on a problem, with as much around it as it takes to judge it. `place` is where in the view its middle comes
- * to lie, from 0 to 1.
+ * Zooms in on a problem and its surroundings. `viewFraction` is the horizontal position of its centre in the view, from
+ * 0 to 1.
  */
 export function zoomToProblem(
   document: AudioDocument,
@@ -22,15 +22,15 @@ export function zoomToProblem(
   centreView(document, (start + end) / 2 + (0.5 - viewFraction) * span, span);
 }
 
-/** Whether a problem is wholly in sight, and not too small to be seen. */
+/** Whether a problem is completely in the view, and wide enough to be seen. */
 export function isProblemInSight({ view }: AudioDocument, { start, end }: DiagnosticProblem): boolean {
   return start >= view.start && end <= view.end && end - start >= (view.end - view.start) / 400;
 }
 
-/** In pixels. Less of the editor shows nothing of a problem. */
+/** The least width, in pixels, in which a problem can be judged. */
 const minFreeWidth = 60;
 
-/** Where the middle of what a dialog leaves free of the editor lies in its width, from 0 to 1. */
+/** The centre of the widest part of the editor that a dialog leaves free, from 0 to 1. */
 export function freeCentreBeside(dialog: Element | null, editor: Element | undefined): number {
   const box = dialog?.getBoundingClientRect();
   const lanes = editor?.getBoundingClientRect();

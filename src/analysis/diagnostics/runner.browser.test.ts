@@ -3,7 +3,7 @@ import { createChannel } from '../../waveform/commands/test-app';
 import { openDiagnosticsRunner } from './runner';
 import { scanDiagnostic } from './scan';
 
-test('requests run in threads, take their samples along and fail each on its own', async () => {
+test('requests run in threads, transfer their samples and fail independently', async () => {
   const runner = await openDiagnosticsRunner();
   const samples = new Float32Array([0.25, -0.5]);
   const peak = runner.run('peak', { samples });
@@ -20,7 +20,7 @@ test('requests run in threads, take their samples along and fail each on its own
   await expect(runner.run('peak', { samples: new Float32Array(1) })).rejects.toMatchObject(cancelled);
 });
 
-test('a scan that is cancelled ends its runner at once, and one that goes on tells how far it is', async () => {
+test('a scan reports its progress, and a cancelled one ends its runner at once', async () => {
   const runner = await openDiagnosticsRunner();
   const channels = [createChannel(3_000_000, (i) => Math.sin(i / 20))];
   const values = { tolerance: 1, minRun: 3 };

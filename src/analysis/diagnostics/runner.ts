@@ -7,31 +7,31 @@ import { transfer } from '../../engine/threads/thread-protocol';
 import type { DiagnosticsProtocol } from './messages';
 import { type DiagnosticsOp, type OpArguments, type OpResult, runOp } from './ops';
 
-/** Does what one scan or one repair needs done with samples. Whoever opens it closes it. */
+/** Runs the operations of a scan or a repair. Must be closed after use. */
 export interface DiagnosticsRunner {
-  /** Requests that keep it busy while they are under way together. */
+  /** The number of concurrent requests that keeps all threads busy. */
   readonly concurrency: number;
-  /** Memory for the samples of a request. What it holds has to be overwritten. */
+  /** Returns an array for the samples of a request, with undefined contents. */
   takeArray(length: number): Float32Array<ArrayBuffer>;
-  /** The samples of the request move away: the caller cannot use them any more. */
+  /** Runs an operation. Its samples are transferred, so the caller can't use them any more. */
   run<Op extends DiagnosticsOp>(op: Op, args: OpArguments<Op>): Promise<OpResult<Op>>;
-  /** The same many times in one request, since each takes a while to get there and back. */
+  /** Runs an operation several times in one request, since each request has an overhead. */
   runAll<Op extends DiagnosticsOp>(op: Op, calls: readonly OpArguments<Op>[]): Promise<OpResult<Op>[]>;
-  /** Ends its threads. Requests that are under way are cancelled. */
+  /** Ends the threads, and cancels pending requests. */
   close(): void;
 }
 
-/** Starts a runner with threads of its own, as many as there is work for. One processor is left to page and sound. */
+/** Starts a runner with a thread for each processor but one, which is left for the page and the audio. */
 export async function openDiagnosticsRunner(): Promise<DiagnosticsRunner> {
   if (typeof Worker === 'undefined') return runOnPage(await loadDsp());
   const module = await compileDspModule();
-  // Kept at hand with the page, but not in its first script.
+  // Lazily loaded, to keep it out of the page's first script.
   const { default: DiagnosticsWorker } = await import('./worker?worker&inline');
   const threads = Math.max(1, (navigator.hardwareConcurrency || 4) - 1);
   return new ThreadedRunner(module, () => new DiagnosticsWorker(), threads);
 }
 
-/** A runner for where there are no threads. */
+/** A runner for environments without workers. */
 export function runOnPage(dsp: DspModule): DiagnosticsRunner {
   return {
     concurrency: 1,
@@ -49,7 +49,7 @@ interface PoolThread {
 }
 
 class ThreadedRunner implements DiagnosticsRunner {
-  /** Each thread finds its next request waiting. */
+  /** Two requests per thread, so that the next one is always queued. */
   readonly concurrency: number;
   readonly #module: WebAssembly.Module;
   readonly #threads: PoolThread[];
@@ -90,7 +90,7 @@ class ThreadedRunner implements DiagnosticsRunner {
       });
       return results as OpResult<Op>[];
     } catch (error) {
-      // After a crash the thread starts anew, with nothing.
+      // After a crash, the new worker doesn't have the module yet.
       leastBusy.hasModule = false;
       throw error;
     }
@@ -103,14 +103,14 @@ class ThreadedRunner implements DiagnosticsRunner {
 }
 
 export interface DiagnosticsJob {
-  /** One that is open already, and stays open. */
+  /** An open runner to use. It stays open. */
   readonly runner?: DiagnosticsRunner;
   /** Aborting ends the runner at once. */
   readonly signal?: AbortSignal;
   onProgress?(fraction: number): void;
 }
 
-/** Lends the work a runner. One that was opened for it is closed, however it ends. */
+/** Calls `work` with the given runner, or with a new one that is closed afterwards. */
 export async function withRunner<Result>(
   { runner: existing, signal }: DiagnosticsJob,
   work: (runner: DiagnosticsRunner) => Promise<Result>,
@@ -127,7 +127,7 @@ export async function withRunner<Result>(
   }
 }
 
-/** Does the same with each item, as many at a time as keep the runner busy, and answers in the order of the items. */
+/** Maps items concurrently, with as many at a time as keep the runner busy. The results have the order of the items. */
 export async function mapConcurrently<Item, Result>(
   { concurrency }: DiagnosticsRunner,
   items: readonly Item[],

@@ -33,25 +33,25 @@ import { type DiagnosticsJob, type DiagnosticsRunner, mapConcurrently, withRunne
 export interface DiagnosticScanResult {
   readonly problems: DiagnosticProblem[];
   readonly info: {
-    /** Of the levels: those of all windows in dB, one channel after the other. */
+    /** For "levels": the level of each window in dB, one channel after the other. */
     readonly dbs?: readonly number[];
-    /** Of clipping: the sample level from which on it was looked for, 0 in silence. */
+    /** For "declipper": the lowest absolute sample that counts as clipped. 0 for silence. */
     readonly level?: number;
-    /** Of silences and sounds: the frames over which levels were taken. */
+    /** For "deleteSilence" and "markAudio": the length of the windows that were measured, in frames. */
     readonly win?: number;
   };
 }
 
 export interface ScanRequest extends DiagnosticsJob {
   readonly effect: string;
-  /** Of the effect that repairs what is found. */
+  /** The values of the effect that repairs the problems. */
   readonly values: EffectValues;
   readonly channels: readonly SampleChannel[];
   readonly rate: number;
   /** The frames to scan. */
   readonly start: number;
   readonly end: number;
-  /** Leaves out what is far from these places. Near them, the same is found as in a scan of the whole range. */
+  /** Restricts the scan to blocks that contain these ranges. There it finds the same as a full scan. */
   readonly near?: readonly Pick<DiagnosticProblem, 'start' | 'end'>[];
 }
 
@@ -71,7 +71,7 @@ const scanners = new Map<string, Scanner<EffectValues>>([
   ['markAudio', scanFor(markAudio, findSounds)],
 ]);
 
-/** A scan that goes by the values of an effect. */
+/** Returns a scanner that gets the normalized values of an effect. */
 function scanFor<Values>(
   effect: EffectDefinition<Values>,
   find: Scanner<NoInfer<Values>>,
@@ -79,7 +79,7 @@ function scanFor<Values>(
   return (scan) => find({ ...scan, values: normalizeValues(effect, scan.values) });
 }
 
-/** Looks for one kind of problem in a range. Only a few blocks of it are copied at a time. */
+/** Scans a range for one kind of problem. Only a few blocks are in memory at a time. */
 export async function scanDiagnostic({ values, ...request }: ScanRequest): Promise<DiagnosticScanResult> {
   const scan = scanners.get(request.effect);
   if (!scan) throw new Error(`Unknown diagnostic "${request.effect}".`);
@@ -88,20 +88,22 @@ export async function scanDiagnostic({ values, ...request }: ScanRequest): Promi
 
 async function findClicks(scan: Scan<ClickSearchValues>): Promise<DiagnosticScanResult> {
   const { passes, ...detection } = clickDetectSettings(scan.values);
-  const hits = await detectInBlocks(scan, {
+  const detections = await detectInBlocks(scan, {
     detect: (samples) => scan.runner.run('clicks', { samples, ...detection }),
     fields: 3,
     measure: ([, , ratio]) => ({ level: ratio / detection.k }),
   });
-  return { problems: listClicks(hits, scan), info: {} };
+  return { problems: listClicks(detections, scan), info: {} };
 }
 
-/** Finds whatever the Detect curve may accept, so that it can be moved afterwards. */
+/**
+ * Finds every click above the lowest point of the Detect curve, so that the curve can be changed without another scan.
+ */
 async function findClicksAndPops(scan: Scan<ClickSearchValues & ClickCurves>): Promise<DiagnosticScanResult> {
   const { values } = scan;
   const oversample = values.oversample / 100;
   const detection = { k: clickDetectLevel(values), maxRun: clickMaxRun(values), oversample };
-  const hits = await detectInBlocks(scan, {
+  const detections = await detectInBlocks(scan, {
     detect: (samples) => scan.runner.run('clickLevels', { samples, ...detection }),
     fields: 4,
     measure: ([, length, ratio, db]) => ({
@@ -110,11 +112,11 @@ async function findClicksAndPops(scan: Scan<ClickSearchValues & ClickCurves>): P
       core: clickCoreWidth(length, oversample),
     }),
   });
-  return { problems: listClicks(hits, scan), info: {} };
+  return { problems: listClicks(detections, scan), info: {} };
 }
 
-function listClicks(hits: readonly Detection[], { start, end }: Scan<unknown>): DiagnosticProblem[] {
-  return listProblems(mergeClicks(hits, start, end), 'click');
+function listClicks(detections: readonly Detection[], { start, end }: Scan<unknown>): DiagnosticProblem[] {
+  return listProblems(mergeClicks(detections, start, end), 'click');
 }
 
 async function measureLevels(scan: Scan<unknown>): Promise<DiagnosticScanResult> {
@@ -135,7 +137,7 @@ async function findClipping(
   if (peak === 0) return { problems: [], info: { level: 0 } };
 
   const level = clippingLevel(peak, values.tolerance);
-  const hits = await detectInBlocks(
+  const detections = await detectInBlocks(
     { ...scan, ...halfProgress(0.5) },
     {
       context: clippingContext,
@@ -144,7 +146,7 @@ async function findClipping(
       measure: () => ({ level: gainToDb(level) }),
     },
   );
-  return { problems: listProblems(mergeDetections(hits), 'clip'), info: { level } };
+  return { problems: listProblems(mergeDetections(detections), 'clip'), info: { level } };
 }
 
 async function findSilentRanges(scan: Scan<SilenceValues>): Promise<DiagnosticScanResult> {
@@ -164,7 +166,7 @@ async function findSounds(
 }
 
 interface MeasuredLevels {
-  /** Over blocks of so many frames, in dB. */
+  /** The peak of each window of `win` frames, in dB. */
   readonly levels: Float32Array;
   readonly win: number;
 }
@@ -191,7 +193,7 @@ async function detectSilences(
   return { levels, win, silences: findSilences(levels, win, rate, end - start, values) };
 }
 
-/** Lists ranges that all channels share, each with its highest level. */
+/** Lists ranges that all channels share, each with its peak level. */
 function listRanges(
   { channels, start }: Scan<unknown>,
   kind: 'silence' | 'audio',
@@ -218,8 +220,8 @@ interface Block {
 }
 
 /**
- * Reads the range block by block, one channel after the other, and answers with what `work` makes of each. `context`
- * frames more come along on each side, but none from outside the range.
+ * Calls `work` for each block of each channel, and returns the results. The blocks overlap by `context` frames on each
+ * side, but don't exceed the range.
  */
 function scanBlocks<Result>(
   { channels, start, end, near, runner, signal, onProgress }: Scan<unknown>,
@@ -241,19 +243,22 @@ function scanBlocks<Result>(
 }
 
 interface Detector {
-  /** Finds places in samples, a few numbers for each. The first two are its start and its length. */
+  /** Returns `fields` numbers for each detection, beginning with its start and its length. */
   detect(samples: Float32Array<ArrayBuffer>): Promise<Float32Array>;
   readonly fields: number;
   measure(found: Float32Array): Pick<Detection, 'level' | 'db' | 'core'>;
   readonly context?: number;
 }
 
-/** A hit belongs to the block that it begins in, though its neighbours see it too. */
+/**
+ * Runs a detector over all blocks. Since blocks overlap, each detection counts only in the block that contains its
+ * start.
+ */
 async function detectInBlocks(
   scan: Scan<unknown>,
   { detect, fields, measure, context = detectContext }: Detector,
 ): Promise<Detection[]> {
-  const hits = await scanBlocks(
+  const detections = await scanBlocks(
     scan,
     async (samples, { channel, from, to }, first) => {
       const found = await detect(samples);
@@ -268,5 +273,5 @@ async function detectInBlocks(
     },
     { context },
   );
-  return hits.flat();
+  return detections.flat();
 }

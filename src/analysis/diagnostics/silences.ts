@@ -5,7 +5,7 @@ import { type FrameSpan, gapsBetween } from '../../core/frame-spans';
 import { cutSilences } from '../../effects/silence';
 import type { DiagnosticProblem } from './problems';
 
-/** Shortens silences to `keep` ms. Also answers with the frames that went, in ascending order. */
+/** Shortens silences to `keep` ms. Also returns the deleted ranges, in ascending order. */
 export function deleteSilences(
   state: AudioState,
   problems: readonly DiagnosticProblem[],

@@ -15,7 +15,7 @@ test.each([
   { what: 'a range of one frame', end: 1024, starts: [0] },
   { what: 'a little more', end: 1024 + 512, starts: [0, 512] },
   { what: 'a long range', end: 100_000, starts: [0, 32_992, 65_984, 98_976] },
-])('the averaged frames cover $what from start to end', ({ end, starts }) => {
+])('the averaged frames of $what reach from start to end', ({ end, starts }) => {
   expect(averageFrameStarts(5000, 5000 + end, 1024, 4)).toEqual(starts.map((start) => 5000 + start));
 });
 

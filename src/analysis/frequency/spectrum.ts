@@ -51,7 +51,8 @@ export function applyBallistics(levels: Float32Array, previous: Float32Array | u
 }
 
 /**
- * The start positions of the frames to average. They cover the whole range evenly, and overlap by half a frame at most.
+ * The start positions of the frames to average: spread evenly over the range from start to end, and overlapping by half
+ * a frame at most.
  */
 export function averageFrameStarts(start: number, end: number, size: number, maxCount: number): number[] {
   const lastStart = end - start - size;

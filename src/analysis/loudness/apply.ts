@@ -9,16 +9,19 @@ import type { MatchLoudnessSettings } from './settings';
 
 const pieceFrames = 2 ** 18;
 
-/** What the limiter lags behind by, beside its look-ahead, at most. */
+/** The latency of the limiter beyond its look-ahead, in frames, at most. */
 const extraLatency = 9;
 
 interface MatchedAudio {
   readonly state: AudioState;
-  /** With the gain that it took, and what there is to say now. */
+  /** The plan with the gain and the note that resulted. */
   readonly plan: LoudnessMatchPlan;
 }
 
-/** Brings audio to the target, as far as its peaks allow. */
+/**
+ * Matches audio to the target loudness, as far as its peaks allow. If it is limited, a search finds the gain that makes
+ * up for the loudness that the limiter takes.
+ */
 export async function matchLoudness(
   state: AudioState,
   plan: LoudnessMatchPlan,
@@ -43,7 +46,7 @@ export async function matchLoudness(
   };
 }
 
-/** Gives audio its gain in a thread, with its peaks held down where the plan says so. Nothing moves in time. */
+/** Applies a gain in a thread, and a limiter if the plan says so. Its latency is compensated. */
 export async function applyLoudnessMatch(
   state: AudioState,
   { action, gainDb }: LoudnessMatchPlan,
@@ -53,7 +56,7 @@ export async function applyLoudnessMatch(
   const { sampleRate: rate, channels } = state;
   const limit = action === 'limit';
   const length = stateLength(state);
-  // The silence after the end pushes out what the limiter still holds.
+  // Silence after the end flushes the limiter's delay line.
   const total = length + (limit ? Math.round((rate * lookMs) / 1000) + extraLatency : 0);
   const measurement = await getAnalysisPool().measure({
     kind: 'limit',

@@ -7,7 +7,7 @@ import { type DspModule, loadDsp } from '../../engine/dsp';
 import type { OutputTap } from '../../engine/engine';
 import { createTapClient } from '../tap';
 
-/** How loud what plays is, in a line of text. Each start of the playback is measured anew. */
+/** Shows the loudness of the output during playback. Each start of the playback resets the meter. */
 export function createLiveLoudness(app: App) {
   const el = buildElement('div.live-loudness');
   const readings = [buildElement('span'), buildElement('span'), buildElement('span')];
@@ -50,7 +50,7 @@ export function createLiveLoudness(app: App) {
     el,
     show() {
       tap.start();
-      // Without it the line stays empty, and the next time the panel is shown may bring it.
+      // If this fails, the line stays empty. Showing the panel again tries once more.
       if (!dsp) {
         loadDsp().then(
           (loaded) => {
@@ -64,7 +64,7 @@ export function createLiveLoudness(app: App) {
   };
 }
 
-/** Mono is heard on both sides, which is 3 LU more than the file has. */
+/** Whether a mono file is playing. The output has it on both channels, which together are 3 LU louder than the file. */
 function playsMono(app: App): boolean {
   const file = activeAudioDocument(app);
   return file?.channelCount === 1 && app.transport.plays(file);

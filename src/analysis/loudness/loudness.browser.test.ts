@@ -37,7 +37,7 @@ beforeEach(async () => {
   registerMatchLoudness(app);
 });
 
-test('a limited file is as long as before, keeps its place in time, and stays below the ceiling', async () => {
+test('limiting keeps length and timing, and holds the peaks below the ceiling', async () => {
   const samples = new Float32Array(rate / 2 + 5);
   samples.fill(0.1, 9000, 9100);
   samples[rate / 2] = 0.5;
@@ -53,7 +53,7 @@ test('a limited file is as long as before, keeps its place in time, and stays be
   expect(made[rate / 2]).toBeGreaterThan(0.4);
 });
 
-test('a file reaches the target in one step, and is left alone from then on', async () => {
+test('a run matches a file to the target, and the next one changes nothing', async () => {
   const quiet = openAudio(app, [tone(0.1), tone(0.1)]);
   await app.commands.run('fx.matchLoudness');
   await userEvent.click(button('Run'));
@@ -65,15 +65,15 @@ test('a file reaches the target in one step, and is left alone from then on', as
   await expect.element(page.getByText('Nothing needed to change.')).toBeVisible();
 });
 
-test('a file without a loudness is not said to be right', async () => {
+test('a file without a measurable loudness is reported', async () => {
   openAudio(app, [tone(0.1, 0.25)]);
   await app.commands.run('fx.matchLoudness');
   await userEvent.click(button('Run'));
   await expect.element(page.getByText('1 file too quiet or too short to measure.')).toBeVisible();
 });
 
-test('what limiting takes from the loudness is made up for, as far as that goes', async () => {
-  // A hit in every other second, over quieter sound that the limiter lowers along with it.
+test('the gain makes up for the loudness that the limiter takes, within its range', async () => {
+  // A loud burst every two seconds. The limiter also lowers the quieter sound after it.
   const hit = tone(0.8, 0.05);
   const bar = hit.concat(tone(0.1, 1.95));
   const doc = openAudio(app, [bar.concat(bar, bar)]);
@@ -88,7 +88,7 @@ test('what limiting takes from the loudness is made up for, as far as that goes'
   expect(list.entries[0].status).toMatch(/^Limited to -\d+\.\d LUFS by the true peak ceiling$/);
 });
 
-test('an edit made meanwhile stays, and the other files are matched', async () => {
+test('a file that is edited during the match keeps the edit, and the others are matched', async () => {
   const [edited] = ['a.wav', 'b.wav'].map((name) => openAudio(app, [tone(0.2)], { name }));
   const cut = { ...edited.state, channels: [edited.state.channels[0].slice(0, 10)] };
   const list = new MatchList(app, () => {
@@ -101,7 +101,7 @@ test('an edit made meanwhile stays, and the other files are matched', async () =
   expect(list.entries[0].status).toBe('Changed meanwhile, so not matched');
 });
 
-test('a file that is saved meanwhile holds what it is matched to', async () => {
+test('saving a file during the match waits for it', async () => {
   const path = '/local-device/Quavelle/take.wav';
   const loud = openAudio(app, [tone(0.2)], { source: { type: 'ombrix', path } });
   let saving: Promise<boolean> | undefined;
@@ -116,7 +116,7 @@ test('a file that is saved meanwhile holds what it is matched to', async () => {
   expect(peakOf(SampleChannel.fromSamples(channels[0]))).toBeLessThan(0.15);
 });
 
-test('matched copies of files with the same name are all there', async () => {
+test('exports copies of files with the same name under different names', async () => {
   const [first] = ['Take.wav', 'Take.flac'].map((name) => openAudio(app, [tone(0.1)], { name }));
   const { state } = first;
   app.prefs.set('matchLoudness', { export: true, target: -26 });
@@ -134,7 +134,7 @@ test('matched copies of files with the same name are all there', async () => {
 test.each([
   [1, 2],
   [2, 1],
-])('a copy of %i channels that is written with %i has the target loudness, too', async (from, to) => {
+])('a copy converted from %i to %i channels has the target loudness', async (from, to) => {
   openAudio(app, Array(from).fill(tone(0.1)));
   app.prefs.set('matchLoudness', { export: true });
   app.prefs.set('matchLoudnessExport', { channels: to, bitDepth: 32 });
@@ -148,7 +148,7 @@ test.each([
   expect((await measureLoudness(written)).integrated).toBeCloseTo(-23, 1);
 });
 
-test('a mono file plays as loud as the table says', async () => {
+test('the live loudness of a mono file is that of the file', async () => {
   openAudio(app, [tone(0.1, 5)]);
   await app.commands.run('fx.matchLoudness');
   await app.play();

@@ -32,7 +32,7 @@ test.each([
   expect([plan.action, signedGain(plan), plan.note]).toEqual([action, gain, note]);
 });
 
-test('whatever a settings file brings, the gain is a sound number', () => {
+test('invalid stored settings are clamped or replaced by defaults', () => {
   const stored = { preset: 'loudest', target: 'x', tolerance: -3, peak: 40, lookMs: 1e9, limit: 'no' };
   expect(readMatchLoudnessSettings(stored)).toEqual({
     ...readMatchLoudnessSettings(null),

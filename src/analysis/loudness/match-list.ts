@@ -19,7 +19,7 @@ export interface MatchEntry {
   readonly id: string;
   readonly doc: AudioDocument;
   readonly status: string;
-  /** What was measured last, and of which state. */
+  /** The last measurement, and the state that was measured. */
   readonly measured: { readonly loudness: LoudnessMeasurement; readonly state: AudioState } | null;
 }
 
@@ -28,7 +28,7 @@ export function currentLoudness({ doc, measured }: MatchEntry): LoudnessMeasurem
   return measured?.state === doc.state ? measured.loudness : null;
 }
 
-/** The open files that are brought to one loudness, several at a time. */
+/** The list of open files to match. Several are processed at a time. */
 export class MatchList {
   entries: readonly MatchEntry[] = [];
   readonly #app: App;
@@ -56,14 +56,14 @@ export class MatchList {
     this.#show(this.entries.filter(({ doc }) => isKept(doc)));
   }
 
-  /** Measures what has no current measurement. */
+  /** Measures the files that have no current measurement. */
   async scan(): Promise<void> {
     await this.#forEachOpenFile(async (doc) => void (await this.#measure(doc)));
   }
 
   /**
-   * Changes the open files. Answers how many, how many somebody else has changed meanwhile, and how many have no
-   * loudness to go by: those stay.
+   * Matches the open files. Returns how many were matched. `conflicts` counts those that were edited meanwhile and
+   * `unmeasured` those without a measurable loudness, both of which stay unchanged.
    */
   async match(
     settings: MatchLoudnessSettings,
@@ -85,13 +85,13 @@ export class MatchList {
         this.#update(doc, { status: 'Changed meanwhile, so not matched', measured: null });
         return;
       }
-      // A selection by frequency confines edits by hand, but not this one.
+      // `apply` would restrict the change to a spectral selection.
       doc.record('Match Loudness', made.state);
       matched++;
       await this.#measure(doc);
       this.#update(doc, { status: made.plan.note || `Gain ${signedGain(made.plan)}` });
     };
-    // Files that are written meanwhile have to contain the match.
+    // Saves and exports of these files wait for the match.
     const resolvers = new Map<AudioDocument, () => void>();
     for (const { doc } of this.entries) {
       doc.addPendingWork(new Promise<void>((resolve) => resolvers.set(doc, resolve)));
@@ -104,7 +104,7 @@ export class MatchList {
     return { matched, conflicts, unmeasured };
   }
 
-  /** Writes matched copies and leaves the open files alone. Null when there is no place for them. */
+  /** Exports matched copies, and leaves the open files unchanged. Returns null if there is no target to export to. */
   async export(
     settings: MatchLoudnessSettings,
     exportSettings: BatchExportSettings,
@@ -137,13 +137,13 @@ export class MatchList {
         this.#update(doc, { status: `Exported ${name} (${change})${lossNote && `. ${lossNote}`}` });
       });
     } finally {
-      // What was written before a failure is delivered all the same.
+      // After a failure, the files that are finished are delivered all the same.
       await delivery.finish(target, 'Match Loudness.zip');
     }
     return { exported, dir: target.dir };
   }
 
-  /** Has each listed file that is still open worked on. */
+  /** Calls `work` for each listed file that is still open, several at a time. */
   #forEachOpenFile(work: (doc: AudioDocument) => Promise<void>): Promise<void> {
     const docs = this.entries.map(({ doc }) => doc);
     return runConcurrently(
@@ -181,8 +181,8 @@ export class MatchList {
 }
 
 /**
- * The audio with the channels that its file will have, mixed as the writer does it. Their number changes the loudness:
- * mono on both sides of a stereo file is 3 LU louder.
+ * Converts audio to the channels of its exported file, as the writer does. Their number changes the loudness: mono on
+ * both sides of a stereo file is 3 LU louder.
  */
 async function withChannelsOfFile(state: AudioState, settings: BatchExportSettings): Promise<AudioState> {
   const { sampleRate, channels } = state;

@@ -8,7 +8,7 @@ import type { Delivery } from '../batch/delivery';
 import { MatchList } from './match-list';
 import { type MatchLoudnessSettings, readMatchLoudnessSettings } from './settings';
 
-/** Open files that are measured and brought to one loudness, one piece of work at a time, and what came of the last. */
+/** Scans, matches and exports the files of a list, one job at a time, and stores the outcome of the last one. */
 export class LoudnessMatching {
   readonly list: MatchList;
   readonly #app: App;
@@ -50,7 +50,7 @@ export class LoudnessMatching {
     });
   }
 
-  /** Matches the open files, or writes copies that match. */
+  /** Matches the open files, or exports matched copies. */
   run(): Promise<void> {
     const { settings } = this;
     return settings.export
@@ -79,7 +79,7 @@ export class LoudnessMatching {
     return outcome;
   }
 
-  /** `action` says how it went, or null where it has not begun. */
+  /** `action` returns the outcome, or null if it was not started. */
   async #runExclusively(name: string, action: () => Promise<string | null>): Promise<void> {
     if (this.#busy || this.list.entries.length === 0) return;
     this.#busy = true;

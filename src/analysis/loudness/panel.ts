@@ -30,7 +30,7 @@ const columns = [
   ['Status', ''],
 ] as const;
 
-/** Brings open files to one loudness, in place or as copies. */
+/** Matches the loudness of open files, in place or as exported copies. */
 export function createMatchLoudnessPanel(app: App): PanelInstance {
   const { prefs } = app;
   const { redraw, ...visibility } = redrawWhileShown(draw);
@@ -65,7 +65,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     ],
     createRow,
   });
-  // One file at a time: the keyboard is on the selected one.
+  // Single selection: the row with the focus is the selected one.
   const selection: RowSelection<MatchEntry> = new RowSelection(table, () => {
     selection.ids = new Set([selection.current!.id]);
     draw();
@@ -135,7 +135,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     add.disabled = busy;
     scanButton.disabled = runButton.disabled = clear.disabled = busy || entries.length === 0;
     remove.disabled = busy || selection.ids.size === 0;
-    // Said again, it would be read out again.
+    // Screen readers would repeat the same text.
     if (caption.textContent !== matching.outcome) caption.textContent = matching.outcome;
     table.show(entries, 'Add open files to measure their loudness and match them to a target.');
   }
@@ -148,7 +148,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     if (selection.current) selection.choose(selection.current);
   }
 
-  /** In a low panel the settings fill it all, and nobody would see how far it is. */
+  /** Keeps the progress visible during a job: in a low panel, the settings would hide it. */
   async function runInView(work: Promise<void>): Promise<void> {
     foot.scrollIntoView({ block: 'nearest' });
     await work;
@@ -205,7 +205,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
 
 declare module '../../core/services' {
   interface AppServices {
-    /** Adds a file to the list of Match Loudness. There once the panel has been opened. */
+    /** Adds a file to the list of Match Loudness. Defined once the panel has been created. */
     matchLoudnessAdd?(document: AppDocument): void;
   }
 }

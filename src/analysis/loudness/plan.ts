@@ -2,11 +2,11 @@ import { formatReading } from '../../core/decibels';
 import type { LoudnessMeasurement } from '../../engine/analysis/measure-loudness';
 import type { MatchLoudnessSettings } from './settings';
 
-/** What is to happen to a file. */
+/** The planned change of a file. */
 export interface LoudnessMatchPlan {
   readonly action: 'skip' | 'gain' | 'limit';
   readonly gainDb: number;
-  /** What there is to say about it; empty for a plain gain. */
+  /** The status to show. Empty for a plain gain. */
   readonly note: string;
 }
 
@@ -25,7 +25,7 @@ export function planLoudnessMatch(
   return { action: 'gain', gainDb: headroomDb, note: limitedNote(integrated + headroomDb) };
 }
 
-/** Why a file stays below the target, and where. */
+/** The note for a file that stays below the target because of its peaks. */
 export function limitedNote(reached: number): string {
   return `Limited to ${formatReading(reached, 1)} LUFS by the true peak ceiling`;
 }

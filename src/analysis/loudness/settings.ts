@@ -2,21 +2,21 @@ import type { Prefs } from '../../core/prefs';
 import { isRecord } from '../../core/setting-validators';
 import { type ControlRange, coerceToRange } from '../../core/ui/controls/control-range';
 
-/** What files are matched to, and how far that may go. */
+/** The settings of Match Loudness. */
 export interface MatchLoudnessSettings {
   /** The standard that target and peak come from, or "custom". */
   readonly preset: string;
   /** LUFS. */
   readonly target: number;
-  /** How far from the target a file may be, in LU. */
+  /** The accepted deviation from the target, in LU. */
   readonly tolerance: number;
   /** The highest true peak, in dBTP. */
   readonly peak: number;
-  /** Whether peaks are held down where the gain alone would bring them over the highest. */
+  /** Whether to limit peaks that the gain would raise above `peak`. */
   readonly limit: boolean;
   readonly lookMs: number;
   readonly releaseMs: number;
-  /** Whether copies are written in place of changing the open files. */
+  /** Whether to export copies instead of changing the open files. */
   readonly export: boolean;
 }
 
@@ -57,7 +57,7 @@ export const matchLoudnessRanges: Readonly<
   releaseMs: { min: 10, max: 2000, step: 10 },
 };
 
-/** The stored settings over the defaults. Whatever a settings file brought, nothing but sound values come out. */
+/** Validates the stored settings. Missing and invalid values are replaced by defaults. */
 export function readMatchLoudnessSettings(stored: unknown): MatchLoudnessSettings {
   if (!isRecord(stored)) return defaults;
   const number = (name: MatchLoudnessNumber) => {

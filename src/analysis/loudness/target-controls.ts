@@ -12,7 +12,7 @@ import {
   readMatchLoudnessSettings,
 } from './settings';
 
-/** Chooses what files are matched to. What is chosen goes into the settings. */
+/** The controls of the target and the limiter. They change the stored settings. */
 export function createTargetControls(prefs: Prefs) {
   const initial = readMatchLoudnessSettings(prefs.get('matchLoudness'));
   const change = (changes: Partial<MatchLoudnessSettings>) => changeMatchLoudness(prefs, changes);

@@ -14,7 +14,7 @@ const columns: readonly [title: string, width: string][] = [
   ['Strength', ''],
 ];
 
-/** The clicks that pass the Detect curve, each with a tick if it is to be repaired. */
+/** A table of the clicks above the Detect curve. Those to repair have a tick. */
 export function createClickTable(removal: ClickRemoval): { el: HTMLElement; refresh(): void } {
   const { app, document, job } = removal;
   const all = buildElement('input', {
@@ -33,7 +33,7 @@ export function createClickTable(removal: ClickRemoval): { el: HTMLElement; refr
     ],
     createRow,
   });
-  // Only the row that the keyboard is on counts here: what is to be repaired has a tick.
+  // Only the focused row matters here: ticks, not the selection, tell which clicks are repaired.
   const selection: RowSelection<DiagnosticProblem> = new RowSelection(table, (click) => {
     removal.goTo(click!);
     refresh();
@@ -48,7 +48,7 @@ export function createClickTable(removal: ClickRemoval): { el: HTMLElement; refr
     const { id, start, level, db } = click;
     const number = removal.list.indexOf(click) + 1;
     const isChosen = removal.chosen.has(id);
-    // The tick is the default, so that a redraw sees whether it is still the same.
+    // Sets the attribute instead of the property, since redraws compare rows by their attributes.
     const tick = buildElement('input', {
       type: 'checkbox',
       tabindex: -1,

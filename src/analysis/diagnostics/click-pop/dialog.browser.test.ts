@@ -35,7 +35,7 @@ function open(options?: Parameters<typeof openClickPopDialog>[2]) {
   return { app, file, dialog };
 }
 
-test('the curves say which of the clicks that were found are repaired', async () => {
+test('the curves select which of the detected clicks are repaired', async () => {
   const { file, dialog } = open();
   await expect.poll(caption).toMatch(/clicks detected; \d+ above the Reject curve\.$/);
   expect(document.activeElement).toBe(button('Scan Again').element());
@@ -90,7 +90,7 @@ test('only the channels that are on are scanned and filled', async () => {
   expect(rows().length).toBeGreaterThan(2);
   expect(new Set(rows().map((row) => row.cells[3].textContent))).toEqual(new Set(['L']));
 
-  // Going to a click selects it, and the next scan looks at the whole file all the same.
+  // Showing a click selects it, but the next scan still covers the whole file.
   const { length } = dialog.state.scan!.clicks;
   await userEvent.click(rows()[1].cells[2]);
   expect(file.selection.start).toBe(dialog.state.list[1].start);
@@ -110,7 +110,7 @@ test('only the channels that are on are scanned and filled', async () => {
   expect(file.state.channels[1].toArray()).toEqual(right.toArray());
 });
 
-test('levels place the corners, and silence has none', async () => {
+test('the measured levels set the corners, and silence has none', async () => {
   const { file, dialog } = open({ autoScan: false });
   await dialog.scanLevels();
   expect(caption()).toBe('Levels: maximum -16 dB, average -17 dB, minimum -18 dB.');

@@ -25,7 +25,7 @@ export interface ClickPopDialog {
   /** Settles when the dialog has closed. */
   readonly closed: Promise<void>;
   scan(): Promise<void>;
-  /** With `all`, the thresholds follow too, and the clicks are looked for. */
+  /** With `all`, also resets the thresholds and finds the clicks. */
   scanLevels(all?: boolean): Promise<void>;
   repair(): Promise<void>;
   fill(): Promise<void>;
@@ -33,7 +33,7 @@ export interface ClickPopDialog {
   readonly state: Pick<ClickRemoval, 'scan' | 'list' | 'chosen'> & { readonly values: EffectValues };
 }
 
-/** Finds the clicks of a file, shows why each counts as one, and repairs those that are ticked. */
+/** Opens the dialog that detects clicks, plots them against the thresholds, and repairs those with a tick. */
 export function openClickPopDialog(
   app: App,
   document: AudioDocument,
@@ -134,7 +134,7 @@ export function openClickPopDialog(
   };
 }
 
-/** The corners of both curves as numbers. */
+/** Number fields for the corners of both curves. */
 function buildThresholds({ effect }: ClickRemoval): HTMLElement {
   const rows = (
     [

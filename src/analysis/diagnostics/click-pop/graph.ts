@@ -8,18 +8,18 @@ import { type ClickCurves, clickLevelPoints } from '../../../effects/clicks';
 import type { DiagnosticProblem } from '../problems';
 import type { ClickRemoval } from './removal';
 
-/** The strongest click on the scale. */
+/** The upper end of the strength scale. */
 export const maxStrength = 150;
 const minLevelDb = -80;
 
-/** What is left free around the scales, in pixels. */
+/** The margins around the scales, in pixels. */
 const margin = { left: 6, right: 34, top: 8, bottom: 18 };
 const horizontalMargins = margin.left + margin.right;
 const verticalMargins = margin.top + margin.bottom;
 
-/** Where a level lies between the left and the right end of its scale, from 0 to 1. */
+/** Converts a level to its position on the horizontal scale, from 0 to 1. */
 const levelToFraction = (db: number) => (clamp(db, minLevelDb, 0) - minLevelDb) / -minLevelDb;
-/** Where a strength lies between the lower and the upper end: weak clicks have more room than strong ones. */
+/** Converts a strength to its position on the vertical scale, from 0 to 1. The scale is logarithmic. */
 const strengthToFraction = (strength: number) =>
   Math.log(1 + clamp(strength, 0, maxStrength) / 10) / Math.log(16);
 const fractionToStrength = (place: number) => 10 * (16 ** place - 1);
@@ -40,7 +40,10 @@ const handles = curves.flatMap((curve) =>
   })),
 );
 
-/** Each click by the level around it and by its strength, under two curves whose corners can be dragged. */
+/**
+ * A scatter plot of the clicks, by the level around them and their strength, with two threshold curves whose corners
+ * can be dragged.
+ */
 export function createClickGraph(removal: ClickRemoval): { el: HTMLElement; refresh(): void } {
   const plot = createPlot(
     'click-graph',
@@ -135,7 +138,7 @@ function drawScales(
   }
 }
 
-/** Ignored clicks lie lowest, and those to repair on top. */
+/** Draws the clicks to repair on top, and those below the Detect curve at the bottom. */
 function drawClicks(
   context: CanvasRenderingContext2D,
   { scan, list, chosen }: ClickRemoval,
@@ -148,7 +151,10 @@ function drawClicks(
   drawDots(context, '--hot', 2.5, list.filter(({ id }) => chosen.has(id)).map(placeOf));
 }
 
-/** Stamps one picture on whole device pixels, once on each: thousands of circles would take longer than a frame. */
+/**
+ * Copies one cached dot to whole device pixels, and only once to each: thousands of circles would take longer than a
+ * frame.
+ */
 function drawDots(
   context: CanvasRenderingContext2D,
   color: string,

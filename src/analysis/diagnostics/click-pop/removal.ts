@@ -27,31 +27,31 @@ import { type DiagnosticScanResult, scanDiagnostic } from '../scan';
 export type ClickValues = typeof clickPopEliminator.defaults;
 
 export interface ClickScan {
-  /** What the clicks are places in. Null once something else than their repair has changed it. */
+  /** The state that the positions of the clicks refer to. Null after a change that invalidates them. */
   readonly state: AudioState | null;
-  /** All that were found, whatever the curves say of them. */
+  /** All detected clicks, regardless of the curves. */
   readonly clicks: readonly DiagnosticProblem[];
-  /** As they were when the scan began. */
+  /** The values that were used for the scan. */
   readonly values: ClickValues;
-  /** What was scanned: the channels that were on, and the frames. */
+  /** The scanned channels and frames. */
   readonly channels: readonly number[];
   readonly range: FrameSpan;
 }
 
 interface Change {
   readonly state: AudioState;
-  /** What the step is called. */
+  /** The name of the undo step. */
   readonly what: string;
 }
 
 /** The longest selection that is filled as a single click, in frames. */
 export const maxFillFrames = 4096;
 
-/** What decides over clicks that were found, and what decides how they are found. */
+/** Values that classify detected clicks, and values that need a new scan. */
 const curveKeys = /^(level|detect|reject)(Min|Avg|Max)$|^(verify|crackle)$/;
 const searchKeys = ['runSize', 'oversample', 'bigPops'] as const;
 
-/** The clicks of one file while they are looked for, chosen and repaired. */
+/** Detects, selects and repairs the clicks of a file. */
 export class ClickRemoval {
   readonly app: App;
   readonly document: AudioDocument;
@@ -60,11 +60,11 @@ export class ClickRemoval {
   readonly title: string;
   readonly #runner: DiagnosticsRunner | undefined;
   readonly #onChange: () => void;
-  /** What was scanned last, and the selection that was made since to show a click in it. */
+  /** The last scanned range, and the click that was selected since then to show it. */
   #lastRange: { readonly start: number; readonly end: number; readonly target: string } | null = null;
   #shownClick: DiagnosticProblem | null = null;
   scan: ClickScan | null = null;
-  /** The clicks that pass the Detect curve, and the ids of those to repair. */
+  /** The clicks above the Detect curve, and the ids of those to repair. */
   list: readonly DiagnosticProblem[] = [];
   chosen: ReadonlySet<string> = new Set();
 
@@ -111,7 +111,7 @@ export class ClickRemoval {
     this.#shownClick = click;
   }
 
-  /** Looks for clicks in the selection, or in the whole file. */
+  /** Detects clicks in the selection, or in the whole file. */
   async findClicks(): Promise<void> {
     const { state } = this.document;
     const { values } = this.effect;
@@ -125,7 +125,10 @@ export class ClickRemoval {
     this.#onChange();
   }
 
-  /** Puts the corners of both curves where the levels of the audio are. With `all`, also sets how strong clicks must be. */
+  /**
+   * Measures the levels of the audio, and moves the corners of both curves there. With `all`, also resets the
+   * thresholds and finds the clicks.
+   */
   async scanLevels(all = false): Promise<void> {
     const result = await this.#scan('levels', 'Measuring the levels of');
     if (!result) return;
@@ -140,7 +143,7 @@ export class ClickRemoval {
     if (all) await this.findClicks();
   }
 
-  /** Repairs the chosen clicks, and leaves what may be a stroke. */
+  /** Repairs the chosen clicks, except for those that may be onsets. */
   async repair(): Promise<void> {
     const { scan, document, job, list } = this;
     if (!scan || job.running) return;
@@ -169,7 +172,7 @@ export class ClickRemoval {
     this.#onChange();
   }
 
-  /** Rebuilds the selection, whatever it holds. */
+  /** Interpolates the selection from its surroundings. */
   async fillSelection(): Promise<void> {
     if (!this.canFill) return;
     const { start, end } = this.document.selection;
@@ -192,7 +195,7 @@ export class ClickRemoval {
     rememberValues(this.app.prefs, this.effect.def, this.effect.values);
   }
 
-  /** Scans the channels that are on, and nothing where there is no audio. */
+  /** Scans the enabled channels. Returns null if there is no audio, or if the scan was cancelled or has failed. */
   async #scan(effect: string, doing: string): Promise<DiagnosticScanResult | null> {
     const { document, job } = this;
     const { state } = document;
@@ -215,7 +218,7 @@ export class ClickRemoval {
     return { ...result, problems };
   }
 
-  /** Who goes to a click, which selects it, does not mean to scan that alone. */
+  /** The range to scan. A selection that only shows a click is ignored. */
   #rangeToScan() {
     const { document } = this;
     const [start, end] = document.editRange();
@@ -224,14 +227,14 @@ export class ClickRemoval {
     return { start, end, target: document.hasSelection ? 'the selection' : 'the file' };
   }
 
-  /** Repairs clicks in the channels that were scanned. Answers with the ids of those that are removed. */
+  /** Repairs clicks in the scanned channels. Returns the ids of those that are removed. */
   async #repairClicks(
     state: AudioState,
     { channels, range, values: scanned }: ClickScan,
     clicks: readonly DiagnosticProblem[],
     job: DiagnosticsJob,
   ): Promise<Change & { removed: ReadonlySet<string> }> {
-    // The curves may have moved since, but the clicks are as long as they were.
+    // The curves may have changed since the scan, but these values determine the length of the clicks.
     const { runSize, oversample, bigPops } = scanned;
     const values = { ...this.effect.values, runSize, oversample, bigPops };
     const part = { ...state, channels: channels.map((channel) => state.channels[channel]) };
@@ -253,7 +256,10 @@ export class ClickRemoval {
     };
   }
 
-  /** Makes a step of what the work answers, unless that is the same state. Null where it came to nothing. */
+  /**
+   * Runs a job that changes the audio, and adds an undo step unless the state stays the same. Returns null if nothing
+   * could be changed.
+   */
   async #applyChange<Made extends Change>(
     working: string,
     work: (state: AudioState, job: DiagnosticsJob) => Promise<Made>,
@@ -278,7 +284,7 @@ export class ClickRemoval {
     return null;
   }
 
-  /** Selected frequencies hold in whatever changes the file, so that the others keep their part of a click. */
+  /** A note for when the change was restricted to a spectral selection. */
   #spectralSelectionNote(): string {
     return this.app.spectral?.selection(this.document) ? ' Only the selected frequencies were changed.' : '';
   }
@@ -295,7 +301,7 @@ export class ClickRemoval {
     if (!this.job.running) this.job.setCaption(this.#summary());
   }
 
-  /** Lists the clicks that the curves let through, and ticks those to repair. */
+  /** Updates the listed and the chosen clicks after a change of the curves. */
   #classify(): void {
     const classify = createClickClassifier(this.effect.values);
     const chosen = new Set<string>();
@@ -307,7 +313,7 @@ export class ClickRemoval {
     this.chosen = chosen;
   }
 
-  /** How many clicks there are, or why that needs another scan. */
+  /** The number of clicks, or the reason why another scan is needed. */
   #summary(): string {
     const { values } = this.effect;
     const scanned = this.scan!.values;
