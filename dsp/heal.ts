@@ -1,4 +1,4 @@
-import { clearFloats, copyFloats, floatAt, largestSize, pointerTo, setFloat } from './kit/floats';
+import { clearFloats, copyFloats, floatAt, peakOf, pointerTo, setFloat } from './kit/floats';
 import { Hiss } from './kit/hiss';
 import { allocateFloats, closeInstance, freeInstance, openInstance } from './kit/memory';
 import { SpectralFrame } from './kit/spectral-frame';
@@ -28,9 +28,9 @@ export function spec_heal(
   const bins = frame.bins;
   const weights = allocateFloats(columns);
   for (let column = 0; column < columns; column++) {
-    setFloat(weights, column, largestSize(pointerTo(mask, column * bins), bins));
+    setFloat(weights, column, peakOf(pointerTo(mask, column * bins), bins));
   }
-  const highest = largestSize(weights, columns);
+  const highest = peakOf(weights, columns);
 
   const rebuilt = allocateFloats(length);
   copyFloats(rebuilt, samples, length);

@@ -1,5 +1,5 @@
 import { RealFft } from './kit/fft';
-import { admitSamples, clearFloats, copyFloats, floatAt, pointerTo, setFloat } from './kit/floats';
+import { clearFloats, copyFloats, floatAt, pointerTo, sanitizeSamples, setFloat } from './kit/floats';
 import { allocateFloats, closeInstance, freeInstance, openInstance } from './kit/memory';
 
 /**
@@ -41,7 +41,7 @@ export class PitchDetector {
   findPeriod(samples: usize, count: i32, threshold: f32): f32 {
     clearFloats(this.samples, this.fft.size);
     copyFloats(this.samples, samples, min(count, this.window));
-    admitSamples(this.samples, this.window);
+    sanitizeSamples(this.samples, this.window);
     this.correlate();
     this.normalizeDifferences();
     for (let lag = 2; lag < this.maxLag; lag++) {

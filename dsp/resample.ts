@@ -1,5 +1,5 @@
 import { RealFft } from './kit/fft';
-import { admitSamples, clearFloats, copyFloats, floatAt, pointerTo, setFloat } from './kit/floats';
+import { clearFloats, copyFloats, floatAt, pointerTo, sanitizeSamples, setFloat } from './kit/floats';
 import { Lowpass } from './kit/lowpass';
 import { allocateFloats, closeInstance, freeInstance, openInstance, release } from './kit/memory';
 
@@ -80,7 +80,7 @@ class Resampler {
       76 + 0.6 * quality,
     );
 
-    const reach = (lowpass.reach * from) / max(from, intermediateRate);
+    const reach = (lowpass.halfWidth * from) / max(from, intermediateRate);
     const alignment = <i32>max(4, decimation);
     const halfWidth = (<i32>reach / alignment + 1) * alignment;
     let size = 1024;
@@ -129,7 +129,7 @@ class Resampler {
       const taken = min(count, this.analysis.size - this.filled);
       const target = pointerTo(this.frame, this.filled);
       copyFloats(target, samples, taken);
-      admitSamples(target, taken);
+      sanitizeSamples(target, taken);
       this.filled += taken;
       samples = pointerTo(samples, taken);
       count -= taken;
@@ -256,7 +256,7 @@ function interpolationWeights(rows: i32): usize {
 function frequencyResponse(lowpass: Lowpass, fft: RealFft, gain: f64): usize {
   const impulse = allocateFloats(fft.size);
   const response = allocateFloats(fft.size);
-  for (let i = 0; i < lowpass.reach; i++) {
+  for (let i = 0; i < lowpass.halfWidth; i++) {
     const value = <f32>(lowpass.at(i) * gain);
     setFloat(impulse, i, value);
     if (i) setFloat(impulse, fft.size - i, value);

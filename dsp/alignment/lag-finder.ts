@@ -1,4 +1,4 @@
-import { clearFloats, floatAt, pointerTo, setFloat, sumOfLanes } from '../kit/floats';
+import { clearFloats, floatAt, pointerTo, setFloat, sumLanes } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
 import { RunningSums } from '../kit/running-sums';
@@ -170,7 +170,7 @@ export class LagFinder {
       const possible = f32x4.max(v128.load(this.weightedMagnitudes + at), f32x4.splat(1e-20));
       sums = f32x4.add(sums, f32x4.div(v128.load(this.weightedRe + at), possible));
     }
-    return abs(sumOfLanes(sums)) / this.strongBins;
+    return abs(sumLanes(sums)) / this.strongBins;
   }
 
   /** Weights the cross-spectrum. Returns the maximum of the correlation for identical channels. */
@@ -196,9 +196,9 @@ export class LagFinder {
     }
     // The DC offset has no phase.
     setFloat(this.weightedRe, 0, 0);
-    this.strongBins = max<f32>(1, sumOfLanes(counts));
-    const total = sumOfLanes(sum);
-    this.independentBins = max<f32>(1, (total * total) / max<f32>(sumOfLanes(squares), 1e-30));
+    this.strongBins = max<f32>(1, sumLanes(counts));
+    const total = sumLanes(sum);
+    this.independentBins = max<f32>(1, (total * total) / max<f32>(sumLanes(squares), 1e-30));
     return (2 * total) / <f32>frames.size;
   }
 

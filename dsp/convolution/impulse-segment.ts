@@ -1,4 +1,4 @@
-import { addFloats, admitSamples, clearFloats, copyFloats, pointerTo } from '../kit/floats';
+import { addFloats, clearFloats, copyFloats, pointerTo, sanitizeSamples } from '../kit/floats';
 import { PartitionSize, stepFrames } from './partition-size';
 
 /** The partitions of one size in an impulse response, and their output. */
@@ -109,7 +109,7 @@ export class ImpulseSegment {
     const first = size.first + partition * size.frames;
     const count = min(size.frames, length - first);
     copyFloats(size.scratch, pointerTo(samples, first), count);
-    admitSamples(size.scratch, count);
+    sanitizeSamples(size.scratch, count);
     clearFloats(pointerTo(size.scratch, count), 2 * size.frames - count);
     const re = this.spectrum(channel, partition);
     size.fft.forward(size.scratch, re, re + size.rowBytes);

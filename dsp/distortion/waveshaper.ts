@@ -1,8 +1,8 @@
+import { DcBlocker } from '../kit/dc-blocker';
 import { addFloats, copyFloats, pointerTo } from '../kit/floats';
 import { History } from '../kit/history';
 import { allocateFloats } from '../kit/memory';
-import { OffsetRemover } from '../kit/offset-remover';
-import { Oversampler, oversampledPiece, oversampling } from '../kit/oversampler';
+import { maxOversampledFrames, Oversampler, oversampling } from '../kit/oversampler';
 import { AntialiasedShaper } from './antialiased-shaper';
 import { TransferCurve } from './transfer-curve';
 
@@ -17,8 +17,8 @@ export class Waveshaper {
    * Removes the DC offset that asymmetric curves produce, and also symmetric ones with asymmetric waves, such as
    * voices.
    */
-  private offsets: StaticArray<OffsetRemover>;
-  private change: usize = allocateFloats(oversampledPiece + 4);
+  private offsets: StaticArray<DcBlocker>;
+  private change: usize = allocateFloats(maxOversampledFrames + 4);
   private drive: f32 = 1;
   private slope: f32 = 0;
   private targetDrive: f32 = 1;
@@ -33,12 +33,12 @@ export class Waveshaper {
     this.shapers = new StaticArray<AntialiasedShaper>(channels);
     this.oversamplers = new StaticArray<Oversampler>(channels);
     this.delays = new StaticArray<History>(channels);
-    this.offsets = new StaticArray<OffsetRemover>(channels);
+    this.offsets = new StaticArray<DcBlocker>(channels);
     for (let channel = 0; channel < channels; channel++) {
       this.shapers[channel] = new AntialiasedShaper(rate * <f32>oversampling, this.upper, this.lower);
       this.oversamplers[channel] = new Oversampler(latency, 1);
-      this.delays[channel] = new History(latency, oversampledPiece);
-      this.offsets[channel] = new OffsetRemover(rate);
+      this.delays[channel] = new History(latency, maxOversampledFrames);
+      this.offsets[channel] = new DcBlocker(rate);
     }
   }
 
@@ -74,8 +74,8 @@ export class Waveshaper {
 
   /** Processes any number of frames in place. */
   process(samples: usize, stride: usize, frames: i32): void {
-    for (; frames > 0; frames -= oversampledPiece) {
-      const count = min(frames, oversampledPiece);
+    for (; frames > 0; frames -= maxOversampledFrames) {
+      const count = min(frames, maxOversampledFrames);
       for (let channel = 0; channel < this.channels; channel++) {
         this.processChannel(channel, samples + <usize>channel * stride, count);
       }
@@ -89,9 +89,9 @@ export class Waveshaper {
     const latest = this.delays[channel].advance(count);
     copyFloats(latest, samples, count);
     const oversampler = this.oversamplers[channel];
-    const oversampled = oversampler.raise(samples, count);
+    const oversampled = oversampler.upsample(samples, count);
     this.shapers[channel].process(oversampled, oversampling * count, this.drive, this.slope);
-    oversampler.lower(this.change, count);
+    oversampler.downsample(this.change, count);
     copyFloats(samples, latest - pointerTo(0, this.latency), count);
     this.offsets[channel].apply(this.change, samples, count);
     addFloats(samples, this.change, count);

@@ -1,5 +1,5 @@
 import { floatAt } from '../kit/floats';
-import { halfRateTable } from '../kit/lowpass';
+import { interpolationTable } from '../kit/lowpass';
 
 /** The resolution of the kernel table: points per sample. */
 const pointsPerSample: i32 = 512;
@@ -15,7 +15,7 @@ export class Interpolator {
     private reach: i32,
     attenuation: f64,
   ) {
-    this.table = halfRateTable(reach, attenuation, pointsPerSample);
+    this.table = interpolationTable(reach, attenuation, pointsPerSample);
   }
 
   /** Returns the sample at a position. Above a speed of 1, it removes the frequencies that would alias. */

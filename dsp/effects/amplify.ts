@@ -10,8 +10,8 @@ export class Amplify extends Effect {
   private rightGain: Gain = new Gain();
 
   tune(frames: i32): void {
-    this.leftGain.slideToDecibels(this.value(left), frames);
-    this.rightGain.slideToDecibels(this.value(right), frames);
+    this.leftGain.rampToDecibels(this.value(left), frames);
+    this.rightGain.rampToDecibels(this.value(right), frames);
   }
 
   render(samples: usize, stride: usize, frames: i32): void {

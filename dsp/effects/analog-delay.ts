@@ -1,15 +1,15 @@
+import { clamp } from '../kit/clamp';
 import { DelayLine } from '../kit/delay-line';
-import { ease } from '../kit/ease';
 import { FilterDesign } from '../kit/filter-design';
-import { addFloats, admitSamples, copyFloats, floatAt, setFloat } from '../kit/floats';
+import { addFloats, copyFloats, floatAt, sanitizeSamples, setFloat } from '../kit/floats';
+import { FractionalTap } from '../kit/fractional-tap';
 import { Gain } from '../kit/gain';
 import { Lfo, lfoFrames } from '../kit/lfo';
 import { LinearRamp } from '../kit/linear-ramp';
 import { allocateFloats } from '../kit/memory';
-import { MovingTap } from '../kit/moving-tap';
-import { within } from '../kit/range';
 import { Saturation } from '../kit/saturation';
 import { Sections } from '../kit/sections';
+import { smoothstep } from '../kit/smoothstep';
 import { SweptEffect } from './swept-effect';
 
 const mode = 0;
@@ -78,29 +78,29 @@ export class AnalogDelay extends SweptEffect {
   tune(step: i32): void {
     const frames = this.slideFrames;
     const isAnalog = <i32>this.setting(mode) == analog;
-    this.design.onePoleHighpass(this.filters.at(0), within(this.setting(lowCut), 10, 2000), frames);
-    const edge = within(this.setting(highCut), 500, 20000);
+    this.design.onePoleHighpass(this.filters.at(0), clamp(this.setting(lowCut), 10, 2000), frames);
+    const edge = clamp(this.setting(highCut), 500, 20000);
     this.design.butterworth(this.filters, 1, edge, isAnalog ? 4 : 2, false, frames);
-    if (!isAnalog) this.filters.at(2).glideToRest(frames);
+    if (!isAnalog) this.filters.at(2).rampToBypass(frames);
     this.design.restoreHighs(this.filters.at(3));
 
-    const grit = within(this.value(trash) / 100, 0, 1);
-    const medium = within(this.value(mode), 0, <f32>analog);
+    const grit = clamp(this.value(trash) / 100, 0, 1);
+    const medium = clamp(this.value(mode), 0, <f32>analog);
     this.drive = tapeDrive + max<f32>(0, medium - 1) * (analogDrive - tapeDrive) + trashDrive * grit * grit;
     this.bias = (tubeBias * (1 - abs(medium - 1))) / this.drive;
     // Compensates the level that the saturation costs.
     const lift = Mathf.sqrt(1 + 0.06 * this.drive * this.drive);
-    const back = within(this.value(feedback) / 100, 0, 2);
-    const dry = within(this.value(dryLevel) / 100, 0, 2);
-    const wet = within(this.value(wetLevel) / 100, 0, 2) * lift;
+    const back = clamp(this.value(feedback) / 100, 0, 2);
+    const dry = clamp(this.value(dryLevel) / 100, 0, 2);
+    const wet = clamp(this.value(wetLevel) / 100, 0, 2) * lift;
     this.left.slide(dry, wet, back, step);
     this.right.slide(dry, wet, back, step);
   }
 
   protected plan(): void {
-    const wanted = (within(this.setting(time), 10, 8000) / 1000) * this.rate;
-    const wavers: f32 = 1 - within(this.value(mode) - 1, 0, 1);
-    const later: f32 = 1 + spreadShare * within(this.setting(spread) / 100, 0, 2);
+    const wanted = (clamp(this.setting(time), 10, 8000) / 1000) * this.rate;
+    const wavers: f32 = 1 - clamp(this.value(mode) - 1, 0, 1);
+    const later: f32 = 1 + spreadShare * clamp(this.setting(spread) / 100, 0, 2);
     this.left.head.moveTo(wanted, wavers, this.fresh);
     this.right.head.moveTo(later * wanted, wavers, this.fresh);
     this.reel.setFrequency(reelSpeed);
@@ -135,7 +135,7 @@ class Loop {
   private sent: usize = allocateFloats(lfoFrames);
   private line: DelayLine;
   readonly head: Head;
-  private tap: MovingTap = new MovingTap();
+  private tap: FractionalTap = new FractionalTap();
   private saturation: Saturation = new Saturation();
   private dry: Gain = new Gain();
   private wet: Gain = new Gain();
@@ -153,16 +153,16 @@ class Loop {
   }
 
   slide(dry: f32, wet: f32, back: f32, frames: i32): void {
-    this.dry.slideTo(dry, frames);
-    this.wet.slideTo(wet, frames);
-    this.back.slideTo(back, frames);
+    this.dry.rampTo(dry, frames);
+    this.wet.rampTo(wet, frames);
+    this.back.rampTo(back, frames);
   }
 
   /** Reads the next samples of the echo from the delay line, and saturates them. */
   hear(from: i32, count: i32, drive: f32, bias: f32): void {
     for (let i = 0; i < count; i++) {
       // The saturation adds half a sample of delay.
-      this.tap.aim(floatAt(this.delays, from + i) - <f32>i - 0.5);
+      this.tap.setDelay(floatAt(this.delays, from + i) - <f32>i - 0.5);
       setFloat(this.echo, i, this.head.contact.next() * this.tap.read(this.line));
     }
     this.saturation.apply(this.echo, count, drive, bias);
@@ -173,7 +173,7 @@ class Loop {
     copyFloats(this.sent, this.echo, count);
     this.back.apply(this.sent, count);
     addFloats(this.sent, samples, count);
-    admitSamples(this.sent, count);
+    sanitizeSamples(this.sent, count);
     this.line.write(this.sent, count);
     this.dry.apply(samples, count);
     this.wet.apply(this.echo, count);
@@ -205,8 +205,8 @@ class Head {
     this.delay.rampTo(this.place, lands);
     this.waver.rampTo(wavers * min(mostWaver * this.place, longestWaver * this.rate), lands);
     const step = <f32>lfoFrames / (liftSeconds * this.rate);
-    this.touch = atOnce ? 1 : within(this.touch + (isFar && !lands ? -step : step), 0, 1);
-    this.contact.rampTo(ease(this.touch), atOnce);
+    this.touch = atOnce ? 1 : clamp(this.touch + (isFar && !lands ? -step : step), 0, 1);
+    this.contact.rampTo(smoothstep(this.touch), atOnce);
   }
 
   nextDelay(waver: f32): f32 {

@@ -38,8 +38,8 @@ export abstract class BlendEffect extends Effect {
 
   /** Sets the share of the wet copy, and the level of both. */
   protected blend(share: f32, level: f32, frames: i32): void {
-    this.dry.slideTo((1 - share) * level, frames);
-    this.wet.slideTo(share * level, frames);
+    this.dry.rampTo((1 - share) * level, frames);
+    this.wet.rampTo(share * level, frames);
   }
 
   render(samples: usize, stride: usize, frames: i32): void {
@@ -54,8 +54,8 @@ export abstract class BlendEffect extends Effect {
         copyFloats(own, latest - pointerTo(0, this.lag), count);
       }
       this.change(this.copies, copyStride, count);
-      this.dry.applyToAll(samples, stride, this.channels, count);
-      this.wet.applyToAll(this.copies, copyStride, this.channels, count);
+      this.dry.applyToChannels(samples, stride, this.channels, count);
+      this.wet.applyToChannels(this.copies, copyStride, this.channels, count);
       for (let channel: usize = 0; channel < <usize>this.channels; channel++) {
         addFloats(samples + channel * stride, this.copies + channel * copyStride, count);
       }

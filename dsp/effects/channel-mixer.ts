@@ -16,7 +16,7 @@ export class ChannelMixer extends Effect {
     // While a switch changes, the factor ramps from 1 to -1 through 0.
     const left: f32 = 1 - 2 * this.value(invertLeft);
     const right: f32 = 1 - 2 * this.value(invertRight);
-    this.matrix.slideTo(
+    this.matrix.rampTo(
       (this.value(leftToLeft) / 100) * left,
       (this.value(rightToLeft) / 100) * left,
       (this.value(leftToRight) / 100) * right,

@@ -1,8 +1,8 @@
+import { clamp } from '../kit/clamp';
 import { floatAt, setFloat } from '../kit/floats';
 import { Lfo, lfoFrames } from '../kit/lfo';
 import { LinearRamp } from '../kit/linear-ramp';
 import { allocateFloats } from '../kit/memory';
-import { within } from '../kit/range';
 import { Comb } from '../modulation/comb';
 import { FeedbackMix } from '../modulation/feedback-mix';
 import { TransientBoost } from '../modulation/transient-boost';
@@ -58,20 +58,20 @@ export class ChorusFlanger extends SweptEffect {
 
   protected plan(): void {
     const fresh = this.fresh;
-    const isFlanger = within(this.value(mode), 0, 1);
-    const range = within(this.value(width) / 100, 0, 1);
+    const isFlanger = clamp(this.value(mode), 0, 1);
+    const range = clamp(this.value(width) / 100, 0, 1);
     const chorusRange = this.followRange(chorusWay * range);
     const nearest =
       chorusDelay - chorusRange / 2 + isFlanger * (flangerDelay - chorusDelay + chorusRange / 2);
     const way = chorusRange + isFlanger * (flangerWay * range - chorusRange);
-    const back = within(this.value(intensity) / 100, 0, 1) * 0.9 * (0.5 + 0.5 * isFlanger);
+    const back = clamp(this.value(intensity) / 100, 0, 1) * 0.9 * (0.5 + 0.5 * isFlanger);
     this.nearest.rampTo((nearest / 1000) * this.rate, fresh);
     this.way.rampTo((way / 1000) * this.rate, fresh);
     this.back.rampTo(back, fresh);
-    this.lift.rampTo(within(this.value(transience) / 100, 0, 1), fresh);
-    this.shares.rampTo(within(this.value(mix) / 100, 0, 1), back, 1, fresh);
+    this.lift.rampTo(clamp(this.value(transience) / 100, 0, 1), fresh);
+    this.shares.rampTo(clamp(this.value(mix) / 100, 0, 1), back, 1, fresh);
     // The current range limits the frequency of the chorus.
-    const pace = within(this.value(speed), slowest, fastest);
+    const pace = clamp(this.value(speed), slowest, fastest);
     const calmPace = min(pace, mostMotion / max<f32>(chorusRange, 0.001));
     this.sweep.setFrequency(calmPace + isFlanger * (pace - calmPace));
     this.sweep.writeSine(this.leftPlaces, 0);
@@ -81,7 +81,7 @@ export class ChorusFlanger extends SweptEffect {
 
   /** Smooths the range of the chorus towards `widest`, or towards what its frequency allows. */
   private followRange(widest: f32): f32 {
-    const wanted = min(widest, mostMotion / within(this.setting(speed), slowest, fastest));
+    const wanted = min(widest, mostMotion / clamp(this.setting(speed), slowest, fastest));
     const share: f32 = this.fresh ? 1 : <f32>lfoFrames / (settlingSeconds * this.rate);
     this.nextRange += share * (wanted - this.nextRange);
     this.chorusRange += share * (this.nextRange - this.chorusRange);

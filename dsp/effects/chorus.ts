@@ -1,7 +1,7 @@
-import { DelayLine, tapReach } from '../kit/delay-line';
+import { clamp } from '../kit/clamp';
+import { DelayLine, tapHalfWidth } from '../kit/delay-line';
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { LinearRamp } from '../kit/linear-ramp';
-import { within } from '../kit/range';
 import { Voice, VoiceMix } from '../modulation/voice';
 import { SweptEffect } from './swept-effect';
 
@@ -62,25 +62,25 @@ export class Chorus extends SweptEffect {
 
   protected plan(): void {
     const fresh = this.fresh;
-    const count = within(this.value(voices), 2, <f32>mostVoices);
-    const middle = within(this.value(delay), 1, 50) / 1000;
-    const speed = within(this.value(delaySpeed), 0.02, 12);
+    const count = clamp(this.value(voices), 2, <f32>mostVoices);
+    const middle = clamp(this.value(delay), 1, 50) / 1000;
+    const speed = clamp(this.value(delaySpeed), 0.02, 12);
     const way = min(wander * middle, mostBend / (Mathf.PI * speed));
-    const range = within(this.value(spread), 0, 200) / 1000;
+    const range = clamp(this.value(spread), 0, 200) / 1000;
     this.heard = <i32>ceil(max(count, fresh ? 0 : this.latestCount));
     this.latestCount = count;
     const planned = fresh ? mostVoices : this.heard;
     for (let i = 0; i < planned; i++) {
       const voice = this.voices[i];
       // While the number of voices changes, the last one fades.
-      const share = within(count - <f32>i, 0, 1);
+      const share = clamp(count - <f32>i, 0, 1);
       voice.planDelay(middle - way / 2 + range * voice.phase, way, speed, fresh);
       voice.planLevel(
         share,
-        within(this.value(depth), 0, 15),
-        within(this.value(levelSpeed), 0.02, 30),
-        within(this.value(width) / 100, 0, 1),
-        within(this.value(binaural), 0, 1),
+        clamp(this.value(depth), 0, 15),
+        clamp(this.value(levelSpeed), 0.02, 30),
+        clamp(this.value(width) / 100, 0, 1),
+        clamp(this.value(binaural), 0, 1),
         fresh,
       );
     }
@@ -88,16 +88,16 @@ export class Chorus extends SweptEffect {
     const nearest = (middle - way / 2) * this.rate;
     this.nearest = fresh ? nearest : min(nearest, this.latest);
     this.latest = nearest;
-    this.back.rampTo(within(this.value(feedback) / 100, 0, 0.9) / count, fresh);
-    this.dry.rampTo(within(this.value(dry) / 100, 0, 2), fresh);
-    this.wet.rampTo(within(this.value(wet) / 100, 0, 2) / Mathf.sqrt(count), fresh);
-    this.mixed.rampTo(within(this.value(average), 0, 1) / 2, fresh);
+    this.back.rampTo(clamp(this.value(feedback) / 100, 0, 0.9) / count, fresh);
+    this.dry.rampTo(clamp(this.value(dry) / 100, 0, 2), fresh);
+    this.wet.rampTo(clamp(this.value(wet) / 100, 0, 2) / Mathf.sqrt(count), fresh);
+    this.mixed.rampTo(clamp(this.value(average), 0, 1) / 2, fresh);
   }
 
   protected renderPlanned(left: usize, right: usize, from: i32, count: i32): void {
     while (count > 0) {
       // No voice may hear what is still to come.
-      const piece = max(1, min(count, <i32>this.nearest - tapReach));
+      const piece = max(1, min(count, <i32>this.nearest - tapHalfWidth));
       this.renderPiece(left, right, from, piece);
       left = pointerTo(left, piece);
       right = pointerTo(right, piece);
@@ -107,7 +107,7 @@ export class Chorus extends SweptEffect {
   }
 
   private renderPiece(left: usize, right: usize, from: i32, count: i32): void {
-    const reach = this.isOn(quality) ? tapReach : simpleReach;
+    const reach = this.isOn(quality) ? tapHalfWidth : simpleReach;
     const sum = this.sum;
     sum.clear();
     for (let i = 0; i < this.heard; i++) {

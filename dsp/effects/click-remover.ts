@@ -1,4 +1,4 @@
-import { within } from '../kit/range';
+import { clamp } from '../kit/clamp';
 import { clickWindow, LiveClickRemover, longestLiveClick } from '../restoration/live-click-remover';
 import { Effect } from './effect';
 
@@ -27,8 +27,8 @@ export class ClickRemover extends Effect {
   }
 
   render(samples: usize, stride: usize, frames: i32): void {
-    const ratio: f32 = 2 + 0.2 * within(this.setting(threshold), 1, 100);
-    const longest = <i32>within(this.setting(complexity), 1, <f32>longestLiveClick);
+    const ratio: f32 = 2 + 0.2 * clamp(this.setting(threshold), 1, 100);
+    const longest = <i32>clamp(this.setting(complexity), 1, <f32>longestLiveClick);
     for (let channel = 0; channel < this.channels; channel++) {
       this.removers[channel].process(samples + <usize>channel * stride, frames, ratio, longest);
     }

@@ -1,10 +1,10 @@
 import { ConvolutionRoom, center, front, lfe, rear } from '../convolution/convolution-room';
 import { convolverLatency } from '../convolution/convolver';
+import { clamp } from '../kit/clamp';
 import { decibelsToGain } from '../kit/decibels';
 import { addFloats, copyFloats, pointerTo } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { allocateFloats, closeInstance, openInstance } from '../kit/memory';
-import { within } from '../kit/range';
 import { StereoMatrix } from '../kit/stereo-matrix';
 import { BlendEffect, blendPiece } from './blend-effect';
 
@@ -78,11 +78,11 @@ export class ConvolutionReverb extends BlendEffect {
 
   tune(frames: i32): void {
     this.room.delay = this.setting(preDelay) / 1000;
-    this.blend(this.part(mix, 1), decibelsToGain(within(this.value(gain), -24, 18)), frames);
-    const side = within(this.value(balance) / 100, -1, 1);
+    this.blend(this.part(mix, 1), decibelsToGain(clamp(this.value(gain), -24, 18)), frames);
+    const side = clamp(this.value(balance) / 100, -1, 1);
     const left = min<f32>(1, 1 - side);
     const right = min<f32>(1, 1 + side);
-    const behind = within(this.value(frontBack) / 100, -1, 1);
+    const behind = clamp(this.value(frontBack) / 100, -1, 1);
     if (this.surround) this.tuneSurround(left, right, behind, frames);
     else this.tuneStereo(left, right, max<f32>(0, behind), frames);
   }
@@ -90,19 +90,19 @@ export class ConvolutionReverb extends BlendEffect {
   private tuneSurround(left: f32, right: f32, behind: f32, frames: i32): void {
     const front = speakerShare * min<f32>(1, 1 - behind);
     const back = speakerShare * min<f32>(1, 1 + behind);
-    this.centerIn.slideTo(this.part(centerSend, 1) * halfPower, frames);
-    this.lfeIn.slideTo(this.part(lfeSend, 1) * halfPower, frames);
+    this.centerIn.rampTo(this.part(centerSend, 1) * halfPower, frames);
+    this.lfeIn.rampTo(this.part(lfeSend, 1) * halfPower, frames);
     slideWidth(this.front, left * front, right * front, 1, this.part(width, 3), frames);
     slideWidth(this.back, left * back, right * back, 1, this.part(surroundWidth, 3), frames);
-    this.centerOut.slideTo(front * this.part(centerWet, 1), frames);
-    this.lfeOut.slideTo(speakerShare * halfPower, frames);
+    this.centerOut.rampTo(front * this.part(centerWet, 1), frames);
+    this.lfeOut.rampTo(speakerShare * halfPower, frames);
   }
 
   private tuneStereo(left: f32, right: f32, behind: f32, frames: i32): void {
     const front: f32 = 1 - behind / 2;
     const middle: f32 = 0.5 + this.part(centerWet, 1);
     const sides = this.part(width, 3);
-    this.send.slideToWidth(this.part(centerSend, 1), 1, frames);
+    this.send.rampToWidth(this.part(centerSend, 1), 1, frames);
     slideWidth(this.front, left * front, right * front, middle, sides, frames);
     slideWidth(this.back, left * behind, right * behind, middle, sides, frames);
   }
@@ -159,7 +159,7 @@ export class ConvolutionReverb extends BlendEffect {
 
   /** Converts a percentage to a factor. */
   private part(index: i32, most: f32): f32 {
-    return within(this.value(index) / 100, 0, most);
+    return clamp(this.value(index) / 100, 0, most);
   }
 }
 
@@ -169,5 +169,5 @@ export class ConvolutionReverb extends BlendEffect {
 function slideWidth(matrix: StereoMatrix, left: f32, right: f32, middle: f32, sides: f32, frames: i32): void {
   const own = (middle + sides) / 2;
   const other = (middle - sides) / 2;
-  matrix.slideTo(left * own, left * other, right * other, right * own, frames);
+  matrix.rampTo(left * own, left * other, right * other, right * own, frames);
 }

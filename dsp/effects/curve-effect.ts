@@ -56,6 +56,6 @@ export abstract class CurveEffect extends SizedEffect implements ResponseSource 
   }
 
   private renew(): void {
-    for (let set = 0; set < 2; set++) this.sets[set].renew();
+    for (let set = 0; set < 2; set++) this.sets[set].invalidate();
   }
 }

@@ -1,7 +1,7 @@
+import { clamp } from '../kit/clamp';
 import { FilterDesign } from '../kit/filter-design';
 import { copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
-import { within } from '../kit/range';
 import { Sections } from '../kit/sections';
 import { StereoDetector } from '../levels/detector';
 import { Follower } from '../levels/follower';
@@ -57,22 +57,17 @@ export class DeEsser extends StereoEffect {
     this.bandOnly.rampTo(this.onShare(mode), frames);
     this.takenOnly.rampTo(this.onShare(sibilanceOnly), frames);
     const rest = this.slideFrames;
-    const middle = within(this.setting(frequency), 1000, 16000);
-    const reach = within(this.setting(bandwidth), 100, 10000) / 2;
+    const middle = clamp(this.setting(frequency), 1000, 16000);
+    const reach = clamp(this.setting(bandwidth), 100, 10000) / 2;
     const low: f64 = max<f32>(20, middle - reach);
     const high: f64 = max(1.05 * low, min(min<f64>(20000, 0.48 * this.rate), middle + reach));
     const centre = Math.sqrt(low * high);
     const q = centre / (high - low);
     this.design.bandpass(this.ear.at(0), centre, q * widening, rest);
     this.design.bandpass(this.ear.at(1), centre, q * widening, rest);
-    const most = within(this.setting(reduction), 0, 40);
+    const most = clamp(this.setting(reduction), 0, 40);
     this.design.bandpass(this.band.at(0), centre, q * Math.pow(10, -most / 40), rest);
-    this.curve.set(
-      within(this.value(threshold), -80, 0),
-      Infinity,
-      knee,
-      within(this.value(reduction), 0, 40),
-    );
+    this.curve.set(clamp(this.value(threshold), -80, 0), Infinity, knee, clamp(this.value(reduction), 0, 40));
     this.follower.set(attack, release);
   }
 

@@ -1,6 +1,6 @@
+import { clamp } from '../kit/clamp';
 import { copyFloats, floatAt, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
-import { within } from '../kit/range';
 import { Section, Sections } from '../kit/sections';
 import { StereoEffect, stereoPiece } from './stereo-effect';
 
@@ -27,18 +27,18 @@ export class DeHummer extends StereoEffect {
 
   tune(step: i32): void {
     const frames = this.slideFrames;
-    const first = within(this.setting(frequency), 20, 1000);
-    const count = <i32>Math.round(within(this.setting(harmonics), 1, <f32>mostNotches));
-    const slope = within(this.setting(harmonicSlope), 0, 100) / 100;
-    let depth: f64 = within(this.setting(gain), -80, 0);
+    const first = clamp(this.setting(frequency), 20, 1000);
+    const count = <i32>Math.round(clamp(this.setting(harmonics), 1, <f32>mostNotches));
+    const slope = clamp(this.setting(harmonicSlope), 0, 100) / 100;
+    let depth: f64 = clamp(this.setting(gain), -80, 0);
     for (let i = 0; i < mostNotches; i++) {
       const center = <f64>first * (i + 1);
       const section = this.sections.at(i);
       if (i < count && center < 0.45 * this.rate) this.notch(section, center, depth, frames);
-      else section.glideToRest(frames);
+      else section.rampToBypass(frames);
       depth *= slope;
     }
-    const share = within(this.value(humOnly), 0, 1);
+    const share = clamp(this.value(humOnly), 0, 1);
     this.humSlope = step > 0 ? (share - this.humShare) / <f32>step : 0;
     if (step == 0) this.humShare = share;
   }
@@ -46,7 +46,7 @@ export class DeHummer extends StereoEffect {
   /** Designs a notch from poles and zeros at the same angle. Their radii determine its width and depth. */
   private notch(section: Section, center: f64, depth: f64, frames: i32): void {
     const turn = (2 * Math.PI * center) / this.rate;
-    const reach = 1 - Math.exp((-Math.PI * center) / (within(this.setting(q), 5, 200) * this.rate));
+    const reach = 1 - Math.exp((-Math.PI * center) / (clamp(this.setting(q), 5, 200) * this.rate));
     const zero = 1 - Math.pow(10, depth / 20) * reach;
     const pole = 1 - reach;
     // The distances from 0 Hz and from the end of the spectrum, squared, say what the analog filter behind it is.
@@ -56,7 +56,7 @@ export class DeHummer extends StereoEffect {
     const damping = (2 * (1 - pole * pole)) / (edge * high);
     const top = distance(zero, Math.PI - turn) / high;
     const band = (2 * (1 - zero * zero)) / (edge * high) - damping * top;
-    section.glideTo(edge, damping, top, band, distance(zero, turn) / low - top, frames);
+    section.rampTo(edge, damping, top, band, distance(zero, turn) / low - top, frames);
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {

@@ -1,10 +1,10 @@
+import { clamp } from '../kit/clamp';
+import { CrossfadingTap, maxTapFrames } from '../kit/crossfading-tap';
 import { DelayLine } from '../kit/delay-line';
-import { FadingTap, tapPiece } from '../kit/fading-tap';
 import { addFloats, pointerTo } from '../kit/floats';
 import { Gain } from '../kit/gain';
-import { framesIn } from '../kit/lookahead';
+import { toFrames } from '../kit/lookahead';
 import { allocateFloats } from '../kit/memory';
-import { within } from '../kit/range';
 import { Effect } from './effect';
 
 /** Both channels have a time, a mix and a switch for the polarity. */
@@ -27,8 +27,8 @@ export class Delay extends Effect {
   }
 
   private frames(channel: i32): i32 {
-    const milliseconds = within(this.setting(channelParameters * channel + time), -longestLead, longestTime);
-    return milliseconds < 0 ? -framesIn(-milliseconds, this.rate) : framesIn(milliseconds, this.rate);
+    const milliseconds = clamp(this.setting(channelParameters * channel + time), -longestLead, longestTime);
+    return milliseconds < 0 ? -toFrames(-milliseconds, this.rate) : toFrames(milliseconds, this.rate);
   }
 
   clear(): void {
@@ -44,11 +44,11 @@ export class Delay extends Effect {
   private tuneChannel(channel: DelayedChannel, index: i32, step: i32): void {
     const latency = this.latency();
     const first = channelParameters * index;
-    const share = within(this.value(first + mix) / 100, 0, 1);
-    channel.dryTap.moveTo(latency);
-    channel.wetTap.moveTo(latency + this.frames(index));
-    channel.dry.slideTo(1 - share, step);
-    channel.wet.slideTo(share * (1 - 2 * within(this.value(first + invert), 0, 1)), step);
+    const share = clamp(this.value(first + mix) / 100, 0, 1);
+    channel.dryTap.setDelay(latency);
+    channel.wetTap.setDelay(latency + this.frames(index));
+    channel.dry.rampTo(1 - share, step);
+    channel.wet.rampTo(share * (1 - 2 * clamp(this.value(first + invert), 0, 1)), step);
   }
 
   render(samples: usize, stride: usize, frames: i32): void {
@@ -59,16 +59,16 @@ export class Delay extends Effect {
 
 class DelayedChannel {
   line: DelayLine;
-  dryTap: FadingTap;
-  wetTap: FadingTap;
+  dryTap: CrossfadingTap;
+  wetTap: CrossfadingTap;
   dry: Gain = new Gain();
   wet: Gain = new Gain();
-  private copy: usize = allocateFloats(tapPiece);
+  private copy: usize = allocateFloats(maxTapFrames);
 
   constructor(rate: f32) {
-    this.line = new DelayLine(framesIn(longestLead + longestTime, rate) + tapPiece);
-    this.dryTap = new FadingTap(rate);
-    this.wetTap = new FadingTap(rate);
+    this.line = new DelayLine(toFrames(longestLead + longestTime, rate) + maxTapFrames);
+    this.dryTap = new CrossfadingTap(rate);
+    this.wetTap = new CrossfadingTap(rate);
   }
 
   clear(): void {
@@ -79,7 +79,7 @@ class DelayedChannel {
 
   process(samples: usize, frames: i32): void {
     while (frames > 0) {
-      const count = min(frames, tapPiece);
+      const count = min(frames, maxTapFrames);
       this.line.write(samples, count);
       this.dryTap.read(this.line, count, samples, count);
       this.wetTap.read(this.line, count, this.copy, count);

@@ -29,7 +29,7 @@ export class DeNoise extends NoiseEffect {
   }
 
   tune(frames: i32): void {
-    this.output.slideToDecibels(this.value(gain), frames);
+    this.output.rampToDecibels(this.value(gain), frames);
   }
 
   protected findNoise(frames: OverlapAdd, channel: i32): void {
@@ -48,6 +48,6 @@ export class DeNoise extends NoiseEffect {
 
   render(samples: usize, stride: usize, frames: i32): void {
     super.render(samples, stride, frames);
-    this.output.applyToAll(samples, stride, this.channels, frames);
+    this.output.applyToChannels(samples, stride, this.channels, frames);
   }
 }

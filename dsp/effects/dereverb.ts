@@ -75,7 +75,7 @@ export class DeReverb extends NoiseEffect {
   }
 
   tune(frames: i32): void {
-    this.output.slideToDecibels((1 - this.value(autoGain)) * this.value(gain), frames);
+    this.output.rampToDecibels((1 - this.value(autoGain)) * this.value(gain), frames);
   }
 
   /** Later sound has left no tail yet. */
@@ -117,7 +117,7 @@ export class DeReverb extends NoiseEffect {
   render(samples: usize, stride: usize, frames: i32): void {
     super.render(samples, stride, frames);
     this.holdBack(samples, stride, frames);
-    this.output.applyToAll(samples, stride, this.channels, frames);
+    this.output.applyToChannels(samples, stride, this.channels, frames);
   }
 
   private holdBack(samples: usize, stride: usize, frames: i32): void {

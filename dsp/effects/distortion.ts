@@ -1,8 +1,8 @@
 import { LiveWaveshaper } from '../distortion/live-waveshaper';
 import { drawnCurve, writeShape } from '../distortion/shapes';
+import { clamp } from '../kit/clamp';
 import { decibelsToGain } from '../kit/decibels';
 import { FilterDesign } from '../kit/filter-design';
-import { within } from '../kit/range';
 import { Sections } from '../kit/sections';
 import { BlendEffect } from './blend-effect';
 
@@ -52,12 +52,12 @@ export class Distortion extends BlendEffect {
   tune(frames: i32): void {
     this.draw();
     const rest = this.slideFrames;
-    const gain = decibelsToGain(within(this.setting(drive), 0, 48));
-    const smoothing = within(this.setting(timeSmoothing) / 100, 0, 1);
+    const gain = decibelsToGain(clamp(this.setting(drive), 0, 48));
+    const smoothing = clamp(this.setting(timeSmoothing) / 100, 0, 1);
     this.shaper.tune(gain, smoothing, rest);
     this.tuneFilter(rest);
-    const level = decibelsToGain(within(this.value(output), -24, 12));
-    this.blend(within(this.value(mix) / 100, 0, 1), level, frames);
+    const level = decibelsToGain(clamp(this.value(output), -24, 12));
+    this.blend(clamp(this.value(mix) / 100, 0, 1), level, frames);
   }
 
   protected change(samples: usize, stride: usize, frames: i32): void {
@@ -68,7 +68,7 @@ export class Distortion extends BlendEffect {
   /** Draws the curves anew when a choice has changed. */
   private draw(): void {
     const own = this.isOn(symmetric) ? 0 : 1;
-    const smoothing = <i32>within(this.setting(curveSmoothing), 0, 100);
+    const smoothing = <i32>clamp(this.setting(curveSmoothing), 0, 100);
     const upper = this.shapeAt(positive);
     const lower = this.shapeAt(own ? negative : positive);
     const choices = (smoothing << 16) + (own << 8) + (upper << 4) + lower;
@@ -81,14 +81,14 @@ export class Distortion extends BlendEffect {
   }
 
   private shapeAt(choice: i32): i32 {
-    return <i32>within(this.setting(choice), 0, <f32>drawnCurve);
+    return <i32>clamp(this.setting(choice), 0, <f32>drawnCurve);
   }
 
   private tuneFilter(frames: i32): void {
     const section = this.filter.at(0);
-    if (!this.isOn(filter)) return section.glideToRest(frames);
-    const frequency = within(this.setting(filterFrequency), 20, 20000);
-    const q = within(this.setting(filterQ), 0.1, 10);
+    if (!this.isOn(filter)) return section.rampToBypass(frames);
+    const frequency = clamp(this.setting(filterFrequency), 20, 20000);
+    const q = clamp(this.setting(filterQ), 0.1, 10);
     const type = <i32>this.setting(filterType);
     if (type == 0) this.design.lowpass(section, frequency, q, frames);
     else if (type == 1) this.design.highpass(section, frequency, q, frames);

@@ -1,9 +1,9 @@
+import { clamp } from '../kit/clamp';
 import { FilterDesign } from '../kit/filter-design';
 import { copyFloats, pointerTo, setFloat } from '../kit/floats';
 import { Gain } from '../kit/gain';
-import { framesIn, longestTime } from '../kit/lookahead';
+import { maxLookahead, toFrames } from '../kit/lookahead';
 import { allocateFloats } from '../kit/memory';
-import { within } from '../kit/range';
 import { levelPiece } from '../levels/detector';
 import { DrawnCurve } from '../levels/drawn-curve';
 import { DrawnDynamics } from '../levels/drawn-dynamics';
@@ -31,33 +31,33 @@ export class DynamicsProcessing extends SizedEffect {
   constructor(rate: f32, channels: i32) {
     super(rate, channels);
     this.design = new FilterDesign(rate);
-    for (let set = 0; set < 2; set++) this.sets[set] = new DrawnDynamics(rate, framesIn(longestTime, rate));
+    for (let set = 0; set < 2; set++) this.sets[set] = new DrawnDynamics(rate, toFrames(maxLookahead, rate));
   }
 
   tune(frames: i32): void {
     const rest = this.slideFrames;
     this.curve.glide(frames, rest);
-    this.level.slideToDecibels(within(this.value(makeup), -30, 30), frames);
+    this.level.rampToDecibels(clamp(this.value(makeup), -30, 30), frames);
     for (let set = 0; set < 2; set++) {
       const dynamics = this.sets[set];
       dynamics.detector.set(this.onShare(detection), this.onShare(link));
-      dynamics.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
-      const low = within(this.setting(lowCut), 20, 20000);
-      const high = within(this.setting(highCut), 20, 20000);
+      dynamics.setTimes(clamp(this.value(attack), 0, 500), clamp(this.value(release), 0, 5000));
+      const low = clamp(this.setting(lowCut), 20, 20000);
+      const high = clamp(this.setting(highCut), 20, 20000);
       dynamics.limitEar(this.design, this.isOn(bandLimit), low, high, rest);
     }
   }
 
   render(samples: usize, stride: usize, frames: i32): void {
     super.render(samples, stride, frames);
-    this.level.applyToAll(samples, stride, this.channels, frames);
+    this.level.applyToChannels(samples, stride, this.channels, frames);
   }
 
   /** The detected level and the gain, in dB. */
   readout(out: usize): i32 {
     const heard = this.sets[this.isSetUp(0) ? 0 : 1];
     setFloat(out, 0, heard.detector.input.latest);
-    setFloat(out, 1, heard.gain + within(this.setting(makeup), -30, 30));
+    setFloat(out, 1, heard.gain + clamp(this.setting(makeup), -30, 30));
     return 2;
   }
 
@@ -66,7 +66,7 @@ export class DynamicsProcessing extends SizedEffect {
   }
 
   protected frameSize(): i32 {
-    return framesIn(within(this.setting(lookahead), 0, longestTime), this.rate);
+    return toFrames(clamp(this.setting(lookahead), 0, maxLookahead), this.rate);
   }
 
   isSetUp(set: i32): bool {

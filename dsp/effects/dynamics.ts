@@ -1,5 +1,5 @@
+import { clamp } from '../kit/clamp';
 import { setFloat } from '../kit/floats';
-import { within } from '../kit/range';
 import { Compressor } from '../levels/compressor';
 import { StereoDetector } from '../levels/detector';
 import { Expander } from '../levels/expander';
@@ -78,12 +78,12 @@ export class Dynamics extends StereoEffect {
 
   private tuneCompressor(frames: i32): void {
     this.compressor.curve.set(
-      within(this.value(threshold), -60, 0),
-      within(this.value(ratio), 1, 30),
-      within(this.value(knee), 0, 24),
+      clamp(this.value(threshold), -60, 0),
+      clamp(this.value(ratio), 1, 30),
+      clamp(this.value(knee), 0, 24),
     );
-    this.compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
-    this.compressor.makeup.rampTo(within(this.value(makeup), -30, 30), frames);
+    this.compressor.setTimes(clamp(this.value(attack), 0, 500), clamp(this.value(release), 0, 5000));
+    this.compressor.makeup.rampTo(clamp(this.value(makeup), -30, 30), frames);
     this.compressor.share.rampTo(this.onShare(compressorOn), frames);
   }
 
@@ -91,21 +91,21 @@ export class Dynamics extends StereoEffect {
     if (this.expander.share.isConstantAt(0)) this.expander.restart();
     this.expander.share.rampTo(this.onShare(expanderOn), frames);
     this.expander.curve.set(
-      within(this.value(expanderThreshold), -80, 0),
-      within(this.value(expanderRatio), 1, 30),
+      clamp(this.value(expanderThreshold), -80, 0),
+      clamp(this.value(expanderRatio), 1, 30),
       expanderKnee,
     );
-    this.expander.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
+    this.expander.setTimes(clamp(this.value(attack), 0, 500), clamp(this.value(release), 0, 5000));
   }
 
   private tuneGate(frames: i32): void {
     if (this.gate.share.isConstantAt(0)) this.gate.restart();
     this.gate.share.rampTo(this.onShare(gateOn), frames);
     this.gate.set(
-      within(this.value(gateThreshold), -80, 0),
-      within(this.value(gateAttack), 0, 100),
-      within(this.value(gateRelease), 0, 2000),
-      within(this.value(gateHold), 0, 1000),
+      clamp(this.value(gateThreshold), -80, 0),
+      clamp(this.value(gateAttack), 0, 100),
+      clamp(this.value(gateRelease), 0, 2000),
+      clamp(this.value(gateHold), 0, 1000),
     );
   }
 
@@ -115,7 +115,7 @@ export class Dynamics extends StereoEffect {
       this.limiter.restart();
     }
     this.limiter.share.rampTo(this.onShare(limiterOn), frames);
-    this.limiter.curve.setLimit(within(this.value(limiterThreshold), -30, 0));
-    this.limiter.setTimes(0, within(this.value(limiterRelease), 0, 1000));
+    this.limiter.curve.setLimit(clamp(this.value(limiterThreshold), -30, 0));
+    this.limiter.setTimes(0, clamp(this.value(limiterRelease), 0, 1000));
   }
 }

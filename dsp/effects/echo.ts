@@ -1,13 +1,13 @@
+import { clamp } from '../kit/clamp';
+import { CrossfadingTap } from '../kit/crossfading-tap';
 import { DelayLine } from '../kit/delay-line';
-import { FadingTap } from '../kit/fading-tap';
 import { FilterDesign } from '../kit/filter-design';
 import { addFloats, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { GraphicGains } from '../kit/graphic-gains';
-import { framesIn } from '../kit/lookahead';
+import { toFrames } from '../kit/lookahead';
 import { allocateFloats } from '../kit/memory';
-import { within } from '../kit/range';
 import { Sections } from '../kit/sections';
-import { boundSamples } from '../kit/soft-bound';
+import { softClip } from '../kit/soft-clip';
 import { StereoMatrix } from '../kit/stereo-matrix';
 import { StereoEffect, stereoPiece } from './stereo-effect';
 
@@ -29,10 +29,10 @@ const octaveQ = Math.SQRT2;
 
 /** Kind 61: echoes with an equalizer in the feedback loop. */
 export class Echo extends StereoEffect {
-  private leftLine: DelayLine = new DelayLine(framesIn(longestTime, this.rate));
-  private rightLine: DelayLine = new DelayLine(framesIn(longestTime, this.rate));
-  private leftTap: FadingTap = new FadingTap(this.rate);
-  private rightTap: FadingTap = new FadingTap(this.rate);
+  private leftLine: DelayLine = new DelayLine(toFrames(longestTime, this.rate));
+  private rightLine: DelayLine = new DelayLine(toFrames(longestTime, this.rate));
+  private leftTap: CrossfadingTap = new CrossfadingTap(this.rate);
+  private rightTap: CrossfadingTap = new CrossfadingTap(this.rate);
   private design: FilterDesign = new FilterDesign(this.rate);
   private equalizer: Sections = new Sections(bands);
   private gains: GraphicGains = new GraphicGains(this.rate, centers, bands, octaveQ, true);
@@ -59,21 +59,21 @@ export class Echo extends StereoEffect {
 
   tune(_step: i32): void {
     const frames = this.slideFrames;
-    this.leftTap.moveTo(this.delay(0));
-    this.rightTap.moveTo(this.delay(right));
+    this.leftTap.setDelay(this.delay(0));
+    this.rightTap.setDelay(this.delay(right));
     const leftFeedback = this.share(feedback);
     const rightFeedback = this.share(right + feedback);
     if (this.isOn(bounce)) {
       // Both channels start on the left, so that centred sound bounces from side to side, too.
-      this.send.slideTo(0.5, 0.5, 0, 0, frames);
-      this.circle.slideTo(0, rightFeedback, leftFeedback, 0, frames);
+      this.send.rampTo(0.5, 0.5, 0, 0, frames);
+      this.circle.rampTo(0, rightFeedback, leftFeedback, 0, frames);
     } else {
-      this.send.slideTo(1, 0, 0, 1, frames);
-      this.circle.slideTo(leftFeedback, 0, 0, rightFeedback, frames);
+      this.send.rampTo(1, 0, 0, 1, frames);
+      this.circle.rampTo(leftFeedback, 0, 0, rightFeedback, frames);
     }
-    const dry = within(this.setting(dryLevel) / 100, 0, 1);
-    this.dry.slideTo(dry, 0, 0, dry, frames);
-    this.wet.slideTo(this.share(level), 0, 0, this.share(right + level), frames);
+    const dry = clamp(this.setting(dryLevel) / 100, 0, 1);
+    this.dry.rampTo(dry, 0, 0, dry, frames);
+    this.wet.rampTo(this.share(level), 0, 0, this.share(right + level), frames);
     this.tuneEqualizer(frames);
   }
 
@@ -83,23 +83,23 @@ export class Echo extends StereoEffect {
   }
 
   private share(index: i32): f32 {
-    return within(this.chosen(index) / 100, 0, 1);
+    return clamp(this.chosen(index) / 100, 0, 1);
   }
 
   private delay(channel: i32): i32 {
-    return max(1, framesIn(within(this.chosen(channel + time), 1, longestTime), this.rate));
+    return max(1, toFrames(clamp(this.chosen(channel + time), 1, longestTime), this.rate));
   }
 
   private tuneEqualizer(frames: i32): void {
-    for (let i = 0; i < bands; i++) setFloat(this.sliders, i, within(this.setting(firstBand + i), -24, 15));
-    this.gains.follow(this.sliders);
-    const last = this.gains.usable - 1;
+    for (let i = 0; i < bands; i++) setFloat(this.sliders, i, clamp(this.setting(firstBand + i), -24, 15));
+    this.gains.update(this.sliders);
+    const last = this.gains.bandCount - 1;
     for (let i = 0; i <= last; i++) {
       const section = this.equalizer.at(i);
       const center = floatAt(centers, i);
-      const gain = floatAt(this.gains.corrected, i);
-      if (i == 0) this.design.gentleLowShelf(section, center * Math.SQRT2, gain, frames);
-      else if (i == last) this.design.gentleHighShelf(section, center * Math.SQRT1_2, gain, frames);
+      const gain = floatAt(this.gains.gains, i);
+      if (i == 0) this.design.firstOrderLowShelf(section, center * Math.SQRT2, gain, frames);
+      else if (i == last) this.design.firstOrderHighShelf(section, center * Math.SQRT1_2, gain, frames);
       else this.design.proportionalBell(section, center, octaveQ, gain, frames);
     }
   }
@@ -107,12 +107,12 @@ export class Echo extends StereoEffect {
   protected renderStereo(left: usize, right: usize, frames: i32): void {
     while (frames > 0) {
       // No echo sets out before it is heard.
-      const count = min(frames, min(this.leftTap.shortest, this.rightTap.shortest));
+      const count = min(frames, min(this.leftTap.minDelay, this.rightTap.minDelay));
       this.leftTap.read(this.leftLine, 0, this.leftEcho, count);
       this.rightTap.read(this.rightLine, 0, this.rightEcho, count);
       this.equalizer.process(this.leftEcho, this.rightEcho, count);
-      boundSamples(this.leftEcho, count);
-      boundSamples(this.rightEcho, count);
+      softClip(this.leftEcho, count);
+      softClip(this.rightEcho, count);
       this.feed(left, right, count);
       this.dry.apply(left, right, count);
       this.wet.apply(this.leftEcho, this.rightEcho, count);

@@ -1,5 +1,12 @@
-import { admitSamples, clearFloats, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
-import { allocate, allocateFloats, closeInstance, openInstance, release, usualNeed } from '../kit/memory';
+import { clearFloats, copyFloats, floatAt, pointerTo, sanitizeSamples, setFloat } from '../kit/floats';
+import {
+  allocate,
+  allocateFloats,
+  closeInstance,
+  defaultReserve,
+  openInstance,
+  release,
+} from '../kit/memory';
 
 const mostParameters = 128;
 const dataSlots = 4;
@@ -116,11 +123,11 @@ export abstract class Effect {
 
   setTable(slot: i32, values: usize, count: i32): void {
     if (slot < 0 || slot >= dataSlots || count < 0) return;
-    if (!openInstance(usualNeed + 16 * count, changetype<usize>(this))) return;
+    if (!openInstance(defaultReserve + 16 * count, changetype<usize>(this))) return;
     release(this.table(slot));
     const table = allocateFloats(count);
     copyFloats(table, values, count);
-    admitSamples(table, count);
+    sanitizeSamples(table, count);
     store<u32>(pointerTo(this.tables, slot), <u32>table);
     store<i32>(pointerTo(this.tableLengths, slot), count);
     this.accept(slot);
@@ -134,7 +141,7 @@ export abstract class Effect {
   }
 
   process(samples: usize, frames: i32): void {
-    admitSamples(samples, frames * this.channels);
+    sanitizeSamples(samples, frames * this.channels);
     if (!this.started) this.start();
     const stride = pointerTo(0, frames);
     while (frames > 0) {

@@ -1,4 +1,4 @@
-import { writeCurve } from '../kit/curve';
+import { interpolateCurve } from '../kit/curve';
 import { decibelsToGains } from '../kit/decibels';
 import { clearFloats, pointerTo } from '../kit/floats';
 import { Gain } from '../kit/gain';
@@ -23,11 +23,11 @@ export class FftFilter extends CurveEffect {
 
   tune(frames: i32): void {
     super.tune(frames);
-    this.output.slideToDecibels(this.value(gain), frames);
+    this.output.rampToDecibels(this.value(gain), frames);
   }
 
   writeResponse(re: usize, im: usize, bins: i32, hertzPerBin: f32): void {
-    writeCurve(re, bins, hertzPerBin, this.table(0), this.tableLength(0) / 2, this.isLogarithmic());
+    interpolateCurve(re, bins, hertzPerBin, this.table(0), this.tableLength(0) / 2, this.isLogarithmic());
     for (let at = re, end = pointerTo(re, bins); at < end; at += 16) {
       v128.store(at, decibelsToGains(v128.load(at)));
     }
@@ -45,6 +45,6 @@ export class FftFilter extends CurveEffect {
 
   render(samples: usize, stride: usize, frames: i32): void {
     super.render(samples, stride, frames);
-    this.output.applyToAll(samples, stride, this.channels, frames);
+    this.output.applyToChannels(samples, stride, this.channels, frames);
   }
 }

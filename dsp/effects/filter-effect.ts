@@ -1,6 +1,6 @@
 import { FilterDesign } from '../kit/filter-design';
 import { Gain } from '../kit/gain';
-import { Hush } from '../kit/hush';
+import { PauseExpander } from '../kit/pause-expander';
 import { Sections } from '../kit/sections';
 import { Effect } from './effect';
 
@@ -9,14 +9,14 @@ export abstract class FilterEffect extends Effect {
   protected design: FilterDesign;
   protected sections: Sections;
   /** For Ultra-Quiet: attenuates the noise of pauses, which boosts would raise. */
-  protected hush: Hush;
+  protected hush: PauseExpander;
   protected level: Gain = new Gain();
 
   constructor(rate: f32, channels: i32, sections: i32) {
     super(rate, channels);
     this.design = new FilterDesign(rate);
     this.sections = new Sections(sections);
-    this.hush = new Hush(rate);
+    this.hush = new PauseExpander(rate);
   }
 
   clear(): void {
@@ -27,7 +27,7 @@ export abstract class FilterEffect extends Effect {
   render(samples: usize, stride: usize, frames: i32): void {
     const other = this.channels > 1 ? samples + stride : samples;
     this.sections.process(samples, other, frames);
-    this.level.applyToAll(samples, stride, this.channels, frames);
+    this.level.applyToChannels(samples, stride, this.channels, frames);
     this.hush.apply(samples, other, frames);
   }
 }

@@ -1,9 +1,9 @@
+import { clamp } from '../kit/clamp';
 import { decibelsToGain } from '../kit/decibels';
 import { floatAt, setFloat } from '../kit/floats';
 import { Lfo, lfoFrames } from '../kit/lfo';
 import { LinearRamp } from '../kit/linear-ramp';
 import { allocateFloats } from '../kit/memory';
-import { within } from '../kit/range';
 import { Comb } from '../modulation/comb';
 import { FeedbackMix } from '../modulation/feedback-mix';
 import { SweptEffect } from './swept-effect';
@@ -55,17 +55,17 @@ export class Flanger extends SweptEffect {
 
   protected plan(): void {
     const fresh = this.fresh;
-    const back = within(this.value(feedback) / 100, 0, 0.95);
+    const back = clamp(this.value(feedback) / 100, 0, 0.95);
     this.initial.rampTo(this.frames(initialDelay), fresh);
     this.final.rampTo(this.frames(finalDelay), fresh);
     this.back.rampTo(back, fresh);
-    this.sign.rampTo(1 - 2 * within(this.value(inverted), 0, 1), fresh);
-    this.mirror.rampTo(within(this.value(special), 0, 1), fresh);
-    const level = decibelsToGain(within(this.value(gain), -20, 12));
-    this.shares.rampTo(within(this.value(mix) / 100, 0, 1), back, level, fresh);
-    this.sweep.setFrequency(within(this.value(speed), 0.01, 60));
-    const ahead = within(this.value(phasing), 0, 360) / 360;
-    this.curve.rampTo(within(this.value(sinusoidal), 0, 1), fresh);
+    this.sign.rampTo(1 - 2 * clamp(this.value(inverted), 0, 1), fresh);
+    this.mirror.rampTo(clamp(this.value(special), 0, 1), fresh);
+    const level = decibelsToGain(clamp(this.value(gain), -20, 12));
+    this.shares.rampTo(clamp(this.value(mix) / 100, 0, 1), back, level, fresh);
+    this.sweep.setFrequency(clamp(this.value(speed), 0.01, 60));
+    const ahead = clamp(this.value(phasing), 0, 360) / 360;
+    this.curve.rampTo(clamp(this.value(sinusoidal), 0, 1), fresh);
     this.sweep.writeSine(this.leftPlaces);
     this.sweep.writeSine(this.rightPlaces, fresh ? ahead : this.ahead, ahead);
     if (!this.curve.isConstantAt(1)) this.straighten(fresh ? ahead : this.ahead, ahead);
@@ -85,7 +85,7 @@ export class Flanger extends SweptEffect {
   }
 
   private frames(parameter: i32): f32 {
-    return (within(this.value(parameter), 0, longestDelay) / 1000) * this.rate;
+    return (clamp(this.value(parameter), 0, longestDelay) / 1000) * this.rate;
   }
 
   protected renderPlanned(left: usize, right: usize, from: i32, count: i32): void {

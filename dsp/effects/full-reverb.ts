@@ -1,4 +1,4 @@
-import { within } from '../kit/range';
+import { clamp } from '../kit/clamp';
 import { RoomEffect } from './room-effect';
 
 const decay = 0;
@@ -31,35 +31,35 @@ export class FullReverb extends RoomEffect {
   tune(frames: i32): void {
     const room = this.room;
     const glide = this.slideFrames;
-    const place = within(this.value(location) / 100, -1, 1);
+    const place = clamp(this.value(location) / 100, -1, 1);
     room.setSize(
-      within(this.setting(roomSize), 5, 50000),
-      within(this.setting(dimension), 0.1, 10),
-      within(this.setting(location) / 100, -1, 1),
-      within(this.setting(perception) / 100, 0, 1),
+      clamp(this.setting(roomSize), 5, 50000),
+      clamp(this.setting(dimension), 0.1, 10),
+      clamp(this.setting(location) / 100, -1, 1),
+      clamp(this.setting(perception) / 100, 0, 1),
       this.setting(decay) / 1000,
     );
     this.ring(decay, 0.4 + 0.5 * this.part(perception));
-    room.preDelay.set(within(this.setting(preDelay) / 1000, 0, 0.5), 0);
+    room.preDelay.set(clamp(this.setting(preDelay) / 1000, 0, 0.5), 0);
     room.diffusion = this.part(diffusion);
-    room.setLowCut(within(this.setting(highPass), 10, 20000), glide);
+    room.setLowCut(clamp(this.setting(highPass), 10, 20000), glide);
     room.design.lowShelf(
       room.equalizer.at(0),
-      within(this.setting(lowShelfFrequency), 20, 1000),
+      clamp(this.setting(lowShelfFrequency), 20, 1000),
       Math.SQRT1_2,
       this.colour(lowShelfGain),
       glide,
     );
     room.design.bell(
       room.equalizer.at(1),
-      within(this.setting(midFrequency), 100, 10000),
-      within(this.setting(midQ), 0.2, 10),
+      clamp(this.setting(midFrequency), 100, 10000),
+      clamp(this.setting(midQ), 0.2, 10),
       this.colour(midGain),
       glide,
     );
     room.design.highShelf(
       room.equalizer.at(2),
-      within(this.setting(highShelfFrequency), 1000, 20000),
+      clamp(this.setting(highShelfFrequency), 1000, 20000),
       Math.SQRT1_2,
       this.colour(highShelfGain),
       glide,
@@ -72,7 +72,7 @@ export class FullReverb extends RoomEffect {
   }
 
   private colour(index: i32): f32 {
-    return within(this.setting(index), -15, 15);
+    return clamp(this.setting(index), -15, 15);
   }
 
   /** Pans both channels towards one side, which also gets the sound of the other. */
@@ -82,7 +82,7 @@ export class FullReverb extends RoomEffect {
     // Sound that both channels share would gain 3 dB in one of them.
     const moved = level * share * Mathf.SQRT1_2;
     const own = level * (1 - share * (1 - Mathf.SQRT1_2));
-    if (place > 0) this.live.dry.slideTo(rest, 0, moved, own, frames);
-    else this.live.dry.slideTo(own, moved, 0, rest, frames);
+    if (place > 0) this.live.dry.rampTo(rest, 0, moved, own, frames);
+    else this.live.dry.rampTo(own, moved, 0, rest, frames);
   }
 }

@@ -1,7 +1,7 @@
+import { clamp } from '../kit/clamp';
 import { floatAt, setFloat } from '../kit/floats';
 import { GraphicGains } from '../kit/graphic-gains';
 import { allocateFloats } from '../kit/memory';
-import { within } from '../kit/range';
 import { FilterEffect } from './filter-effect';
 
 const masterGain = 0;
@@ -40,13 +40,13 @@ export class GraphicEq extends FilterEffect {
   }
 
   tune(step: i32): void {
-    this.level.slideToDecibels(within(this.value(masterGain), -50, 50), step);
+    this.level.rampToDecibels(clamp(this.value(masterGain), -50, 50), step);
     for (let i = 0; i < this.bands; i++) {
-      setFloat(this.sliders, i, within(this.setting(firstBand + i), -24, 24));
+      setFloat(this.sliders, i, clamp(this.setting(firstBand + i), -24, 24));
     }
-    this.gains.follow(this.sliders);
-    const gains = this.isOn(accuracy) ? this.gains.corrected : this.sliders;
-    for (let i = 0; i < this.gains.usable; i++) {
+    this.gains.update(this.sliders);
+    const gains = this.isOn(accuracy) ? this.gains.gains : this.sliders;
+    for (let i = 0; i < this.gains.bandCount; i++) {
       const center = floatAt(this.centers, i);
       this.design.proportionalBell(this.sections.at(i), center, this.q, floatAt(gains, i), this.slideFrames);
     }

@@ -2,12 +2,12 @@ import { LiveWaveshaper } from '../distortion/live-waveshaper';
 import { cabinetSections, lastCabinet, tuneCabinet } from '../guitar/cabinets';
 import { lastPedal, pedalDrive, pedalSections, tunePedal, writePedal } from '../guitar/pedals';
 import { Sustainer } from '../guitar/sustainer';
+import { clamp } from '../kit/clamp';
 import { decibelsToGain } from '../kit/decibels';
 import { FilterDesign } from '../kit/filter-design';
 import { addFloats, copyFloats, pointerTo } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { allocateFloats } from '../kit/memory';
-import { within } from '../kit/range';
 import { Sections } from '../kit/sections';
 import { BlendEffect, blendPiece } from './blend-effect';
 
@@ -61,11 +61,11 @@ export class GuitarSuite extends BlendEffect {
 
   tune(frames: i32): void {
     const rest = this.slideFrames;
-    this.sustainer.amount = this.part(compression) * (1 - within(this.value(compressorBypass), 0, 1));
+    this.sustainer.amount = this.part(compression) * (1 - clamp(this.value(compressorBypass), 0, 1));
     this.tunePedal(rest);
     this.tuneCabinet(frames, rest);
     this.tuneFilter(rest);
-    this.blend(this.part(mix), decibelsToGain(within(this.value(output), -24, 12)), frames);
+    this.blend(this.part(mix), decibelsToGain(clamp(this.value(output), -24, 12)), frames);
   }
 
   protected change(samples: usize, stride: usize, frames: i32): void {
@@ -78,8 +78,8 @@ export class GuitarSuite extends BlendEffect {
       copyFloats(this.direct + channel * directStride, samples + channel * stride, frames);
     }
     this.cabinet.process(samples, other, frames);
-    this.cabinetLevel.applyToAll(samples, stride, this.channels, frames);
-    this.directLevel.applyToAll(this.direct, directStride, this.channels, frames);
+    this.cabinetLevel.applyToChannels(samples, stride, this.channels, frames);
+    this.directLevel.applyToChannels(this.direct, directStride, this.channels, frames);
     for (let channel: usize = 0; channel < <usize>this.channels; channel++) {
       addFloats(samples + channel * stride, this.direct + channel * directStride, frames);
     }
@@ -87,7 +87,7 @@ export class GuitarSuite extends BlendEffect {
   }
 
   private tunePedal(rest: i32): void {
-    const type = this.isOn(pedalBypass) ? 0 : <i32>within(this.setting(pedalType) + 1, 1, <f32>lastPedal);
+    const type = this.isOn(pedalBypass) ? 0 : <i32>clamp(this.setting(pedalType) + 1, 1, <f32>lastPedal);
     if (type != this.drawnPedal) {
       this.drawnPedal = type;
       writePedal(this.pedal.upper, type, 0);
@@ -95,31 +95,31 @@ export class GuitarSuite extends BlendEffect {
       this.pedal.updateCurves();
     }
     tunePedal(this.tone, this.design, type, rest);
-    const drive = pedalDrive(type, within(this.setting(distortion) / 100, 0, 1));
+    const drive = pedalDrive(type, clamp(this.setting(distortion) / 100, 0, 1));
     this.pedal.tune(decibelsToGain(drive), 0, rest);
   }
 
   private tuneCabinet(frames: i32, rest: i32): void {
-    const type = this.isOn(cabinetBypass) ? 0 : <i32>within(this.setting(cabinetType), 0, <f32>lastCabinet);
+    const type = this.isOn(cabinetBypass) ? 0 : <i32>clamp(this.setting(cabinetType), 0, <f32>lastCabinet);
     tuneCabinet(this.cabinet, this.design, type, rest);
     const share = this.part(cabinetAmount);
-    this.cabinetLevel.slideTo(share, frames);
-    this.directLevel.slideTo(1 - share, frames);
+    this.cabinetLevel.rampTo(share, frames);
+    this.directLevel.rampTo(1 - share, frames);
   }
 
   private tuneFilter(rest: i32): void {
     const section = this.filter.at(0);
     const type = this.isOn(filterBypass) ? 0 : <i32>this.setting(filterType);
-    const frequency = within(this.setting(filterFrequency), 20, 20000);
+    const frequency = clamp(this.setting(filterFrequency), 20, 20000);
     // Up to a peak of 24 dB.
-    const q = 0.707 * Mathf.pow(22, within(this.setting(resonance) / 100, 0, 1));
+    const q = 0.707 * Mathf.pow(22, clamp(this.setting(resonance) / 100, 0, 1));
     if (type == 1) this.design.lowpass(section, frequency, q, rest);
     else if (type == 2) this.design.highpass(section, frequency, q, rest);
     else if (type == 3) this.design.bandpass(section, frequency, q, rest);
-    else section.glideToRest(rest);
+    else section.rampToBypass(rest);
   }
 
   private part(index: i32): f32 {
-    return within(this.value(index) / 100, 0, 1);
+    return clamp(this.value(index) / 100, 0, 1);
   }
 }

@@ -1,6 +1,6 @@
+import { clamp } from '../kit/clamp';
 import { decibelsToGain } from '../kit/decibels';
 import { lookaheadFrames } from '../kit/lookahead';
-import { within } from '../kit/range';
 import { truePeakDelay } from '../limiter/limiter';
 import { LiveLimiter } from '../limiter/live-limiter';
 import { Effect } from './effect';
@@ -27,9 +27,9 @@ export class HardLimiter extends Effect {
   tune(frames: i32): void {
     this.limiter.set(this.lookahead(), this.isOn(link), this.isOn(truePeak));
     this.limiter.slide(
-      decibelsToGain(within(this.value(inputBoost), -100, 48)),
-      decibelsToGain(within(this.value(ceiling), -100, 0)),
-      within(this.value(release), 10, 1000),
+      decibelsToGain(clamp(this.value(inputBoost), -100, 48)),
+      decibelsToGain(clamp(this.value(ceiling), -100, 0)),
+      clamp(this.value(release), 10, 1000),
       frames,
     );
   }

@@ -1,4 +1,4 @@
-import { writeCurve } from '../kit/curve';
+import { interpolateCurve } from '../kit/curve';
 import { decibelsToGains } from '../kit/decibels';
 import { copyFloats, pointerTo } from '../kit/floats';
 import { OverlapAdd } from '../kit/overlap-add';
@@ -34,7 +34,14 @@ export class HissReduction extends CapturedNoiseEffect {
   protected readNoise(out: usize, frames: OverlapAdd, channel: i32): void {
     const slot = min(channel, 1);
     const points = this.table(slot);
-    writeCurve(out, frames.bins, this.rate / <f32>frames.size, points, this.tableLength(slot) / 2, true);
+    interpolateCurve(
+      out,
+      frames.bins,
+      this.rate / <f32>frames.size,
+      points,
+      this.tableLength(slot) / 2,
+      true,
+    );
     // In longer windows, each bin contains less of the noise.
     const density = f32x4.splat(<f32>(10 * Math.log10(capturedSize / <f32>frames.span)));
     const two = f32x4.splat(2);

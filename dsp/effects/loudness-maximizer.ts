@@ -1,6 +1,6 @@
+import { clamp } from '../kit/clamp';
 import { decibelsToGain } from '../kit/decibels';
 import { lookaheadFrames } from '../kit/lookahead';
-import { within } from '../kit/range';
 import { QuietLift } from '../levels/quiet-lift';
 import { truePeakDelay } from '../limiter/limiter';
 import { LiveLimiter } from '../limiter/live-limiter';
@@ -28,15 +28,15 @@ export class LoudnessMaximizer extends StereoEffect {
 
   tune(frames: i32): void {
     if (this.lift.share.isConstantAt(0)) this.lift.restart();
-    this.lift.share.rampTo(within(this.value(lowBoost) / 100, 0, 1), frames);
+    this.lift.share.rampTo(clamp(this.value(lowBoost) / 100, 0, 1), frames);
     // The true-peak detector uses up part of the lookahead, which is too short for it at low rates.
     const rest = this.latency() - truePeakDelay;
     if (rest > 0) this.limiter.set(rest, true, true);
     else this.limiter.set(this.latency(), true, false);
     this.limiter.slide(
-      decibelsToGain(within(this.value(inputBoost), 0, 24)),
-      decibelsToGain(within(this.value(ceiling), -12, 0)),
-      within(this.value(release), 10, 1000),
+      decibelsToGain(clamp(this.value(inputBoost), 0, 24)),
+      decibelsToGain(clamp(this.value(ceiling), -12, 0)),
+      clamp(this.value(release), 10, 1000),
       frames,
     );
   }

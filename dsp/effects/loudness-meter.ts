@@ -1,4 +1,4 @@
-import { floatAt, largestSize, setFloat } from '../kit/floats';
+import { floatAt, peakOf, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { Highest } from '../levels/highest';
 import { LoudnessMeter as Meter, silence } from '../loudness/meter';
@@ -28,8 +28,8 @@ export class LoudnessMeter extends Effect {
 
   render(samples: usize, stride: usize, frames: i32): void {
     this.meter.push(samples, stride, frames);
-    this.leftPeak.note(largestSize(samples, frames));
-    this.rightPeak.note(largestSize(samples + this.right * stride, frames));
+    this.leftPeak.note(peakOf(samples, frames));
+    this.rightPeak.note(peakOf(samples + this.right * stride, frames));
   }
 
   /**

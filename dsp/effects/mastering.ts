@@ -1,7 +1,7 @@
+import { clamp } from '../kit/clamp';
 import { decibelsToGain } from '../kit/decibels';
 import { FilterDesign } from '../kit/filter-design';
 import { Gain } from '../kit/gain';
-import { within } from '../kit/range';
 import { Sections } from '../kit/sections';
 import { StereoMatrix } from '../kit/stereo-matrix';
 import { truePeakDelay } from '../limiter/limiter';
@@ -73,26 +73,26 @@ export class Mastering extends StereoEffect {
   tune(frames: i32): void {
     const rest = this.slideFrames;
     this.tuneEqualizer(rest);
-    const mode = <i32>within(this.setting(exciterMode), 0, <f32>lastMode);
-    this.exciter.tune(mode, within(this.value(exciter) / 100, 0, 1), frames, rest);
+    const mode = <i32>clamp(this.setting(exciterMode), 0, <f32>lastMode);
+    this.exciter.tune(mode, clamp(this.value(exciter) / 100, 0, 1), frames, rest);
     const ambience = this.value(reverb);
     const dryOnly = ambience <= 0 && frames == 0;
     if (this.dryOnly && !dryOnly) this.ambience.clear();
     this.dryOnly = dryOnly;
     // A sudden start would click in every reflection.
     const send: f32 = dryOnly ? 0 : 1;
-    this.ambience.send.slideToWidth(send, send, rest);
-    const wet = within(ambience / 100, 0, 1) * mostReverb;
-    this.ambience.wet.slideToWidth(wet, wet, frames);
-    this.width.slideToWidth(1, 1 + within(this.value(width) / 100, -1, 1), frames);
-    const lift = within(this.value(loudness) / 100, 0, 1);
+    this.ambience.send.rampToWidth(send, send, rest);
+    const wet = clamp(ambience / 100, 0, 1) * mostReverb;
+    this.ambience.wet.rampToWidth(wet, wet, frames);
+    this.width.rampToWidth(1, 1 + clamp(this.value(width) / 100, -1, 1), frames);
+    const lift = clamp(this.value(loudness) / 100, 0, 1);
     const isLoud = this.setting(loudness) > 0;
     const limit = isLoud ? decibelsToGain(ceiling) : noCeiling;
     // The true-peak detector uses up part of the lookahead, which is too short for it at low rates.
     const betweenSamples = isLoud && this.lookahead > truePeakDelay;
     this.limiter.set(this.lookahead - (betweenSamples ? truePeakDelay : 0), true, betweenSamples);
     this.limiter.slide(decibelsToGain(lift * mostLoudness), limit, release, frames);
-    this.level.slideToDecibels(within(this.value(output), -30, 18), frames);
+    this.level.rampToDecibels(clamp(this.value(output), -30, 18), frames);
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
@@ -101,7 +101,7 @@ export class Mastering extends StereoEffect {
     if (!this.dryOnly) this.ambience.process(left, right, frames);
     this.width.apply(left, right, frames);
     this.limiter.process(left, right - left, frames);
-    this.level.applyToAll(left, right - left, 2, frames);
+    this.level.applyToChannels(left, right - left, 2, frames);
   }
 
   private tuneEqualizer(rest: i32): void {
@@ -120,15 +120,15 @@ export class Mastering extends StereoEffect {
   }
 
   private sharpness(index: i32): f32 {
-    return within(this.setting(index), 0.1, 10);
+    return clamp(this.setting(index), 0.1, 10);
   }
 
   private edge(band: i32): f32 {
-    return within(this.setting(band + frequency), 20, 20000);
+    return clamp(this.setting(band + frequency), 20, 20000);
   }
 
   private boost(band: i32): f32 {
-    return this.isOn(band) ? within(this.setting(band + gain), -15, 15) : 0;
+    return this.isOn(band) ? clamp(this.setting(band + gain), -15, 15) : 0;
   }
 }
 

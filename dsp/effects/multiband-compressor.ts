@@ -1,9 +1,9 @@
-import { BandSplit } from '../kit/band-split';
+import { BandSplitter } from '../kit/band-splitter';
+import { clamp } from '../kit/clamp';
 import { decibelsToGain } from '../kit/decibels';
 import { addFloats, copyFloats, setFloat } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { lookaheadFrames } from '../kit/lookahead';
-import { within } from '../kit/range';
 import { Compressor } from '../levels/compressor';
 import { StereoDetector } from '../levels/detector';
 import { LiveLimiter } from '../limiter/live-limiter';
@@ -43,7 +43,7 @@ const noCeiling: f32 = 1e6;
  * the threshold, it is the threshold, and there is no make-up gain.
  */
 export class MultibandCompressor extends StereoEffect {
-  private split: BandSplit;
+  private split: BandSplitter;
   private bands: StaticArray<Band> = new StaticArray<Band>(bands);
   private level: Gain = new Gain();
   /** Without a brick wall, there is a limiter without lookahead. */
@@ -53,7 +53,7 @@ export class MultibandCompressor extends StereoEffect {
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels);
-    this.split = new BandSplit(rate, bands);
+    this.split = new BandSplitter(rate, bands);
     this.softDetector = new StereoDetector(rate);
     this.softLimiter = new Compressor(rate);
     this.wall = new LiveLimiter(rate, 2, longestAttack);
@@ -79,14 +79,14 @@ export class MultibandCompressor extends StereoEffect {
   tune(frames: i32): void {
     const rest = this.slideFrames;
     for (let edge = 0; edge < bands - 1; edge++) {
-      this.split.moveEdge(edge, within(this.setting(edge), 20, 20000), rest);
+      this.split.setCrossover(edge, clamp(this.setting(edge), 20, 20000), rest);
     }
     let soloed = false;
     for (let i = 0; i < bands; i++) soloed = soloed || this.isOn(firstBand + i * perBand + solo);
     for (let i = 0; i < bands; i++) {
       this.tuneBand(this.bands[i], firstBand + i * perBand, frames);
       const heard = !soloed || this.isOn(firstBand + i * perBand + solo);
-      this.bands[i].heard.slideTo(heard ? 1 : 0, rest);
+      this.bands[i].heard.rampTo(heard ? 1 : 0, rest);
     }
     this.tuneLimiter(frames);
   }
@@ -99,7 +99,7 @@ export class MultibandCompressor extends StereoEffect {
       const bandRight = this.split.right(i);
       band.detector.measure(bandLeft, bandRight, frames);
       band.compressor.process(bandLeft, bandRight, band.detector, frames);
-      band.heard.applyToAll(bandLeft, bandRight - bandLeft, 2, frames);
+      band.heard.applyToChannels(bandLeft, bandRight - bandLeft, 2, frames);
       if (i == 0) {
         copyFloats(left, bandLeft, frames);
         copyFloats(right, bandRight, frames);
@@ -108,7 +108,7 @@ export class MultibandCompressor extends StereoEffect {
         addFloats(right, bandRight, frames);
       }
     }
-    this.level.applyToAll(left, right - left, 2, frames);
+    this.level.applyToChannels(left, right - left, 2, frames);
     if (!this.softLimiter.share.isConstantAt(0)) {
       this.softDetector.measure(left, right, frames);
       this.softLimiter.process(left, right, this.softDetector, frames);
@@ -130,33 +130,33 @@ export class MultibandCompressor extends StereoEffect {
     const works: f32 = 1 - this.onShare(first + bypass);
     const compressor = band.compressor;
     compressor.curve.set(
-      within(this.value(first + threshold), -60, 0),
-      within(this.value(first + ratio), 1, 30),
+      clamp(this.value(first + threshold), -60, 0),
+      clamp(this.value(first + ratio), 1, 30),
       knee,
     );
     compressor.setTimes(
-      within(this.value(first + attack), 0, 500),
-      within(this.value(first + release), 0, 5000),
+      clamp(this.value(first + attack), 0, 500),
+      clamp(this.value(first + release), 0, 5000),
     );
     compressor.share.rampTo(works, frames);
-    compressor.makeup.rampTo(works * within(this.value(first + gain), -18, 18), frames);
+    compressor.makeup.rampTo(works * clamp(this.value(first + gain), -18, 18), frames);
     band.detector.set(0, this.onShare(link));
   }
 
   private tuneLimiter(frames: i32): void {
     const on = this.onShare(limiterOn);
     const soft: f32 = on * (1 - this.onShare(brickwall));
-    const margin = within(this.value(limiterMargin), -30, 0);
-    const lift = max<f32>(0, margin - within(this.value(limiterThreshold), -30, 0));
-    this.level.slideToDecibels(within(this.value(outputGain), -18, 18) + on * lift, frames);
+    const margin = clamp(this.value(limiterMargin), -30, 0);
+    const lift = max<f32>(0, margin - clamp(this.value(limiterThreshold), -30, 0));
+    this.level.rampToDecibels(clamp(this.value(outputGain), -18, 18) + on * lift, frames);
     if (this.softLimiter.share.isConstantAt(0)) {
       this.softDetector.restart();
       this.softLimiter.restart();
     }
-    const release = within(this.value(limiterRelease), 10, 1000);
+    const release = clamp(this.value(limiterRelease), 10, 1000);
     this.softLimiter.share.rampTo(soft, frames);
     this.softLimiter.curve.setLimit(margin);
-    this.softLimiter.setTimes(within(this.value(limiterAttack), 0, longestAttack), release);
+    this.softLimiter.setTimes(clamp(this.value(limiterAttack), 0, longestAttack), release);
     this.softDetector.set(0, this.onShare(link));
     const hasWall = this.isOn(limiterOn) && this.isOn(brickwall);
     this.wall.set(this.latency(), this.isOn(link), false);

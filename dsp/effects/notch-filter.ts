@@ -1,4 +1,4 @@
-import { within } from '../kit/range';
+import { clamp } from '../kit/clamp';
 import { FilterEffect } from './filter-effect';
 
 const masterGain = 0;
@@ -20,15 +20,15 @@ export class NotchFilter extends FilterEffect {
   }
 
   tune(step: i32): void {
-    this.level.slideToDecibels(within(this.value(masterGain), -24, 24), step);
-    this.hush.slideTo(within(this.value(ultraQuiet), 0, 1), step);
+    this.level.rampToDecibels(clamp(this.value(masterGain), -24, 24), step);
+    this.hush.rampTo(clamp(this.value(ultraQuiet), 0, 1), step);
     for (let i = 0; i < notches; i++) {
       const notch = firstNotch + 3 * i;
       const section = this.sections.at(i);
       const depth = this.setting(gain + (this.isOn(fixGains) ? firstNotch : notch));
-      const center = within(this.setting(notch + frequency), 10, 20000);
-      if (!this.isOn(notch)) section.glideToRest(this.slideFrames);
-      else this.design.notch(section, center, this.q(), within(depth, -90, 0), this.slideFrames);
+      const center = clamp(this.setting(notch + frequency), 10, 20000);
+      if (!this.isOn(notch)) section.rampToBypass(this.slideFrames);
+      else this.design.notch(section, center, this.q(), clamp(depth, -90, 0), this.slideFrames);
     }
   }
 

@@ -1,4 +1,4 @@
-import { within } from '../kit/range';
+import { clamp } from '../kit/clamp';
 import { FilterEffect } from './filter-effect';
 
 const masterGain = 0;
@@ -27,8 +27,8 @@ export class ParametricEq extends FilterEffect {
   }
 
   tune(step: i32): void {
-    this.level.slideToDecibels(within(this.value(masterGain), -80, 40), step);
-    this.hush.slideTo(within(this.value(ultraQuiet), 0, 1), step);
+    this.level.rampToDecibels(clamp(this.value(masterGain), -80, 40), step);
+    this.hush.rampTo(clamp(this.value(ultraQuiet), 0, 1), step);
     const frames = this.slideFrames;
     this.tuneSlope(0, highPass, true, frames);
     this.tuneSlope(slopeSections, lowPass, false, frames);
@@ -39,19 +39,19 @@ export class ParametricEq extends FilterEffect {
   }
 
   private tuneSlope(first: i32, band: i32, high: bool, frames: i32): void {
-    const edge = within(this.setting(band + frequency), 10, 20000);
-    const order = this.isOn(band) ? <i32>within(this.setting(band + slope), 1, 8) : 0;
+    const edge = clamp(this.setting(band + frequency), 10, 20000);
+    const order = this.isOn(band) ? <i32>clamp(this.setting(band + slope), 1, 8) : 0;
     this.design.butterworth(this.sections, first, edge, order, high, frames);
     for (let i = (order + 1) >> 1; i < slopeSections; i++) {
-      this.sections.at(first + i).glideToRest(frames);
+      this.sections.at(first + i).rampToBypass(frames);
     }
   }
 
   private tuneBand(index: i32, band: i32, frames: i32): void {
     const section = this.sections.at(index);
-    const center = within(this.value(band + frequency), 10, 20000);
-    const level = within(this.value(band), 0, 1) * within(this.value(band + gain), -48, 48);
-    const sharpness = within(this.value(band + q), 0.1, 100);
+    const center = clamp(this.value(band + frequency), 10, 20000);
+    const level = clamp(this.value(band), 0, 1) * clamp(this.value(band + gain), -48, 48);
+    const sharpness = clamp(this.value(band + q), 0.1, 100);
     if (band == lowShelf) this.design.lowShelf(section, center, sharpness, level, frames);
     else if (band == highShelf) this.design.highShelf(section, center, sharpness, level, frames);
     else if (this.isOn(constantWidth)) this.design.bell(section, center, sharpness, level, frames);

@@ -1,8 +1,8 @@
 import { LagFinder } from '../alignment/lag-finder';
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
+import { FractionalDelay, FractionalDelayWeights, fractionalDelayHalfWidth } from '../kit/fractional-delay';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
-import { ShiftWeights, shiftReach, TimeShift } from '../kit/time-shift';
 import { frameSizeFrom } from './sized-effect';
 import { SpectralEffect } from './spectral-effect';
 
@@ -36,7 +36,7 @@ const mostGain: f64 = 4;
  */
 export class PhaseCorrection extends SpectralEffect {
   private finders: StaticArray<LagFinder> = new StaticArray<LagFinder>(2);
-  private shifts: StaticArray<TimeShift>;
+  private shifts: StaticArray<FractionalDelay>;
   /** The size of each set's frames, and how many samples it has let through since its shifts last looked. */
   private sizes: StaticArray<i32> = new StaticArray<i32>(2);
   private counts: StaticArray<i32> = new StaticArray<i32>(2);
@@ -49,11 +49,11 @@ export class PhaseCorrection extends SpectralEffect {
     super(rate, channels, smallest / 2, largest / 2, 2);
     this.turnRe = allocateFloats(largest / 4 + 4);
     this.turnIm = allocateFloats(largest / 4 + 4);
-    this.shifts = new StaticArray<TimeShift>(2 * channels);
-    const weights = new ShiftWeights();
+    this.shifts = new StaticArray<FractionalDelay>(2 * channels);
+    const weights = new FractionalDelayWeights();
     for (let set = 0; set < 2; set++) this.finders[set] = new LagFinder(largest / 2);
     for (let lane = 0; lane < 2 * channels; lane++) {
-      this.shifts[lane] = new TimeShift(rate, weights, largest, pace);
+      this.shifts[lane] = new FractionalDelay(rate, weights, largest, pace);
     }
   }
 
@@ -86,7 +86,7 @@ export class PhaseCorrection extends SpectralEffect {
       const since = this.counts[set];
       const count = min(frames, pace - since);
       for (let channel = 0; channel < this.channels && since == 0; channel++) {
-        this.shifts[set * this.channels + channel].moveTo(this.delayOf(set, channel));
+        this.shifts[set * this.channels + channel].setDelay(this.delayOf(set, channel));
       }
       super.run(set, samples, stride, count);
       for (let channel = 0; channel < this.channels; channel++) {
@@ -125,7 +125,7 @@ export class PhaseCorrection extends SpectralEffect {
   private delayOf(set: i32, channel: i32): f32 {
     const size = this.sizes[set];
     const delay = <f32>size + this.shiftOf(set, channel);
-    return max<f32>(<f32>shiftReach, min<f32>(<f32>size * 2, delay));
+    return max<f32>(<f32>fractionalDelayHalfWidth, min<f32>(<f32>size * 2, delay));
   }
 
   private shiftOf(set: i32, channel: i32): f32 {

@@ -1,4 +1,4 @@
-import { writeCurve } from '../kit/curve';
+import { interpolateCurve } from '../kit/curve';
 import { floatAt, setFloat } from '../kit/floats';
 import { CurveEffect } from './curve-effect';
 
@@ -19,7 +19,7 @@ export class PhaseShifter extends CurveEffect {
   }
 
   writeResponse(re: usize, im: usize, bins: i32, hertzPerBin: f32): void {
-    writeCurve(re, bins, hertzPerBin, this.table(0), this.tableLength(0) / 2, !this.isOn(scale));
+    interpolateCurve(re, bins, hertzPerBin, this.table(0), this.tableLength(0) / 2, !this.isOn(scale));
     for (let bin = 0; bin < bins; bin++) {
       const angle = (floatAt(re, bin) * Math.PI) / 180;
       setFloat(re, bin, <f32>Math.cos(angle));

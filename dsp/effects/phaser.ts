@@ -1,10 +1,10 @@
+import { clamp } from '../kit/clamp';
 import { decibelsToGain } from '../kit/decibels';
-import { ease } from '../kit/ease';
 import { floatAt, setFloat } from '../kit/floats';
 import { Lfo } from '../kit/lfo';
 import { LinearRamp } from '../kit/linear-ramp';
 import { allocate } from '../kit/memory';
-import { within } from '../kit/range';
+import { smoothstep } from '../kit/smoothstep';
 import { FeedbackMix } from '../modulation/feedback-mix';
 import { SweptEffect } from './swept-effect';
 
@@ -58,16 +58,16 @@ export class Phaser extends SweptEffect {
   }
 
   protected plan(): void {
-    const strength = within(this.value(intensity) / 100, 0, 1);
-    const back = strength * within(this.value(feedback) / 100, -0.9, 0.9);
-    const level = decibelsToGain(within(this.value(gain), -20, 12));
+    const strength = clamp(this.value(intensity) / 100, 0, 1);
+    const back = strength * clamp(this.value(feedback) / 100, -0.9, 0.9);
+    const level = decibelsToGain(clamp(this.value(gain), -20, 12));
     this.back.rampTo(back, this.fresh);
-    this.shares.rampTo(strength * within(this.value(mix) / 100, 0, 1), back, level, this.fresh);
-    const count = within(this.value(stages), 2, <f32>mostStages);
+    this.shares.rampTo(strength * clamp(this.value(mix) / 100, 0, 1), back, level, this.fresh);
+    const count = clamp(this.value(stages), 2, <f32>mostStages);
     const whole = Mathf.floor(count);
-    this.stages.rampTo(whole + ease(count - whole), this.fresh);
-    this.sweep.setFrequency(within(this.value(speed), 0.01, 10));
-    const ahead = within(this.value(phaseDifference), -180, 180) / 360;
+    this.stages.rampTo(whole + smoothstep(count - whole), this.fresh);
+    this.sweep.setFrequency(clamp(this.value(speed), 0.01, 10));
+    const ahead = clamp(this.value(phaseDifference), -180, 180) / 360;
     if (this.fresh) {
       this.leftPass.rampTo(this.passAt(0), true);
       this.rightPass.rampTo(this.passAt(ahead), true);
@@ -83,8 +83,8 @@ export class Phaser extends SweptEffect {
 
   /** The all-pass coefficient at the current position of the sweep, from -1 to 1. */
   private passAt(ahead: f32): f32 {
-    const down = octaves * within(this.value(depth) / 100, 0, 1) * (1 - this.sweep.at(ahead));
-    const frequency = within(this.value(upperFrequency), 20, 20000) * Mathf.pow(2, -down);
+    const down = octaves * clamp(this.value(depth) / 100, 0, 1) * (1 - this.sweep.at(ahead));
+    const frequency = clamp(this.value(upperFrequency), 20, 20000) * Mathf.pow(2, -down);
     const turn = Math.tan((Math.PI * min(frequency, 0.45 * this.rate)) / this.rate);
     return <f32>((turn - 1) / (turn + 1));
   }

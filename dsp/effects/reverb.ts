@@ -1,4 +1,4 @@
-import { within } from '../kit/range';
+import { clamp } from '../kit/clamp';
 import { RoomEffect } from './room-effect';
 
 const decay = 0;
@@ -21,15 +21,12 @@ export class Reverb extends RoomEffect {
     const room = this.room;
     const hardness = this.part(perception, 2);
     // A typical volume for this decay time, in m³.
-    const volume = Mathf.pow(within(this.setting(decay) / 1000, 0.2, 6), 1.5) * 90;
-    room.setSize(volume, 1.4, 0, within(this.setting(perception) / 200, 0, 1), this.setting(decay) / 1000);
+    const volume = Mathf.pow(clamp(this.setting(decay) / 1000, 0.2, 6), 1.5) * 90;
+    room.setSize(volume, 1.4, 0, clamp(this.setting(perception) / 200, 0, 1), this.setting(decay) / 1000);
     this.ring(decay, 0.3 + 0.3 * hardness);
-    room.preDelay.set(
-      within(this.setting(preDelay) / 1000, 0, 0.5),
-      within(this.setting(attack) / 1000, 0, 1),
-    );
-    room.setLowCut(within(this.setting(lowCut), 10, 2000), this.slideFrames);
-    room.setHighCut(within(this.setting(highCut), 500, 20000), this.slideFrames);
+    room.preDelay.set(clamp(this.setting(preDelay) / 1000, 0, 0.5), clamp(this.setting(attack) / 1000, 0, 1));
+    room.setLowCut(clamp(this.setting(lowCut), 10, 2000), this.slideFrames);
+    room.setHighCut(clamp(this.setting(highCut), 500, 20000), this.slideFrames);
     room.diffusion = this.part(diffusion);
     room.earlyLevel.target = hardness / 2;
     this.send(this.toggle(sumInputs), frames);

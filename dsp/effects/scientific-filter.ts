@@ -1,8 +1,8 @@
-import { AnalogDesign, bandPass, mostSections } from '../kit/analog-design';
+import { AnalogDesign, bandPass, maxSections } from '../kit/analog-design';
+import { clamp } from '../kit/clamp';
 import { floatAt, setFloat } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { allocateFloats } from '../kit/memory';
-import { within } from '../kit/range';
 import { Sections } from '../kit/sections';
 import { SizedEffect } from './sized-effect';
 
@@ -35,7 +35,7 @@ export class ScientificFilter extends SizedEffect {
   constructor(rate: f32, channels: i32) {
     super(rate, channels);
     for (let set = 0; set < 2; set++) {
-      this.sets[set] = new Sections(mostSections);
+      this.sets[set] = new Sections(maxSections);
       this.designs[set] = new AnalogDesign(rate, this.sets[set]);
     }
   }
@@ -45,8 +45,8 @@ export class ScientificFilter extends SizedEffect {
   }
 
   latencyFrames(): i32 {
-    const edge = within(this.setting(cutoff), 10, 20000);
-    const width = abs(within(this.setting(highCutoff), 10, 20000) - edge);
+    const edge = clamp(this.setting(cutoff), 10, 20000);
+    const width = abs(clamp(this.setting(highCutoff), 10, 20000) - edge);
     const seconds = settlingPeriods / (<i32>this.setting(mode) < bandPass ? edge : max<f32>(1, width));
     return <i32>(min(longestSettling, seconds) * this.rate);
   }
@@ -63,13 +63,13 @@ export class ScientificFilter extends SizedEffect {
       setFloat(this.madeFrom, set * designParameters + i, this.setting(i));
     }
     this.sets[set].clear();
-    this.designs[set].write(
+    this.designs[set].design(
       this.setting(type),
       this.setting(mode),
       this.setting(order),
-      within(this.setting(cutoff), 10, 20000),
-      within(this.setting(highCutoff), 10, 20000),
-      within(this.setting(ripple), 0.01, 6),
+      clamp(this.setting(cutoff), 10, 20000),
+      clamp(this.setting(highCutoff), 10, 20000),
+      clamp(this.setting(ripple), 0.01, 6),
     );
   }
 
@@ -78,11 +78,11 @@ export class ScientificFilter extends SizedEffect {
   }
 
   tune(step: i32): void {
-    this.level.slideToDecibels(within(this.value(masterGain), -50, 50), step);
+    this.level.rampToDecibels(clamp(this.value(masterGain), -50, 50), step);
   }
 
   render(samples: usize, stride: usize, frames: i32): void {
     super.render(samples, stride, frames);
-    this.level.applyToAll(samples, stride, this.channels, frames);
+    this.level.applyToChannels(samples, stride, this.channels, frames);
   }
 }

@@ -1,4 +1,4 @@
-import { within } from '../kit/range';
+import { clamp } from '../kit/clamp';
 import { Compressor } from '../levels/compressor';
 import { StereoDetector } from '../levels/detector';
 import { StereoEffect } from './stereo-effect';
@@ -25,12 +25,12 @@ export class SingleBandCompressor extends StereoEffect {
   tune(frames: i32): void {
     const compressor = this.compressor;
     compressor.curve.set(
-      within(this.value(threshold), -60, 0),
-      within(this.value(ratio), 1, 30),
-      within(this.value(knee), 0, 24),
+      clamp(this.value(threshold), -60, 0),
+      clamp(this.value(ratio), 1, 30),
+      clamp(this.value(knee), 0, 24),
     );
-    compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
-    compressor.makeup.rampTo(within(this.value(outputGain), -30, 30), frames);
+    compressor.setTimes(clamp(this.value(attack), 0, 500), clamp(this.value(release), 0, 5000));
+    compressor.makeup.rampTo(clamp(this.value(outputGain), -30, 30), frames);
     this.detector.set(this.onShare(detection), this.onShare(link));
   }
 

@@ -1,6 +1,6 @@
+import { clamp } from '../kit/clamp';
 import { pointerTo } from '../kit/floats';
 import { Gain } from '../kit/gain';
-import { within } from '../kit/range';
 import { Compressor } from '../levels/compressor';
 import { StereoDetector } from '../levels/detector';
 import { Expander } from '../levels/expander';
@@ -63,7 +63,7 @@ export class SpeechLeveler extends StereoEffect {
     this.detector.restart();
     this.gate.restart();
     this.speech.restart();
-    this.level.slideTo(1, 0);
+    this.level.rampTo(1, 0);
     this.peakDetector.restart();
     this.peaks.restart();
     this.peaks.share.rampTo(0, 0);
@@ -82,7 +82,7 @@ export class SpeechLeveler extends StereoEffect {
     this.detector.set(1, 1);
     if (this.gate.share.isConstantAt(0)) this.gate.restart();
     this.gate.share.rampTo(this.onShare(gateOn), frames);
-    this.gate.curve.set(within(this.value(gateThreshold), -80, -20), gateRatio, gateKnee);
+    this.gate.curve.set(clamp(this.value(gateThreshold), -80, -20), gateRatio, gateKnee);
     this.gate.setTimes(gateAttack, gateRelease);
   }
 
@@ -91,7 +91,7 @@ export class SpeechLeveler extends StereoEffect {
       const count = min(frames, this.rest);
       this.detector.measure(left, right, count);
       if (!this.gate.share.isConstantAt(0)) this.gate.process(left, right, this.detector, count);
-      this.level.applyToAll(left, right - left, 2, count);
+      this.level.applyToChannels(left, right - left, 2, count);
       if (!this.peaks.share.isConstantAt(0)) {
         this.peakDetector.measure(left, right, count);
         this.peaks.process(left, right, this.peakDetector, count);
@@ -110,15 +110,15 @@ export class SpeechLeveler extends StereoEffect {
 
   /** Decides where the gain goes until it is called again. */
   private ride(): void {
-    const aim = within(this.setting(target), -40, 0);
-    const background = aim - within(this.setting(dynamicRange), 10, 80);
-    const gateFloor = this.isOn(gateOn) ? within(this.setting(gateThreshold), -80, -20) : -200;
+    const aim = clamp(this.setting(target), -40, 0);
+    const background = aim - clamp(this.setting(dynamicRange), 10, 80);
+    const gateFloor = this.isOn(gateOn) ? clamp(this.setting(gateThreshold), -80, -20) : -200;
     const floor = this.isOn(boostLow) ? gateFloor : max(gateFloor, background);
     this.speech.take(this.detector.input.latest, floor);
     if (this.speech.pauseSeconds < holdSeconds) this.follow(this.gainFor(aim));
     else this.pause();
     this.rest = this.interval;
-    this.level.slideToDecibels(<f32>this.gain, this.rest);
+    this.level.rampToDecibels(<f32>this.gain, this.rest);
     this.peaks.share.rampTo(<f32>Math.max(0, Math.min(1, this.gain)), this.rest);
   }
 
@@ -146,7 +146,7 @@ export class SpeechLeveler extends StereoEffect {
   }
 
   private rideTo(wanted: f64): void {
-    const time = within(this.setting(wanted < this.gain ? attack : release), 10, 10000) / 1000;
+    const time = clamp(this.setting(wanted < this.gain ? attack : release), 10, 10000) / 1000;
     this.moveTo(wanted, Math.min(time, headStart + <f64>this.elapsed / levelsPerSecond));
   }
 
@@ -155,10 +155,7 @@ export class SpeechLeveler extends StereoEffect {
   }
 
   private gainFor(aim: f64): f64 {
-    const way = (aim - this.speech.level) * within(this.setting(amount) / 100, 0, 1);
-    return Math.max(
-      -within(this.setting(maxCut), 0, 36),
-      Math.min(within(this.setting(maxBoost), 0, 36), way),
-    );
+    const way = (aim - this.speech.level) * clamp(this.setting(amount) / 100, 0, 1);
+    return Math.max(-clamp(this.setting(maxCut), 0, 36), Math.min(clamp(this.setting(maxBoost), 0, 36), way));
   }
 }

@@ -17,7 +17,7 @@ export class StereoExpander extends Effect {
     const angle = ((this.value(centerPan) / 100 + 1) * Math.PI) / 4;
     const left = <f32>(Math.SQRT2 * Math.cos(angle)) * half;
     const right = <f32>(Math.SQRT2 * Math.sin(angle)) * half;
-    this.matrix.slideTo(left + side, left - side, right - side, right + side, frames);
+    this.matrix.rampTo(left + side, left - side, right - side, right + side, frames);
   }
 
   render(samples: usize, stride: usize, frames: i32): void {

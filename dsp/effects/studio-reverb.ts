@@ -1,4 +1,4 @@
-import { within } from '../kit/range';
+import { clamp } from '../kit/clamp';
 import { RoomEffect } from './room-effect';
 
 const roomSize = 0;
@@ -17,11 +17,11 @@ export class StudioReverb extends RoomEffect {
   tune(frames: i32): void {
     const room = this.room;
     // The volume, in m³.
-    const volume = Mathf.pow(1500, within(this.setting(roomSize) / 100, 0, 1)) * 8;
+    const volume = Mathf.pow(1500, clamp(this.setting(roomSize) / 100, 0, 1)) * 8;
     room.setSize(volume, 1.3, 0, 0.5, this.setting(decay) / 1000);
     this.ring(decay, Mathf.exp(-1.8 * this.part(damping)));
-    room.setLowCut(within(this.setting(lowCut), 20, 4000), this.slideFrames);
-    room.setHighCut(within(this.setting(highCut), 20, 20000), this.slideFrames);
+    room.setLowCut(clamp(this.setting(lowCut), 20, 4000), this.slideFrames);
+    room.setHighCut(clamp(this.setting(highCut), 20, 20000), this.slideFrames);
     room.diffusion = this.part(diffusion);
     room.earlyLevel.target = this.part(early);
     this.send(0, frames);

@@ -1,7 +1,7 @@
+import { clamp } from '../kit/clamp';
 import { decibelsToGain } from '../kit/decibels';
-import { largestSize, setFloat } from '../kit/floats';
+import { peakOf, setFloat } from '../kit/floats';
 import { Gain } from '../kit/gain';
-import { within } from '../kit/range';
 import { Compressor } from '../levels/compressor';
 import { StereoDetector } from '../levels/detector';
 import { Highest } from '../levels/highest';
@@ -47,13 +47,13 @@ export class TubeCompressor extends StereoEffect {
   }
 
   tune(frames: i32): void {
-    this.compressor.curve.set(within(this.value(threshold), -60, 0), within(this.value(ratio), 1, 30), knee);
-    this.compressor.setTimes(within(this.value(attack), 0, 500), within(this.value(release), 0, 5000));
-    const factor = max(leastDrive, decibelsToGain(within(this.value(drive), 0, 24)) - 1);
+    this.compressor.curve.set(clamp(this.value(threshold), -60, 0), clamp(this.value(ratio), 1, 30), knee);
+    this.compressor.setTimes(clamp(this.value(attack), 0, 500), clamp(this.value(release), 0, 5000));
+    const factor = max(leastDrive, decibelsToGain(clamp(this.value(drive), 0, 24)) - 1);
     this.drive.rampTo(factor, frames);
-    this.unevenness = within(this.value(character) / 100, 0, 1) * min<f32>(1, factor);
+    this.unevenness = clamp(this.value(character) / 100, 0, 1) * min<f32>(1, factor);
     this.makeup.rampTo(Mathf.sqrt(1 + factor * factor * usualPeak * usualPeak), frames);
-    this.level.slideToDecibels(within(this.value(outputGain), -30, 30), frames);
+    this.level.rampToDecibels(clamp(this.value(outputGain), -30, 30), frames);
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
@@ -63,8 +63,8 @@ export class TubeCompressor extends StereoEffect {
     this.right.process(right, this.drive, this.makeup, this.unevenness, frames);
     this.drive.advance(frames);
     this.makeup.advance(frames);
-    this.level.applyToAll(left, right - left, 2, frames);
-    this.output.note(max(largestSize(left, frames), largestSize(right, frames)));
+    this.level.applyToChannels(left, right - left, 2, frames);
+    this.output.note(max(peakOf(left, frames), peakOf(right, frames)));
   }
 
   /** The input level, the gain reduction in negative dB, and the output level. */

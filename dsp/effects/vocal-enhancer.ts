@@ -1,5 +1,5 @@
+import { clamp } from '../kit/clamp';
 import { FilterDesign } from '../kit/filter-design';
-import { within } from '../kit/range';
 import { Sections } from '../kit/sections';
 import { StereoEffect } from './stereo-effect';
 
@@ -36,8 +36,8 @@ export class VocalEnhancer extends StereoEffect {
 
   tune(_frames: i32): void {
     const frames = this.slideFrames;
-    const share = within(this.setting(amount) / 100, 0, 1);
-    let field = fields * <i32>within(this.setting(mode), 0, 2);
+    const share = clamp(this.setting(amount) / 100, 0, 1);
+    let field = fields * <i32>clamp(this.setting(mode), 0, 2);
     for (let i = 0; i < bells + 2; i++, field += 2) {
       const section = this.sections.at(i);
       const frequency = voicings[field];

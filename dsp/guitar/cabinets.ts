@@ -23,7 +23,7 @@ export const cabinetSections: i32 = 6;
 /** Simulates a guitar cabinet with a close microphone. Cabinet 0 is none. */
 export function tuneCabinet(sections: Sections, design: FilterDesign, cabinet: i32, frames: i32): void {
   if (cabinet == 0) {
-    for (let i = 0; i < cabinetSections; i++) sections.at(i).glideToRest(frames);
+    for (let i = 0; i < cabinetSections; i++) sections.at(i).rampToBypass(frames);
     return;
   }
   const row = columns * (cabinet - 1);

@@ -1,6 +1,6 @@
-import { ease } from './ease';
 import { copyFloats, floatAt, pointerTo, setFloat } from './floats';
 import { allocateFloats } from './memory';
+import { smoothstep } from './smoothstep';
 
 const fadeSeconds: f32 = 0.02;
 
@@ -84,7 +84,7 @@ export class Crossfader {
       const copy = this.copies + channel * this.copyStride;
       const mixed = samples + channel * stride;
       for (let i = 0; i < count; i++) {
-        const share = ease(min<f32>(1, max<f32>(0, <f32>(waited + i) / this.fadeFrames)));
+        const share = smoothstep(min<f32>(1, max<f32>(0, <f32>(waited + i) / this.fadeFrames)));
         setFloat(mixed, i, floatAt(mixed, i) + share * (floatAt(copy, i) - floatAt(mixed, i)));
       }
     }

@@ -2,13 +2,13 @@ import { clearFloats, copyFloats, pointerTo } from './floats';
 import { allocateFloats } from './memory';
 
 /** Samples on each side that fractional delays are interpolated from. */
-export const tapReach = 8;
+export const tapHalfWidth = 8;
 
 /** Smaller samples become 0, or a feedback loop would decay to denormals, which are slow to compute with. */
-const inaudible: f32 = 1e-20;
+const minSample: f32 = 1e-20;
 
 /** The first samples of the ring buffer are repeated behind the last, so that short reads don't have to wrap. */
-const repeated = 2 * tapReach;
+const repeated = 2 * tapHalfWidth;
 
 /**
  * A delay line for one channel: a ring buffer. Delays count from the next sample, so that the newest one has a delay
@@ -21,8 +21,8 @@ export class DelayLine {
   /** Samples since it was cleared. */
   private age: i32 = 0;
 
-  constructor(longest: i32) {
-    this.length = longest + repeated;
+  constructor(maxDelay: i32) {
+    this.length = maxDelay + repeated;
     this.ring = allocateFloats(this.length + repeated);
   }
 
@@ -33,10 +33,10 @@ export class DelayLine {
   }
 
   push(sample: f32): void {
-    if (abs(sample) < inaudible) sample = 0;
-    const place = pointerTo(this.ring, this.next);
-    store<f32>(place, sample);
-    if (this.next < repeated) store<f32>(place + pointerTo(0, this.length), sample);
+    if (abs(sample) < minSample) sample = 0;
+    const pointer = pointerTo(this.ring, this.next);
+    store<f32>(pointer, sample);
+    if (this.next < repeated) store<f32>(pointer + pointerTo(0, this.length), sample);
     this.next = this.next + 1 == this.length ? 0 : this.next + 1;
     if (this.age < this.length) this.age++;
   }
@@ -74,7 +74,7 @@ export class DelayLine {
   }
 
   private wrapped(delay: i32): i32 {
-    const place = this.next - delay;
-    return place < 0 ? place + this.length : place;
+    const pointer = this.next - delay;
+    return pointer < 0 ? pointer + this.length : pointer;
   }
 }

@@ -17,8 +17,8 @@ export class RealFft {
   /** The number of complex numbers, half the size. */
   private length: i32;
   /** The areas that passes read and write in turn, `length` real parts and then the imaginary ones. */
-  private area: usize;
-  private other: usize;
+  private buffer: usize;
+  private otherBuffer: usize;
   /** Per pass the rows re w, im w, re w², im w², re w³, im w³. */
   private twiddles: usize;
   /** cos and -sin of each bin's angle, from bin 1. */
@@ -28,15 +28,15 @@ export class RealFft {
     const length = size >> 1;
     this.length = length;
     this.bins = length + 1;
-    this.area = allocateFloats(2 * length);
-    this.other = allocateFloats(2 * length);
+    this.buffer = allocateFloats(2 * length);
+    this.otherBuffer = allocateFloats(2 * length);
     this.twiddles = allocateFloats(2 * length);
     this.angles = allocateFloats(length);
     let row = this.twiddles;
     for (let points = length; points >= 4; points >>= 2) {
       const quarter = points >> 2;
-      const turnRe = Math.cos((2 * Math.PI) / points);
-      const turnIm = -Math.sin((2 * Math.PI) / points);
+      const stepRe = Math.cos((2 * Math.PI) / points);
+      const stepIm = -Math.sin((2 * Math.PI) / points);
       let re: f64 = 1;
       let im: f64 = 0;
       for (let p = 0; p < quarter; p++) {
@@ -48,22 +48,22 @@ export class RealFft {
         setFloat(row, p + 3 * quarter, <f32>im2);
         setFloat(row, p + 4 * quarter, <f32>(re * re2 - im * im2));
         setFloat(row, p + 5 * quarter, <f32>(re * im2 + im * re2));
-        const next = re * turnRe - im * turnIm;
-        im = re * turnIm + im * turnRe;
+        const next = re * stepRe - im * stepIm;
+        im = re * stepIm + im * stepRe;
         re = next;
       }
       row = pointerTo(row, 6 * quarter);
     }
     const half = length >> 1;
-    const turnRe = Math.cos((2 * Math.PI) / size);
-    const turnIm = -Math.sin((2 * Math.PI) / size);
-    let re = turnRe;
-    let im = turnIm;
+    const stepRe = Math.cos((2 * Math.PI) / size);
+    const stepIm = -Math.sin((2 * Math.PI) / size);
+    let re = stepRe;
+    let im = stepIm;
     for (let k = 0; k < half; k++) {
       setFloat(this.angles, k, <f32>re);
       setFloat(this.angles, k + half, <f32>im);
-      const next = re * turnRe - im * turnIm;
-      im = re * turnIm + im * turnRe;
+      const next = re * stepRe - im * stepIm;
+      im = re * stepIm + im * stepRe;
       re = next;
     }
   }
@@ -89,12 +89,12 @@ export class RealFft {
       const oddIm = f32x4.mul(oneHalf, f32x4.sub(highRe, lowRe));
       const cos = v128.load(angle);
       const sin = v128.load(angle + count);
-      const turnedRe = f32x4.sub(f32x4.mul(oddRe, cos), f32x4.mul(oddIm, sin));
-      const turnedIm = f32x4.add(f32x4.mul(oddRe, sin), f32x4.mul(oddIm, cos));
-      v128.store(re + high, reversed(f32x4.sub(evenRe, turnedRe)));
-      v128.store(im + high, reversed(f32x4.sub(turnedIm, evenIm)));
-      v128.store(re + low, f32x4.add(evenRe, turnedRe));
-      v128.store(im + low, f32x4.add(evenIm, turnedIm));
+      const rotatedRe = f32x4.sub(f32x4.mul(oddRe, cos), f32x4.mul(oddIm, sin));
+      const rotatedIm = f32x4.add(f32x4.mul(oddRe, sin), f32x4.mul(oddIm, cos));
+      v128.store(re + high, reversed(f32x4.sub(evenRe, rotatedRe)));
+      v128.store(im + high, reversed(f32x4.sub(rotatedIm, evenIm)));
+      v128.store(re + low, f32x4.add(evenRe, rotatedRe));
+      v128.store(im + low, f32x4.add(evenIm, rotatedIm));
       low += 16;
       high -= 16;
     }
@@ -109,7 +109,7 @@ export class RealFft {
     const row = pointerTo(0, this.length);
     const scale = f32x4.splat(1 / <f32>this.size);
     // With the parts exchanged on the way in and out, the forward passes go backward.
-    const swapped = this.other;
+    const swapped = this.otherBuffer;
     const first = load<f32>(re);
     const last = load<f32>(re + row);
     let low = <usize>4;
@@ -122,12 +122,12 @@ export class RealFft {
       const highIm = reversed(v128.load(im + high));
       const evenRe = f32x4.mul(scale, f32x4.add(lowRe, highRe));
       const evenIm = f32x4.mul(scale, f32x4.sub(lowIm, highIm));
-      const turnedRe = f32x4.mul(scale, f32x4.sub(lowRe, highRe));
-      const turnedIm = f32x4.mul(scale, f32x4.add(lowIm, highIm));
+      const rotatedRe = f32x4.mul(scale, f32x4.sub(lowRe, highRe));
+      const rotatedIm = f32x4.mul(scale, f32x4.add(lowIm, highIm));
       const cos = v128.load(angle);
       const sin = v128.load(angle + count);
-      const oddRe = f32x4.add(f32x4.mul(turnedRe, cos), f32x4.mul(turnedIm, sin));
-      const oddIm = f32x4.sub(f32x4.mul(turnedIm, cos), f32x4.mul(turnedRe, sin));
+      const oddRe = f32x4.add(f32x4.mul(rotatedRe, cos), f32x4.mul(rotatedIm, sin));
+      const oddIm = f32x4.sub(f32x4.mul(rotatedIm, cos), f32x4.mul(rotatedRe, sin));
       storePairs(swapped + 2 * high, reversed(f32x4.sub(oddRe, evenIm)), reversed(f32x4.add(evenRe, oddIm)));
       storePairs(swapped + 2 * low, f32x4.add(evenIm, oddRe), f32x4.sub(evenRe, oddIm));
       low += 16;
@@ -145,21 +145,21 @@ export class RealFft {
   private transform(pairs: usize): usize {
     let points = <usize>this.length;
     let twiddle = this.twiddles;
-    let source = this.area;
-    let target = this.other;
+    let source = this.buffer;
+    let target = this.otherBuffer;
     firstPass(pairs, source, points, twiddle);
     twiddle += 6 * points;
     points >>= 2;
     let stride = <usize>4;
     for (; points >= 4; points >>= 2, stride <<= 2) {
-      fourfoldPass(source, target, points, stride, twiddle);
+      radix4Pass(source, target, points, stride, twiddle);
       twiddle += 6 * points;
       const written = target;
       target = source;
       source = written;
     }
     if (points == 1) return source;
-    twofoldPass(source, target, stride);
+    radix2Pass(source, target, stride);
     return target;
   }
 }
@@ -223,7 +223,7 @@ function firstPass(pairs: usize, target: usize, points: usize, twiddles: usize):
 }
 
 /** `stride` transforms of `points` points each, whose points lie `stride` apart. */
-function fourfoldPass(source: usize, target: usize, points: usize, stride: usize, twiddles: usize): void {
+function radix4Pass(source: usize, target: usize, points: usize, stride: usize, twiddles: usize): void {
   const step = stride << 2;
   const quarter = points * stride;
   const row = quarter << 2;
@@ -271,7 +271,7 @@ function fourfoldPass(source: usize, target: usize, points: usize, stride: usize
 }
 
 /** The last pass where radix 4 leaves two points: `stride` pairs that lie `stride` apart. */
-function twofoldPass(source: usize, target: usize, stride: usize): void {
+function radix2Pass(source: usize, target: usize, stride: usize): void {
   const step = stride << 2;
   for (let part = 0; part < 2; part++, source += step, target += step) {
     for (let end = source + step; source < end; source += 16, target += 16) {

@@ -1,84 +1,91 @@
 import { Section, Sections } from './sections';
 
 /**
- * Designs the filters of sections, by the same formulas that the graphs of effects use. Frequencies are in Hz, gains
- * in dB. A section glides from any filter to the new one within `frames` frames, or changes at once if that is 0.
+ * Designs the filters of sections, by the same formulas that the graphs of effects use. Frequencies are in Hz, gains in
+ * dB. A section ramps from any filter to the new one within `frames` frames, or changes at once if that is 0.
  */
 export class FilterDesign {
   constructor(private rate: f64) {}
 
   lowpass(section: Section, frequency: f64, q: f64, frames: i32): void {
-    section.glideTo(this.edge(frequency), damping(q), 0, 0, 1, frames);
+    section.rampTo(this.prewarp(frequency), damping(q), 0, 0, 1, frames);
   }
 
   highpass(section: Section, frequency: f64, q: f64, frames: i32): void {
-    section.glideTo(this.edge(frequency), damping(q), 1, -damping(q), -1, frames);
+    section.rampTo(this.prewarp(frequency), damping(q), 1, -damping(q), -1, frames);
   }
 
   /** 0 dB at its centre. */
   bandpass(section: Section, frequency: f64, q: f64, frames: i32): void {
-    section.glideTo(this.edge(frequency), damping(q), 0, damping(q), 0, frames);
+    section.rampTo(this.prewarp(frequency), damping(q), 0, damping(q), 0, frames);
   }
 
   /** Shifts the phase by 180° at its frequency. */
   allpass(section: Section, frequency: f64, q: f64, frames: i32): void {
-    section.glideTo(this.edge(frequency), damping(q), 1, -2 * damping(q), 0, frames);
+    section.rampTo(this.prewarp(frequency), damping(q), 1, -2 * damping(q), 0, frames);
   }
 
   /** 6 dB an octave. */
   onePoleLowpass(section: Section, frequency: f64, frames: i32): void {
-    section.glideTo(this.edge(frequency), 2, 0, 1, 1, frames);
+    section.rampTo(this.prewarp(frequency), 2, 0, 1, 1, frames);
   }
 
   onePoleHighpass(section: Section, frequency: f64, frames: i32): void {
-    section.glideTo(this.edge(frequency), 2, 1, -1, -1, frames);
+    section.rampTo(this.prewarp(frequency), 2, 1, -1, -1, frames);
   }
 
   /** A bell of constant width. */
   bell(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
-    const size = Math.pow(10, gain / 40);
-    this.ring(section, frequency, damping(q) / size, size * size, frames);
+    const amplitude = Math.pow(10, gain / 40);
+    this.peaking(section, frequency, damping(q) / amplitude, amplitude * amplitude, frames);
   }
 
   /** A bell that gets narrower with its gain (proportional Q). A cut is the inverse of the same boost. */
   proportionalBell(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
-    const size = Math.pow(10, gain / 20);
-    this.ring(section, frequency, damping(q) / min(size, 1), size, frames);
+    const amplitude = Math.pow(10, gain / 20);
+    this.peaking(section, frequency, damping(q) / min(amplitude, 1), amplitude, frames);
   }
 
   /** A notch with a depth of `gain` dB and a constant width. */
   notch(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
-    this.ring(section, frequency, damping(q), Math.pow(10, min(gain, 0) / 20), frames);
+    this.peaking(section, frequency, damping(q), Math.pow(10, min(gain, 0) / 20), frames);
   }
 
   lowShelf(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
-    const size = Math.pow(10, gain / 40);
-    const edge = this.edge(frequency) / Math.sqrt(size);
-    section.glideTo(edge, damping(q), 1, damping(q) * (size - 1), size * size - 1, frames);
+    const amplitude = Math.pow(10, gain / 40);
+    const edge = this.prewarp(frequency) / Math.sqrt(amplitude);
+    section.rampTo(edge, damping(q), 1, damping(q) * (amplitude - 1), amplitude * amplitude - 1, frames);
   }
 
   highShelf(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
-    const size = Math.pow(10, gain / 40);
-    const edge = this.edge(frequency) * Math.sqrt(size);
-    const power = size * size;
-    section.glideTo(edge, damping(q), power, damping(q) * size * (1 - size), 1 - power, frames);
+    const amplitude = Math.pow(10, gain / 40);
+    const edge = this.prewarp(frequency) * Math.sqrt(amplitude);
+    const power = amplitude * amplitude;
+    section.rampTo(edge, damping(q), power, damping(q) * amplitude * (1 - amplitude), 1 - power, frames);
   }
 
   /** A low shelf of first order, with a slope of at most 6 dB per octave. */
-  gentleLowShelf(section: Section, frequency: f64, gain: f64, frames: i32): void {
-    const size = Math.pow(10, gain / 20);
-    section.glideTo(this.edge(frequency) / min(size, 1), 2, 1, size - 1, size - 1, frames);
+  firstOrderLowShelf(section: Section, frequency: f64, gain: f64, frames: i32): void {
+    const amplitude = Math.pow(10, gain / 20);
+    section.rampTo(this.prewarp(frequency) / min(amplitude, 1), 2, 1, amplitude - 1, amplitude - 1, frames);
   }
 
-  gentleHighShelf(section: Section, frequency: f64, gain: f64, frames: i32): void {
-    const size = Math.pow(10, gain / 20);
-    section.glideTo(this.edge(frequency) * min(size, 1), 2, size, 1 - size, 1 - size, frames);
+  firstOrderHighShelf(section: Section, frequency: f64, gain: f64, frames: i32): void {
+    const amplitude = Math.pow(10, gain / 20);
+    section.rampTo(
+      this.prewarp(frequency) * min(amplitude, 1),
+      2,
+      amplitude,
+      1 - amplitude,
+      1 - amplitude,
+      frames,
+    );
   }
 
   /** Compensates the loss of highs by averaging two successive samples, up to three quarters of the spectrum. */
   restoreHighs(section: Section): void {
-    const size = 7 / 3.0;
-    section.glideTo(size, 2, size, 1 - size, 1 - size, 0);
+    const amplitude = 7 / 3.0;
+    section.rampTo(amplitude, 2, amplitude, 1 - amplitude, 1 - amplitude, 0);
   }
 
   /** Makes the sections from `first` on a Butterworth high-pass or low-pass. */
@@ -96,11 +103,11 @@ export class FilterDesign {
   }
 
   /** Multiplies the level at the centre by `gain`. */
-  private ring(section: Section, frequency: f64, damping: f64, gain: f64, frames: i32): void {
-    section.glideTo(this.edge(frequency), damping, 1, damping * (gain - 1), 0, frames);
+  private peaking(section: Section, frequency: f64, damping: f64, gain: f64, frames: i32): void {
+    section.rampTo(this.prewarp(frequency), damping, 1, damping * (gain - 1), 0, frames);
   }
 
-  private edge(frequency: f64): f64 {
+  private prewarp(frequency: f64): f64 {
     return Math.tan((Math.PI * min(0.4999 * this.rate, max(1, frequency))) / this.rate);
   }
 }

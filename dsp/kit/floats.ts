@@ -60,44 +60,44 @@ export function multiplyFloats(target: usize, source: usize, count: i32): void {
 }
 
 /** The limits of valid samples. Smaller ones would lead to denormals, larger ones to overflows. */
-const smallestSample: f32 = 1e-30;
-const largestSample: f32 = 1e12;
+const minSample: f32 = 1e-30;
+const maxSample: f32 = 1e12;
 
 /** Sets samples to 0 that are not finite or outside the limits. */
-export function admitSamples(samples: usize, count: i32): void {
+export function sanitizeSamples(samples: usize, count: i32): void {
   const end = pointerTo(samples, count);
-  const smallest = f32x4.splat(smallestSample);
-  const largest = f32x4.splat(largestSample);
+  const smallest = f32x4.splat(minSample);
+  const peak = f32x4.splat(maxSample);
   for (; samples + 16 <= end; samples += 16) {
     const values = v128.load(samples);
     const size = f32x4.abs(values);
-    const sound = v128.and(f32x4.ge(size, smallest), f32x4.le(size, largest));
-    v128.store(samples, v128.and(values, sound));
+    const valid = v128.and(f32x4.ge(size, smallest), f32x4.le(size, peak));
+    v128.store(samples, v128.and(values, valid));
   }
   for (; samples < end; samples += 4) {
     const size = abs(load<f32>(samples));
-    if (!(size >= smallestSample && size <= largestSample)) store<f32>(samples, 0);
+    if (!(size >= minSample && size <= maxSample)) store<f32>(samples, 0);
   }
 }
 
 /** The highest absolute sample. */
-export function largestSize(samples: usize, count: i32): f32 {
+export function peakOf(samples: usize, count: i32): f32 {
   const end = pointerTo(samples, count);
   let sizes = f32x4.splat(0);
   for (; samples + 16 <= end; samples += 16) sizes = f32x4.pmax(sizes, f32x4.abs(v128.load(samples)));
-  let largest = largestLane(sizes);
+  let largest = maxLane(sizes);
   for (; samples < end; samples += 4) largest = max(largest, abs(load<f32>(samples)));
   return largest;
 }
 
-export function largestLane(four: v128): f32 {
+export function maxLane(four: v128): f32 {
   return max(
     max(f32x4.extract_lane(four, 0), f32x4.extract_lane(four, 1)),
     max(f32x4.extract_lane(four, 2), f32x4.extract_lane(four, 3)),
   );
 }
 
-export function sumOfLanes(four: v128): f32 {
+export function sumLanes(four: v128): f32 {
   const half = f32x4.extract_lane(four, 0) + f32x4.extract_lane(four, 1);
   return half + f32x4.extract_lane(four, 2) + f32x4.extract_lane(four, 3);
 }

@@ -16,18 +16,18 @@ export const lowAndHighFrequencies = 4;
 /** Writes a weight for each bin, 1 within a range and 0 outside it. Its edges are an octave wide. */
 export function writeFocus(out: usize, bins: i32, hertzPerBin: f32, range: i32): void {
   for (let bin = 0; bin < bins; bin++) {
-    setFloat(out, bin, <f32>shareOf(range, <f64>hertzPerBin * bin));
+    setFloat(out, bin, <f32>weightAt(range, <f64>hertzPerBin * bin));
   }
 }
 
-function shareOf(range: i32, frequency: f64): f64 {
-  const low = 1 - above(frequency, lowEnd);
-  const high = above(frequency, highStart);
+function weightAt(range: i32, frequency: f64): f64 {
+  const low = 1 - weightAbove(frequency, lowEnd);
+  const high = weightAbove(frequency, highStart);
   switch (range) {
     case lowFrequencies:
       return low;
     case midFrequencies:
-      return above(frequency, midStart) * (1 - above(frequency, midEnd));
+      return weightAbove(frequency, midStart) * (1 - weightAbove(frequency, midEnd));
     case highFrequencies:
       return high;
     case lowAndHighFrequencies:
@@ -38,9 +38,9 @@ function shareOf(range: i32, frequency: f64): f64 {
 }
 
 /** From 0 half an octave below a frequency to 1 half an octave above it. */
-function above(frequency: f64, edge: f64): f64 {
+function weightAbove(frequency: f64, edge: f64): f64 {
   if (frequency <= edge * Math.SQRT1_2) return 0;
   if (frequency >= edge * Math.SQRT2) return 1;
-  const turn = Math.PI * (Math.log2(frequency / edge) + 0.5);
-  return 0.5 - 0.5 * Math.cos(turn);
+  const angle = Math.PI * (Math.log2(frequency / edge) + 0.5);
+  return 0.5 - 0.5 * Math.cos(angle);
 }

@@ -7,8 +7,8 @@ export class Gain {
   /** The change per frame. 0: steady. */
   private slope: f32 = 0;
 
-  /** Moves to `target` in `frames` frames, or at once when that is 0. */
-  slideTo(target: f32, frames: i32): void {
+  /** Ramps to `target` in `frames` frames, or sets it at once if that is 0. */
+  rampTo(target: f32, frames: i32): void {
     if (frames > 0) {
       this.slope = (target - this.value) / <f32>frames;
     } else {
@@ -17,17 +17,16 @@ export class Gain {
     }
   }
 
-  /** Whether it is steady at `value`. */
-  restsAt(value: f32): bool {
+  isConstantAt(value: f32): bool {
     return this.value == value && this.slope == 0;
   }
 
-  slideToDecibels(decibels: f32, frames: i32): void {
-    this.slideTo(decibelsToGain(decibels), frames);
+  rampToDecibels(decibels: f32, frames: i32): void {
+    this.rampTo(decibelsToGain(decibels), frames);
   }
 
   /** Multiplies all channels in place, of which channel c starts at `samples + c * stride`. */
-  applyToAll(samples: usize, stride: usize, channels: i32, frames: i32): void {
+  applyToChannels(samples: usize, stride: usize, channels: i32, frames: i32): void {
     const value = this.value;
     for (let channel = 0; channel < channels; channel++) {
       this.value = value;

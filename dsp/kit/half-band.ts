@@ -1,24 +1,24 @@
 import { pointerTo, setFloat } from './floats';
 import { History } from './history';
-import { halfRateLowpass } from './lowpass';
+import { interpolationLowpass } from './lowpass';
 import { allocateFloats } from './memory';
 
 /** Doubles a channel's sample rate by a half-band FIR filter. */
-export class Doubler {
+export class HalfBandUpsampler {
   private history: History;
   private weights: usize;
 
   /**
-   * Interpolates each new sample from `reach` old ones on either side, which is also the latency. Images are
+   * Interpolates each new sample from `halfWidth` old ones on either side, which is also the latency. Images are
    * attenuated by `attenuation` dB. The more, the wider the transition band.
    */
   constructor(
-    readonly reach: i32,
+    readonly halfWidth: i32,
     attenuation: f64,
-    longest: i32,
+    maxCount: i32,
   ) {
-    this.history = new History(2 * reach, longest);
-    this.weights = halfBandWeights(reach, attenuation);
+    this.history = new History(2 * halfWidth, maxCount);
+    this.weights = halfBandWeights(halfWidth, attenuation);
   }
 
   clear(): void {
@@ -30,32 +30,32 @@ export class Doubler {
     const latest = this.history.advance(count);
     memory.copy(latest, samples, pointerTo(0, count));
     const end = pointerTo(latest, count);
-    const middle = pointerTo(0, this.reach);
+    const middle = pointerTo(0, this.halfWidth);
     for (let newest = latest; newest < end; newest += 16, target += 32) {
       const centre = newest - middle;
-      const between = weigh(centre, centre + 4, this.weights, this.reach);
-      const known = v128.load(centre);
-      v128.store(target, v128.shuffle<f32>(known, between, 0, 4, 1, 5));
-      v128.store(target, v128.shuffle<f32>(known, between, 2, 6, 3, 7), 16);
+      const interpolated = convolve(centre, centre + 4, this.weights, this.halfWidth);
+      const original = v128.load(centre);
+      v128.store(target, v128.shuffle<f32>(original, interpolated, 0, 4, 1, 5));
+      v128.store(target, v128.shuffle<f32>(original, interpolated, 2, 6, 3, 7), 16);
     }
   }
 }
 
 /** Halves a channel's sample rate by a half-band FIR filter. */
-export class Halver {
+export class HalfBandDownsampler {
   private evens: History;
   private odds: History;
   private weights: usize;
 
-  /** The latency is `reach - 1` samples of the lower rate. */
+  /** The latency is `halfWidth - 1` samples of the lower rate. */
   constructor(
-    readonly reach: i32,
+    readonly halfWidth: i32,
     attenuation: f64,
-    longest: i32,
+    maxCount: i32,
   ) {
-    this.evens = new History(2 * reach, longest);
-    this.odds = new History(2 * reach, longest);
-    this.weights = halfBandWeights(reach, attenuation);
+    this.evens = new History(2 * halfWidth, maxCount);
+    this.odds = new History(2 * halfWidth, maxCount);
+    this.weights = halfBandWeights(halfWidth, attenuation);
   }
 
   clear(): void {
@@ -73,30 +73,30 @@ export class Halver {
       setFloat(odd, i, load<f32>(samples, 4));
     }
     const end = pointerTo(odd, count);
-    const middle = pointerTo(0, this.reach - 1);
+    const middle = pointerTo(0, this.halfWidth - 1);
     for (; odd < end; odd += 16, even += 16, target += 16) {
       const centre = odd - middle;
-      const around = weigh(centre - 4, centre, this.weights, this.reach);
+      const around = convolve(centre - 4, centre, this.weights, this.halfWidth);
       v128.store(target, f32x4.mul(half, f32x4.add(v128.load(even - middle), around)));
     }
   }
 }
 
 /** Applies a symmetric FIR filter to four successive samples: pairs outwards from `before` and `after`. */
-function weigh(before: usize, after: usize, weights: usize, reach: i32): v128 {
+function convolve(before: usize, after: usize, weights: usize, halfWidth: i32): v128 {
   let sum = f32x4.splat(0);
-  for (const end = pointerTo(weights, reach); weights < end; weights += 4, before -= 4, after += 4) {
+  for (const end = pointerTo(weights, halfWidth); weights < end; weights += 4, before -= 4, after += 4) {
     const pair = f32x4.add(v128.load(before), v128.load(after));
     sum = f32x4.add(sum, f32x4.mul(pair, v128.load32_splat(weights)));
   }
   return sum;
 }
 
-function halfBandWeights(reach: i32, attenuation: f64): usize {
-  const weights = allocateFloats(reach);
-  const filter = halfRateLowpass(reach, attenuation);
+function halfBandWeights(halfWidth: i32, attenuation: f64): usize {
+  const weights = allocateFloats(halfWidth);
+  const filter = interpolationLowpass(halfWidth, attenuation);
   let total: f64 = 0;
-  for (let i = 0; i < reach; i++) total += 2 * filter.at(i + 0.5);
-  for (let i = 0; i < reach; i++) setFloat(weights, i, <f32>(filter.at(i + 0.5) / total));
+  for (let i = 0; i < halfWidth; i++) total += 2 * filter.at(i + 0.5);
+  for (let i = 0; i < halfWidth; i++) setFloat(weights, i, <f32>(filter.at(i + 0.5) / total));
   return weights;
 }

@@ -33,14 +33,14 @@ export class History {
     this.next = pointerTo(this.first, this.reach);
   }
 
-  /** Returns the address for the next `count` samples, at most `longest`. */
+  /** Returns the address for the next `count` samples, at most `maxCount`. */
   advance(count: i32): usize {
     if (pointerTo(this.next, count) > this.end) {
       copyFloats(this.first, this.next - pointerTo(0, this.reach), this.reach);
       this.next = pointerTo(this.first, this.reach);
     }
-    const place = this.next;
-    this.next = pointerTo(place, count);
-    return place;
+    const pointer = this.next;
+    this.next = pointerTo(pointer, count);
+    return pointer;
   }
 }

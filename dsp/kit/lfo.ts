@@ -22,39 +22,39 @@ export class Lfo {
     this.phaseStep = hertz / this.rate;
   }
 
-  /** The value of the sine `ahead` cycles from here. */
-  at(ahead: f64): f32 {
-    return <f32>(0.5 - 0.5 * Math.cos(2 * Math.PI * (this.phase + ahead)));
+  /** The value of the sine `offset` cycles from here. */
+  at(offset: f64): f32 {
+    return <f32>(0.5 - 0.5 * Math.cos(2 * Math.PI * (this.phase + offset)));
   }
 
-  /** Writes the next 32 frames of a sine. Its phase offset goes from `ahead` to `later`, in cycles. */
-  writeSine(row: usize, ahead: f64 = 0, later: f64 = ahead): void {
-    const angle = 2 * Math.PI * (this.phase + ahead);
-    const step = 2 * Math.PI * (this.phaseStep + (later - ahead) / lfoFrames);
-    const turnRe = Math.cos(step);
-    const turnIm = Math.sin(step);
+  /** Writes the next 32 frames of a sine. Its phase offset, in cycles, goes from `offset` to `endOffset`. */
+  writeSine(row: usize, offset: f64 = 0, endOffset: f64 = offset): void {
+    const angle = 2 * Math.PI * (this.phase + offset);
+    const step = 2 * Math.PI * (this.phaseStep + (endOffset - offset) / lfoFrames);
+    const stepRe = Math.cos(step);
+    const stepIm = Math.sin(step);
     let re = Math.cos(angle) / 2;
     let im = Math.sin(angle) / 2;
     for (const end = pointerTo(row, lfoFrames); row < end; row += 4) {
       store<f32>(row, <f32>(0.5 - re));
-      const next = re * turnRe - im * turnIm;
-      im = re * turnIm + im * turnRe;
+      const next = re * stepRe - im * stepIm;
+      im = re * stepIm + im * stepRe;
       re = next;
     }
   }
 
   /** The same for a triangle wave. */
-  writeTriangle(row: usize, ahead: f64 = 0, later: f64 = ahead): void {
-    let place = this.phase + ahead;
-    place -= Math.floor(place);
-    const pace = f32x4.splat(<f32>(this.phaseStep + (later - ahead) / lfoFrames));
-    let places = f32x4.add(f32x4.splat(<f32>place), f32x4.mul(pace, laneOffsets));
-    const four = f32x4.mul(pace, f32x4.splat(4));
+  writeTriangle(row: usize, offset: f64 = 0, endOffset: f64 = offset): void {
+    let phase = this.phase + offset;
+    phase -= Math.floor(phase);
+    const step = f32x4.splat(<f32>(this.phaseStep + (endOffset - offset) / lfoFrames));
+    let phases = f32x4.add(f32x4.splat(<f32>phase), f32x4.mul(step, laneOffsets));
+    const four = f32x4.mul(step, f32x4.splat(4));
     const one = f32x4.splat(1);
     for (const end = pointerTo(row, lfoFrames); row < end; row += 16) {
-      const part = f32x4.sub(places, f32x4.floor(places));
-      v128.store(row, f32x4.sub(one, f32x4.abs(f32x4.sub(f32x4.add(part, part), one))));
-      places = f32x4.add(places, four);
+      const fraction = f32x4.sub(phases, f32x4.floor(phases));
+      v128.store(row, f32x4.sub(one, f32x4.abs(f32x4.sub(f32x4.add(fraction, fraction), one))));
+      phases = f32x4.add(phases, four);
     }
   }
 

@@ -8,20 +8,20 @@ import { allocateFloats } from './memory';
  */
 export class Lowpass {
   /** The response is 0 this many samples before and after its middle. */
-  readonly reach: f64;
+  readonly halfWidth: f64;
   private width: f64;
   private shape: f64;
   private peak: f64;
 
   constructor(pass: f64, stop: f64, attenuation: f64) {
-    this.reach = (attenuation - 7.95) / (14.36 * (stop - pass)) / 2;
+    this.halfWidth = (attenuation - 7.95) / (14.36 * (stop - pass)) / 2;
     this.width = pass + stop;
     this.shape = 0.1102 * (attenuation - 8.7);
     this.peak = bessel(this.shape);
   }
 
   at(time: f64): f64 {
-    const part = time / this.reach;
+    const part = time / this.halfWidth;
     if (part * part >= 1) return 0;
     const angle = Math.PI * this.width * time;
     const ideal = angle == 0 ? 1 : Math.sin(angle) / angle;
@@ -29,17 +29,23 @@ export class Lowpass {
   }
 }
 
-/** One whose transition band ends at half the sample rate, and is as narrow as `reach` samples on each side allow. */
-export function halfRateLowpass(reach: i32, attenuation: f64): Lowpass {
-  const half = (attenuation - 7.95) / (57.44 * reach);
-  return new Lowpass(0.5 - half, 0.5 + half, attenuation);
+/**
+ * A low-pass for interpolation. Its transition band is centred on half the sample rate, and as narrow as the half-width
+ * allows.
+ */
+export function interpolationLowpass(halfWidth: i32, attenuation: f64): Lowpass {
+  const halfTransition = (attenuation - 7.95) / (57.44 * halfWidth);
+  return new Lowpass(0.5 - halfTransition, 0.5 + halfTransition, attenuation);
 }
 
-/** The right half of that as a table, with `places` floats for each sample, padded with zeros. */
-export function halfRateTable(reach: i32, attenuation: f64, places: i32): usize {
-  const lowpass = halfRateLowpass(reach, attenuation);
-  const table = allocateFloats(reach * places + 2);
-  for (let i = 0; i < reach * places; i++) setFloat(table, i, <f32>lowpass.at(<f64>i / places));
+/**
+ * The right half of its impulse response as a table, with `pointsPerSample` floats for each sample, padded with zeros.
+ */
+export function interpolationTable(halfWidth: i32, attenuation: f64, pointsPerSample: i32): usize {
+  const lowpass = interpolationLowpass(halfWidth, attenuation);
+  const table = allocateFloats(halfWidth * pointsPerSample + 2);
+  for (let i = 0; i < halfWidth * pointsPerSample; i++)
+    setFloat(table, i, <f32>lowpass.at(<f64>i / pointsPerSample));
   return table;
 }
 

@@ -19,30 +19,30 @@ class Block {
 
 /** In front of each block, so that it lies on a 16-byte boundary. */
 const header: u32 = 32;
-const smallestRest: u32 = 2 * header;
-const rings: u32 = 128;
-const freeRings: usize = memory.data(4096, 16);
+const minBlock: u32 = 2 * header;
+const freeListCount: u32 = 128;
+const freeLists: usize = memory.data(4096, 16);
 
 /** The header that closes the module's memory. What memory grows by becomes a free block from here. */
 let end: Block = firstBlock();
 
 /** Enough memory for most instances, in bytes. */
-export const usualNeed: u32 = 32 << 20;
+export const defaultReserve: u32 = 32 << 20;
 
 /** A block of the open instance. 0: none yet. */
-let member: usize = 0;
+let instanceBlock: usize = 0;
 
 /** The address for the instance's next small block, and the bytes that are left there. */
-const shelfBytes: u32 = 1024;
-let shelf: usize = 0;
-let shelfRest: u32 = 0;
+const smallBlockArea: u32 = 1024;
+let smallBlockPointer: usize = 0;
+let smallBlockSpace: u32 = 0;
 
 /** In front of an object lie a block of its instance and, for the compiler, its class and its size. */
 const objectHeader: u32 = 16;
 
 /** A block of `bytes` bytes for the caller's samples, or 0 when memory is exhausted. */
 export function mem_alloc(bytes: u32): usize {
-  return take(bytes);
+  return allocateBlock(bytes);
 }
 
 export function mem_free(ptr: usize, _bytes: u32): void {
@@ -53,17 +53,17 @@ export function mem_free(ptr: usize, _bytes: u32): void {
  * Opens a new instance or that of `handle`, which owns everything that is allocated from here on. Returns whether
  * `need` bytes are available: then none of its allocations can fail.
  */
-export function openInstance(need: u32 = usualNeed, handle: usize = 0): bool {
-  member = handle ? instanceOf(handle) : 0;
-  shelfRest = 0;
-  const room = take(need);
+export function openInstance(need: u32 = defaultReserve, handle: usize = 0): bool {
+  instanceBlock = handle ? instanceOf(handle) : 0;
+  smallBlockSpace = 0;
+  const room = allocateBlock(need);
   release(room);
   return room != 0;
 }
 
 /** Closes the open instance, and returns the handle of the object. */
 export function closeInstance<T>(object: T): usize {
-  member = 0;
+  instanceBlock = 0;
   return changetype<usize>(object);
 }
 
@@ -89,10 +89,10 @@ export function allocate(bytes: u32): usize {
 
 /** An uninitialized block. Takes constant time, so audio threads can use it. */
 export function reserve(bytes: u32): usize {
-  const ptr = take(bytes);
+  const ptr = allocateBlock(bytes);
   if (ptr == 0) unreachable();
-  if (member) join(blockOf(ptr), blockOf(member));
-  else member = ptr;
+  if (instanceBlock) linkAfter(blockOf(ptr), blockOf(instanceBlock));
+  else instanceBlock = ptr;
   return ptr;
 }
 
@@ -109,7 +109,7 @@ export function allocateDoubles(count: i32): usize {
 /** An object of a class that the compiler numbers `id`. */
 export function allocateObject(size: u32, id: u32): usize {
   const ptr = allocateSmall(size + objectHeader) + objectHeader;
-  store<u32>(ptr - 12, <u32>member);
+  store<u32>(ptr - 12, <u32>instanceBlock);
   store<u32>(ptr - 8, id);
   store<u32>(ptr - 4, size);
   return ptr;
@@ -121,14 +121,14 @@ export function allocateObject(size: u32, id: u32): usize {
  */
 export function allocateSmall(bytes: u32): usize {
   const size = (bytes + 15) & ~15;
-  if (size > shelfBytes) return allocate(bytes);
-  if (size > shelfRest) {
-    shelf = allocate(shelfBytes);
-    shelfRest = shelfBytes;
+  if (size > smallBlockArea) return allocate(bytes);
+  if (size > smallBlockSpace) {
+    smallBlockPointer = allocate(smallBlockArea);
+    smallBlockSpace = smallBlockArea;
   }
-  const ptr = shelf;
-  shelf += size;
-  shelfRest -= size;
+  const ptr = smallBlockPointer;
+  smallBlockPointer += size;
+  smallBlockSpace -= size;
   return ptr;
 }
 
@@ -136,47 +136,47 @@ export function allocateSmall(bytes: u32): usize {
 export function release(ptr: usize): void {
   if (ptr == 0) return;
   let block = blockOf(ptr);
-  leave(block);
-  const above = after(block);
+  unlink(block);
+  const above = blockAbove(block);
   if (above.free) {
-    leave(above);
+    unlink(above);
     block.size += above.size;
   }
   if (block.below) {
-    const below = before(block);
+    const below = blockBelow(block);
     if (below.free) {
-      leave(below);
+      unlink(below);
       below.size += block.size;
       block = below;
     }
   }
-  shelve(block);
+  addToFreeList(block);
 }
 
 /** A block in a ring of its own, or 0. */
-function take(bytes: u32): usize {
+function allocateBlock(bytes: u32): usize {
   if (bytes > 0xfff00000) return 0;
-  const size = max((bytes + header + 15) & ~15, smallestRest);
+  const size = max((bytes + header + 15) & ~15, minBlock);
   const block = findFree(size);
   if (changetype<usize>(block) == 0) return 0;
-  leave(block);
+  unlink(block);
   const rest = block.size - size;
-  if (rest >= smallestRest) {
+  if (rest >= minBlock) {
     block.size = size;
-    const upper = after(block);
+    const upper = blockAbove(block);
     upper.size = rest;
     upper.below = size;
-    shelve(upper);
+    addToFreeList(upper);
   }
   block.free = 0;
-  alone(block);
+  initializeList(block);
   return addressOf(block);
 }
 
 function findFree(size: u32): Block {
-  for (let ring = ringOf(size); ring < rings; ring++) {
-    const shelf = changetype<Block>(freeRings + ring * header);
-    for (let block = shelf.next; block != shelf; block = block.next) {
+  for (let list = freeListOf(size); list < freeListCount; list++) {
+    const head = changetype<Block>(freeLists + list * header);
+    for (let block = head.next; block != head; block = block.next) {
       if (block.size >= size) return block;
     }
   }
@@ -185,7 +185,7 @@ function findFree(size: u32): Block {
 
 /** Grows the memory until the last free block has `size` bytes. Returns 0 if that fails. */
 function grow(size: u32): Block {
-  const last = before(end);
+  const last = blockBelow(end);
   const lacking = end.below && last.free ? size - last.size : size;
   if (memory.grow(<i32>((lacking + 0xffff) >> 16)) < 0) return changetype<Block>(0);
   const block = end;
@@ -194,27 +194,28 @@ function grow(size: u32): Block {
   block.size = <u32>(changetype<usize>(end) - changetype<usize>(block));
   end.size = 0;
   end.free = 0;
-  alone(block);
+  initializeList(block);
   block.below = below;
   release(addressOf(block));
-  return before(end);
+  return blockBelow(end);
 }
 
 /** Adds a block to the free list of its size. */
-function shelve(block: Block): void {
+function addToFreeList(block: Block): void {
   block.free = 1;
-  after(block).below = block.size;
-  join(block, changetype<Block>(freeRings + ringOf(block.size) * header));
+  blockAbove(block).below = block.size;
+  linkAfter(block, changetype<Block>(freeLists + freeListOf(block.size) * header));
 }
 
 /** Each doubling of the size has four free lists. */
-function ringOf(size: u32): u32 {
+function freeListOf(size: u32): u32 {
   const octave = 31 - clz(size);
   return (octave << 2) + ((size >> (octave - 2)) & 3);
 }
 
 function firstBlock(): Block {
-  for (let ring: u32 = 0; ring < rings; ring++) alone(changetype<Block>(freeRings + ring * header));
+  for (let list: u32 = 0; list < freeListCount; list++)
+    initializeList(changetype<Block>(freeLists + list * header));
   const base = (__heap_base + 15) & ~15;
   if (base + header > (<usize>memory.size()) << 16) memory.grow(1);
   const first = changetype<Block>(base);
@@ -224,24 +225,24 @@ function firstBlock(): Block {
   last.free = 0;
   if (last != first) {
     first.size = <u32>(changetype<usize>(last) - base);
-    shelve(first);
+    addToFreeList(first);
   }
   return last;
 }
 
-function alone(block: Block): void {
+function initializeList(block: Block): void {
   block.next = block;
   block.previous = block;
 }
 
-function join(block: Block, other: Block): void {
+function linkAfter(block: Block, other: Block): void {
   block.next = other.next;
   block.previous = other;
   other.next.previous = block;
   other.next = block;
 }
 
-function leave(block: Block): void {
+function unlink(block: Block): void {
   block.next.previous = block.previous;
   block.previous.next = block.next;
 }
@@ -254,10 +255,10 @@ function addressOf(block: Block): usize {
   return changetype<usize>(block) + header;
 }
 
-function after(block: Block): Block {
+function blockAbove(block: Block): Block {
   return changetype<Block>(changetype<usize>(block) + block.size);
 }
 
-function before(block: Block): Block {
+function blockBelow(block: Block): Block {
   return changetype<Block>(changetype<usize>(block) - block.below);
 }

@@ -11,8 +11,8 @@ export class MovingAverage {
   private index: i32 = 0;
   private sum: f64 = 0;
 
-  constructor(longest: i32) {
-    this.values = allocateFloats(longest);
+  constructor(maxLength: i32) {
+    this.values = allocateFloats(maxLength);
   }
 
   /** Restarts with a window of `length` values, filled with `value`. */
@@ -24,14 +24,14 @@ export class MovingAverage {
   }
 
   apply(values: usize, count: i32): void {
-    const share = <f64>this.length;
+    const divisor = <f64>this.length;
     let index = this.index;
     let sum = this.sum;
     for (let i = 0; i < count; i++) {
       const value = floatAt(values, i);
       sum += <f64>value - floatAt(this.values, index);
       setFloat(this.values, index, value);
-      setFloat(values, i, <f32>(sum / share));
+      setFloat(values, i, <f32>(sum / divisor));
       if (++index == this.length) index = 0;
     }
     this.index = index;

@@ -1,4 +1,4 @@
-import { doubleAt, setDouble, toDouble } from './doubles';
+import { doubleAt, pointerToDouble, setDouble } from './doubles';
 import { floatAt, pointerTo, setFloat } from './floats';
 import { allocateDoubles } from './memory';
 
@@ -35,8 +35,8 @@ export class RunningSums {
     let i = 0;
     for (; i < min(reach, this.count); i++) setFloat(out, i, this.mean(i, reach));
     const share = f64x2.splat(1 / <f64>(2 * reach + 1));
-    const width = toDouble(0, 2 * reach + 1);
-    let first = toDouble(this.sums, i - reach);
+    const width = pointerToDouble(0, 2 * reach + 1);
+    let first = pointerToDouble(this.sums, i - reach);
     for (; i + 4 <= last; i += 4, first += 32) {
       const low = f64x2.sub(v128.load(first + width), v128.load(first));
       const high = f64x2.sub(v128.load(first + width, 16), v128.load(first, 16));

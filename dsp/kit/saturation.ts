@@ -14,11 +14,11 @@ export class Saturation {
   /** The output stays below 1 / `drive`. A `bias` other than 0 makes the curve asymmetric. */
   apply(samples: usize, count: i32, drive: f32, bias: f32): void {
     const square = drive * drive;
-    const rest: f32 = 1 + square * bias * bias;
-    const restRoot = Mathf.sqrt(rest);
-    const offset = bias / restRoot;
+    const biasTerm: f32 = 1 + square * bias * bias;
+    const biasRoot = Mathf.sqrt(biasTerm);
+    const offset = bias / biasRoot;
     // The gain for soft samples is 1.
-    const scale = rest * restRoot;
+    const scale = biasTerm * biasRoot;
     let before = this.last + bias;
     let beforeRoot = Mathf.sqrt(1 + square * before * before);
     for (let i = 0; i < count; i++) {

@@ -38,13 +38,13 @@ export class SpectralFilter {
   private productIm: usize;
   private signal: usize;
 
-  private heard: Response;
-  private fading: Response;
+  private current: Response;
+  private previous: Response;
   private next: Response;
   /** From 0 to 1 while the sound fades over to the response that is heard. */
-  private share: f32 = 1;
+  private fadePosition: f32 = 1;
   private isStale: bool = true;
-  private design: i32 = 0;
+  private designStage: i32 = 0;
 
   private elapsed: i32 = 0;
   private due: i32 = 0;
@@ -56,43 +56,43 @@ export class SpectralFilter {
     private rate: f32,
     private channels: i32,
     /** The share of the impulse response that stays as it is; the rest is tapered. */
-    private flatness: f32,
+    private flatShare: f32,
   ) {
-    let largest = 0;
-    for (let i = 0; i < transforms.length; i++) largest = max(largest, transforms[i].size);
+    let maxSize = 0;
+    for (let i = 0; i < transforms.length; i++) maxSize = max(maxSize, transforms[i].size);
     this.fft = transforms[0];
-    this.inputStride = pointerTo(0, (largest / 8) * 9);
-    this.inputs = allocateFloats(channels * (largest / 8) * 9);
-    this.outputStride = pointerTo(0, largest / 4);
-    this.outputs = allocateFloats(channels * (largest / 4));
-    const row = largest / 2 + 4;
+    this.inputStride = pointerTo(0, (maxSize / 8) * 9);
+    this.inputs = allocateFloats(channels * (maxSize / 8) * 9);
+    this.outputStride = pointerTo(0, maxSize / 4);
+    this.outputs = allocateFloats(channels * (maxSize / 4));
+    const row = maxSize / 2 + 4;
     this.re = allocateFloats(row);
     this.im = allocateFloats(row);
     this.productRe = allocateFloats(row);
     this.productIm = allocateFloats(row);
-    this.signal = allocateFloats(largest);
-    this.heard = new Response(row, channels);
-    this.fading = new Response(row, channels);
+    this.signal = allocateFloats(maxSize);
+    this.current = new Response(row, channels);
+    this.previous = new Response(row, channels);
     this.next = new Response(row, channels);
   }
 
   /** To be called when the response of the source has changed. */
-  renew(): void {
+  invalidate(): void {
     this.isStale = true;
   }
 
   /** Restarts from silence with the current response of the source. */
   restart(size: i32, source: ResponseSource): void {
-    if (size != this.size || this.isStale || this.design > 0) {
+    if (size != this.size || this.isStale || this.designStage > 0) {
       for (let i = 0; i < this.transforms.length; i++) {
         if (this.transforms[i].size == 2 * size) this.fft = this.transforms[i];
       }
       this.size = size;
       this.isStale = false;
-      for (let stage = 0; stage < designStages; stage++) this.shape(this.heard, stage, source);
+      for (let stage = 0; stage < designStages; stage++) this.designResponse(this.current, stage, source);
     }
-    this.share = 1;
-    this.design = 0;
+    this.fadePosition = 1;
+    this.designStage = 0;
     this.elapsed = 0;
     this.stage = 0;
     this.due = this.block;
@@ -125,21 +125,21 @@ export class SpectralFilter {
   private advance(source: ResponseSource): void {
     const stages = this.channels * channelStages + designStages;
     if (this.elapsed == this.block) {
-      this.turnBlock();
+      this.startBlock();
       this.elapsed = 0;
       this.stage = 0;
     }
     if (this.stage < this.channels * channelStages) {
       this.filter(this.stage / channelStages, this.stage % channelStages);
     } else {
-      this.renewResponse(this.stage - this.channels * channelStages, source);
+      this.updateResponse(this.stage - this.channels * channelStages, source);
     }
     this.stage++;
     this.due = (this.stage * this.block) / stages;
   }
 
   /** Starts to play the next block, and to compute the one that has arrived. */
-  private turnBlock(): void {
+  private startBlock(): void {
     const block = this.block;
     for (let channel = 0; channel < this.channels; channel++) {
       const input = this.input(channel);
@@ -147,38 +147,38 @@ export class SpectralFilter {
       const output = this.output(channel);
       copyFloats(output, pointerTo(output, block), block);
     }
-    this.share = min<f32>(1, this.share + <f32>block / (this.rate * fadeSeconds));
-    if (this.design < designStages || this.share < 1) return;
-    const fading = this.fading;
-    this.fading = this.heard;
-    this.heard = this.next;
+    this.fadePosition = min<f32>(1, this.fadePosition + <f32>block / (this.rate * fadeSeconds));
+    if (this.designStage < designStages || this.fadePosition < 1) return;
+    const fading = this.previous;
+    this.previous = this.current;
+    this.current = this.next;
     this.next = fading;
-    this.share = 0;
-    this.design = 0;
+    this.fadePosition = 0;
+    this.designStage = 0;
   }
 
   private filter(channel: i32, stage: i32): void {
-    const made = pointerTo(this.output(channel), this.block);
+    const output = pointerTo(this.output(channel), this.block);
     if (stage == 0) {
-      if (!this.heard.isFor[channel] && !this.fading.isFor[channel]) return;
+      if (!this.current.filtersChannel[channel] && !this.previous.filtersChannel[channel]) return;
       this.fft.forward(this.input(channel), this.re, this.im);
     } else if (stage == 1) {
-      copyFloats(made, this.respond(this.heard, channel), this.block);
-    } else if (this.share < 1) {
-      const before = this.respond(this.fading, channel);
+      copyFloats(output, this.applyResponse(this.current, channel), this.block);
+    } else if (this.fadePosition < 1) {
+      const before = this.applyResponse(this.previous, channel);
       const slope: f32 = 1 / (this.rate * fadeSeconds);
       for (let i = 0; i < this.block; i++) {
-        const share = min<f32>(1, this.share + <f32>i * slope);
-        setFloat(made, i, floatAt(before, i) + share * (floatAt(made, i) - floatAt(before, i)));
+        const gain = min<f32>(1, this.fadePosition + <f32>i * slope);
+        setFloat(output, i, floatAt(before, i) + gain * (floatAt(output, i) - floatAt(before, i)));
       }
     }
   }
 
   /** Filters the latest block of a channel with a response. */
-  private respond(response: Response, channel: i32): usize {
+  private applyResponse(response: Response, channel: i32): usize {
     // Half of the impulse response lies before its centre.
     const first = 2 * this.size - this.size / 2 - this.block;
-    if (!response.isFor[channel]) return pointerTo(this.input(channel), first);
+    if (!response.filtersChannel[channel]) return pointerTo(this.input(channel), first);
     for (let at: usize = 0, end = pointerTo(0, this.fft.bins); at < end; at += 16) {
       const re = v128.load(this.re + at);
       const im = v128.load(this.im + at);
@@ -191,20 +191,20 @@ export class SpectralFilter {
     return pointerTo(this.signal, first);
   }
 
-  private renewResponse(stage: i32, source: ResponseSource): void {
-    if (stage == 0 && this.isStale && this.design == 0) this.isStale = false;
-    else if (stage == 0 || this.design != stage) return;
-    this.shape(this.next, stage, source);
-    this.design++;
+  private updateResponse(stage: i32, source: ResponseSource): void {
+    if (stage == 0 && this.isStale && this.designStage == 0) this.isStale = false;
+    else if (stage == 0 || this.designStage != stage) return;
+    this.designResponse(this.next, stage, source);
+    this.designStage++;
   }
 
   /** Reads a response and limits the length of its impulse response, in three stages. */
-  private shape(response: Response, stage: i32, source: ResponseSource): void {
+  private designResponse(response: Response, stage: i32, source: ResponseSource): void {
     const bins = this.fft.bins;
     if (stage == 0) {
       source.writeResponse(response.re, response.im, bins, this.rate / <f32>this.fft.size);
       for (let channel = 0; channel < this.channels; channel++)
-        response.isFor[channel] = source.filters(channel);
+        response.filtersChannel[channel] = source.filters(channel);
     } else if (stage == 1) {
       this.fft.inverse(response.re, response.im, this.signal);
     } else {
@@ -215,13 +215,13 @@ export class SpectralFilter {
 
   /** Tapers the impulse response to half the size on each side of its centre, which is the first sample. */
   private taper(): void {
-    const reach = this.size / 2;
-    const flat = <i32>(this.flatness * <f32>reach);
-    const turnRe = Math.cos(Math.PI / (reach - flat));
-    const turnIm = Math.sin(Math.PI / (reach - flat));
+    const half = this.size / 2;
+    const flat = <i32>(this.flatShare * <f32>half);
+    const turnRe = Math.cos(Math.PI / (half - flat));
+    const turnIm = Math.sin(Math.PI / (half - flat));
     let re: f64 = 1;
     let im: f64 = 0;
-    for (let i = flat; i < reach; i++) {
+    for (let i = flat; i < half; i++) {
       const factor = <f32>(0.5 + 0.5 * re);
       const before = this.fft.size - i;
       setFloat(this.signal, i, floatAt(this.signal, i) * factor);
@@ -230,7 +230,7 @@ export class SpectralFilter {
       im = re * turnIm + im * turnRe;
       re = next;
     }
-    clearFloats(pointerTo(this.signal, reach), this.fft.size - 2 * reach + 1);
+    clearFloats(pointerTo(this.signal, half), this.fft.size - 2 * half + 1);
   }
 
   private input(channel: i32): usize {
@@ -246,11 +246,11 @@ export class SpectralFilter {
 class Response {
   readonly re: usize;
   readonly im: usize;
-  readonly isFor: StaticArray<bool>;
+  readonly filtersChannel: StaticArray<bool>;
 
   constructor(row: i32, channels: i32) {
     this.re = allocateFloats(row);
     this.im = allocateFloats(row);
-    this.isFor = new StaticArray<bool>(channels);
+    this.filtersChannel = new StaticArray<bool>(channels);
   }
 }

@@ -11,12 +11,12 @@ export class StereoMatrix {
   private rightToLeftSlope: f32 = 0;
   private leftToRightSlope: f32 = 0;
   private rightToRightSlope: f32 = 0;
-  private sliding: bool = false;
+  private ramping: bool = false;
 
-  /** Moves to new factors in `frames` frames, or at once when that is 0. */
-  slideTo(leftToLeft: f32, rightToLeft: f32, leftToRight: f32, rightToRight: f32, frames: i32): void {
-    this.sliding = frames > 0;
-    if (this.sliding) {
+  /** Ramps to new factors in `frames` frames, or sets them at once if that is 0. */
+  rampTo(leftToLeft: f32, rightToLeft: f32, leftToRight: f32, rightToRight: f32, frames: i32): void {
+    this.ramping = frames > 0;
+    if (this.ramping) {
       const count = <f32>frames;
       this.leftToLeftSlope = (leftToLeft - this.leftToLeft) / count;
       this.rightToLeftSlope = (rightToLeft - this.rightToLeft) / count;
@@ -31,16 +31,16 @@ export class StereoMatrix {
   }
 
   /** Scales the mid signal by `middle` and the side signal by `side`. */
-  slideToWidth(middle: f32, side: f32, frames: i32): void {
+  rampToWidth(middle: f32, side: f32, frames: i32): void {
     const own = (middle + side) / 2;
     const other = (middle - side) / 2;
-    this.slideTo(own, other, other, own, frames);
+    this.rampTo(own, other, other, own, frames);
   }
 
   /** Mixes two channels in place. */
   apply(left: usize, right: usize, frames: i32): void {
     const end = pointerTo(left, frames);
-    if (this.sliding) {
+    if (this.ramping) {
       for (; left < end; left += 4, right += 4) {
         this.leftToLeft += this.leftToLeftSlope;
         this.rightToLeft += this.rightToLeftSlope;

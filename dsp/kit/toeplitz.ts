@@ -1,4 +1,4 @@
-import { addDoubles, dotDoubles, doubleAt, setDouble, toDouble } from './doubles';
+import { addScaledDoubles, dotDoubles, doubleAt, pointerToDouble, setDouble } from './doubles';
 import { allocateDoubles } from './memory';
 
 /**
@@ -6,12 +6,12 @@ import { allocateDoubles } from './memory';
  */
 export class ToeplitzSolver {
   /** The forward vector, and the backward vector, its reverse, which grows towards its start. */
-  private ahead: usize;
-  private behind: usize;
+  private forward: usize;
+  private backward: usize;
 
-  constructor(private longest: i32) {
-    this.ahead = allocateDoubles(longest);
-    this.behind = allocateDoubles(longest);
+  constructor(private maxCount: i32) {
+    this.forward = allocateDoubles(maxCount);
+    this.backward = allocateDoubles(maxCount);
   }
 
   /**
@@ -19,42 +19,42 @@ export class ToeplitzSolver {
    * from that at a distance of `reach` to the main one. Others are 0. Returns false if there is no unique solution.
    */
   solve(factors: usize, reach: i32, count: i32, one: usize, other: usize): bool {
-    const ahead = this.ahead;
-    let behind = toDouble(this.behind, this.longest - 1);
+    const forward = this.forward;
+    let backward = pointerToDouble(this.backward, this.maxCount - 1);
     let power = doubleAt(factors, reach);
-    setDouble(ahead, 0, 1);
-    setDouble(behind, 0, 1);
+    setDouble(forward, 0, 1);
+    setDouble(backward, 0, 1);
     for (let row = 0; row < count; row++) {
-      const near = min(row, reach);
-      const far = row - near;
-      const nearFactors = toDouble(factors, reach - near);
+      const nearCount = min(row, reach);
+      const far = row - nearCount;
+      const nearFactors = pointerToDouble(factors, reach - nearCount);
       if (row > 0) {
-        const reflection = -dotDoubles(nearFactors, toDouble(ahead, far), near) / power;
-        setDouble(ahead, row, 0);
-        behind -= 8;
-        setDouble(behind, 0, 0);
-        cross(ahead, behind, reflection, row + 1);
+        const reflection = -dotDoubles(nearFactors, pointerToDouble(forward, far), nearCount) / power;
+        setDouble(forward, row, 0);
+        backward -= 8;
+        setDouble(backward, 0, 0);
+        combine(forward, backward, reflection, row + 1);
         power *= 1 - reflection * reflection;
       }
       if (!(power > 0)) return false;
-      addRow(one, row, far, nearFactors, behind, power);
-      addRow(other, row, far, nearFactors, behind, power);
+      addRow(one, row, far, nearFactors, backward, power);
+      addRow(other, row, far, nearFactors, backward, power);
     }
     return true;
   }
 }
 
 /** Extends the solution of the rows before `row` to this one. */
-function addRow(side: usize, row: i32, far: i32, factors: usize, behind: usize, power: f64): void {
-  const missing = doubleAt(side, row) - dotDoubles(factors, toDouble(side, far), row - far);
+function addRow(side: usize, row: i32, far: i32, factors: usize, backward: usize, power: f64): void {
+  const residual = doubleAt(side, row) - dotDoubles(factors, pointerToDouble(side, far), row - far);
   setDouble(side, row, 0);
-  addDoubles(side, behind, missing / power, row + 1);
+  addScaledDoubles(side, backward, residual / power, row + 1);
 }
 
 /** Adds to each of two rows `factor` times the other. */
-function cross(a: usize, b: usize, factor: f64, count: i32): void {
+function combine(a: usize, b: usize, factor: f64, count: i32): void {
   const factors = f64x2.splat(factor);
-  const end = toDouble(a, count);
+  const end = pointerToDouble(a, count);
   for (; a + 16 <= end; a += 16, b += 16) {
     const one = v128.load(a);
     const other = v128.load(b);

@@ -1,17 +1,17 @@
 import { pointerTo } from './floats';
-import { halfRateLowpass } from './lowpass';
+import { interpolationLowpass } from './lowpass';
 import { allocateFloats } from './memory';
 
 /** With this many samples on each side, peaks are found within 0.2 dB at all frequencies. */
-export const fullReach = 32;
+export const fullHalfWidth = 32;
 
 /** The oversampling factor. */
-const steps = 8;
+const oversampling = 8;
 
-const weightsPerPair = steps - 1;
+const weightsPerPair = oversampling - 1;
 
 /** The default attenuation of images by the interpolation filter, in dB. */
-const usualAttenuation: f64 = 45;
+const defaultAttenuation: f64 = 45;
 
 /**
  * Finds the peaks between samples by interpolation.
@@ -23,52 +23,52 @@ const usualAttenuation: f64 = 45;
 export class TruePeak {
   /** The highest possible ratio of an interpolated point to the samples around it. */
   overshoot: f32 = 1;
-  private reach: i32 = 0;
+  private halfWidth: i32 = 0;
   /** For each pair of mirrored samples, the inner ones first: the weights of its sum, then of its difference. */
   private weights: usize;
 
   constructor(
-    longestReach: i32,
-    private attenuation: f64 = usualAttenuation,
+    maxHalfWidth: i32,
+    private attenuation: f64 = defaultAttenuation,
   ) {
-    this.weights = allocateFloats(4 * weightsPerPair * longestReach);
-    this.setReach(longestReach);
+    this.weights = allocateFloats(4 * weightsPerPair * maxHalfWidth);
+    this.setHalfWidth(maxHalfWidth);
   }
 
   /**
    * Sets the number of samples on each side to interpolate from. More extend the range towards half the sample rate.
    */
-  setReach(reach: i32): void {
-    if (reach == this.reach) return;
-    this.reach = reach;
-    const filter = halfRateLowpass(reach, this.attenuation);
+  setHalfWidth(halfWidth: i32): void {
+    if (halfWidth == this.halfWidth) return;
+    this.halfWidth = halfWidth;
+    const filter = interpolationLowpass(halfWidth, this.attenuation);
     let overshoot: f64 = 1;
-    for (let step = 1; step <= steps / 2; step++) {
-      const time = <f64>step / steps;
+    for (let step = 1; step <= oversampling / 2; step++) {
+      const time = <f64>step / oversampling;
       let total: f64 = 0;
       let sizes: f64 = 0;
-      for (let pair = 0; pair < reach; pair++) {
+      for (let pair = 0; pair < halfWidth; pair++) {
         const near = filter.at(time + pair);
         const far = filter.at(1 - time + pair);
         total += near + far;
         sizes += Math.abs(near) + Math.abs(far);
       }
       overshoot = Math.max(overshoot, sizes / total);
-      for (let pair = 0; pair < reach; pair++) {
+      for (let pair = 0; pair < halfWidth; pair++) {
         const near = filter.at(time + pair) / total;
         const far = filter.at(1 - time + pair) / total;
         this.setWeight(pair, step - 1, (near + far) / 2);
-        if (step < steps / 2) this.setWeight(pair, steps / 2 + step - 1, (near - far) / 2);
+        if (step < oversampling / 2) this.setWeight(pair, oversampling / 2 + step - 1, (near - far) / 2);
       }
     }
     this.overshoot = <f32>overshoot;
   }
 
   /**
-   * The peaks between each of four successive samples and the next one. Reads `reach` - 1 samples before the first of
-   * them, and `reach` after the last.
+   * The peaks between each of four successive samples and the next one. Reads `halfWidth` - 1 samples before the first
+   * of them, and `halfWidth` after the last.
    */
-  after(samples: usize): v128 {
+  peaksAfter(samples: usize): v128 {
     let sum1 = f32x4.splat(0);
     let sum2 = sum1;
     let sum3 = sum1;
@@ -78,7 +78,7 @@ export class TruePeak {
     let difference3 = sum1;
     let before = samples;
     let after = samples + 4;
-    const end = this.weights + 16 * weightsPerPair * this.reach;
+    const end = this.weights + 16 * weightsPerPair * this.halfWidth;
     for (let weights = this.weights; weights < end; weights += 16 * weightsPerPair, before -= 4, after += 4) {
       const left = v128.load(before);
       const right = v128.load(after);

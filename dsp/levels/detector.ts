@@ -1,7 +1,7 @@
+import { clamp } from '../kit/clamp';
 import { powersToDecibels } from '../kit/decibels';
 import { copyFloats, floatAt, pointerTo } from '../kit/floats';
 import { MovingAverage } from '../kit/moving-average';
-import { within } from '../kit/range';
 import { SlidingMinimum } from '../kit/sliding-minimum';
 import { Highest } from './highest';
 
@@ -67,8 +67,8 @@ export class Detector {
 
   /** Copies the state of another one that measures only peaks. */
   continueFrom(other: Detector): void {
-    this.peak.continueFrom(other.peak);
-    this.hold.continueFrom(other.hold);
+    this.peak.copyState(other.peak);
+    this.hold.copyState(other.hold);
     this.lastPower = other.lastPower;
   }
 
@@ -76,7 +76,7 @@ export class Detector {
   countMean(share: f32): void {
     // The average is paused while it isn't needed. It resumes with the power of a tone.
     if (this.meanShare == 0 && share > 0) this.mean.restart(this.meanFrames, this.lastPower / 2);
-    this.meanShare = within(share, 0, 1);
+    this.meanShare = clamp(share, 0, 1);
   }
 
   /** Measures up to 256 samples of one channel, or of the louder one of two. */
@@ -142,7 +142,7 @@ export class StereoDetector {
 
   /** Sets the share of the mean power against the peak, and that of the louder channel against the own, from 0 to 1. */
   set(mean: f32, link: f32): void {
-    this.link = within(link, 0, 1);
+    this.link = clamp(link, 0, 1);
     const isShared = this.link == 1 && mean <= 0;
     if (this.isShared && !isShared) this.second.continueFrom(this.first);
     this.isShared = isShared;

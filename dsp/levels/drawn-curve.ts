@@ -1,6 +1,6 @@
+import { clamp } from '../kit/clamp';
 import { floatAt, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
-import { within } from '../kit/range';
 import { LevelCurve } from './level-curve';
 
 /** The curve is sampled at every tenth of a dB, the resolution of its points. */
@@ -44,7 +44,7 @@ export class DrawnCurve extends LevelCurve {
 
   write(levels: usize, gains: usize, count: i32): void {
     for (let i = 0; i < count; i++) {
-      const place = within((floatAt(levels, i) - lowest) * stepsPerDecibel, 0, <f32>steps);
+      const place = clamp((floatAt(levels, i) - lowest) * stepsPerDecibel, 0, <f32>steps);
       const step = min(steps - 1, <i32>place);
       const gain = floatAt(this.gains, step);
       setFloat(gains, i, gain + (place - <f32>step) * (floatAt(this.gains, step + 1) - gain));

@@ -54,8 +54,8 @@ export class DrawnDynamics {
       design.highpass(lowCut, low, q, frames);
       design.lowpass(highCut, high, q, frames);
     } else {
-      lowCut.glideToRest(frames);
-      highCut.glideToRest(frames);
+      lowCut.rampToBypass(frames);
+      highCut.rampToBypass(frames);
     }
   }
 

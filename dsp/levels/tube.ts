@@ -1,6 +1,6 @@
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
-import { onePoleShare } from '../kit/one-pole';
+import { onePoleCoefficient } from '../kit/one-pole';
 import { Saturation } from '../kit/saturation';
 import { levelPiece } from './detector';
 import { Ramp } from './ramp';
@@ -31,8 +31,8 @@ export class Tube {
   private offsetShare: f32;
 
   constructor(rate: f32) {
-    this.bentShare = onePoleShare(highestTone, rate);
-    this.offsetShare = onePoleShare(lowestTone, rate);
+    this.bentShare = onePoleCoefficient(highestTone, rate);
+    this.offsetShare = onePoleCoefficient(lowestTone, rate);
   }
 
   restart(): void {

@@ -1,9 +1,9 @@
-import { admitSamples, clearFloats, copyFloats, fillFloats, pointerTo } from '../kit/floats';
+import { clearFloats, copyFloats, fillFloats, pointerTo, sanitizeSamples } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { History } from '../kit/history';
-import { longestTime, lookaheadFrames } from '../kit/lookahead';
+import { lookaheadFrames, maxLookahead } from '../kit/lookahead';
 import { allocateFloats, closeInstance, freeInstance, openInstance } from '../kit/memory';
-import { fullReach, TruePeak } from '../kit/true-peak';
+import { fullHalfWidth, TruePeak } from '../kit/true-peak';
 import { GainControl } from './gain-control';
 
 /** Frames that are processed at a time. */
@@ -32,7 +32,7 @@ export class Limiter {
   private lookahead: i32 = 0;
   private linked: bool = true;
   private betweenSamples: bool = false;
-  private truePeak: TruePeak = new TruePeak(fullReach);
+  private truePeak: TruePeak = new TruePeak(fullHalfWidth);
   /** Meters have shorter filters, and can read higher values for signals with strong highs. */
   private meterPeak: TruePeak = new TruePeak(meterReach, meterAttenuation);
   /** The part of the latency that true peaks need. The rest is for the attack. */
@@ -57,7 +57,7 @@ export class Limiter {
   constructor(
     private rate: f32,
     readonly channels: i32,
-    longestAhead: f32 = longestTime,
+    longestAhead: f32 = maxLookahead,
   ) {
     const longest = lookaheadFrames(longestAhead, rate, longestAhead);
     this.gains = new StaticArray<Gain>(channels);
@@ -67,7 +67,7 @@ export class Limiter {
     this.ceilings = new History(longest + truePeakDelay + limiterPiece, limiterPiece);
     for (let channel = 0; channel < channels; channel++) {
       this.gains[channel] = new Gain();
-      this.delays[channel] = new History(longest + truePeakDelay + 2 * fullReach, limiterPiece);
+      this.delays[channel] = new History(longest + truePeakDelay + 2 * fullHalfWidth, limiterPiece);
       this.controls[channel] = new GainControl(longest, <i32>(patienceSeconds * rate));
     }
   }
@@ -77,16 +77,16 @@ export class Limiter {
     this.lookahead = lookahead;
     this.linked = linked;
     this.betweenSamples = betweenSamples;
-    this.reach = betweenSamples ? min(fullReach, truePeakDelay + lookahead / 2) : 0;
+    this.reach = betweenSamples ? min(fullHalfWidth, truePeakDelay + lookahead / 2) : 0;
     if (betweenSamples) {
-      this.truePeak.setReach(this.reach);
-      this.meterPeak.setReach(min(meterReach, this.reach));
+      this.truePeak.setHalfWidth(this.reach);
+      this.meterPeak.setHalfWidth(min(meterReach, this.reach));
     }
     const attack = this.latency - this.reach;
     this.ceilings.restart(this.latency + limiterPiece);
     this.stillFrames = 0;
     for (let channel = 0; channel < this.channels; channel++) {
-      this.delays[channel].restart(this.latency + 2 * fullReach);
+      this.delays[channel].restart(this.latency + 2 * fullHalfWidth);
       // A peak between two samples holds the gain for both.
       this.controls[channel].restart(attack, betweenSamples ? attack + 2 : attack + 1);
     }
@@ -101,8 +101,8 @@ export class Limiter {
    * `release` is a time constant, in ms.
    */
   slide(gain: f32, ceiling: f32, release: f32, frames: i32): void {
-    for (let channel = 0; channel < this.channels; channel++) this.gains[channel].slideTo(gain, frames);
-    this.ceiling.slideTo(ceiling, frames);
+    for (let channel = 0; channel < this.channels; channel++) this.gains[channel].rampTo(gain, frames);
+    this.ceiling.rampTo(ceiling, frames);
     this.recovery = 1 - Math.exp(-1000 / (release * this.rate));
   }
 
@@ -144,7 +144,7 @@ export class Limiter {
 
   /** The ceiling at each frame. The row is reused while the ceiling is constant. */
   private nextCeilings(count: i32): usize {
-    if (!this.ceiling.restsAt(this.stillCeiling)) this.stillFrames = -count;
+    if (!this.ceiling.isConstantAt(this.stillCeiling)) this.stillFrames = -count;
     else if (this.stillFrames >= this.latency + limiterPiece) return this.stillRow;
     const ceilings = this.ceilings.advance(count);
     fillFloats(ceilings, count, 1);
@@ -161,7 +161,10 @@ export class Limiter {
     const measured = latest - pointerTo(0, this.reach);
     for (let i: usize = 0; i < pointerTo(0, count); i += 16) {
       const sizes = this.betweenSamples
-        ? f32x4.mul(margin, f32x4.pmax(this.truePeak.after(measured + i), this.meterPeak.after(measured + i)))
+        ? f32x4.mul(
+            margin,
+            f32x4.pmax(this.truePeak.peaksAfter(measured + i), this.meterPeak.peaksAfter(measured + i)),
+          )
         : f32x4.abs(v128.load(measured + i));
       v128.store(row + i, f32x4.pmax(v128.load(row + i), sizes));
     }
@@ -204,7 +207,7 @@ export function lim_latency(limiter: Limiter): i32 {
 }
 
 export function lim_process(limiter: Limiter, samples: usize, frames: i32): void {
-  admitSamples(samples, frames * limiter.channels);
+  sanitizeSamples(samples, frames * limiter.channels);
   limiter.process(samples, pointerTo(0, frames), frames);
 }
 

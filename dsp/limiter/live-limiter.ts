@@ -1,5 +1,5 @@
 import { CrossfadedSets, Crossfader } from '../kit/crossfader';
-import { longestTime } from '../kit/lookahead';
+import { maxLookahead } from '../kit/lookahead';
 import { Limiter, truePeakDelay } from './limiter';
 
 /** A limiter whose lookahead can change during playback. */
@@ -11,7 +11,7 @@ export class LiveLimiter implements CrossfadedSets {
   private betweenSamples: bool = false;
 
   /** `longestAhead` is the longest lookahead, in ms. */
-  constructor(rate: f32, channels: i32, longestAhead: f32 = longestTime) {
+  constructor(rate: f32, channels: i32, longestAhead: f32 = maxLookahead) {
     this.handover = new Crossfader(channels, rate);
     for (let set = 0; set < 2; set++) this.limiters[set] = new Limiter(rate, channels, longestAhead);
   }

@@ -1,6 +1,6 @@
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { closeInstance, freeInstance, openInstance } from '../kit/memory';
-import { fullReach, TruePeak } from '../kit/true-peak';
+import { fullHalfWidth, TruePeak } from '../kit/true-peak';
 import { LoudnessHistogram, loudnessOf } from './histogram';
 import { KWeighting } from './k-weighting';
 import { PeakMeter } from './peak-meter';
@@ -44,7 +44,7 @@ export class LoudnessMeter {
   ) {
     this.peaks = new StaticArray<PeakMeter>(channels);
     this.filters = new StaticArray<KWeighting>((channels + 1) / 2);
-    const finder = new TruePeak(fullReach);
+    const finder = new TruePeak(fullHalfWidth);
     const longestHop = <i32>Math.ceil(rate / hopsPerSecond);
     for (let channel = 0; channel < channels; channel++) {
       this.peaks[channel] = new PeakMeter(finder, longestHop);

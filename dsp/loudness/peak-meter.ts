@@ -1,10 +1,10 @@
-import { admitSamples, clearFloats, copyFloats, largestLane, largestSize, pointerTo } from '../kit/floats';
+import { clearFloats, copyFloats, maxLane, peakOf, pointerTo, sanitizeSamples } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
-import { fullReach, TruePeak } from '../kit/true-peak';
+import { fullHalfWidth, TruePeak } from '../kit/true-peak';
 
 /** Samples before and after a sample that the points behind it are interpolated from. */
-const before = fullReach - 1;
-const after = fullReach;
+const before = fullHalfWidth - 1;
+const after = fullHalfWidth;
 
 /** Blocks of this many samples are skipped if they are too soft for a new true peak. */
 const skippedBlock = 64;
@@ -47,10 +47,10 @@ export class PeakMeter {
     copyFloats(this.samples, pointerTo(this.samples, this.done), kept);
     const copy = pointerTo(this.samples, kept);
     copyFloats(copy, samples, count);
-    admitSamples(copy, count);
+    sanitizeSamples(copy, count);
     this.length = kept + count;
     this.done = max(0, this.length - before - after) & ~3;
-    this.samplePeak = max(this.samplePeak, largestSize(copy, count));
+    this.samplePeak = max(this.samplePeak, peakOf(copy, count));
     this.truePeak = this.highest(0, this.done);
     return copy;
   }
@@ -61,7 +61,7 @@ export class PeakMeter {
     const known = min(count, after);
     clearFloats(following, before + after);
     copyFloats(following, next, known);
-    admitSamples(following, known);
+    sanitizeSamples(following, known);
     return max(this.samplePeak, this.highest(this.done, this.length - before));
   }
 
@@ -71,13 +71,13 @@ export class PeakMeter {
     for (; from < to; from += skippedBlock) {
       const count = min(skippedBlock, to - from);
       const first = pointerTo(this.samples, from);
-      if (largestSize(first, before + count + after) * this.finder.overshoot <= highest) continue;
+      if (peakOf(first, before + count + after) * this.finder.overshoot <= highest) continue;
       let peaks = f32x4.splat(0);
       for (let i = 0; i < count; i += 4) {
         const isWanted = i32x4.lt_s(i32x4(0, 1, 2, 3), i32x4.splat(count - i));
-        peaks = f32x4.pmax(peaks, v128.and(this.finder.after(pointerTo(first, before + i)), isWanted));
+        peaks = f32x4.pmax(peaks, v128.and(this.finder.peaksAfter(pointerTo(first, before + i)), isWanted));
       }
-      highest = max(highest, largestLane(peaks));
+      highest = max(highest, maxLane(peaks));
     }
     return highest;
   }

@@ -68,7 +68,7 @@ export class Exciter {
     }
     this.shaper.tune(drive, 0, rest);
     this.design.highpass(this.band.at(0), modes[row], Math.SQRT1_2, rest);
-    this.level.slideTo(amount, frames);
+    this.level.rampTo(amount, frames);
     const resting = amount == 0 && frames == 0;
     if (this.isBypassed && !resting) {
       this.shaper.clear();
@@ -86,7 +86,7 @@ export class Exciter {
       copyFloats(rightCopy, right, frames);
       this.band.process(leftCopy, rightCopy, frames);
       this.shaper.process(leftCopy, pointerTo(0, this.piece), frames);
-      this.level.applyToAll(leftCopy, pointerTo(0, this.piece), 2, frames);
+      this.level.applyToChannels(leftCopy, pointerTo(0, this.piece), 2, frames);
     }
     delay(this.leftDelay, left, frames);
     delay(this.rightDelay, right, frames);

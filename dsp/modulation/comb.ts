@@ -1,10 +1,10 @@
 import { DelayLine } from '../kit/delay-line';
-import { MovingTap } from '../kit/moving-tap';
+import { FractionalTap } from '../kit/fractional-tap';
 
 /** A feedback comb filter for one channel. Its delay can be as short as 0. */
 export class Comb {
   private line: DelayLine;
-  private tap: MovingTap = new MovingTap();
+  private tap: FractionalTap = new FractionalTap();
   private last: f32 = 0;
 
   constructor(maxDelay: i32) {
@@ -20,7 +20,7 @@ export class Comb {
   next(sample: f32, delay: f32, feedback: f32, sign: f32): f32 {
     let delayed: f32;
     if (delay >= 1) {
-      this.tap.aim(delay);
+      this.tap.setDelay(delay);
       delayed = sign * this.tap.read(this.line);
     } else {
       // The delayed signal contains part of the current sample, so the loop without delay is solved for it.
@@ -34,7 +34,7 @@ export class Comb {
 
   /** Reads the signal `delay` frames before the latest sample. */
   read(delay: f32): f32 {
-    this.tap.aim(delay + 1);
+    this.tap.setDelay(delay + 1);
     return this.tap.read(this.line);
   }
 }

@@ -1,10 +1,10 @@
 import { DelayLine } from '../kit/delay-line';
 import { clearFloats, floatAt, setFloat } from '../kit/floats';
+import { FractionalTap } from '../kit/fractional-tap';
 import { Lfo, lfoFrames } from '../kit/lfo';
 import { LinearRamp } from '../kit/linear-ramp';
 import { allocateFloats } from '../kit/memory';
-import { MovingTap } from '../kit/moving-tap';
-import { onePoleShare } from '../kit/one-pole';
+import { onePoleCoefficient } from '../kit/one-pole';
 
 /** The pan positions of the voices. */
 const panPositions = memory.data<f32>([-1, 1, -0.4, 0.4, -0.7, 0.7, -0.15, 0.15]);
@@ -37,7 +37,7 @@ export class Voice {
   private level: LinearRamp = new LinearRamp();
   private minDelay: LinearRamp = new LinearRamp();
   private delayRange: LinearRamp = new LinearRamp();
-  private tap: MovingTap = new MovingTap();
+  private tap: FractionalTap = new FractionalTap();
   private leftShadow: f32 = 0;
   private rightShadow: f32 = 0;
   private shadowShare: f32;
@@ -52,7 +52,7 @@ export class Voice {
     this.panPosition = floatAt(panPositions, index);
     this.delayLfo = new Lfo(rate);
     this.levelLfo = new Lfo(rate);
-    this.shadowShare = onePoleShare(headShadowCutoff, rate);
+    this.shadowShare = onePoleCoefficient(headShadowCutoff, rate);
     this.maxLag = interauralDelay * rate;
   }
 
@@ -100,9 +100,9 @@ export class Voice {
       const delay = floatAt(this.delays, from + i) - <f32>i;
       const leftLag = this.leftLag.next();
       const rightLag = this.rightLag.next();
-      this.tap.aim(delay + leftLag, reach);
+      this.tap.setDelay(delay + leftLag, reach);
       let left = this.tap.read(leftLine);
-      if (leftLag != rightLag) this.tap.aim(delay + rightLag, reach);
+      if (leftLag != rightLag) this.tap.setDelay(delay + rightLag, reach);
       let right = this.tap.read(rightLine);
       const level = this.level.next();
       addTo(sum.leftBack, i, level * left);

@@ -1,5 +1,5 @@
-import { doubleAt, setDouble, toDouble } from '../kit/doubles';
-import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
+import { doubleAt, pointerToDouble, setDouble } from '../kit/doubles';
+import { floatAt, peakOf, pointerTo, setFloat } from '../kit/floats';
 import { Hiss } from '../kit/hiss';
 import { allocateDoubles, allocateFloats } from '../kit/memory';
 import { Predictor } from './predictor';
@@ -63,7 +63,7 @@ export class Bridge {
   /** Extrapolates `count` samples from the `known` ones of the context. */
   private extend(known: i32, count: i32): void {
     // A predictor of high order can overshoot. Then a lower one is tried.
-    const limit = 1.5 * <f64>largestSize(this.context, known);
+    const limit = 1.5 * <f64>peakOf(this.context, known);
     let taps = mostTaps;
     while (this.extendWith(taps, known, count) > limit && taps > fewestTaps) taps >>= 2;
     this.holdLevel(known, count);
@@ -94,9 +94,9 @@ export class Bridge {
    * Writes the next sample of tones and noise, in two thirds of the time that it takes separately. Returns their sum.
    */
   private predict(first: i32, taps: i32, fresh: f64): f64 {
-    const tones = toDouble(this.tones, first);
-    const noise = toDouble(this.noise, first);
-    const row = toDouble(0, taps);
+    const tones = pointerToDouble(this.tones, first);
+    const noise = pointerToDouble(this.noise, first);
+    const row = pointerToDouble(0, taps);
     let toneSums = f64x2.splat(0);
     let noiseSums = f64x2.splat(0);
     let at: usize = 0;
@@ -151,5 +151,5 @@ export class Bridge {
 
 /** Whether a side is too short to learn from, or silent. */
 function isUnusable(samples: usize, count: i32): bool {
-  return count < fewestSamples || largestSize(samples, count) == 0;
+  return count < fewestSamples || peakOf(samples, count) == 0;
 }

@@ -1,5 +1,5 @@
 import { doubleAt } from '../kit/doubles';
-import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
+import { floatAt, peakOf, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { softestClick } from './clean-predictor';
 import { Extrapolation } from './extrapolation';
@@ -181,7 +181,7 @@ export class ClickDetector extends SampleErrors {
 
   /** Whether silence follows, as where sound is cut off. */
   private isEnd(place: i32): bool {
-    return largestSize(pointerTo(this.samples, place), min(levelCell, this.length - place)) == 0;
+    return peakOf(pointerTo(this.samples, place), min(levelCell, this.length - place)) == 0;
   }
 
   /** Whether hardly any errors near a run are close to its largest one. */

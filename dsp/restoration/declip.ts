@@ -3,9 +3,9 @@ import {
   allocate,
   allocateFloats,
   closeInstance,
+  defaultReserve,
   freeInstance,
   openInstance,
-  usualNeed,
 } from '../kit/memory';
 import { BlockInterpolator } from './block-interpolator';
 

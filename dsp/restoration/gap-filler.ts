@@ -1,4 +1,4 @@
-import { clearDoubles, dotDoubles, doubleAt, setDouble, toDouble } from '../kit/doubles';
+import { clearDoubles, dotDoubles, doubleAt, pointerToDouble, setDouble } from '../kit/doubles';
 import { floatAt, setFloat } from '../kit/floats';
 import { allocate, allocateDoubles, reserve } from '../kit/memory';
 import { Predictor } from './predictor';
@@ -26,8 +26,8 @@ export class GapFiller {
     private mostTaps: i32,
   ) {
     this.places = allocate(mostLost << 2);
-    this.weights = toDouble(allocateDoubles(2 * mostTaps + 1), mostTaps);
-    this.known = toDouble(allocateDoubles(longest + 2 * mostTaps + 2), mostTaps);
+    this.weights = pointerToDouble(allocateDoubles(2 * mostTaps + 1), mostTaps);
+    this.known = pointerToDouble(allocateDoubles(longest + 2 * mostTaps + 2), mostTaps);
     this.solution = allocateDoubles(mostLost + 2);
     this.rows = reserve(mostLost * (mostTaps + 1) * 8);
   }
@@ -55,7 +55,7 @@ export class GapFiller {
     const taps = predictor.taps;
     for (let distance = 0; distance <= taps; distance++) {
       const factors = predictor.factors;
-      const sum = dotDoubles(factors, toDouble(factors, distance), taps + 1 - distance);
+      const sum = dotDoubles(factors, pointerToDouble(factors, distance), taps + 1 - distance);
       setDouble(this.weights, distance, sum);
       setDouble(this.weights, -distance, sum);
     }
@@ -68,7 +68,7 @@ export class GapFiller {
     for (let i = 0; i < this.lost; i++) setDouble(this.known, this.place(i), this.value(i));
     let power: f64 = 0;
     for (let i = 0; i + predictor.taps < count; i++) {
-      const error = dotDoubles(predictor.factors, toDouble(this.known, i), predictor.taps + 1);
+      const error = dotDoubles(predictor.factors, pointerToDouble(this.known, i), predictor.taps + 1);
       power += error * error;
     }
     return power;
@@ -85,15 +85,15 @@ export class GapFiller {
   }
 
   private load(samples: usize, count: i32, taps: i32): void {
-    clearDoubles(toDouble(this.known, -taps), taps);
-    clearDoubles(toDouble(this.known, count), taps);
+    clearDoubles(pointerToDouble(this.known, -taps), taps);
+    clearDoubles(pointerToDouble(this.known, count), taps);
     for (let i = 0; i < count; i++) setDouble(this.known, i, <f64>floatAt(samples, i));
     for (let i = 0; i < this.lost; i++) setDouble(this.known, this.place(i), 0);
   }
 
   /** The address that column 0 of a row would have. */
   private row(index: i32): usize {
-    return toDouble(this.rows, index * this.mostTaps + this.mostTaps);
+    return pointerToDouble(this.rows, index * this.mostTaps + this.mostTaps);
   }
 
   /** Cholesky decomposition. Returns false if the matrix is not positive definite. */
@@ -105,7 +105,7 @@ export class GapFiller {
       for (; column + 4 <= i; column += 4) this.solveFour(i, first, column);
       for (; column < i; column++) this.solveColumn(i, first, column);
       const row = this.row(i);
-      const known = toDouble(row, first);
+      const known = pointerToDouble(row, first);
       const rest = doubleAt(this.weights, 0) * (1 + 1e-11) - dotDoubles(known, known, i - first);
       if (!(rest > 0)) return false;
       setDouble(row, i, Math.sqrt(rest));
@@ -117,7 +117,7 @@ export class GapFiller {
   private solveColumn(index: i32, first: i32, column: i32): void {
     const row = this.row(index);
     const other = this.row(column);
-    const known = dotDoubles(toDouble(row, first), toDouble(other, first), column - first);
+    const known = dotDoubles(pointerToDouble(row, first), pointerToDouble(other, first), column - first);
     setDouble(row, column, (this.weight(index, column) - known) / doubleAt(other, column));
   }
 
@@ -132,7 +132,7 @@ export class GapFiller {
     let sumB = f64x2.splat(0);
     let sumC = f64x2.splat(0);
     let sumD = f64x2.splat(0);
-    for (let at = toDouble(0, first), end = toDouble(0, column); at < end; at += 16) {
+    for (let at = pointerToDouble(0, first), end = pointerToDouble(0, column); at < end; at += 16) {
       const known = v128.load(row + at);
       sumA = f64x2.add(sumA, f64x2.mul(known, v128.load(a + at)));
       sumB = f64x2.add(sumB, f64x2.mul(known, v128.load(b + at)));
@@ -169,10 +169,10 @@ export class GapFiller {
   private substitute(taps: i32): bool {
     for (let i = 0; i < this.lost; i++) {
       const row = this.row(i);
-      const around = toDouble(this.known, this.place(i) - taps);
+      const around = pointerToDouble(this.known, this.place(i) - taps);
       const first = this.firstColumn(i, taps);
-      let sum = -dotDoubles(toDouble(this.weights, -taps), around, 2 * taps + 1);
-      sum -= dotDoubles(toDouble(row, first), toDouble(this.solution, first), i - first);
+      let sum = -dotDoubles(pointerToDouble(this.weights, -taps), around, 2 * taps + 1);
+      sum -= dotDoubles(pointerToDouble(row, first), pointerToDouble(this.solution, first), i - first);
       setDouble(this.solution, i, sum / doubleAt(row, i));
     }
     for (let i = this.lost - 1; i >= 0; i--) {

@@ -1,16 +1,16 @@
+import { clamp } from '../kit/clamp';
 import {
-  addDoubles,
+  addScaledDoubles,
   clearDoubles,
   dotDoubles,
   doubleAt,
-  largestDouble,
+  peakOfDoubles,
+  pointerToDouble,
   setDouble,
-  toDouble,
 } from '../kit/doubles';
-import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
+import { floatAt, peakOf, pointerTo, setFloat } from '../kit/floats';
 import { Hiss } from '../kit/hiss';
 import { allocateDoubles, closeInstance, freeInstance, openInstance } from '../kit/memory';
-import { within } from '../kit/range';
 import { ToeplitzSolver } from '../kit/toeplitz';
 import { Bridge } from './bridge';
 import { CleanPredictor } from './clean-predictor';
@@ -99,19 +99,19 @@ class GapHealer {
     const before = powerOf(samples, first, start);
     const behind = powerOf(samples, end, last);
     const loudest = max(
-      largestSize(pointerTo(samples, first), start - first),
-      largestSize(pointerTo(samples, end), last - end),
+      peakOf(pointerTo(samples, first), start - first),
+      peakOf(pointerTo(samples, end), last - end),
     );
     const limit = highest * loudest;
     // A predictor of high order can overshoot, as in a clipped voice. Then a lower one is tried.
     for (let taps = this.taps; taps >= fewestTaps; taps >>= 2) {
       if (!this.solve(taps, samples, length, start)) continue;
       const power = dotDoubles(this.tones, this.tones, count) / count;
-      const overshoots = power > 2 * max(before, behind) || largestDouble(this.tones, count) > limit;
+      const overshoots = power > 2 * max(before, behind) || peakOfDoubles(this.tones, count) > limit;
       if (overshoots && taps >> 2 >= fewestTaps) continue;
       if (count >= shortestNoisy) this.addNoise(before, behind);
       for (let i = 0; i < count; i++) {
-        setFloat(samples, start + i, within(<f32>doubleAt(this.tones, i), -limit, limit));
+        setFloat(samples, start + i, clamp(<f32>doubleAt(this.tones, i), -limit, limit));
       }
       return true;
     }
@@ -130,7 +130,7 @@ class GapHealer {
     for (let distance = 0; distance <= taps; distance++) {
       const factor = dotDoubles(
         predictor.factors,
-        toDouble(predictor.factors, distance),
+        pointerToDouble(predictor.factors, distance),
         taps + 1 - distance,
       );
       setDouble(this.factors, taps - distance, factor);
@@ -141,14 +141,18 @@ class GapHealer {
       setDouble(around, i, <f64>floatAt(samples, start - taps + i));
       setDouble(around, taps + count + i, <f64>floatAt(samples, end + i));
     }
-    clearDoubles(toDouble(around, taps), count);
+    clearDoubles(pointerToDouble(around, taps), count);
     for (let i = 0; i < count; i++) {
-      setDouble(this.tones, i, -dotDoubles(this.factors, toDouble(around, i), 2 * taps + 1));
+      setDouble(this.tones, i, -dotDoubles(this.factors, pointerToDouble(around, i), 2 * taps + 1));
     }
     for (let i = 0; i < count + taps; i++) setDouble(around, i, this.hiss.next());
     const strength = Math.sqrt(predictor.errorPower);
     for (let i = 0; i < count; i++) {
-      setDouble(this.noise, i, strength * dotDoubles(predictor.factors, toDouble(around, i), taps + 1));
+      setDouble(
+        this.noise,
+        i,
+        strength * dotDoubles(predictor.factors, pointerToDouble(around, i), taps + 1),
+      );
     }
     // Regularization: the matrix of a pure tone is nearly singular.
     setDouble(this.factors, taps, doubleAt(this.factors, taps) * (1 + 1e-11));
@@ -169,7 +173,7 @@ class GapHealer {
     const missing = wanted - dotDoubles(this.tones, this.tones, this.count) / quietest;
     const made = dotDoubles(this.noise, this.noise, this.count);
     if (missing <= 0 || !(made > 0)) return;
-    addDoubles(this.tones, this.noise, Math.min(mostNoise, Math.sqrt(missing / made)), this.count);
+    addScaledDoubles(this.tones, this.noise, Math.min(mostNoise, Math.sqrt(missing / made)), this.count);
   }
 }
 

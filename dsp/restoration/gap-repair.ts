@@ -1,4 +1,4 @@
-import { floatAt, largestSize, pointerTo, setFloat } from '../kit/floats';
+import { floatAt, peakOf, pointerTo, setFloat } from '../kit/floats';
 import { CleanPredictor } from './clean-predictor';
 import { GapFiller } from './gap-filler';
 
@@ -131,7 +131,7 @@ export class GapRepair {
  * beside it, and no higher than what it replaces. Solutions can overshoot where little is known.
  */
 export function isPlausible(filler: GapFiller, first: i32, gap: usize, count: i32, loudest: f32): bool {
-  const limit = min(mostRise * loudest, max(crest * loudest, largestSize(gap, count)));
+  const limit = min(mostRise * loudest, max(crest * loudest, peakOf(gap, count)));
   for (let i = first; i < first + count; i++) {
     if (!(Math.abs(filler.value(i)) <= limit)) return false;
   }
@@ -178,7 +178,7 @@ export function isProminent(
 }
 
 function largestWithin(samples: usize, start: i32, end: i32): f32 {
-  return end > start ? largestSize(pointerTo(samples, start), end - start) : 0;
+  return end > start ? peakOf(pointerTo(samples, start), end - start) : 0;
 }
 
 /** The energy of the change that the filler's solution makes. */

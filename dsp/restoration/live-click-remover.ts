@@ -1,4 +1,4 @@
-import { clearFloats, copyFloats, largestSize, pointerTo } from '../kit/floats';
+import { clearFloats, copyFloats, peakOf, pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { CleanPredictor } from './clean-predictor';
 import { ClickDetector } from './click-detector';
@@ -127,8 +127,8 @@ export class LiveClickRemover extends ClickDetector {
     const near = reachBeside(end - start);
     const left = max(0, start - near);
     const loudest = max(
-      largestSize(pointerTo(this.samples, left), start - left),
-      largestSize(pointerTo(this.samples, end), min(reach, end + near) - end),
+      peakOf(pointerTo(this.samples, left), start - left),
+      peakOf(pointerTo(this.samples, end), min(reach, end + near) - end),
     );
     const gap = pointerTo(this.samples, start);
     if (!isPlausible(filler, 0, gap, end - start, loudest)) return false;

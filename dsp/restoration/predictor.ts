@@ -1,4 +1,4 @@
-import { dotDoubles, doubleAt, setDouble, toDouble } from '../kit/doubles';
+import { dotDoubles, doubleAt, pointerToDouble, setDouble } from '../kit/doubles';
 import { floatAt, pointerTo } from '../kit/floats';
 import { allocateDoubles } from '../kit/memory';
 
@@ -156,7 +156,7 @@ export class Predictor {
   /** The absolute errors of a sample and the next one: forward with a `step` of -4 bytes, backward with 4. */
   private errorsOf(at: usize, step: isize): v128 {
     let errors = f64x2.splat(0);
-    for (let factor = this.factors, end = toDouble(factor, this.taps); factor <= end; factor += 8) {
+    for (let factor = this.factors, end = pointerToDouble(factor, this.taps); factor <= end; factor += 8) {
       const pair = f64x2.promote_low_f32x4(v128.load64_zero(at));
       errors = f64x2.add(errors, f64x2.mul(v128.load64_splat(factor), pair));
       at += step;
@@ -171,9 +171,9 @@ export class Predictor {
     let products = f64x2.splat(0);
     let powers = f64x2.splat(0);
     for (let i = 0; i < this.segments; i++) {
-      let ahead = toDouble(this.forward, this.starts[i] + this.taps + 1);
-      let behind = toDouble(this.backward, this.starts[i]);
-      const end = toDouble(this.forward, this.starts[i] + this.lengths[i]);
+      let ahead = pointerToDouble(this.forward, this.starts[i] + this.taps + 1);
+      let behind = pointerToDouble(this.backward, this.starts[i]);
+      const end = pointerToDouble(this.forward, this.starts[i] + this.lengths[i]);
       for (; ahead + 16 <= end; ahead += 16, behind += 16) {
         const error = v128.load(ahead);
         const other = v128.load(behind);
@@ -203,7 +203,7 @@ export class Predictor {
   /** Raises the order by one (Levinson's recursion). */
   private addTap(reflection: f64): void {
     const taps = ++this.taps;
-    memory.copy(this.previous, this.factors, toDouble(0, taps));
+    memory.copy(this.previous, this.factors, pointerToDouble(0, taps));
     setDouble(this.previous, taps, 0);
     for (let i = 1; i <= taps; i++) {
       const mirrored = doubleAt(this.previous, taps - i);
@@ -215,9 +215,9 @@ export class Predictor {
   private reflect(reflection: f64): void {
     const factor = f64x2.splat(reflection);
     for (let i = 0; i < this.segments; i++) {
-      let ahead = toDouble(this.forward, this.starts[i] + this.taps);
-      let behind = toDouble(this.backward, this.starts[i]);
-      const end = toDouble(this.forward, this.starts[i] + this.lengths[i]);
+      let ahead = pointerToDouble(this.forward, this.starts[i] + this.taps);
+      let behind = pointerToDouble(this.backward, this.starts[i]);
+      const end = pointerToDouble(this.forward, this.starts[i] + this.lengths[i]);
       for (; ahead + 16 <= end; ahead += 16, behind += 16) {
         const error = v128.load(ahead);
         const other = v128.load(behind);
@@ -246,10 +246,10 @@ export class Predictor {
     for (let i = 0; i < this.segments; i++) {
       const count = this.lengths[i] - this.taps;
       if (count <= 0) continue;
-      const first = toDouble(this.forward, this.starts[i] + this.taps);
-      const end = toDouble(first, count);
+      const first = pointerToDouble(this.forward, this.starts[i] + this.taps);
+      const end = pointerToDouble(first, count);
       let ahead = first;
-      let behind = toDouble(this.backward, this.starts[i]);
+      let behind = pointerToDouble(this.backward, this.starts[i]);
       let last = f64x2.splat(0);
       for (; ahead + 16 <= end; ahead += 16, behind += 16) {
         const error = v128.load(ahead);

@@ -1,5 +1,5 @@
 import { doubleAt } from '../kit/doubles';
-import { floatAt, pointerTo, sumOfLanes } from '../kit/floats';
+import { floatAt, pointerTo, sumLanes } from '../kit/floats';
 
 /** The range of distances at which repetitions are searched, in samples. */
 const farthest = 3000;
@@ -83,7 +83,7 @@ function differenceBeside(samples: usize, start: i32, end: i32, distance: i32, s
     const second = f32x4.sub(v128.load(behind + at), f32x4.mul(signs, v128.load(behind + offset + at)));
     sums = f32x4.add(sums, f32x4.add(f32x4.mul(first, first), f32x4.mul(second, second)));
   }
-  return sumOfLanes(sums);
+  return sumLanes(sums);
 }
 
 /** The forward prediction error of a sample. */

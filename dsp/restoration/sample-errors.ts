@@ -1,4 +1,4 @@
-import { clearDoubles, toDouble } from '../kit/doubles';
+import { clearDoubles, pointerToDouble } from '../kit/doubles';
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateDoubles, allocateFloats } from '../kit/memory';
 import { softestClick } from './clean-predictor';
@@ -53,7 +53,7 @@ export class SampleErrors {
   }
 
   protected factorsAt(place: i32): usize {
-    return toDouble(this.factors, (place / this.block) * (clickTaps + 1));
+    return pointerToDouble(this.factors, (place / this.block) * (clickTaps + 1));
   }
 
   protected largest(start: i32, end: i32): f32 {

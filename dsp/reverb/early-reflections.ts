@@ -1,7 +1,7 @@
 import { flushDenormals } from '../kit/denormals';
 import { floatAt, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
-import { onePoleShare } from '../kit/one-pole';
+import { onePoleCoefficient } from '../kit/one-pole';
 import { pieceBytes, pieceFrames } from './delay-lines';
 import { MultiTapDelay } from './multi-tap-delay';
 
@@ -101,7 +101,7 @@ export class EarlyReflections {
     memory.copy(this.room, this.targetRoom, 20);
     this.taps.beginTaps();
     const cutoff = softCutoff * Mathf.pow(hardCutoff / softCutoff, floatAt(this.room, 4));
-    this.targetCoefficient = onePoleShare(cutoff, this.rate);
+    this.targetCoefficient = onePoleCoefficient(cutoff, this.rate);
     if (this.taps.steady) this.coefficient = this.targetCoefficient;
     // The first pass measures the energy of all reflections. The second one scales it to that of the input, of which
     // the walls then absorb half.

@@ -1,8 +1,8 @@
+import { clamp } from '../kit/clamp';
 import { flushDenormals } from '../kit/denormals';
 import { clearFloats, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
-import { onePoleShare } from '../kit/one-pole';
-import { within } from '../kit/range';
+import { onePoleCoefficient } from '../kit/one-pole';
 import { DelayLines, lineCount, pieceBytes, pieceFrames } from './delay-lines';
 import { Ramp } from './ramp';
 
@@ -58,8 +58,8 @@ export class LateReverb {
 
   constructor(private rate: f32) {
     this.delayLines = new DelayLines(rate, maxFreePath * maxLineRatio);
-    this.lowCoefficient = onePoleShare(lowCrossover, rate);
-    this.highCoefficient = onePoleShare(highCrossover, rate);
+    this.lowCoefficient = onePoleCoefficient(lowCrossover, rate);
+    this.highCoefficient = onePoleCoefficient(highCrossover, rate);
   }
 
   clear(): void {
@@ -100,7 +100,7 @@ export class LateReverb {
       const place =
         (<f32>((line * 7) % lineCount) + <f32>0.37 * Mathf.sin(<f32>line * 2.4)) / <f32>(lineCount - 1);
       const length = this.freePath * this.rate * minLineRatio * Mathf.pow(spread, place);
-      setFloat(this.lengths, line, within(length, this.delayLines.minLength, this.delayLines.maxLength));
+      setFloat(this.lengths, line, clamp(length, this.delayLines.minLength, this.delayLines.maxLength));
     }
     this.delayLines.setLengths(this.lengths);
     this.updateGains();

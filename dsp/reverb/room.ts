@@ -1,6 +1,6 @@
+import { clamp } from '../kit/clamp';
 import { FilterDesign } from '../kit/filter-design';
 import { allocateFloats } from '../kit/memory';
-import { within } from '../kit/range';
 import { Sections } from '../kit/sections';
 import { pieceBytes, pieceFrames } from './delay-lines';
 import { Diffuser } from './diffuser';
@@ -63,13 +63,13 @@ export class Room {
    * free path, since they would ring otherwise.
    */
   setSize(volume: f32, ratio: f32, place: f32, hardness: f32, decay: f32): void {
-    const height = within(Mathf.cbrt(volume) * 0.6, 2.4, 25);
+    const height = clamp(Mathf.cbrt(volume) * 0.6, 2.4, 25);
     const depth = Mathf.sqrt(volume / height / ratio);
     const width = ratio * depth;
     this.early.setRoom(width, depth, height, place, hardness);
     const surface = (width * depth + (width + depth) * height) * 2;
     const path = (volume * 4) / surface / speedOfSound;
-    this.late.setFreePath(within(max(path * 1.7, Mathf.pow(decay, 0.45) * 0.045), minFreePath, maxFreePath));
+    this.late.setFreePath(clamp(max(path * 1.7, Mathf.pow(decay, 0.45) * 0.045), minFreePath, maxFreePath));
   }
 
   /** Removes the input below a frequency in Hz, after a ramp of `frames` frames. */

@@ -1,4 +1,4 @@
-import { admitSamples, copyFloats, pointerTo } from '../kit/floats';
+import { copyFloats, pointerTo, sanitizeSamples } from '../kit/floats';
 import { closeInstance, openInstance } from '../kit/memory';
 import { StreamBuffer } from './stream-buffer';
 import { segmentFrames, VariableResampler } from './variable-resampler';
@@ -46,7 +46,7 @@ export abstract class TimePitchEngine {
     for (let channel = 0; channel < this.input.channels; channel++) {
       const target = this.input.pointerAt(channel, end);
       copyFloats(target, pointerTo(samples, channel * frames), frames);
-      admitSamples(target, frames);
+      sanitizeSamples(target, frames);
     }
     this.processInput();
     closeInstance(this);

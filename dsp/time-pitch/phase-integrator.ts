@@ -1,5 +1,5 @@
 import { angleOf, cosineOf, sineOf, wrapAngle } from '../kit/angles';
-import { clearFloats, floatAt, largestLane, pointerTo, setFloat } from '../kit/floats';
+import { clearFloats, floatAt, maxLane, pointerTo, setFloat } from '../kit/floats';
 import { allocate, allocateFloats } from '../kit/memory';
 import { BucketQueue } from './bucket-queue';
 import { spareBins } from './stft';
@@ -122,7 +122,7 @@ export class PhaseIntegrator {
       loudest = f32x4.max(loudest, v128.load(this.powers + i));
     }
     const known = bass ? this.copyRotations(bass) : 0;
-    this.propagate(minRelativePower * largestLane(loudest), known);
+    this.propagate(minRelativePower * maxLane(loudest), known);
   }
 
   /** Copies the rotations of frames that are twice as long. Returns their number. */

@@ -1,7 +1,7 @@
 import { DelayLine } from '../kit/delay-line';
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
+import { FractionalTap } from '../kit/fractional-tap';
 import { allocateFloats } from '../kit/memory';
-import { MovingTap } from '../kit/moving-tap';
 import { addScaled, dotProduct, polarityBetween } from './correlation';
 
 /** The share of the delay range that is searched for the best start of the next segment. */
@@ -27,7 +27,7 @@ export function spliceLatency(delayRange: f32): i32 {
  */
 export class SplicingPitchShifter {
   private lines: StaticArray<DelayLine>;
-  private tap: MovingTap = new MovingTap();
+  private tap: FractionalTap = new FractionalTap();
   private template: usize = allocateFloats(templateLength);
   private region: usize;
   private otherChannel: usize;
@@ -104,7 +104,7 @@ export class SplicingPitchShifter {
   }
 
   private read(samples: usize, rowBytes: usize, frame: i32): void {
-    this.tap.aim(1 + max(minDelay, this.delay));
+    this.tap.setDelay(1 + max(minDelay, this.delay));
     for (let c = 0; c < this.channels; c++) {
       setFloat(samples + <usize>c * rowBytes, frame, this.tap.read(this.lines[c]));
     }
@@ -114,7 +114,7 @@ export class SplicingPitchShifter {
     // Uncorrelated segments would be too quiet in the middle of the crossfade.
     const makeup: f32 =
       1 / sqrt(newGain * newGain + oldGain * oldGain + 2 * this.correlation * newGain * oldGain);
-    this.tap.aim(1 + max(minDelay, this.nextDelay));
+    this.tap.setDelay(1 + max(minDelay, this.nextDelay));
     for (let c = 0; c < this.channels; c++) {
       const old = floatAt(samples + <usize>c * rowBytes, frame);
       const sample = old * oldGain + this.tap.read(this.lines[c]) * newGain;

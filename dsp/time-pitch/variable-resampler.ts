@@ -1,5 +1,5 @@
 import { pointerTo, setFloat } from '../kit/floats';
-import { halfRateTable } from '../kit/lowpass';
+import { interpolationTable } from '../kit/lowpass';
 import { allocateFloats, release } from '../kit/memory';
 import { StreamBuffer } from './stream-buffer';
 
@@ -32,7 +32,7 @@ export class VariableResampler {
   /** With more samples on each side, the filter is steeper and leaves less aliasing. */
   constructor(readonly halfWidth: i32) {
     const attenuation: f64 = halfWidth < 8 ? 50 : halfWidth < 16 ? 70 : 100;
-    this.filter = halfRateTable(halfWidth, attenuation, phaseCount);
+    this.filter = interpolationTable(halfWidth, attenuation, phaseCount);
   }
 
   /** The number of samples that are read on each side of a position at a given speed. */

@@ -1,4 +1,4 @@
-import { DelayLine, tapReach } from './delay-line';
+import { DelayLine, tapHalfWidth } from './delay-line';
 import { allocate } from './memory';
 
 const offsets0 = f32x4(8, 7, 6, 5);
@@ -6,35 +6,35 @@ const offsets1 = f32x4(4, 3, 2, 1);
 const offsets2 = f32x4(0, -1, -2, -3);
 const offsets3 = f32x4(-4, -5, -6, -7);
 const one = f32x4.splat(1);
-const none = f32x4.splat(0);
+const zero = f32x4.splat(0);
 const signs = f32x4(1, -1, 1, -1);
 
 /**
  * Reads a delay line at a fractional delay, which may change with every sample. Interpolates by a windowed sinc with 16
  * taps, whose error stays below -60 dB up to 15 kHz at 48 kHz. Short delays and lower demands get fewer taps.
  */
-export class MovingTap {
+export class FractionalTap {
   private weights: usize = allocate(64);
   private scale: f32 = 1;
   private oldest: i32 = 0;
 
-  /** `reach` is the number of taps on each side, at most 8. The shortest delay is 1. */
-  aim(delay: f32, reach: i32 = tapReach): void {
+  /** `halfWidth` is the number of taps on each side, at most 8. The shortest delay is 1. */
+  setDelay(delay: f32, halfWidth: i32 = tapHalfWidth): void {
     delay = max<f32>(1, delay);
     const whole = <i32>delay;
     // Avoids a division by 0 for whole delays. The difference is inaudible.
-    const part = f32x4.splat(max<f32>(delay - <f32>whole, 1e-7));
-    const narrowing = f32x4.splat(1 / <f32>min(reach, whole));
-    const weights0 = weigh(f32x4.sub(offsets0, part), narrowing);
-    const weights1 = weigh(f32x4.sub(offsets1, part), narrowing);
-    const weights2 = weigh(f32x4.sub(offsets2, part), narrowing);
-    const weights3 = weigh(f32x4.sub(offsets3, part), narrowing);
+    const fraction = f32x4.splat(max<f32>(delay - <f32>whole, 1e-7));
+    const windowScale = f32x4.splat(1 / <f32>min(halfWidth, whole));
+    const weights0 = windowedSinc(f32x4.sub(offsets0, fraction), windowScale);
+    const weights1 = windowedSinc(f32x4.sub(offsets1, fraction), windowScale);
+    const weights2 = windowedSinc(f32x4.sub(offsets2, fraction), windowScale);
+    const weights3 = windowedSinc(f32x4.sub(offsets3, fraction), windowScale);
     v128.store(this.weights, weights0);
     v128.store(this.weights, weights1, 16);
     v128.store(this.weights, weights2, 32);
     v128.store(this.weights, weights3, 48);
     this.scale = 1 / sum(f32x4.add(f32x4.add(weights0, weights1), f32x4.add(weights2, weights3)));
-    this.oldest = whole + tapReach;
+    this.oldest = whole + tapHalfWidth;
   }
 
   read(line: DelayLine): f32 {
@@ -53,9 +53,9 @@ export class MovingTap {
 }
 
 /** The weights of a windowed sinc: 1 / distance with alternating signs, times the window. */
-function weigh(distances: v128, narrowing: v128): v128 {
-  const place = f32x4.mul(distances, narrowing);
-  const window = f32x4.max(none, f32x4.sub(one, f32x4.mul(place, place)));
+function windowedSinc(distances: v128, windowScale: v128): v128 {
+  const position = f32x4.mul(distances, windowScale);
+  const window = f32x4.max(zero, f32x4.sub(one, f32x4.mul(position, position)));
   const cube = f32x4.mul(f32x4.mul(window, window), window);
   return f32x4.div(f32x4.mul(cube, signs), distances);
 }

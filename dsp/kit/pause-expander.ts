@@ -1,20 +1,20 @@
 import { pointerTo } from './floats';
 
 /** -70 dB. */
-const floor: f32 = 0.000316;
+const threshold: f32 = 0.000316;
 /** The lowest level of the envelope. */
-const silence: f32 = 1e-9;
+const minLevel: f32 = 1e-9;
 const releaseSeconds: f32 = 0.3;
 
 /**
  * A downward expander for pauses: 1:2 below -70 dB. Its envelope follower has no attack time, so that onsets are
  * unchanged.
  */
-export class Hush {
+export class PauseExpander {
   /** The amount of the expansion, from 0 to 1. */
   private amount: f32 = 0;
   private slope: f32 = 0;
-  private level: f32 = floor;
+  private level: f32 = threshold;
   private release: f32;
 
   constructor(rate: f32) {
@@ -22,11 +22,11 @@ export class Hush {
   }
 
   clear(): void {
-    this.level = floor;
+    this.level = threshold;
   }
 
-  /** Moves to another amount in `frames` frames, or at once when that is 0. */
-  slideTo(amount: f32, frames: i32): void {
+  /** Ramps to another amount in `frames` frames, or sets it at once if that is 0. */
+  rampTo(amount: f32, frames: i32): void {
     this.slope = frames > 0 ? (amount - this.amount) / <f32>frames : 0;
     if (frames == 0) this.amount = amount;
   }
@@ -38,9 +38,9 @@ export class Hush {
       const l = load<f32>(left);
       const r = load<f32>(right);
       this.amount += this.slope;
-      this.level = max(max(abs(l), abs(r)), max(silence, this.level * this.release));
-      if (this.level >= floor) continue;
-      const gain: f32 = 1 - this.amount * (1 - this.level / floor);
+      this.level = max(max(abs(l), abs(r)), max(minLevel, this.level * this.release));
+      if (this.level >= threshold) continue;
+      const gain: f32 = 1 - this.amount * (1 - this.level / threshold);
       store<f32>(left, l * gain);
       store<f32>(right, r * gain);
     }

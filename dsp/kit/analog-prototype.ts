@@ -26,22 +26,22 @@ export const chebyshev = 1;
 export const bessel = 2;
 
 /** The poles of an analog low-pass prototype with its edge at 1 rad/s. */
-export class Prototype {
+export class AnalogPrototype {
   /** One pole of a pair, or the single one that an odd order has last. */
   re: f64 = 0;
   im: f64 = 0;
   private family: i32 = butterworth;
   private order: i32 = 1;
-  private width: f64 = 1;
-  private height: f64 = 1;
+  private realRadius: f64 = 1;
+  private imaginaryRadius: f64 = 1;
 
   /** `ripple` is the passband ripple of a Chebyshev filter, in dB. */
   set(family: i32, order: i32, ripple: f64): void {
     this.family = family;
     this.order = order;
     const spread = family == chebyshev ? Math.asinh(1 / Math.sqrt(Math.pow(10, ripple / 10) - 1)) / order : 0;
-    this.width = family == chebyshev ? Math.sinh(spread) : 1;
-    this.height = family == chebyshev ? Math.cosh(spread) : 1;
+    this.realRadius = family == chebyshev ? Math.sinh(spread) : 1;
+    this.imaginaryRadius = family == chebyshev ? Math.cosh(spread) : 1;
   }
 
   /** The number of conjugate pairs and single poles. */
@@ -50,16 +50,16 @@ export class Prototype {
   }
 
   /** Selects one of them. */
-  pick(index: i32): void {
+  select(index: i32): void {
     if (this.family == bessel) {
-      const place = besselPoles + 16 * <usize>(((this.order * this.order) >> 2) + index);
-      this.re = load<f64>(place);
-      this.im = load<f64>(place, 8);
+      const pole = besselPoles + 16 * <usize>(((this.order * this.order) >> 2) + index);
+      this.re = load<f64>(pole);
+      this.im = load<f64>(pole, 8);
       return;
     }
-    const single = 2 * index + 1 == this.order;
+    const isSingle = 2 * index + 1 == this.order;
     const angle = (Math.PI * (2 * index + 1)) / (2 * this.order);
-    this.re = -this.width * Math.sin(angle);
-    this.im = single ? 0 : this.height * Math.cos(angle);
+    this.re = -this.realRadius * Math.sin(angle);
+    this.im = isSingle ? 0 : this.imaginaryRadius * Math.cos(angle);
   }
 }
