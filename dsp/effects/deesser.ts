@@ -4,10 +4,10 @@ import { copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { Sections } from '../kit/sections';
 import { StereoDetector } from '../levels/detector';
-import { Follower } from '../levels/follower';
 import { toFactors } from '../levels/gain-row';
-import { Highest } from '../levels/highest';
+import { GainSmoother } from '../levels/gain-smoother';
 import { CompressionCurve } from '../levels/level-curve';
+import { PeakHold } from '../levels/peak-hold';
 import { Ramp } from '../levels/ramp';
 import { StereoEffect, stereoPiece } from './stereo-effect';
 
@@ -36,11 +36,11 @@ export class DeEsser extends StereoEffect {
   private band: Sections = new Sections(1);
   private detector: StereoDetector = new StereoDetector(this.rate);
   private curve: CompressionCurve = new CompressionCurve();
-  private follower: Follower = new Follower(this.rate);
+  private follower: GainSmoother = new GainSmoother(this.rate);
   /** Crossfades to the attenuation of the band alone, and to the removed sibilance as the output. */
   private bandOnly: Ramp = new Ramp(1);
   private takenOnly: Ramp = new Ramp(0);
-  private turnedDown: Highest = new Highest(0);
+  private turnedDown: PeakHold = new PeakHold(0);
   /** Copies of both channels to filter. */
   private left: usize = allocateFloats(stereoPiece);
   private right: usize = allocateFloats(stereoPiece);
@@ -75,8 +75,8 @@ export class DeEsser extends StereoEffect {
     this.takeCopy(left, right, frames);
     this.ear.process(this.left, this.right, frames);
     this.detector.measure(this.left, this.right, frames);
-    this.follower.follow(this.detector.left, this.curve, frames);
-    this.turnedDown.note(-floatAt(this.follower.gains, frames - 1));
+    this.follower.process(this.detector.left, this.curve, frames);
+    this.turnedDown.add(-floatAt(this.follower.gains, frames - 1));
     toFactors(this.follower.gains, frames);
     this.takeCopy(left, right, frames);
     this.band.process(this.left, this.right, frames);
@@ -88,7 +88,7 @@ export class DeEsser extends StereoEffect {
 
   /** The gain reduction, in negative dB. */
   readout(out: usize): i32 {
-    setFloat(out, 0, -this.turnedDown.take());
+    setFloat(out, 0, -this.turnedDown.read());
     return 1;
   }
 

@@ -4,7 +4,7 @@ import { copyFloats, pointerTo, setFloat } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { maxLookahead, toFrames } from '../kit/lookahead';
 import { allocateFloats } from '../kit/memory';
-import { levelPiece } from '../levels/detector';
+import { maxLevelFrames } from '../levels/detector';
 import { DrawnCurve } from '../levels/drawn-curve';
 import { DrawnDynamics } from '../levels/drawn-dynamics';
 import { SizedEffect } from './sized-effect';
@@ -26,7 +26,7 @@ export class DynamicsProcessing extends SizedEffect {
   private sets: StaticArray<DrawnDynamics> = new StaticArray<DrawnDynamics>(2);
   private level: Gain = new Gain();
   /** The second channel for mono sound: a copy. */
-  private double: usize = allocateFloats(levelPiece);
+  private double: usize = allocateFloats(maxLevelFrames);
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels);
@@ -36,7 +36,7 @@ export class DynamicsProcessing extends SizedEffect {
 
   tune(frames: i32): void {
     const rest = this.slideFrames;
-    this.curve.glide(frames, rest);
+    this.curve.advanceRamp(frames, rest);
     this.level.rampToDecibels(clamp(this.value(makeup), -30, 30), frames);
     for (let set = 0; set < 2; set++) {
       const dynamics = this.sets[set];
@@ -44,7 +44,7 @@ export class DynamicsProcessing extends SizedEffect {
       dynamics.setTimes(clamp(this.value(attack), 0, 500), clamp(this.value(release), 0, 5000));
       const low = clamp(this.setting(lowCut), 20, 20000);
       const high = clamp(this.setting(highCut), 20, 20000);
-      dynamics.limitEar(this.design, this.isOn(bandLimit), low, high, rest);
+      dynamics.setSidechainBand(this.design, this.isOn(bandLimit), low, high, rest);
     }
   }
 
@@ -62,7 +62,7 @@ export class DynamicsProcessing extends SizedEffect {
   }
 
   protected accept(_slot: i32): void {
-    this.curve.aim(this.table(0), this.tableLength(0) >> 1);
+    this.curve.setPoints(this.table(0), this.tableLength(0) >> 1);
   }
 
   protected frameSize(): i32 {
@@ -78,8 +78,8 @@ export class DynamicsProcessing extends SizedEffect {
   }
 
   run(set: i32, samples: usize, stride: usize, frames: i32): void {
-    for (; frames > 0; frames -= levelPiece) {
-      const count = min(frames, levelPiece);
+    for (; frames > 0; frames -= maxLevelFrames) {
+      const count = min(frames, maxLevelFrames);
       if (this.channels == 1) copyFloats(this.double, samples, count);
       const right = this.channels == 1 ? this.double : samples + stride;
       this.sets[set].process(samples, right, this.curve, count);

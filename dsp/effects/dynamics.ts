@@ -60,9 +60,9 @@ export class Dynamics extends StereoEffect {
   protected renderStereo(left: usize, right: usize, frames: i32): void {
     this.detector.measure(left, right, frames);
     this.compressor.process(left, right, this.detector, frames);
-    if (!this.expander.share.isConstantAt(0)) this.expander.process(left, right, this.detector, frames);
-    if (!this.gate.share.isConstantAt(0)) this.gate.process(left, right, this.detector, frames);
-    if (this.limiter.share.isConstantAt(0)) return;
+    if (!this.expander.amount.isConstantAt(0)) this.expander.process(left, right, this.detector, frames);
+    if (!this.gate.amount.isConstantAt(0)) this.gate.process(left, right, this.detector, frames);
+    if (this.limiter.amount.isConstantAt(0)) return;
     this.limiterDetector.measure(left, right, frames);
     this.limiter.process(left, right, this.limiterDetector, frames);
   }
@@ -70,9 +70,9 @@ export class Dynamics extends StereoEffect {
   /** Whether the gate is open, then the gain reduction of compressor, expander and limiter, in negative dB. */
   readout(out: usize): i32 {
     setFloat(out, 0, !this.isOn(gateOn) || this.gate.isOpen ? 1 : 0);
-    setFloat(out, 1, this.isOn(compressorOn) ? -this.compressor.reduction.take() : 0);
-    setFloat(out, 2, -this.expander.reduction.take());
-    setFloat(out, 3, -this.limiter.reduction.take());
+    setFloat(out, 1, this.isOn(compressorOn) ? -this.compressor.reduction.read() : 0);
+    setFloat(out, 2, -this.expander.reduction.read());
+    setFloat(out, 3, -this.limiter.reduction.read());
     return 4;
   }
 
@@ -84,12 +84,12 @@ export class Dynamics extends StereoEffect {
     );
     this.compressor.setTimes(clamp(this.value(attack), 0, 500), clamp(this.value(release), 0, 5000));
     this.compressor.makeup.rampTo(clamp(this.value(makeup), -30, 30), frames);
-    this.compressor.share.rampTo(this.onShare(compressorOn), frames);
+    this.compressor.amount.rampTo(this.onShare(compressorOn), frames);
   }
 
   private tuneExpander(frames: i32): void {
-    if (this.expander.share.isConstantAt(0)) this.expander.restart();
-    this.expander.share.rampTo(this.onShare(expanderOn), frames);
+    if (this.expander.amount.isConstantAt(0)) this.expander.restart();
+    this.expander.amount.rampTo(this.onShare(expanderOn), frames);
     this.expander.curve.set(
       clamp(this.value(expanderThreshold), -80, 0),
       clamp(this.value(expanderRatio), 1, 30),
@@ -99,8 +99,8 @@ export class Dynamics extends StereoEffect {
   }
 
   private tuneGate(frames: i32): void {
-    if (this.gate.share.isConstantAt(0)) this.gate.restart();
-    this.gate.share.rampTo(this.onShare(gateOn), frames);
+    if (this.gate.amount.isConstantAt(0)) this.gate.restart();
+    this.gate.amount.rampTo(this.onShare(gateOn), frames);
     this.gate.set(
       clamp(this.value(gateThreshold), -80, 0),
       clamp(this.value(gateAttack), 0, 100),
@@ -110,11 +110,11 @@ export class Dynamics extends StereoEffect {
   }
 
   private tuneLimiter(frames: i32): void {
-    if (this.limiter.share.isConstantAt(0)) {
+    if (this.limiter.amount.isConstantAt(0)) {
       this.limiterDetector.restart();
       this.limiter.restart();
     }
-    this.limiter.share.rampTo(this.onShare(limiterOn), frames);
+    this.limiter.amount.rampTo(this.onShare(limiterOn), frames);
     this.limiter.curve.setLimit(clamp(this.value(limiterThreshold), -30, 0));
     this.limiter.setTimes(0, clamp(this.value(limiterRelease), 0, 1000));
   }

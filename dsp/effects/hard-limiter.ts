@@ -26,7 +26,7 @@ export class HardLimiter extends Effect {
 
   tune(frames: i32): void {
     this.limiter.set(this.lookahead(), this.isOn(link), this.isOn(truePeak));
-    this.limiter.slide(
+    this.limiter.rampTo(
       decibelsToGain(clamp(this.value(inputBoost), -100, 48)),
       decibelsToGain(clamp(this.value(ceiling), -100, 0)),
       clamp(this.value(release), 10, 1000),

@@ -1,6 +1,6 @@
 import { floatAt, peakOf, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
-import { Highest } from '../levels/highest';
+import { PeakHold } from '../levels/peak-hold';
 import { LoudnessMeter as Meter, silence } from '../loudness/meter';
 import { Effect } from './effect';
 
@@ -17,8 +17,8 @@ const truePeaks = 6;
 export class LoudnessMeter extends Effect {
   private meter: Meter = new Meter(this.rate, this.channels);
   private results: usize = allocateFloats(truePeaks + 2 * this.channels);
-  private leftPeak: Highest = new Highest(0);
-  private rightPeak: Highest = new Highest(0);
+  private leftPeak: PeakHold = new PeakHold(0);
+  private rightPeak: PeakHold = new PeakHold(0);
 
   clear(): void {
     this.meter.restart();
@@ -28,8 +28,8 @@ export class LoudnessMeter extends Effect {
 
   render(samples: usize, stride: usize, frames: i32): void {
     this.meter.push(samples, stride, frames);
-    this.leftPeak.note(peakOf(samples, frames));
-    this.rightPeak.note(peakOf(samples + this.right * stride, frames));
+    this.leftPeak.add(peakOf(samples, frames));
+    this.rightPeak.add(peakOf(samples + this.right * stride, frames));
   }
 
   /**
@@ -47,8 +47,8 @@ export class LoudnessMeter extends Effect {
     setFloat(out, 6, this.loudness(highestMomentary));
     setFloat(out, 7, this.loudness(highestShortTerm));
     setFloat(out, 8, <f32>this.meter.seconds);
-    setFloat(out, 9, this.leftPeak.take());
-    setFloat(out, 10, this.rightPeak.take());
+    setFloat(out, 9, this.leftPeak.read());
+    setFloat(out, 10, this.rightPeak.read());
     return 11;
   }
 

@@ -91,7 +91,7 @@ export class Mastering extends StereoEffect {
     // The true-peak detector uses up part of the lookahead, which is too short for it at low rates.
     const betweenSamples = isLoud && this.lookahead > truePeakDelay;
     this.limiter.set(this.lookahead - (betweenSamples ? truePeakDelay : 0), true, betweenSamples);
-    this.limiter.slide(decibelsToGain(lift * mostLoudness), limit, release, frames);
+    this.limiter.rampTo(decibelsToGain(lift * mostLoudness), limit, release, frames);
     this.level.rampToDecibels(clamp(this.value(output), -30, 18), frames);
   }
 

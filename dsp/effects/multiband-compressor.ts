@@ -109,7 +109,7 @@ export class MultibandCompressor extends StereoEffect {
       }
     }
     this.level.applyToChannels(left, right - left, 2, frames);
-    if (!this.softLimiter.share.isConstantAt(0)) {
+    if (!this.softLimiter.amount.isConstantAt(0)) {
       this.softDetector.measure(left, right, frames);
       this.softLimiter.process(left, right, this.softDetector, frames);
     }
@@ -119,8 +119,8 @@ export class MultibandCompressor extends StereoEffect {
   /** The input level of each band and its gain reduction, in negative dB. Dialogs expect nine values. */
   readout(out: usize): i32 {
     for (let i = 0; i < bands; i++) {
-      setFloat(out, 2 * i, this.bands[i].detector.input.take());
-      setFloat(out, 2 * i + 1, -this.bands[i].compressor.reduction.take());
+      setFloat(out, 2 * i, this.bands[i].detector.input.read());
+      setFloat(out, 2 * i + 1, -this.bands[i].compressor.reduction.read());
     }
     setFloat(out, 2 * bands, 0);
     return 2 * bands + 1;
@@ -138,7 +138,7 @@ export class MultibandCompressor extends StereoEffect {
       clamp(this.value(first + attack), 0, 500),
       clamp(this.value(first + release), 0, 5000),
     );
-    compressor.share.rampTo(works, frames);
+    compressor.amount.rampTo(works, frames);
     compressor.makeup.rampTo(works * clamp(this.value(first + gain), -18, 18), frames);
     band.detector.set(0, this.onShare(link));
   }
@@ -149,18 +149,18 @@ export class MultibandCompressor extends StereoEffect {
     const margin = clamp(this.value(limiterMargin), -30, 0);
     const lift = max<f32>(0, margin - clamp(this.value(limiterThreshold), -30, 0));
     this.level.rampToDecibels(clamp(this.value(outputGain), -18, 18) + on * lift, frames);
-    if (this.softLimiter.share.isConstantAt(0)) {
+    if (this.softLimiter.amount.isConstantAt(0)) {
       this.softDetector.restart();
       this.softLimiter.restart();
     }
     const release = clamp(this.value(limiterRelease), 10, 1000);
-    this.softLimiter.share.rampTo(soft, frames);
+    this.softLimiter.amount.rampTo(soft, frames);
     this.softLimiter.curve.setLimit(margin);
     this.softLimiter.setTimes(clamp(this.value(limiterAttack), 0, longestAttack), release);
     this.softDetector.set(0, this.onShare(link));
     const hasWall = this.isOn(limiterOn) && this.isOn(brickwall);
     this.wall.set(this.latency(), this.isOn(link), false);
-    this.wall.slide(1, hasWall ? decibelsToGain(margin) : noCeiling, release, frames);
+    this.wall.rampTo(1, hasWall ? decibelsToGain(margin) : noCeiling, release, frames);
   }
 }
 

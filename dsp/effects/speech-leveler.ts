@@ -66,7 +66,7 @@ export class SpeechLeveler extends StereoEffect {
     this.level.rampTo(1, 0);
     this.peakDetector.restart();
     this.peaks.restart();
-    this.peaks.share.rampTo(0, 0);
+    this.peaks.amount.rampTo(0, 0);
     this.peaks.curve.setLimit(0);
     this.peaks.setTimes(0, peakRelease);
     this.gain = 0;
@@ -80,8 +80,8 @@ export class SpeechLeveler extends StereoEffect {
 
   tune(frames: i32): void {
     this.detector.set(1, 1);
-    if (this.gate.share.isConstantAt(0)) this.gate.restart();
-    this.gate.share.rampTo(this.onShare(gateOn), frames);
+    if (this.gate.amount.isConstantAt(0)) this.gate.restart();
+    this.gate.amount.rampTo(this.onShare(gateOn), frames);
     this.gate.curve.set(clamp(this.value(gateThreshold), -80, -20), gateRatio, gateKnee);
     this.gate.setTimes(gateAttack, gateRelease);
   }
@@ -90,9 +90,9 @@ export class SpeechLeveler extends StereoEffect {
     while (frames > 0) {
       const count = min(frames, this.rest);
       this.detector.measure(left, right, count);
-      if (!this.gate.share.isConstantAt(0)) this.gate.process(left, right, this.detector, count);
+      if (!this.gate.amount.isConstantAt(0)) this.gate.process(left, right, this.detector, count);
       this.level.applyToChannels(left, right - left, 2, count);
-      if (!this.peaks.share.isConstantAt(0)) {
+      if (!this.peaks.amount.isConstantAt(0)) {
         this.peakDetector.measure(left, right, count);
         this.peaks.process(left, right, this.peakDetector, count);
       }
@@ -119,7 +119,7 @@ export class SpeechLeveler extends StereoEffect {
     else this.pause();
     this.rest = this.interval;
     this.level.rampToDecibels(<f32>this.gain, this.rest);
-    this.peaks.share.rampTo(<f32>Math.max(0, Math.min(1, this.gain)), this.rest);
+    this.peaks.amount.rampTo(<f32>Math.max(0, Math.min(1, this.gain)), this.rest);
   }
 
   private follow(wanted: f64): void {

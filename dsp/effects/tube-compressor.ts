@@ -4,7 +4,7 @@ import { peakOf, setFloat } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { Compressor } from '../levels/compressor';
 import { StereoDetector } from '../levels/detector';
-import { Highest } from '../levels/highest';
+import { PeakHold } from '../levels/peak-hold';
 import { Ramp } from '../levels/ramp';
 import { Tube } from '../levels/tube';
 import { StereoEffect } from './stereo-effect';
@@ -36,7 +36,7 @@ export class TubeCompressor extends StereoEffect {
   private left: Tube = new Tube(this.rate);
   private right: Tube = new Tube(this.rate);
   private level: Gain = new Gain();
-  private output: Highest = new Highest(0);
+  private output: PeakHold = new PeakHold(0);
 
   clear(): void {
     this.detector.restart();
@@ -64,14 +64,14 @@ export class TubeCompressor extends StereoEffect {
     this.drive.advance(frames);
     this.makeup.advance(frames);
     this.level.applyToChannels(left, right - left, 2, frames);
-    this.output.note(max(peakOf(left, frames), peakOf(right, frames)));
+    this.output.add(max(peakOf(left, frames), peakOf(right, frames)));
   }
 
   /** The input level, the gain reduction in negative dB, and the output level. */
   readout(out: usize): i32 {
-    setFloat(out, 0, this.detector.input.take());
-    setFloat(out, 1, -this.compressor.reduction.take());
-    setFloat(out, 2, 20 * Mathf.log10(max<f32>(1e-10, this.output.take())));
+    setFloat(out, 0, this.detector.input.read());
+    setFloat(out, 1, -this.compressor.reduction.read());
+    setFloat(out, 2, 20 * Mathf.log10(max<f32>(1e-10, this.output.read())));
     return 3;
   }
 }

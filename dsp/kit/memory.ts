@@ -153,7 +153,7 @@ export function release(ptr: usize): void {
   addToFreeList(block);
 }
 
-/** A block in a ring of its own, or 0. */
+/** A block in a list of its own, or 0. */
 function allocateBlock(bytes: u32): usize {
   if (bytes > 0xfff00000) return 0;
   const size = max((bytes + header + 15) & ~15, minBlock);

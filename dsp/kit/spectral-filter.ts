@@ -41,7 +41,7 @@ export class SpectralFilter {
   private current: Response;
   private previous: Response;
   private next: Response;
-  /** From 0 to 1 while the sound fades over to the response that is heard. */
+  /** The progress of the crossfade from the previous response to the current one. */
   private fadePosition: f32 = 1;
   private isStale: bool = true;
   private designStage: i32 = 0;
@@ -55,7 +55,7 @@ export class SpectralFilter {
     private transforms: StaticArray<RealFft>,
     private rate: f32,
     private channels: i32,
-    /** The share of the impulse response that stays as it is; the rest is tapered. */
+    /** The share of the impulse response that is not tapered. */
     private flatShare: f32,
   ) {
     let maxSize = 0;

@@ -3,10 +3,10 @@ import { powersToDecibels } from '../kit/decibels';
 import { copyFloats, floatAt, pointerTo } from '../kit/floats';
 import { MovingAverage } from '../kit/moving-average';
 import { SlidingMinimum } from '../kit/sliding-minimum';
-import { Highest } from './highest';
+import { PeakHold } from './peak-hold';
 
-/** The longest block that is measured at a time. */
-export const levelPiece: i32 = 256;
+/** The largest block that is measured at a time. */
+export const maxLevelFrames: i32 = 256;
 
 /**
  * The hold times of peaks: a short one that keeps clicks short, and one with which tones from 50 Hz on have a steady
@@ -18,19 +18,19 @@ const holdSeconds: f32 = 0.01;
 const meanSeconds: f32 = 0.02;
 
 /** Powers are limited to 60 dB over full scale. */
-const mostPower = f32x4.splat(1e6);
+const maxPower = f32x4.splat(1e6);
 
 /** The mean powers of the current block. */
-const means: usize = memory.data(4 * levelPiece, 16);
+const means: usize = memory.data(4 * maxLevelFrames, 16);
 /** The levels of two channels, shared by all detectors: they are used before the next detector writes its own. */
-const levelRows: usize = memory.data(4 * 4 * levelPiece, 16);
+const levelRows: usize = memory.data(4 * 4 * maxLevelFrames, 16);
 
 /** Measures the level of a channel at each sample, in dB: its peak, its mean power or a mix of both. */
 export class Detector {
   /** The levels of the last block, with the short hold time. */
-  readonly now: usize;
+  readonly levels: usize;
   /** The same with the longer one, steady for steady tones. */
-  readonly held: usize;
+  readonly heldLevels: usize;
   private peak: SlidingMinimum;
   private hold: SlidingMinimum;
   private mean: MovingAverage;
@@ -40,16 +40,16 @@ export class Detector {
   private meanShare: f32 = 0;
   private lastPower: f32 = 0;
 
-  /** For channel 0 or 1. `longestHold` is the most that `restart` can add to the hold time, in frames. */
-  constructor(channel: i32, rate: f32, longestHold: i32) {
-    const now = pointerTo(levelRows, 2 * channel * levelPiece);
-    this.now = now;
-    this.held = pointerTo(now, levelPiece);
+  /** For channel 0 or 1. `maxHold` is the most that `restart` can add to the hold time, in frames. */
+  constructor(channel: i32, rate: f32, maxHold: i32) {
+    const levels = pointerTo(levelRows, 2 * channel * maxLevelFrames);
+    this.levels = levels;
+    this.heldLevels = pointerTo(levels, maxLevelFrames);
     const peakFrames = framesFor(peakSeconds, rate);
     const holdFrames = framesFor(holdSeconds - peakSeconds, rate);
     const meanFrames = framesFor(meanSeconds, rate);
     this.peak = new SlidingMinimum(peakFrames);
-    this.hold = new SlidingMinimum(holdFrames + longestHold);
+    this.hold = new SlidingMinimum(holdFrames + maxHold);
     this.mean = new MovingAverage(meanFrames);
     this.peakFrames = peakFrames;
     this.holdFrames = holdFrames;
@@ -66,14 +66,14 @@ export class Detector {
   }
 
   /** Copies the state of another one that measures only peaks. */
-  continueFrom(other: Detector): void {
+  copyState(other: Detector): void {
     this.peak.copyState(other.peak);
     this.hold.copyState(other.hold);
     this.lastPower = other.lastPower;
   }
 
   /** Sets the share of the mean power, from 0 to 1. The rest is the peak. */
-  countMean(share: f32): void {
+  setMeanShare(share: f32): void {
     // The average is paused while it isn't needed. It resumes with the power of a tone.
     if (this.meanShare == 0 && share > 0) this.mean.restart(this.meanFrames, this.lastPower / 2);
     this.meanShare = clamp(share, 0, 1);
@@ -84,21 +84,21 @@ export class Detector {
     for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
       const four = v128.load(samples + at);
       const other = v128.load(others + at);
-      const powers = f32x4.pmin(mostPower, f32x4.pmax(f32x4.mul(four, four), f32x4.mul(other, other)));
+      const powers = f32x4.pmin(maxPower, f32x4.pmax(f32x4.mul(four, four), f32x4.mul(other, other)));
       v128.store(means + at, powers);
       // The highest power is the smallest of the negatives.
-      v128.store(this.now + at, f32x4.neg(powers));
+      v128.store(this.levels + at, f32x4.neg(powers));
     }
-    this.peak.apply(this.now, frames);
-    copyFloats(this.held, this.now, frames);
-    this.hold.apply(this.held, frames);
-    this.lastPower = -floatAt(this.held, frames - 1);
+    this.peak.apply(this.levels, frames);
+    copyFloats(this.heldLevels, this.levels, frames);
+    this.hold.apply(this.heldLevels, frames);
+    this.lastPower = -floatAt(this.heldLevels, frames - 1);
     if (this.meanShare > 0) this.mean.apply(means, frames);
-    this.toLevels(this.now, frames);
-    this.toLevels(this.held, frames);
+    this.convertToDecibels(this.levels, frames);
+    this.convertToDecibels(this.heldLevels, frames);
   }
 
-  private toLevels(peaks: usize, frames: i32): void {
+  private convertToDecibels(peaks: usize, frames: i32): void {
     const meanShare = f32x4.splat(this.meanShare);
     const peakShare = f32x4.splat(this.meanShare - 1);
     // Logarithms are slow, and held peaks mostly stay the same.
@@ -121,7 +121,7 @@ function framesFor(seconds: f32, rate: f32): i32 {
 /** Measures two channels separately, or linked: then the louder one counts for both. */
 export class StereoDetector {
   /** The louder channel, in dB. */
-  readonly input: Highest = new Highest(-200);
+  readonly input: PeakHold = new PeakHold(-200);
   leftIsLouder: bool = true;
   private first: Detector;
   private second: Detector;
@@ -129,9 +129,9 @@ export class StereoDetector {
   /** Whether the first detector measures both channels, which is equivalent for linked peaks. */
   private isShared: bool = true;
 
-  constructor(rate: f32, longestHold: i32 = 0) {
-    this.first = new Detector(0, rate, longestHold);
-    this.second = new Detector(1, rate, longestHold);
+  constructor(rate: f32, maxHold: i32 = 0) {
+    this.first = new Detector(0, rate, maxHold);
+    this.second = new Detector(1, rate, maxHold);
   }
 
   restart(hold: i32 = 0): void {
@@ -144,10 +144,10 @@ export class StereoDetector {
   set(mean: f32, link: f32): void {
     this.link = clamp(link, 0, 1);
     const isShared = this.link == 1 && mean <= 0;
-    if (this.isShared && !isShared) this.second.continueFrom(this.first);
+    if (this.isShared && !isShared) this.second.copyState(this.first);
     this.isShared = isShared;
-    this.first.countMean(mean);
-    this.second.countMean(mean);
+    this.first.setMeanShare(mean);
+    this.second.setMeanShare(mean);
   }
 
   get left(): Detector {
@@ -167,21 +167,21 @@ export class StereoDetector {
   measure(left: usize, right: usize, frames: i32): void {
     if (this.isShared) {
       this.first.measure(left, right, frames);
-      this.input.note(floatAt(this.first.held, frames - 1));
+      this.input.add(floatAt(this.first.heldLevels, frames - 1));
       return;
     }
     this.first.measure(left, left, frames);
     this.second.measure(right, right, frames);
-    const leftLevel = floatAt(this.first.held, frames - 1);
-    const rightLevel = floatAt(this.second.held, frames - 1);
+    const leftLevel = floatAt(this.first.heldLevels, frames - 1);
+    const rightLevel = floatAt(this.second.heldLevels, frames - 1);
     this.leftIsLouder = leftLevel >= rightLevel;
-    this.input.note(max(leftLevel, rightLevel));
+    this.input.add(max(leftLevel, rightLevel));
     if (this.link == 0) return;
-    this.join(this.first.now, this.second.now, frames);
-    this.join(this.first.held, this.second.held, frames);
+    this.linkLevels(this.first.levels, this.second.levels, frames);
+    this.linkLevels(this.first.heldLevels, this.second.heldLevels, frames);
   }
 
-  private join(lefts: usize, rights: usize, frames: i32): void {
+  private linkLevels(lefts: usize, rights: usize, frames: i32): void {
     const link = f32x4.splat(this.link);
     for (let at: usize = 0, end = pointerTo(0, frames); at < end; at += 16) {
       const left = v128.load(lefts + at);

@@ -4,9 +4,9 @@ import { History } from '../kit/history';
 import { allocateFloats } from '../kit/memory';
 import { MovingAverage } from '../kit/moving-average';
 import { Sections } from '../kit/sections';
-import { Detector, levelPiece, StereoDetector } from './detector';
-import { Follower } from './follower';
+import { Detector, maxLevelFrames, StereoDetector } from './detector';
 import { applyFactors, toFactors } from './gain-row';
+import { GainSmoother } from './gain-smoother';
 import { LevelCurve } from './level-curve';
 
 /** The Q of the filters that limit the detector's band, with 12 dB per octave. */
@@ -20,14 +20,14 @@ export class DrawnDynamics {
   readonly detector: StereoDetector;
   /** The lookahead in frames. -1: not started yet. */
   lookahead: i32 = -1;
-  private ear: Sections = new Sections(2);
-  private left: Side;
-  private right: Side;
+  private sidechainFilter: Sections = new Sections(2);
+  private left: ChannelDynamics;
+  private right: ChannelDynamics;
 
-  constructor(rate: f32, longestLookahead: i32) {
-    this.detector = new StereoDetector(rate, longestLookahead);
-    this.left = new Side(rate, longestLookahead);
-    this.right = new Side(rate, longestLookahead);
+  constructor(rate: f32, maxLookahead: i32) {
+    this.detector = new StereoDetector(rate, maxLookahead);
+    this.left = new ChannelDynamics(rate, maxLookahead);
+    this.right = new ChannelDynamics(rate, maxLookahead);
   }
 
   /** Restarts from silence. */
@@ -35,21 +35,21 @@ export class DrawnDynamics {
     this.lookahead = lookahead;
     // Peaks are held until the delayed sound reaches them.
     this.detector.restart(lookahead);
-    this.ear.clear();
+    this.sidechainFilter.clear();
     this.left.restart(lookahead);
     this.right.restart(lookahead);
   }
 
   /** In ms. */
   setTimes(attack: f32, release: f32): void {
-    this.left.follower.set(attack, release);
-    this.right.follower.set(attack, release);
+    this.left.smoother.set(attack, release);
+    this.right.smoother.set(attack, release);
   }
 
-  /** Limits the detector to a band of frequencies, or removes the limits. Glides within `frames` frames. */
-  limitEar(design: FilterDesign, isLimited: bool, low: f32, high: f32, frames: i32): void {
-    const lowCut = this.ear.at(0);
-    const highCut = this.ear.at(1);
+  /** Limits the detector to a band of frequencies, or removes the limits. Ramps to them in `frames` frames. */
+  setSidechainBand(design: FilterDesign, isLimited: bool, low: f32, high: f32, frames: i32): void {
+    const lowCut = this.sidechainFilter.at(0);
+    const highCut = this.sidechainFilter.at(1);
     if (isLimited) {
       design.highpass(lowCut, low, q, frames);
       design.lowpass(highCut, high, q, frames);
@@ -61,12 +61,12 @@ export class DrawnDynamics {
 
   /** Works in place on up to 256 frames. */
   process(left: usize, right: usize, curve: LevelCurve, frames: i32): void {
-    this.left.listen(left, frames);
-    this.right.listen(right, frames);
-    this.ear.process(this.left.heard, this.right.heard, frames);
-    this.detector.measure(this.left.heard, this.right.heard, frames);
-    this.left.shape(left, this.detector.left, curve, frames);
-    this.right.shape(right, this.detector.right, curve, frames);
+    this.left.loadSidechain(left, frames);
+    this.right.loadSidechain(right, frames);
+    this.sidechainFilter.process(this.left.sidechain, this.right.sidechain, frames);
+    this.detector.measure(this.left.sidechain, this.right.sidechain, frames);
+    this.left.process(left, this.detector.left, curve, frames);
+    this.right.process(right, this.detector.right, curve, frames);
   }
 
   /** The current gain of the louder channel, in dB. */
@@ -75,36 +75,36 @@ export class DrawnDynamics {
   }
 }
 
-class Side {
-  readonly follower: Follower;
-  readonly heard: usize = allocateFloats(levelPiece);
+class ChannelDynamics {
+  readonly smoother: GainSmoother;
+  readonly sidechain: usize = allocateFloats(maxLevelFrames);
   gain: f32 = 0;
-  private approach: MovingAverage;
+  private gainAverage: MovingAverage;
   private delay: History;
   private lookahead: i32 = 0;
 
-  constructor(rate: f32, longestLookahead: i32) {
-    this.follower = new Follower(rate);
-    this.approach = new MovingAverage(longestLookahead + 1);
-    this.delay = new History(longestLookahead, levelPiece);
+  constructor(rate: f32, maxLookahead: i32) {
+    this.smoother = new GainSmoother(rate);
+    this.gainAverage = new MovingAverage(maxLookahead + 1);
+    this.delay = new History(maxLookahead, maxLevelFrames);
   }
 
   restart(lookahead: i32): void {
     this.lookahead = lookahead;
-    this.follower.restart(0);
-    this.approach.restart(lookahead + 1, 0);
+    this.smoother.restart(0);
+    this.gainAverage.restart(lookahead + 1, 0);
     this.delay.clear();
     this.gain = 0;
   }
 
-  listen(samples: usize, frames: i32): void {
-    copyFloats(this.heard, samples, frames);
+  loadSidechain(samples: usize, frames: i32): void {
+    copyFloats(this.sidechain, samples, frames);
   }
 
-  shape(samples: usize, levels: Detector, curve: LevelCurve, frames: i32): void {
-    this.follower.follow(levels, curve, frames);
-    const gains = this.follower.gains;
-    this.approach.apply(gains, frames);
+  process(samples: usize, levels: Detector, curve: LevelCurve, frames: i32): void {
+    this.smoother.process(levels, curve, frames);
+    const gains = this.smoother.gains;
+    this.gainAverage.apply(gains, frames);
     this.gain = floatAt(gains, frames - 1);
     const latest = this.delay.advance(frames);
     copyFloats(latest, samples, frames);

@@ -4,12 +4,12 @@ import { Ramp } from './ramp';
 
 /** Rows with a gain for each sample. All functions but the last handle four at a time. */
 
-/** Scales gains in dB by `share`, and adds `more` dB. */
-export function scaleDecibels(gains: usize, count: i32, share: Ramp, more: Ramp): void {
-  if (share.isConstantAt(1) && more.isConstantAt(0)) return;
+/** Scales gains in dB by `amount`, and adds `offset` dB. */
+export function scaleDecibels(gains: usize, count: i32, amount: Ramp, offset: Ramp): void {
+  if (amount.isConstantAt(1) && offset.isConstantAt(0)) return;
   for (let i = 0; i < count; i += 4) {
-    const place = gains + pointerTo(0, i);
-    v128.store(place, f32x4.add(f32x4.mul(v128.load(place), share.at(i)), more.at(i)));
+    const pointer = gains + pointerTo(0, i);
+    v128.store(pointer, f32x4.add(f32x4.mul(v128.load(pointer), amount.at(i)), offset.at(i)));
   }
 }
 
@@ -33,13 +33,13 @@ export function toFactors(gains: usize, count: i32): void {
   }
 }
 
-/** Scales the effect of factors by `share`: 0 makes them 1. */
-export function easeFactors(factors: usize, count: i32, share: Ramp): void {
+/** Scales the effect of factors by `amount`: 0 makes them 1. */
+export function scaleFactors(factors: usize, count: i32, amount: Ramp): void {
   const one = f32x4.splat(1);
   for (let i = 0; i < count; i += 4) {
-    const place = factors + pointerTo(0, i);
-    const change = f32x4.sub(v128.load(place), one);
-    v128.store(place, f32x4.add(one, f32x4.mul(change, share.at(i))));
+    const pointer = factors + pointerTo(0, i);
+    const change = f32x4.sub(v128.load(pointer), one);
+    v128.store(pointer, f32x4.add(one, f32x4.mul(change, amount.at(i))));
   }
 }
 

@@ -1,14 +1,14 @@
 import { pointerTo } from '../kit/floats';
 import { toFactors } from './gain-row';
 
-const none = f32x4.splat(0);
+const zero = f32x4.splat(0);
 const half = f32x4.splat(0.5);
 
 /** Narrower knees are corners. */
-const corner: f32 = 1e-4;
+const minKnee: f32 = 1e-4;
 
 /** The margin of a limiter below its threshold, in dB, for rounding errors. */
-const rounding: f32 = 0.0001;
+const limiterMargin: f32 = 0.0001;
 
 /** A gain for each level. */
 export abstract class LevelCurve {
@@ -21,29 +21,29 @@ export class CompressionCurve extends LevelCurve {
   private threshold: f32 = 0;
   private ratio: f32 = 1;
   private knee: f32 = 0;
-  private most: f32 = Infinity;
+  private maxReduction: f32 = Infinity;
 
-  /** `knee` is the width of the soft knee, `most` the highest gain reduction, both in dB. */
-  set(threshold: f32, ratio: f32, knee: f32, most: f32 = Infinity): void {
+  /** `knee` is the width of the soft knee, `maxReduction` the highest gain reduction, both in dB. */
+  set(threshold: f32, ratio: f32, knee: f32, maxReduction: f32 = Infinity): void {
     this.threshold = threshold;
     this.ratio = ratio;
     this.knee = knee;
-    this.most = most;
+    this.maxReduction = maxReduction;
   }
 
   /** Makes it the curve of a limiter. */
   setLimit(threshold: f32): void {
-    this.set(threshold - rounding, Infinity, 0);
+    this.set(threshold - limiterMargin, Infinity, 0);
   }
 
   write(levels: usize, gains: usize, count: i32): void {
     const threshold = f32x4.splat(this.threshold);
     const slope = f32x4.splat(1 / max<f32>(1, this.ratio) - 1);
-    const least = f32x4.splat(-this.most);
-    const width = f32x4.splat(max(corner, this.knee));
+    const minGain = f32x4.splat(-this.maxReduction);
+    const width = f32x4.splat(max(minKnee, this.knee));
     for (let at: usize = 0, end = pointerTo(0, count); at < end; at += 16) {
       const distance = f32x4.sub(v128.load(levels + at), threshold);
-      v128.store(gains + at, f32x4.pmax(least, f32x4.mul(slope, excess(distance, width))));
+      v128.store(gains + at, f32x4.pmax(minGain, f32x4.mul(slope, excess(distance, width))));
     }
   }
 }
@@ -64,7 +64,7 @@ export class ExpansionCurve extends LevelCurve {
   write(levels: usize, gains: usize, count: i32): void {
     const threshold = f32x4.splat(this.threshold);
     const slope = f32x4.splat(1 - max<f32>(1, this.ratio));
-    const width = f32x4.splat(max(corner, this.knee));
+    const width = f32x4.splat(max(minKnee, this.knee));
     for (let at: usize = 0, end = pointerTo(0, count); at < end; at += 16) {
       const distance = f32x4.sub(threshold, v128.load(levels + at));
       v128.store(gains + at, f32x4.mul(slope, excess(distance, width)));
@@ -76,7 +76,7 @@ export class ExpansionCurve extends LevelCurve {
 /** The distance of levels beyond the threshold, with a soft knee. */
 function excess(distance: v128, width: v128): v128 {
   const halfWidth = f32x4.mul(half, width);
-  const inKnee = f32x4.pmin(width, f32x4.pmax(none, f32x4.add(distance, halfWidth)));
-  const bend = f32x4.div(f32x4.mul(inKnee, inKnee), f32x4.add(width, width));
-  return f32x4.add(bend, f32x4.pmax(none, f32x4.sub(distance, halfWidth)));
+  const inKnee = f32x4.pmin(width, f32x4.pmax(zero, f32x4.add(distance, halfWidth)));
+  const kneeExcess = f32x4.div(f32x4.mul(inKnee, inKnee), f32x4.add(width, width));
+  return f32x4.add(kneeExcess, f32x4.pmax(zero, f32x4.sub(distance, halfWidth)));
 }

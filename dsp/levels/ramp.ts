@@ -24,7 +24,7 @@ export class Ramp {
   }
 
   /** The values half a frame earlier. */
-  before(frame: i32): v128 {
+  halfFrameBefore(frame: i32): v128 {
     return f32x4.sub(this.at(frame), f32x4.splat(this.slope / 2));
   }
 

@@ -4,26 +4,26 @@ import { History } from '../kit/history';
 import { lookaheadFrames, maxLookahead } from '../kit/lookahead';
 import { allocateFloats, closeInstance, freeInstance, openInstance } from '../kit/memory';
 import { fullHalfWidth, TruePeak } from '../kit/true-peak';
-import { GainControl } from './gain-control';
+import { GainComputer } from './gain-computer';
 
 /** Frames that are processed at a time. */
-const limiterPiece = 256;
+const maxFrames = 256;
 
 /** The additional latency for true peaks, in frames. */
 export const truePeakDelay = 8;
 
 /** The interpolation filter of common true-peak meters. */
-const meterReach = 16;
+const meterHalfWidth = 16;
 const meterAttenuation: f64 = 90;
 
 /** The time for which the gain waits for the next peak of a low tone before it recovers. */
-const patienceSeconds: f32 = 0.012;
+const peakWaitSeconds: f32 = 0.012;
 
 /** The highest ratio of a true peak to its measured value. */
 const truePeakMargin: f32 = 1.015;
 
 /** The absolute values of the current block, and then its gains. */
-const row: usize = memory.data(4 * (limiterPiece + 4), 16);
+const row: usize = memory.data(4 * (maxFrames + 4), 16);
 
 /**
  * A lookahead limiter for sample peaks or true peaks. A signal that stays below the ceiling passes unchanged.
@@ -31,13 +31,13 @@ const row: usize = memory.data(4 * (limiterPiece + 4), 16);
 export class Limiter {
   private lookahead: i32 = 0;
   private linked: bool = true;
-  private betweenSamples: bool = false;
+  private limitsTruePeaks: bool = false;
   private truePeak: TruePeak = new TruePeak(fullHalfWidth);
   /** Meters have shorter filters, and can read higher values for signals with strong highs. */
-  private meterPeak: TruePeak = new TruePeak(meterReach, meterAttenuation);
+  private meterPeak: TruePeak = new TruePeak(meterHalfWidth, meterAttenuation);
   /** The part of the latency that true peaks need. The rest is for the attack. */
-  private reach: i32 = 0;
-  private recovery: f64 = 1;
+  private truePeakLatency: i32 = 0;
+  private releaseCoefficient: f64 = 1;
   private ceiling: Gain = new Gain();
   /** The input gain of each channel. */
   private gains: StaticArray<Gain>;
@@ -45,80 +45,80 @@ export class Limiter {
   /** The address of each channel's latest samples. */
   private latest: StaticArray<usize>;
   /** One for each channel, of which linked channels use the first. */
-  private controls: StaticArray<GainControl>;
+  private gainComputers: StaticArray<GainComputer>;
   /** The ceiling at each frame, so that delayed samples keep the one that they were measured against. */
   private ceilings: History;
   /** A constant ceiling: its value, for how many frames it has been constant, and its latest row. */
-  private stillCeiling: f32 = 0;
-  private stillFrames: i32 = 0;
-  private stillRow: usize = 0;
+  private constantCeiling: f32 = 0;
+  private constantFrames: i32 = 0;
+  private constantRow: usize = 0;
 
-  /** `longestAhead` is the longest lookahead, in ms. */
+  /** `maxTime` is the longest lookahead, in ms. */
   constructor(
     private rate: f32,
     readonly channels: i32,
-    longestAhead: f32 = maxLookahead,
+    maxTime: f32 = maxLookahead,
   ) {
-    const longest = lookaheadFrames(longestAhead, rate, longestAhead);
+    const maxLookaheadFrames = lookaheadFrames(maxTime, rate, maxTime);
     this.gains = new StaticArray<Gain>(channels);
     this.delays = new StaticArray<History>(channels);
     this.latest = new StaticArray<usize>(channels);
-    this.controls = new StaticArray<GainControl>(channels);
-    this.ceilings = new History(longest + truePeakDelay + limiterPiece, limiterPiece);
+    this.gainComputers = new StaticArray<GainComputer>(channels);
+    this.ceilings = new History(maxLookaheadFrames + truePeakDelay + maxFrames, maxFrames);
     for (let channel = 0; channel < channels; channel++) {
       this.gains[channel] = new Gain();
-      this.delays[channel] = new History(longest + truePeakDelay + 2 * fullHalfWidth, limiterPiece);
-      this.controls[channel] = new GainControl(longest, <i32>(patienceSeconds * rate));
+      this.delays[channel] = new History(maxLookaheadFrames + truePeakDelay + 2 * fullHalfWidth, maxFrames);
+      this.gainComputers[channel] = new GainComputer(maxLookaheadFrames, <i32>(peakWaitSeconds * rate));
     }
   }
 
-  /** Restarts from silence. `linked` channels share one gain, `betweenSamples` limits true peaks. */
-  restart(lookahead: i32, linked: bool, betweenSamples: bool): void {
+  /** Restarts from silence. `linked` channels share one gain. */
+  restart(lookahead: i32, linked: bool, limitsTruePeaks: bool): void {
     this.lookahead = lookahead;
     this.linked = linked;
-    this.betweenSamples = betweenSamples;
-    this.reach = betweenSamples ? min(fullHalfWidth, truePeakDelay + lookahead / 2) : 0;
-    if (betweenSamples) {
-      this.truePeak.setHalfWidth(this.reach);
-      this.meterPeak.setHalfWidth(min(meterReach, this.reach));
+    this.limitsTruePeaks = limitsTruePeaks;
+    this.truePeakLatency = limitsTruePeaks ? min(fullHalfWidth, truePeakDelay + lookahead / 2) : 0;
+    if (limitsTruePeaks) {
+      this.truePeak.setHalfWidth(this.truePeakLatency);
+      this.meterPeak.setHalfWidth(min(meterHalfWidth, this.truePeakLatency));
     }
-    const attack = this.latency - this.reach;
-    this.ceilings.restart(this.latency + limiterPiece);
-    this.stillFrames = 0;
+    const attack = this.latency - this.truePeakLatency;
+    this.ceilings.restart(this.latency + maxFrames);
+    this.constantFrames = 0;
     for (let channel = 0; channel < this.channels; channel++) {
       this.delays[channel].restart(this.latency + 2 * fullHalfWidth);
       // A peak between two samples holds the gain for both.
-      this.controls[channel].restart(attack, betweenSamples ? attack + 2 : attack + 1);
+      this.gainComputers[channel].restart(attack, limitsTruePeaks ? attack + 2 : attack + 1);
     }
   }
 
-  isSetTo(lookahead: i32, linked: bool, betweenSamples: bool): bool {
-    return lookahead == this.lookahead && linked == this.linked && betweenSamples == this.betweenSamples;
+  isSetTo(lookahead: i32, linked: bool, limitsTruePeaks: bool): bool {
+    return lookahead == this.lookahead && linked == this.linked && limitsTruePeaks == this.limitsTruePeaks;
   }
 
   /**
    * Ramps the input gain and the ceiling to new values in `frames` frames, or sets them at once if that is 0.
    * `release` is a time constant, in ms.
    */
-  slide(gain: f32, ceiling: f32, release: f32, frames: i32): void {
+  rampTo(gain: f32, ceiling: f32, release: f32, frames: i32): void {
     for (let channel = 0; channel < this.channels; channel++) this.gains[channel].rampTo(gain, frames);
     this.ceiling.rampTo(ceiling, frames);
-    this.recovery = 1 - Math.exp(-1000 / (release * this.rate));
+    this.releaseCoefficient = 1 - Math.exp(-1000 / (release * this.rate));
   }
 
   get latency(): i32 {
-    return this.lookahead + (this.betweenSamples ? truePeakDelay : 0);
+    return this.lookahead + (this.limitsTruePeaks ? truePeakDelay : 0);
   }
 
   /** Processes `frames` frames in place. Channel c starts at `samples + c * stride`. */
   process(samples: usize, stride: usize, frames: i32): void {
-    for (; frames > 0; frames -= limiterPiece) {
-      this.processPiece(samples, stride, min(frames, limiterPiece));
-      samples = pointerTo(samples, limiterPiece);
+    for (; frames > 0; frames -= maxFrames) {
+      this.processBlock(samples, stride, min(frames, maxFrames));
+      samples = pointerTo(samples, maxFrames);
     }
   }
 
-  private processPiece(samples: usize, stride: usize, count: i32): void {
+  private processBlock(samples: usize, stride: usize, count: i32): void {
     const channels = this.channels;
     const ceilings = this.nextCeilings(count);
     for (let channel = 0; channel < channels; channel++) {
@@ -127,40 +127,41 @@ export class Limiter {
       this.gains[channel].apply(latest, count);
       this.latest[channel] = latest;
     }
-    let turnsDown = false;
+    let reducesGain = false;
     for (let channel = 0; channel < channels; channel++) {
       if (channel == 0 || !this.linked) {
         clearFloats(row, count);
         const end = this.linked ? channels : channel + 1;
-        for (let heard = channel; heard < end; heard++) this.measure(this.latest[heard], count);
-        turnsDown = this.controls[channel].apply(row, ceilings, count, this.recovery);
+        for (let source = channel; source < end; source++) this.measure(this.latest[source], count);
+        reducesGain = this.gainComputers[channel].apply(row, ceilings, count, this.releaseCoefficient);
       }
       const to = samples + <usize>channel * stride;
-      const late = this.latest[channel] - pointerTo(0, this.latency);
-      if (turnsDown) this.turnDown(late, to, ceilings - pointerTo(0, this.latency - this.reach), count);
-      else copyFloats(to, late, count);
+      const delayed = this.latest[channel] - pointerTo(0, this.latency);
+      if (reducesGain)
+        this.applyGains(delayed, to, ceilings - pointerTo(0, this.latency - this.truePeakLatency), count);
+      else copyFloats(to, delayed, count);
     }
   }
 
   /** The ceiling at each frame. The row is reused while the ceiling is constant. */
   private nextCeilings(count: i32): usize {
-    if (!this.ceiling.isConstantAt(this.stillCeiling)) this.stillFrames = -count;
-    else if (this.stillFrames >= this.latency + limiterPiece) return this.stillRow;
+    if (!this.ceiling.isConstantAt(this.constantCeiling)) this.constantFrames = -count;
+    else if (this.constantFrames >= this.latency + maxFrames) return this.constantRow;
     const ceilings = this.ceilings.advance(count);
     fillFloats(ceilings, count, 1);
     this.ceiling.apply(ceilings, count);
-    this.stillCeiling = load<f32>(pointerTo(ceilings, count - 1));
-    this.stillFrames += count;
-    this.stillRow = pointerTo(ceilings, count - limiterPiece);
+    this.constantCeiling = load<f32>(pointerTo(ceilings, count - 1));
+    this.constantFrames += count;
+    this.constantRow = pointerTo(ceilings, count - maxFrames);
     return ceilings;
   }
 
   /** Raises the absolute values in the row to those of the channel. */
   private measure(latest: usize, count: i32): void {
     const margin = f32x4.splat(truePeakMargin);
-    const measured = latest - pointerTo(0, this.reach);
+    const measured = latest - pointerTo(0, this.truePeakLatency);
     for (let i: usize = 0; i < pointerTo(0, count); i += 16) {
-      const sizes = this.betweenSamples
+      const sizes = this.limitsTruePeaks
         ? f32x4.mul(
             margin,
             f32x4.pmax(this.truePeak.peaksAfter(measured + i), this.meterPeak.peaksAfter(measured + i)),
@@ -171,17 +172,17 @@ export class Limiter {
   }
 
   /** Multiplies samples by the gains of the row, and clamps them: rounding could exceed the ceiling by the last bit. */
-  private turnDown(samples: usize, to: usize, ceilings: usize, count: i32): void {
+  private applyGains(samples: usize, to: usize, ceilings: usize, count: i32): void {
     const end = pointerTo(to, count);
     let gains = row;
     for (; to + 16 <= end; to += 16, samples += 16, gains += 16, ceilings += 16) {
-      const most = v128.load(ceilings);
+      const limit = v128.load(ceilings);
       const sample = f32x4.mul(v128.load(samples), v128.load(gains));
-      v128.store(to, f32x4.pmin(most, f32x4.pmax(f32x4.neg(most), sample)));
+      v128.store(to, f32x4.pmin(limit, f32x4.pmax(f32x4.neg(limit), sample)));
     }
     for (; to < end; to += 4, samples += 4, gains += 4, ceilings += 4) {
-      const most = load<f32>(ceilings);
-      store<f32>(to, min(most, max(-most, load<f32>(samples) * load<f32>(gains))));
+      const limit = load<f32>(ceilings);
+      store<f32>(to, min(limit, max(-limit, load<f32>(samples) * load<f32>(gains))));
     }
   }
 }
@@ -197,7 +198,7 @@ export function lim_new(
 ): usize {
   openInstance();
   const limiter = new Limiter(rate, channels, lookahead);
-  limiter.slide(gain, ceiling, release, 0);
+  limiter.rampTo(gain, ceiling, release, 0);
   limiter.restart(lookaheadFrames(lookahead, rate, lookahead), true, true);
   return closeInstance(limiter);
 }

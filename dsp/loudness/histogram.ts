@@ -1,5 +1,5 @@
 /** The absolute gate, in LUFS. */
-const lowest: f64 = -70;
+const absoluteGate: f64 = -70;
 const stepsPerUnit: f64 = 100;
 const steps: i32 = 12000;
 
@@ -63,6 +63,6 @@ export class LoudnessHistogram {
 
 /** -1: below the absolute gate. */
 function stepOf(energy: f64): i32 {
-  const step = (loudnessOf(energy) - lowest) * stepsPerUnit;
+  const step = (loudnessOf(energy) - absoluteGate) * stepsPerUnit;
   return step >= 0 ? <i32>Math.min(step, steps - 1) : -1;
 }

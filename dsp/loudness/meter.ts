@@ -30,11 +30,11 @@ export class LoudnessMeter {
   private hops: i32 = 0;
   private hopEnergy: f64 = 0;
   /** Frames until the end of the current hop. */
-  private rest: i32 = 0;
+  private remaining: i32 = 0;
   private momentary: f64 = 0;
   private shortTerm: f64 = 0;
-  private highestMomentary: f64 = 0;
-  private highestShortTerm: f64 = 0;
+  private maxMomentary: f64 = 0;
+  private maxShortTerm: f64 = 0;
   private blocks: LoudnessHistogram = new LoudnessHistogram();
   private shortTermBlocks: LoudnessHistogram = new LoudnessHistogram();
 
@@ -44,13 +44,13 @@ export class LoudnessMeter {
   ) {
     this.peaks = new StaticArray<PeakMeter>(channels);
     this.filters = new StaticArray<KWeighting>((channels + 1) / 2);
-    const finder = new TruePeak(fullHalfWidth);
-    const longestHop = <i32>Math.ceil(rate / hopsPerSecond);
+    const interpolator = new TruePeak(fullHalfWidth);
+    const maxHop = <i32>Math.ceil(rate / hopsPerSecond);
     for (let channel = 0; channel < channels; channel++) {
-      this.peaks[channel] = new PeakMeter(finder, longestHop);
+      this.peaks[channel] = new PeakMeter(interpolator, maxHop);
       if (channel % 2 == 0) this.filters[channel / 2] = new KWeighting(rate);
     }
-    this.rest = this.nextHop();
+    this.remaining = this.nextHop();
   }
 
   /** Clears all measurements and filters. */
@@ -62,17 +62,17 @@ export class LoudnessMeter {
 
   /** Clears the measurements but not the filters, to start in the middle of a sound. */
   clearMeasurements(): void {
-    for (let i = 0; i < this.peaks.length; i++) this.peaks[i].forgetPeaks();
+    for (let i = 0; i < this.peaks.length; i++) this.peaks[i].clearPeaks();
     this.recent.fill(0);
     this.hops = 0;
     this.hopEnergy = 0;
     this.momentary = 0;
     this.shortTerm = 0;
-    this.highestMomentary = 0;
-    this.highestShortTerm = 0;
+    this.maxMomentary = 0;
+    this.maxShortTerm = 0;
     this.blocks.clear();
     this.shortTermBlocks.clear();
-    this.rest = this.nextHop();
+    this.remaining = this.nextHop();
   }
 
   get seconds(): f64 {
@@ -86,10 +86,10 @@ export class LoudnessMeter {
   push(samples: usize, stride: usize, frames: i32, hops: usize = 0): i32 {
     const first = this.hops;
     while (frames > 0) {
-      const count = min(frames, this.rest);
+      const count = min(frames, this.remaining);
       this.hopEnergy += this.measure(samples, stride, count);
-      this.rest -= count;
-      if (this.rest == 0) {
+      this.remaining -= count;
+      if (this.remaining == 0) {
         const energy = (this.hopEnergy * hopsPerSecond) / this.rate;
         if (hops) setFloat(hops, this.hops - first, <f32>energy);
         this.addHop(energy);
@@ -109,8 +109,8 @@ export class LoudnessMeter {
     setFloat(out, 1, <f32>this.shortTermBlocks.range(rangeGate));
     setFloat(out, 2, reading(this.momentary));
     setFloat(out, 3, reading(this.shortTerm));
-    setFloat(out, 4, reading(this.highestMomentary));
-    setFloat(out, 5, reading(this.highestShortTerm));
+    setFloat(out, 4, reading(this.maxMomentary));
+    setFloat(out, 5, reading(this.maxShortTerm));
     for (let channel = 0; channel < this.channels; channel++) {
       const peaks = this.peaks[channel];
       setFloat(out, 6 + channel, max(peaks.truePeak, peaks.samplePeak));
@@ -130,11 +130,11 @@ export class LoudnessMeter {
   private measure(samples: usize, stride: usize, count: i32): f64 {
     let energy: f64 = 0;
     for (let channel = 0; channel < this.channels; channel += 2) {
-      const first = this.peaks[channel].take(samples, count);
+      const first = this.peaks[channel].measure(samples, count);
       samples += stride;
       let second = first;
       if (channel + 1 < this.channels) {
-        second = this.peaks[channel + 1].take(samples, count);
+        second = this.peaks[channel + 1].measure(samples, count);
         samples += stride;
       }
       const energies = this.filters[channel / 2].energies(first, second, count);
@@ -149,11 +149,11 @@ export class LoudnessMeter {
     this.recent[this.hops % shortTermHops] = energy;
     this.hopEnergy = 0;
     this.hops++;
-    this.rest = this.nextHop();
+    this.remaining = this.nextHop();
     this.momentary = this.mean(momentaryHops);
     this.shortTerm = this.mean(shortTermHops);
-    this.highestMomentary = Math.max(this.highestMomentary, this.momentary);
-    this.highestShortTerm = Math.max(this.highestShortTerm, this.shortTerm);
+    this.maxMomentary = Math.max(this.maxMomentary, this.momentary);
+    this.maxShortTerm = Math.max(this.maxShortTerm, this.shortTerm);
     if (this.hops % hopsPerBlock > 0) return;
     if (this.hops >= momentaryHops) this.blocks.add(this.momentary);
     if (this.hops >= shortTermHops) this.shortTermBlocks.add(this.shortTerm);

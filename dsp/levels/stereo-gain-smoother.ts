@@ -1,18 +1,18 @@
 import { StereoDetector } from './detector';
-import { Follower } from './follower';
+import { GainSmoother } from './gain-smoother';
 import { LevelCurve } from './level-curve';
 
 /** Followers for two channels. Linked channels share the gains of the first one. */
-export class StereoFollower {
+export class StereoGainSmoother {
   /** The gains of the last block. */
   left: usize = 0;
   right: usize = 0;
-  private first: Follower;
-  private second: Follower;
+  private first: GainSmoother;
+  private second: GainSmoother;
 
   constructor(rate: f32) {
-    this.first = new Follower(rate);
-    this.second = new Follower(rate, 1);
+    this.first = new GainSmoother(rate);
+    this.second = new GainSmoother(rate, 1);
   }
 
   restart(gain: f64): void {
@@ -27,14 +27,14 @@ export class StereoFollower {
   }
 
   /** Writes the gains for the latest levels of the detector, up to 256 frames. */
-  follow(detector: StereoDetector, curve: LevelCurve, frames: i32): void {
+  process(detector: StereoDetector, curve: LevelCurve, frames: i32): void {
     const wereLinked = this.left == this.right;
-    if (wereLinked && !detector.isLinked) this.second.continueFrom(this.first);
-    this.first.follow(detector.left, curve, frames);
+    if (wereLinked && !detector.isLinked) this.second.copyState(this.first);
+    this.first.process(detector.left, curve, frames);
     this.left = this.first.gains;
     this.right = this.left;
     if (detector.isLinked) return;
-    this.second.follow(detector.right, curve, frames);
+    this.second.process(detector.right, curve, frames);
     this.right = this.second.gains;
   }
 }

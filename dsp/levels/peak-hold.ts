@@ -1,24 +1,24 @@
 /** Holds the highest value until it is read, so that displays with a low refresh rate miss no peak. */
-export class Highest {
+export class PeakHold {
   private highest: f32;
   latest: f32;
 
-  constructor(private start: f32) {
-    this.highest = start;
-    this.latest = start;
+  constructor(private initial: f32) {
+    this.highest = initial;
+    this.latest = initial;
   }
 
   restart(): void {
-    this.highest = this.start;
-    this.latest = this.start;
+    this.highest = this.initial;
+    this.latest = this.initial;
   }
 
-  note(value: f32): void {
+  add(value: f32): void {
     this.latest = value;
     this.highest = max(this.highest, value);
   }
 
-  take(): f32 {
+  read(): f32 {
     const highest = this.highest;
     this.highest = this.latest;
     return highest;
