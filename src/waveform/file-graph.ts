@@ -6,15 +6,17 @@ import type { MixClip, MixGraph } from '../engine/mix/graph';
 import { sourceKey } from '../engine/mix/sources';
 import { filterFileGraph } from './spectral/band-filter';
 
-/** What features add to the graph of a file before it plays, such as its Effects Rack. */
+/**
+ * Called with the playback graph of a file before it plays. Features add their effects here, such as the Effects Rack.
+ */
 export const fileGraphHooks = new Set<(graph: MixGraph, document: AudioDocument) => void>();
 
-/** What each file was last heard as, and that as text. */
+/** The last playback graph of each file. `text` is the graph in JSON, to find out whether a new one differs. */
 const lastGraphs = new WeakMap<AppDocument, { text: string; playback: PlaybackGraph }>();
 
 /**
- * The graph of a single audio file: one track with one clip over the whole of it. It stays the same object while
- * the audio and its effects do.
+ * Builds the playback graph of an audio file: one track with one clip that spans the file. Returns the same object
+ * until the audio or its effects change.
  */
 export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph {
   const { channels, sampleRate } = document.state;
@@ -29,7 +31,7 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
     fadeIn: 0,
     fadeOut: 0,
   };
-  // Effects hear 5.1 as they do when they are applied: before two speakers get it.
+  // As when effects are applied, they process all six channels before the downmix to stereo.
   const surround = channels.length === 6;
   const graph: MixGraph = {
     rate: sampleRate,
@@ -46,11 +48,11 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
         fx: [...(app.previewFx ?? [])],
       },
     ],
-    // Effects work in stereo, and are folded when they are applied to a mono file. That is how they are to be heard.
+    // As when effects are applied to a mono file, they process stereo, and the result is downmixed.
     master: { gain: 1, mono: channels.length === 1 },
   };
   for (const hook of fileGraphHooks) hook(graph, document);
-  // Of the frequencies that the effects let out, not of those that go in.
+  // Behind the effects, so that it filters their output.
   filterFileGraph(app, graph, document);
 
   const text = JSON.stringify(graph, omitEffectData);
@@ -61,7 +63,10 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
   return playback;
 }
 
-/** Finds the sample at a frame again after an edit that made the file longer or shorter before it. */
+/**
+ * Maps a playback position across an edit. If the edit changed the length before it, the position moves with its
+ * sample.
+ */
 export function frameAfterEdit(frame: number, before: PlaybackGraph, after: PlaybackGraph): number {
   const [old, edited] = [before, after].map(({ sources }) => [...sources.values()][0]?.[0]);
   if (!(old instanceof SampleChannel && edited instanceof SampleChannel)) return frame;
@@ -70,14 +75,14 @@ export function frameAfterEdit(frame: number, before: PlaybackGraph, after: Play
   return !hasSampleAt(frame) && hasSampleAt(moved) ? moved : frame;
 }
 
-/** Whether two channels have the very same stored sample at these frames. */
+/** Whether both frames refer to the same sample of the same stored block. */
 function isSameSample(one: SampleChannel, frame: number, other: SampleChannel, otherFrame: number): boolean {
   const [a] = one.slice(frame, frame + 1).pieces;
   const [b] = other.slice(otherFrame, otherFrame + 1).pieces;
   return a !== undefined && a.block === b?.block && a.offset === b.offset;
 }
 
-/** An effect's data may hold millions of values. Its id changes with them. */
+/** A replacer for `JSON.stringify`. The data of an effect may hold millions of values, and its id changes with them. */
 function omitEffectData(key: string, value: unknown): unknown {
   return key === 'values' ? undefined : value;
 }

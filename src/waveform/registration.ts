@@ -16,7 +16,7 @@ import { buildFileGraph, frameAfterEdit } from './file-graph';
 import { PreviewEditor } from './preview/preview-editor';
 import { WaveformView } from './view/waveform-view';
 
-/** Attaches everything that works on audio files. */
+/** Registers the editor of audio files and its commands. */
 export function registerEditor(app: App): void {
   app.commands.register([
     newFileCommand,

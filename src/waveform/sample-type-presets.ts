@@ -2,7 +2,7 @@ import type { Dither } from '../audio/quantizer';
 import type { ConversionTarget } from '../audio/sample-type';
 import { isRecord } from '../core/setting-validators';
 
-/** A sample type by name. What it leaves open stays as the document has it. */
+/** A named sample type. Missing properties keep the values of the document. */
 export interface SampleTypePreset extends Partial<ConversionTarget> {
   name: string;
   dither?: Dither;
@@ -20,7 +20,7 @@ export const builtInPresets: readonly SampleTypePreset[] = [
   { name: 'Studio: 96000 Hz Stereo 32-bit Float', rate: 96000, channels: 2, bits: 32 },
 ];
 
-/** The well-formed ones among stored presets. */
+/** Returns the valid presets among stored ones. */
 export function readPresets(stored: unknown): SampleTypePreset[] {
   if (!Array.isArray(stored)) return [];
   return stored.filter(

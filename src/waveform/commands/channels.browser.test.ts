@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { AudioDocument } from '../../audio/audio-document';
 import { createEditorApp } from './test-app';
 
-test('channels are switched one by one, never in a mono file', async () => {
+test('commands enable and disable single channels, except in mono files', async () => {
   const app = createEditorApp();
   const file = app.addDocument(AudioDocument.blank());
   await app.commands.run('channel.left');

@@ -40,7 +40,7 @@ export const channelCommands: Command[] = [
   ),
 ];
 
-/** One item a channel of the active file, checked while it takes part in editing. */
+/** A menu item for each channel of the active file, checked if the channel is enabled for editing. */
 export function channelMenuItems(app: App): MenuItem[] {
   const document = activeAudioDocument(app);
   if (!document) return [];

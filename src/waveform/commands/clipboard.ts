@@ -61,7 +61,7 @@ async function paste(app: App, document: AudioDocument, clipboard: AudioClipboar
   if (!clip) return;
   if (clip.channels[0].length === 0)
     throw new UserError('What was copied is too short for this sample rate.');
-  // Read only now: the document may have changed while the clip was resampled.
+  // Read after `await`: the document may have changed while the clip was resampled.
   const { state, selection, cursor, channelMask } = document;
   const [start, end] = document.hasSelection ? [selection.start, selection.end] : [cursor, cursor];
   const pasted = replaceRange(state, start, end, clip, channelMask);

@@ -63,7 +63,7 @@ export const editCommands: Command[] = [
   }),
 ];
 
-/** Takes the selection out, or silences it where only some channels are on. */
+/** Deletes the selection. If only some channels are enabled, silences it in these instead. */
 export function deleteSelection(
   app: App,
   document: AudioDocument,
@@ -79,7 +79,7 @@ export function deleteSelection(
   });
 }
 
-/** An edit that takes that part out or keeps it alone then says where playback goes on. */
+/** Whether the playhead is in the selection. Edits that delete or crop the selection then have to move it. */
 function playsInSelection({ engine, transport }: App, document: AudioDocument): boolean {
   const { start, end } = document.selection;
   return transport.plays(document) && engine.position >= start && engine.position < end;

@@ -11,7 +11,7 @@ beforeEach(() => {
   app = createEditorApp();
 });
 
-test('a delete is exact to the sample, and undo brings back the very audio', async () => {
+test('a delete is exact to the sample, and undo restores the same channel object', async () => {
   const ramp = createChannel(96000, (frame) => frame / 131072);
   const document = openAudio(app, [ramp]);
   document.setSelection(1000, 2000);
@@ -31,7 +31,7 @@ test('a delete is exact to the sample, and undo brings back the very audio', asy
   expect(document.state.channels[0].toArray(952, 953)[0] * 131072).toBeCloseTo(957.208, 2);
 });
 
-test('with the right channel off, a delete silences the left one and keeps the time', async () => {
+test('with the right channel off, a delete silences the left one and keeps the length', async () => {
   const [left, right] = [createChannel(96000, () => 0.5), createChannel(96000, () => 0.25)];
   const document = openAudio(app, [left, right]);
   document.setSelection(24000, 72000);
@@ -57,7 +57,7 @@ test('a tone keeps its pitch when it is pasted into a file of another rate', asy
   expect((rises.length - 1) / seconds).toBeCloseTo(1000, 0);
 });
 
-test('a paste that comes to nothing at the rate of the file leaves what is selected there', async () => {
+test('a paste that is empty after resampling does not replace the selection', async () => {
   openAudio(app, [createChannel(96000, () => 0.5)], { sampleRate: 96000 }).setSelection(0, 1);
   await app.commands.run('edit.copy');
   const target = openAudio(app, [createChannel(8000, () => 0.5)], { sampleRate: 8000 });
@@ -67,14 +67,14 @@ test('a paste that comes to nothing at the rate of the file leaves what is selec
 });
 
 test.each([
-  { what: 'both sides of stereo sound', from: [0, 0.5], into: 1, heard: [0.25] },
+  { what: 'both sides of stereo', from: [0, 0.5], into: 1, heard: [0.25] },
   {
-    what: 'the speakers of 5.1',
+    what: 'the centre of 5.1',
     from: [0.25, 0, 0.5, 0, 0, 0],
     into: 2,
     heard: [0.25 + Math.SQRT1_2 / 2, Math.SQRT1_2 / 2],
   },
-])('$what are heard after a paste into fewer channels', async ({ from, into, heard }) => {
+])('a paste into fewer channels mixes down $what', async ({ from, into, heard }) => {
   openAudio(
     app,
     from.map((level) => createChannel(2000, () => level)),
@@ -91,7 +91,7 @@ test.each([
 });
 
 test.each(['edit.copyToNew', 'edit.pasteToNew', 'edit.extractChannels'])(
-  'what %s makes exists nowhere else, so it is unsaved',
+  'files created by %s are unsaved',
   async (command) => {
     const source = openAudio(app, [createChannel(100, () => 0.5), createChannel(100, () => 0.25)]);
     source.setSelection(0, 50);
@@ -103,7 +103,7 @@ test.each(['edit.copyToNew', 'edit.pasteToNew', 'edit.extractChannels'])(
   },
 );
 
-test('channels cut out of a field recording keep the time of the day', async () => {
+test('extracted channels keep the time reference of the recording', async () => {
   const meta = { bextTimeRef: '1000', bextDescription: 'Scene 42' };
   const source = openAudio(app, [createChannel(100, () => 0.5), createChannel(100, () => 0.25)], { meta });
   source.setSelection(20, 50);
@@ -113,7 +113,7 @@ test('channels cut out of a field recording keep the time of the day', async () 
   expect(made).toMatchObject([{ state }, { state }]);
 });
 
-test('a conversion keeps the moments, and undo brings back the old sample type', async () => {
+test('a conversion keeps the times of markers, and undo restores the sample type', async () => {
   const noise = () => createChannel(441000, (frame) => Math.sin(frame * frame) / 2);
   const document = openAudio(app, [noise(), noise()], {
     sampleRate: 44100,
@@ -137,7 +137,7 @@ test('a conversion keeps the moments, and undo brings back the old sample type',
   expect(texts).toContain('44100 Hz • 24-bit • Stereo');
 });
 
-test('playback ends when undo brings audio at another rate', async () => {
+test('playback stops when undo changes the sample rate', async () => {
   const document = openAudio(app, [createChannel(96000, () => 0)]);
   await runWithDialog(app, 'edit.interpretRate', () =>
     page.getByLabelText('Interpret sample rate as:').fill('24000'),
@@ -152,7 +152,7 @@ test('playback ends when undo brings audio at another rate', async () => {
   expect([document.sampleRate, app.engine.playing]).toEqual([48000, false]);
 });
 
-test('a change of the bit depth alone leaves all six channels of a surround file', async () => {
+test('converting only the bit depth keeps all six channels of a surround file', async () => {
   const document = openAudio(
     app,
     Array.from({ length: 6 }, (_, i) => createChannel(100, () => i / 10)),
@@ -166,7 +166,7 @@ test('a change of the bit depth alone leaves all six channels of a surround file
   expect([document.channelCount, document.info.bitDepth]).toEqual([6, 24]);
 });
 
-test('a channel that was off when a conversion comes back does not shield the mono file', async () => {
+test('redoing a conversion to mono enables its channel', async () => {
   const document = openAudio(app, [createChannel(1000, () => 0.5), createChannel(1000, () => 0.25)]);
   await runWithDialog(app, 'edit.convertSampleType', () =>
     page.getByLabelText('Channels:').selectOptions('Mono'),
@@ -201,7 +201,7 @@ test('Mix Paste fades the clipboard into the existing audio', async () => {
   }
 });
 
-test('pasted markers come along at their times, but only with every channel on', async () => {
+test('a paste includes markers at their times, but only if all channels are enabled', async () => {
   app.prefs.set('markersWithClipboard', true);
   const markers = [createMarker({ start: 4410, duration: 441, name: 'Hit' })];
   openAudio(app, [createChannel(44100, () => 0)], { sampleRate: 44100, markers }).setSelection(441, 44100);
@@ -215,7 +215,7 @@ test('pasted markers come along at their times, but only with every channel on',
   expect(document.state.markers).toHaveLength(1);
 });
 
-test('Revert goes back to the saved state, also when no step holds it any more', async () => {
+test('Revert restores the saved state, even if it is no longer in the history', async () => {
   const document = openAudio(app, [createChannel(100, () => 0.5)]);
   const change = () => {
     document.setSelection(0, 10);
@@ -240,13 +240,13 @@ test('Revert goes back to the saved state, also when no step holds it any more',
   await change();
   await change();
   document.history.undo();
-  // As where frequencies are selected, which other edits keep to.
+  // Stands for a spectral selection, which restricts all other edits.
   document.filters.push(({ before }) => before);
   await revert();
   expect([document.length, document.dirty, document.history.undoLabel]).toEqual([saved, false, 'Revert']);
 });
 
-test('a long edit never overwrites what reached the document meanwhile', async () => {
+test('a long edit is rejected if the document has changed meanwhile', async () => {
   const document = openAudio(app, [createChannel(100, () => 0)]);
   const recorded = { ...document.state, channels: [createChannel(200, () => 1)] };
   const edit = applyLongEdit(
@@ -262,7 +262,7 @@ test('a long edit never overwrites what reached the document meanwhile', async (
   expect(document.state).toBe(recorded);
 });
 
-test('silence of a typed length goes in at the selection', async () => {
+test('Insert Silence inserts the typed duration at the selection', async () => {
   const document = openAudio(app, [createChannel(1000, () => 1)]);
   document.setSelection(400, 600);
   await runWithDialog(app, 'edit.insertSilence', () => page.getByLabelText('Duration:').fill('0:00.500'));

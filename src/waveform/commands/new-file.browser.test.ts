@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
 import { createEditorApp, runWithDialog } from './test-app';
 
-test('a new file has the asked rate, channels and depth, and the next one starts with them', async () => {
+test('a new file has the chosen sample type, which becomes the default', async () => {
   const app = createEditorApp();
   await runWithDialog(app, 'file.newAudio', async () => {
     await page.getByLabelText('File Name:').fill('  ');

@@ -44,7 +44,7 @@ export const sampleTypeCommands: Command[] = [
     enabled: (document) => document.channelCount > 1,
     run(document, app) {
       const { state, channelCount, info, selection } = document;
-      // With the scene, the take and the time of the day: what is cut apart is laid beside a picture again.
+      // Keeps the metadata with scene, take and time reference, by which the files can be synchronized with video.
       const { sampleRate, channels, meta } = cropToRange(state, ...document.editRange());
       const labels = channelCount === 2 ? ['Left', 'Right'] : channels.map((_, i) => `Channel ${i + 1}`);
       for (const [i, channel] of channels.entries()) {
@@ -59,7 +59,7 @@ export const sampleTypeCommands: Command[] = [
   }),
 ];
 
-/** Converts the whole file as one step. The view and the cursor stay on the same moment. */
+/** Converts the whole file as one undo step. The view and the cursor keep their times. */
 async function convertDocument(app: App, document: AudioDocument, choice: SampleTypeChoice): Promise<void> {
   if (app.engine.playing) app.stop();
   const { cursor, sampleRate } = document;

@@ -47,7 +47,7 @@ export const selectionCommands: Command[] = [
   snapCommand('frames', 'Snap to Frames'),
 ];
 
-/** Moves the selection's edges to the next zero crossing that way. Null leaves an edge where it is. */
+/** Moves the edges of the selection to the next zero crossing in the given directions. Null: the edge stays. */
 function zeroCrossingCommand(
   id: string,
   label: string,

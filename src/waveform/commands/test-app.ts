@@ -9,7 +9,7 @@ import { AudioEngine } from '../../engine/engine';
 import { registerTimeline } from '../../timeline/registration';
 import { registerEditor } from '../registration';
 
-/** A real App with the editor's commands, for the tests of what they do. */
+/** Creates an App with the commands of the editor. */
 export function createEditorApp(): App {
   const app = new App(new AudioEngine(), new Prefs(null));
   registerCore(app);
@@ -30,7 +30,7 @@ export function openAudio(
   return app.addDocument(new AudioDocument({ name: 'take.wav', sampleRate: 48000, channels, ...options }));
 }
 
-/** Runs a command that asks something, answers it with OK, and waits for the command to end. */
+/** Runs a command that opens a dialog, fills it in with `answer`, and confirms with OK. */
 export async function runWithDialog(
   app: App,
   id: string,

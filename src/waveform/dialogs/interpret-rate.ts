@@ -7,7 +7,7 @@ import { buildFields, cancelAndOk } from '../../core/ui/form';
 import { buildRateField } from './rate-field';
 import './interpret-rate.css';
 
-/** Asks at which rate the samples are to be played. Resolves to null when cancelled. */
+/** Asks for the rate at which to play the samples unchanged. Resolves to null if cancelled. */
 export async function askInterpretedRate(app: App, document: AudioDocument): Promise<number | null> {
   const { sampleRate, length } = document;
   const [field, suggestions] = buildRateField(sampleRate);

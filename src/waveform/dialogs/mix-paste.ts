@@ -17,7 +17,7 @@ import {
 import { buildNumberField } from '../../core/ui/number-field';
 import './mix-paste.css';
 
-/** What the dialog remembers. Volumes are in percent. */
+/** The stored settings of the dialog. Volumes are in percent. */
 export interface MixPasteSettings extends Omit<PrefDefaults['mixPasteSettings'], 'type'> {
   type: MixPasteType;
 }
@@ -26,7 +26,7 @@ export interface MixPasteChoice extends MixPasteSettings {
   source: AudioClipboard | File;
 }
 
-/** Asks what to paste and how to combine it. Resolves to null when cancelled. */
+/** Asks for the audio to paste and how to mix it. Resolves to null if cancelled. */
 export async function askMixPaste(app: App): Promise<MixPasteChoice | null> {
   const last = app.prefs.get('mixPasteSettings');
   const lastType = mixPasteTypes.some(({ id }) => id === last.type) ? last.type : 'overlap';
@@ -88,7 +88,7 @@ export async function askMixPaste(app: App): Promise<MixPasteChoice | null> {
   return { ...values(), source: source.value! };
 }
 
-/** Audio from one of the clipboards or from a file. */
+/** Builds the choice of the source: a clipboard or a file. */
 function buildSourceGroup(app: App) {
   const usable = app.clipboards.flatMap((content, i) =>
     isAudioClipboard(content) && content.channels.length > 0 ? [{ content, number: i + 1 }] : [],

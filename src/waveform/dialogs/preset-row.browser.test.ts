@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { buildPresetRow } from './preset-row';
 
-test('a preset is kept under a name of its own, chosen and deleted', async () => {
+test('presets can be saved under unused names, chosen and deleted', async () => {
   const builtIn = [{ name: 'Quiet', level: 1 }];
   let own: readonly { name: string; level: number }[] = [];
   let level = 5;

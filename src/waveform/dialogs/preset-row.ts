@@ -8,20 +8,22 @@ interface Named {
   readonly name: string;
 }
 
-/** What a dialog can be set to by name. */
+/** The presets of a dialog, and its access to their values. */
 export interface PresetRowOptions<Preset extends Named> {
   readonly builtIn: readonly Preset[];
-  /** The user's own, as the settings have them. */
+  /** The user's presets in the settings. */
   read(): readonly Preset[];
   store(userPresets: readonly Preset[]): void;
-  /** The dialog as it is set now, under a name to suggest. */
+  /** The current values of the dialog, with a suggested name. */
   current(): Preset;
-  /** Which of the presets does just that. */
+  /** Finds the preset that equals the current values. */
   find(presets: readonly Preset[]): Preset | undefined;
   choose(preset: Preset): void;
 }
 
-/** The choice of presets with its buttons. It is updated whenever the dialog changes. */
+/**
+ * Builds a selection of presets with buttons to save and delete them. Call `update` after each change in the dialog.
+ */
 export function buildPresetRow<Preset extends Named>(options: PresetRowOptions<Preset>) {
   const { builtIn, read, find, current, choose } = options;
   let presets: readonly Preset[] = [];
@@ -67,7 +69,7 @@ export function buildPresetRow<Preset extends Named>(options: PresetRowOptions<P
   return { el: buildFields(['Presets:', select, save, remove]), update };
 }
 
-/** What is wrong with the name of a new preset; empty when it can be used. */
+/** Validates the name of a new preset. Returns the error message, or an empty string. */
 function checkName(name: string, builtIn: readonly Named[]): string {
   const wanted = name.trim().toLowerCase();
   if (!wanted) return 'Enter a name.';

@@ -2,7 +2,7 @@ import { checkSampleRate, commonSampleRates, sampleRateLimits } from '../../audi
 import { buildElement } from '../../core/ui/element';
 import { buildNumberField } from '../../core/ui/number-field';
 
-/** A field for any rate and the usual ones that it suggests. Both belong on the page. */
+/** Builds a number field for a sample rate and the list of common rates that it suggests. Add both to the page. */
 export function buildRateField(rate: number): [field: HTMLInputElement, suggestions: HTMLDataListElement] {
   const id = 'common-sample-rates';
   const field = buildNumberField({

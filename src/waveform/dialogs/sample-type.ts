@@ -23,13 +23,13 @@ import { buildRateField } from './rate-field';
 
 export interface SampleTypeChoice extends ConversionOptions {
   dither: Dither;
-  /** Of the resampling, 0 to 100. */
+  /** The quality of resampling, 0 to 100. */
   quality: number;
-  /** Keeps what lies above the lower rate's band from folding back into it. */
+  /** Whether to filter out frequencies above the lower Nyquist frequency, which would alias. */
   filter: boolean;
 }
 
-/** Asks what the audio is to become. Resolves to null when cancelled. */
+/** Asks for the new sample type. Resolves to null if cancelled. */
 export async function askSampleType(app: App, document: AudioDocument): Promise<SampleTypeChoice | null> {
   const { sampleRate, channelCount } = document;
   const source: ConversionTarget = {
@@ -148,7 +148,7 @@ function buildChannelSection(source: ConversionTarget) {
       const count = preset.channels ?? source.channels;
       select.value = String(choices.some(([offered]) => offered === count) ? count : source.channels);
     },
-    /** The sides' shares only matter between mono and stereo, and start anew when the direction changes. */
+    /** Shows the mix levels for conversions between mono and stereo, and resets them when the direction changes. */
     update() {
       const newMode = `${source.channels} to ${select.value}`;
       mix.hidden = newMode !== '2 to 1' && newMode !== '1 to 2';

@@ -6,7 +6,7 @@ import { getEffect } from '../../effects/registry';
 import { createChannel } from '../commands/test-app';
 import { createEditorOnPage, showAudio } from '../view/test-view';
 
-test('the preview opens by itself for an effect that changes the length, and follows view and selection', async () => {
+test('the preview opens automatically for an effect that changes the length, and follows view and selection', async () => {
   const app = await createEditorOnPage();
   const rate = 48000;
   const { doc, view } = await showAudio(app, [
@@ -37,7 +37,7 @@ test('the preview opens by itself for an effect that changes the length, and fol
   await expect.element(strip).not.toBeInTheDocument();
 });
 
-test('the preview is closed beside the dialog of its effect, which stays open', async () => {
+test('closing the preview leaves the dialog of the effect open', async () => {
   const app = await createEditorOnPage();
   const { doc } = await showAudio(app, [createChannel(48000, () => 0)]);
   app.prefs.set('previewAutoMode', 'any');

@@ -17,19 +17,19 @@ import { layOutLanes } from '../view/lanes';
 import './preview-editor.css';
 import { previewRange } from './preview-range';
 
-/** How long values, and the view, have to rest before the preview follows. */
+/** The debounce times after a change of the effect's values and of the view. */
 const valuesDebounceMs = 250;
 const viewDebounceMs = 120;
-/** What a frame may spend on peaks. */
+/** The time budget for computing peaks in a display frame. */
 const peakBudgetMs = 12;
 
-/** What the frames in view would become, and how many there would be. */
+/** The visible range after the effect. `length` is 0 if the effect would delete all of it. */
 interface RenderedPreview {
   readonly channels: readonly SampleChannel[];
   readonly length: number;
 }
 
-/** Shows below the waveform what an effect would make of it, while the effect is being set up. */
+/** Previews the result of an effect below the waveform while its dialog is open. */
 export class PreviewEditor {
   readonly el: HTMLElement;
   readonly #app: App;
@@ -42,9 +42,9 @@ export class PreviewEditor {
   #result: RenderedPreview | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #rendering: AbortController | null = null;
-  /** The effect was seen to make audio longer or shorter. */
+  /** Whether a preview has shown that the effect changes the length. */
   #changesLength = false;
-  /** The user has closed the strip: it comes back with the next effect. */
+  /** Whether the user has closed the preview. It opens again with the next effect. */
   #isDismissed = false;
 
   constructor(app: App) {
@@ -113,7 +113,7 @@ export class PreviewEditor {
     );
   }
 
-  /** Shows or hides the strip as the effect and the settings want it. */
+  /** Shows or hides the preview, depending on the effect and the settings. */
   #updateVisibility(): void {
     const hidden = !this.#isShown;
     const changed = this.el.hidden !== hidden;
@@ -172,7 +172,9 @@ export class PreviewEditor {
     }
   }
 
-  /** Out of sight, only what may change the length is worth the work: the strip then opens by itself. */
+  /**
+   * A hidden preview is only rendered for effects that may change the length, since it opens automatically for these.
+   */
   #needsRendering({ def }: EffectTrial): boolean {
     return !this.el.hidden || (this.#app.prefs.get('previewAuto') && def.run !== undefined);
   }
@@ -183,7 +185,7 @@ export class PreviewEditor {
     this.#redraw();
   }
 
-  /** Draws what was rendered, lined up with the lanes above. */
+  /** Draws the result, horizontally aligned with the lanes above. */
   #draw(): void {
     if (this.el.hidden) return;
     const strip = this.#surface.getBoundingClientRect();

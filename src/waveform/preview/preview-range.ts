@@ -4,13 +4,13 @@ import type { FrameSpan } from '../../core/frame-spans';
 export interface PreviewRange {
   /** The frames in view. */
   readonly view: FrameSpan;
-  /** What of them an effect would change: the selected part, or all of them. Null where there is nothing to do. */
+  /** The part of the view that the effect would change. Null: nothing to render. */
   readonly range: FrameSpan | null;
-  /** There is too much to do it again at every change. */
+  /** Whether the range is too long to be rendered after every change. */
   readonly tooLong?: boolean;
 }
 
-/** What to render for a preview of an effect; null where nothing is in view. */
+/** The range to render for the preview of an effect. Null: no audio is in view. */
 export function previewRange(doc: AudioDocument, maxSeconds = 120): PreviewRange | null {
   const start = Math.max(0, Math.floor(doc.view.start));
   const end = Math.min(doc.length, Math.ceil(doc.view.end));

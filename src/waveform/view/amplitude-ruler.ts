@@ -4,7 +4,7 @@ import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import type { Lane } from './lanes';
 
-/** A level and where it stands above and, where there is room, below the lane's centre. */
+/** A labelled level. `mirrored` is its second position below the lane's centre, if there is room. */
 interface LevelMark {
   readonly db: number;
   readonly y: number;
@@ -14,10 +14,10 @@ interface LevelMark {
 const markedLevels = [0, -1, -3, -6, -9, -12, -18, -24, -30, -36, -42, -48, -54, -60, -72, -84, -96];
 const markSpacing = 13;
 const tickSpacing = 4;
-/** Where the unit stands below the top of a lane that has room for it. */
+/** The distance of the label "dB" from the top of a lane. */
 const unitOffset = 6;
 
-/** The levels that a lane has room to name, loudest first. `amp` is the vertical zoom. */
+/** The levels whose labels fit into a lane, loudest first. `amp` is the vertical zoom. */
 export function levelMarks(lane: Lane, amp: number): LevelMark[] {
   const centre = (lane.top + lane.bottom) / 2;
   const marks: LevelMark[] = [];
@@ -32,7 +32,10 @@ export function levelMarks(lane: Lane, amp: number): LevelMark[] {
   return marks;
 }
 
-/** Every decibel, as far down as they can be told apart, above and below the centre. */
+/**
+ * The positions of unlabelled ticks, above and below the centre: one for each decibel, as far as they are at least
+ * `tickSpacing` apart.
+ */
 export function levelTicks(lane: Lane, amp: number): number[] {
   const centre = (lane.top + lane.bottom) / 2;
   const ticks: number[] = [];
@@ -70,7 +73,7 @@ export function drawAmplitudeRuler(canvas: CrispCanvas, lanes: readonly Lane[], 
   }
 }
 
-/** Null where the level lies outside the lane. */
+/** The vertical position of a level in the upper half of a lane. Null: outside the lane. */
 function levelY(db: number, { top, bottom }: Lane, amp: number): number | null {
   const amplitude = dbToGain(db) * amp;
   return amplitude > 1.0001 ? null : (top + bottom) / 2 - (amplitude * (bottom - top)) / 2;

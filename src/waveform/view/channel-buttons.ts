@@ -6,7 +6,7 @@ import type { WaveformView } from './waveform-view';
 
 const layeredSpacing = 22;
 
-/** One button beside each lane that switches its channel on and off for editing. */
+/** A button beside each lane that switches its channel on or off for editing. */
 export class ChannelButtons {
   readonly el = buildElement('div.channel-buttons');
   readonly #view: WaveformView;
@@ -15,7 +15,7 @@ export class ChannelButtons {
     this.#view = view;
   }
 
-  /** Brings the buttons in line with the document's channels and the lanes. */
+  /** Updates the buttons after a change of the document's channels or the layout of the lanes. */
   update(): void {
     const { app, doc, layered } = this.#view;
     const lanes = this.#view.lanes();

@@ -9,7 +9,7 @@ import type { WaveformView } from './waveform-view';
 
 type Direction = 'in' | 'out';
 
-/** A fade that is being drawn out, not yet applied. */
+/** A fade that is being dragged, before it is applied. */
 interface FadeDraft {
   direction: Direction;
   frames: number;
@@ -19,7 +19,7 @@ interface FadeDraft {
 const curvePoints = 64;
 const arrowKeyPixels = 10;
 
-/** The handles at the file's two ends that draw out a fade. Up and down bend its curve. */
+/** The handles at both ends of the file. Dragging them inward creates a fade, and moving up or down bends its curve. */
 export class FadeHandles {
   readonly #handles: Record<Direction, HTMLElement>;
   readonly #view: WaveformView;
@@ -34,7 +34,9 @@ export class FadeHandles {
     return Object.values(this.#handles);
   }
 
-  /** Puts the handles at the file's ends as far as those are in view, and at the end of a fade's draft. */
+  /**
+   * Positions the handles at the ends of the file if they are in view, or at the end of the fade that is being dragged.
+   */
   place(): void {
     const { app, doc, width, fpp } = this.#view;
     const draftPixels = (direction: Direction) =>
@@ -48,7 +50,7 @@ export class FadeHandles {
     this.#handles.out.style.left = `${Math.min(width, end) - 4 - draftPixels('out')}px`;
   }
 
-  /** Shows the draft's curve over every lane. */
+  /** Draws the curve of the draft over each lane. */
   draw({ context }: CrispCanvas): void {
     if (!this.#draft) return;
     const { direction, frames, curve } = this.#draft;
@@ -112,7 +114,7 @@ export class FadeHandles {
     return {
       move: ({ clientX, clientY }) => {
         const inwardPixels = direction === 'in' ? clientX - press.clientX : press.clientX - clientX;
-        // In a long file, the tremor of a click spans many seconds.
+        // Jitter during a click must not create a fade: in a long file, few pixels span many seconds.
         if (!this.#draft?.frames && inwardPixels < dragThreshold(press)) return;
         const frames = Math.min(doc.length, Math.max(0, Math.round(inwardPixels * this.#view.fpp)));
         this.#setDraft({ direction, frames, curve: bendCurve(defaultCurve, press.clientY - clientY) });
@@ -148,12 +150,12 @@ export class FadeHandles {
     const range: [number, number] = direction === 'in' ? [0, frames] : [length - frames, length];
     const command = direction === 'in' ? 'fx.fadeIn' : 'fx.fadeOut';
     const as = { type: 'command', command, args: { curve } } as const;
-    // The handles fade the waveform, also while frequencies are selected somewhere.
+    // The handles fade all frequencies, even if only some are selected.
     this.#view.process(label, fade(direction, curve), range, { as, unfiltered: true });
   }
 }
 
-/** The curve after the pointer went up by some pixels. The first few bend nothing. */
+/** Returns the curve after a vertical movement in pixels. Movements below 4 pixels are ignored. */
 function bendCurve(initial: number, upPixels: number): number {
   if (Math.abs(upPixels) < 4) return initial;
   return Math.min(1, Math.max(-1, (initial === cosineCurve ? 0 : initial) + upPixels / 100));

@@ -2,7 +2,7 @@ import type { AudioDocument } from '../../audio/audio-document';
 import type { PeakBudget } from '../../audio/peaks';
 import { OverviewPeaks } from '../../timeline/overview-peaks';
 
-/** The channels of a whole file, for the overview bar. */
+/** The peaks of the whole file for the overview bar. */
 export class FileOverview {
   readonly #doc: AudioDocument;
   readonly #peaks: OverviewPeaks[] = [];
@@ -11,7 +11,10 @@ export class FileOverview {
     this.#doc = doc;
   }
 
-  /** Lowest and highest values per column: one array a channel, or one for all of them when they are `joined`. */
+  /**
+   * The lowest and highest sample of each column, in an array for each channel. `merged` combines all channels into one
+   * array.
+   */
   read(columns: number, frames: number, merged: boolean, budget: PeakBudget): Float32Array[] {
     if (this.#doc.length === 0) return [];
     const lanes = this.#doc.state.channels.map((channel, c) => {
@@ -22,7 +25,7 @@ export class FileOverview {
   }
 }
 
-/** One lane with the lowest and highest values of all. */
+/** Merges the peaks of all lanes into the first array. */
 function mergePeaks([first, ...others]: Float32Array[]): Float32Array {
   for (const lane of others) {
     for (let i = 0; i < first.length; i += 2) {

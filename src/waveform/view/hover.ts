@@ -3,7 +3,7 @@ import { channelLabel, channelsToSelect, laneAt } from './lanes';
 import { grabPixels } from './selection-drag';
 import type { WaveformView } from './waveform-view';
 
-/** Reports the level under the pointer to the status bar, and shows by its shape what a press would do. */
+/** Reports the level under the pointer to the status bar, and sets the cursor to what a press would do. */
 export function reportHover(view: WaveformView, event: PointerEvent): void {
   const { app, doc, fpp, surface } = view;
   const { x, y } = view.pointIn(event);
@@ -17,7 +17,7 @@ export function reportHover(view: WaveformView, event: PointerEvent): void {
   surface.style.cursor = layerCursors.findLast(Boolean) ?? defaultCursor;
 }
 
-/** Where a drag would select in one channel alone, the pointer carries the channel's name. */
+/** The cursor for selecting. If a drag would select in a single channel, the cursor shows the channel's name. */
 function selectionCursor(view: WaveformView, y: number): string {
   const channels = channelsToSelect(y, view.lanes(), view.waveHeight) ?? [];
   if (channels.filter(Boolean).length !== 1) return 'text';

@@ -15,7 +15,7 @@ const entries: readonly MenuEntry[] = [
   'edit.selectAll', 'edit.selectView', 'edit.deselect',
 ];
 
-/** What can be done with the audio, at a point of the window. */
+/** Opens the context menu of the lanes at the pointer. */
 export function openLaneMenu({ app }: WaveformView, { clientX, clientY }: MouseEvent): void {
   openContextMenu(app, entries, clientX, clientY, 'Waveform context menu');
 }

@@ -4,7 +4,7 @@ import { openLaneMenu } from './lane-menu';
 import { SelectionDrag } from './selection-drag';
 import type { WaveformView } from './waveform-view';
 
-/** Has presses on the lanes select, unless a layer takes them for its tools. */
+/** Handles the pointer on the lanes: a drag selects, unless a layer handles the press. */
 export function attachLanePointer(view: WaveformView): void {
   const pointer = new SurfacePointer(view, {
     press: (event) =>

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { levelMarks, levelTicks } from './amplitude-ruler';
 import { laneAt, layOutLanes } from './lanes';
 
-test('lanes share the height with a gap of one pixel, or all take the whole of it', () => {
+test('lanes divide the height with gaps of one pixel, and layered lanes span all of it', () => {
   const band = { top: 100, bottom: 601 };
   expect(layOutLanes(1, band)).toEqual([band]);
   const lanes = layOutLanes(2, band);

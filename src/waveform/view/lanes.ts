@@ -1,6 +1,6 @@
 import { surroundChannelNames } from '../../engine/mix/surround';
 
-/** The part of the view that shows one channel, in layout pixels from the top. */
+/** The vertical range in which a channel is drawn, in layout pixels from the top. */
 export interface Lane {
   readonly top: number;
   readonly bottom: number;
@@ -8,7 +8,7 @@ export interface Lane {
 
 const laneGap = 1;
 
-/** Lanes of equal height within a band, one below the other, or all in one place when they are `layered`. */
+/** Divides a range into lanes of equal height. `layered`: all lanes span the whole range. */
 export function layOutLanes(count: number, band: Lane, layered = false): Lane[] {
   if (layered) return Array.from({ length: count }, () => band);
   const laneHeight = (band.bottom - band.top - laneGap * (count - 1)) / count;
@@ -18,19 +18,19 @@ export function layOutLanes(count: number, band: Lane, layered = false): Lane[] 
   });
 }
 
-/** The number of the lane at this height; -1 where there is none. The gaps belong to the lanes beside them. */
+/** The index of the lane at a vertical position, or -1. The gap between two lanes belongs to the upper one. */
 export function laneAt(lanes: readonly Lane[], y: number): number {
   return lanes.findIndex(({ top, bottom }) => y >= top - laneGap && y <= bottom + laneGap);
 }
 
-/** What a channel is called where there is room for a letter or two. */
+/** The short name of a channel, one to three letters. */
 export function channelLabel(channel: number, count: number): string {
   return count === 1 ? 'M' : (surroundChannelNames[channel] ?? String(channel + 1));
 }
 
 /**
- * The channels that a selection takes when it starts at this height: only the first one near the top of the
- * first lane, only the last one near the bottom of the last lane. Undefined leaves them as they are.
+ * The channels that a drag selects if it starts at a vertical position: only the first one near the top of the first
+ * lane, only the last one near the bottom of the last lane. Undefined: unchanged.
  */
 export function channelsToSelect(
   y: number,

@@ -1,10 +1,10 @@
 import type { TimelinePart } from '../../timeline/timeline-view';
 import type { WaveformView } from './waveform-view';
 
-/** What is out of date and must be drawn again at the next display frame. */
+/** Whether each part of the view has to be redrawn in the next display frame. */
 export type DirtyFlags = Record<TimelinePart | 'wave' | 'amp', boolean>;
 
-/** A place within the lanes surface, in layout pixels. `dpr` is device pixels per layout pixel. */
+/** A rectangle on the surface of the lanes, in layout pixels. `dpr` is the device pixel ratio. */
 export interface LayerRect {
   x: number;
   y: number;
@@ -13,27 +13,30 @@ export interface LayerRect {
   dpr: number;
 }
 
-/** A band below the waveform, such as the spectral display. Everything is optional. */
+/** A band below the waveform, such as the spectral display. All members are optional. */
 export interface ViewLayer {
-  /** The part of the surface's height that the band takes. */
+  /** The height of the band as a fraction of the surface. */
   share?: number;
-  /** False hides the band: it gets no height, no drawing and no pointer. */
+  /** Whether the band is shown. A hidden band has no height, and gets no drawing and no pointer events. */
   visible?(): boolean;
   layout?(rect: LayerRect): void;
-  /** Called every frame; the layer decides whether there is anything to paint. */
+  /** Called in every display frame. The layer decides whether to redraw. */
   draw?(dirty: Readonly<DirtyFlags>): void;
-  /** A true answer to "down" gives the rest of the gesture to the layer. */
+  /** Handles a pointer event. Returning true for "down" captures the gesture for the layer. */
   pointer?(event: PointerEvent, phase: 'down' | 'move' | 'up' | 'cancel'): unknown;
-  /** False while that gesture may still become a click, and a finger that rests asks for the menu. */
+  /** Whether the gesture is a drag. Until then, it may be a click or a long press that opens the menu. */
   readonly started?: boolean;
-  /** The pointer's shape over the band. */
+  /** The CSS cursor over the band. */
   cursor?(event: PointerEvent): string | undefined;
-  /** Another view is on the stage: the layer gives back what it holds of the GPU, and draws anew when it returns. */
+  /**
+   * Called when another document's view is shown. The layer releases its GPU resources, and redraws when it is shown
+   * again.
+   */
   hide?(): void;
   destroy?(): void;
 }
 
-/** How a feature attaches to every waveform view. */
+/** Attaches a feature to each new waveform view. */
 export interface ViewExtension {
   attach(view: WaveformView): void;
 }

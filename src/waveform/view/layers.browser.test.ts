@@ -4,7 +4,7 @@ import { createChannel } from '../commands/test-app';
 import type { LayerRect, ViewLayer } from './layer';
 import { createEditorOnPage, drag, showAudio } from './test-view';
 
-test('a layer gets its band, the first chance at a press, and nothing while it is hidden', async () => {
+test('a layer gets its height and handles presses first, unless it is hidden', async () => {
   const app = await createEditorOnPage();
   const { doc, view } = await showAudio(app, [createChannel(100_000, () => 0)]);
   const places: LayerRect[] = [];
@@ -38,7 +38,7 @@ test('a layer gets its band, the first chance at a press, and nothing while it i
   expect(phases).toEqual(['down', 'move', 'up', 'down']);
 });
 
-test('what a layer puts on the lanes answers to its own presses, and a layer gives the GPU back with the view', async () => {
+test('elements of a layer handle their own presses, and hiding the view hides its layers', async () => {
   const app = await createEditorOnPage();
   const { doc, view } = await showAudio(app, [createChannel(100_000, () => 0)]);
   const divider = buildElement('div', {

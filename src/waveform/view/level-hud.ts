@@ -11,7 +11,7 @@ import type { WaveformView } from './waveform-view';
 const minGainDb = -60;
 const maxGainDb = 30;
 const pixelsPerDb = 4;
-/** The Amplify effect in the DSP module. */
+/** The kind of the Amplify effect in the DSP module. */
 const amplifyKind = 1;
 
 interface Point {
@@ -25,8 +25,8 @@ interface Size {
 }
 
 /**
- * The small bar over the lanes whose knob changes the level of the selection, or of the whole file. The change
- * is heard and seen while the knob turns, and applied when it is let go.
+ * The HUD over the lanes. Its knob changes the gain of the selection, or of the whole file: previewed in playback and
+ * in the waveform while it turns, applied on release.
  */
 export class LevelHud {
   readonly #knob = buildElement(
@@ -77,9 +77,9 @@ export class LevelHud {
   );
   readonly #view: WaveformView;
   #gainDb = 0;
-  /** By how much the picture shows the sound louder than it is. */
+  /** The linear gain that the waveform is drawn with, to preview the level. */
   #previewGain = 1;
-  /** Where the user put it, if anywhere. */
+  /** The position that the user has dragged the HUD to. Null: the default position. */
   #position: Point | null = null;
 
   constructor(view: WaveformView) {
@@ -88,7 +88,7 @@ export class LevelHud {
     onDrag(this.#grip, (event) => this.#startHudDrag(event));
     this.#grip.addEventListener('dblclick', () => this.#moveTo(null));
     this.#knob.addEventListener('keydown', (event) => this.#onKeyDown(event));
-    // Nothing would say any more that the file sounds other than it is.
+    // Without focus, nothing would show that playback differs from the file.
     this.#knob.addEventListener('blur', () => this.reset());
     this.updatePin();
   }
@@ -97,14 +97,14 @@ export class LevelHud {
     return this.#previewGain;
   }
 
-  /** Shows or hides it, as settings and the selection ask for. */
+  /** Shows or hides the HUD, depending on the settings and the selection. */
   update(): void {
     const { app, doc } = this.#view;
     const isShown = app.prefs.get('hud') && (!app.prefs.get('hudSelectionOnly') || doc.hasSelection);
     this.el.hidden = !isShown || doc.length === 0;
   }
 
-  /** Takes back a level that is being tried out, which is heard only while its file is in front. */
+  /** Cancels the preview, which only applies while the file is the active document. */
   reset(): void {
     this.#setGainDb(0);
   }
@@ -115,7 +115,7 @@ export class LevelHud {
     this.el.classList.toggle('pinned', pinned);
   }
 
-  /** Keeps it inside the lanes when their size has changed. */
+  /** Keeps the HUD inside the lanes after a change of their size. */
   clampPosition(): void {
     if (this.#position) this.#moveTo(this.#position);
   }
@@ -147,7 +147,7 @@ export class LevelHud {
     if (db === 0) return;
     const { app, doc } = this.#view;
     const smooth = editSmoothFrames(app, doc.sampleRate);
-    // The picture keeps the level until the sound has it.
+    // Prevents flicker: the waveform keeps the previewed level until the samples have changed.
     this.#setPreviewGain(db);
     const as = { type: 'effect', effect: 'amplify', values: { left: db, right: db } } as const;
     await this.#view.process('Amplify', amplify(dbToGain(db)), doc.editRange(), { as, smooth });
@@ -208,7 +208,7 @@ export class LevelHud {
   }
 }
 
-/** The nearest place where the whole HUD lies on the surface. */
+/** The nearest position where the whole HUD lies on the surface. */
 function clampHudPosition({ x, y }: Point, hud: Size, surface: Size): Point {
   const clamp = (position: number, max: number) =>
     Math.round(Math.min(Math.max(0, max), Math.max(0, position)));

@@ -3,7 +3,7 @@ import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { drawMarkerLines, drawSelectionEdges } from '../../timeline/marks';
 import type { WaveformView } from './waveform-view';
 
-/** Draws what lies over the waveform: the file's end, markers and the selection. */
+/** Draws the overlay of the waveform: the end of the file, markers and the selection. */
 export function drawMarks(canvas: CrispCanvas, view: WaveformView): void {
   const { width, height } = canvas;
   const { doc, waveHeight } = view;

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createChannel } from '../commands/test-app';
 import { createEditorOnPage, nextFrames, showAudio } from './test-view';
 
-test('the playhead moves without drawing, and the view turns the page when it gets to the edge', async () => {
+test('the playhead moves without redrawing, and the view scrolls by a page when it reaches the edge', async () => {
   const app = await createEditorOnPage();
   const { doc, view } = await showAudio(app, [createChannel(480_000, () => 0)]);
   app.prefs.set('scrollAfterReturn', false);
@@ -20,12 +20,12 @@ test('the playhead moves without drawing, and the view turns the page when it ge
   app.stop();
   expect(doc.view.start).toBeGreaterThanOrEqual(45_600);
   expect(doc.view.end - doc.view.start).toBeCloseTo(48_000);
-  // Each page once, and the first one was there before. A slow machine may see several.
+  // Each page is drawn once, except the first one, which was drawn before. On a slow machine there may be several.
   expect(drawnPages).toEqual([...new Set(drawnPages)]);
   expect(drawnPages).not.toContain(0);
 });
 
-test('playback stays with the audio that it has come to when a part before it goes and comes back', async () => {
+test('playback continues at the same audio when a part before it is deleted and restored', async () => {
   const app = await createEditorOnPage();
   const { doc } = await showAudio(app, [createChannel(960_000, (frame) => frame / 960_000)]);
   await app.play({ from: 800_000 });
@@ -36,7 +36,7 @@ test('playback stays with the audio that it has come to when a part before it go
   await nextFrames(1);
   expect(app.playhead - passed).toBeGreaterThanOrEqual(-192_000);
   expect(app.playhead - passed).toBeLessThan(-144_000);
-  // Back beyond where the shorter file ended: with the old end, playback would stop there.
+  // Undo has to move the end of playback before it seeks: the new position is behind the end of the shorter file.
   const end = vi.spyOn(app.engine, 'setEnd');
   const seek = vi.spyOn(app.engine, 'seek');
   await app.commands.run('edit.undo');
@@ -45,7 +45,7 @@ test('playback stays with the audio that it has come to when a part before it go
   expect(end).toHaveBeenCalledBefore(seek);
 });
 
-test('what is heard can be cut out or kept alone, and playback goes on', async () => {
+test('playback continues when the range around the playhead is cropped or deleted', async () => {
   const app = await createEditorOnPage();
   const { doc } = await showAudio(app, [createChannel(960_000, (frame) => frame / 960_000)]);
   app.prefs.set('stopAtSelectionEnd', false);

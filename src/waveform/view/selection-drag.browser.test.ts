@@ -12,7 +12,7 @@ beforeEach(async () => {
   app = await createEditorOnPage();
 });
 
-test('a drag selects, and a selection can be taken by its edges', async () => {
+test('a drag selects a range, and dragging an edge moves it', async () => {
   const { doc, view } = await showAudio(app, [channel]);
   await drag(view.surface, [200, 100], [300, 100], [400, 120]);
   expect(doc.selection).toMatchObject({ start: 20_000, end: 40_000 });
@@ -25,7 +25,7 @@ test('a drag selects, and a selection can be taken by its edges', async () => {
   expect(doc.selection).toMatchObject({ start: 8000, end: 50_000 });
 });
 
-test('a click puts the playhead there, two take what is in view, three the whole file', async () => {
+test('a click moves the playhead, a double click selects the visible range, a triple click the whole file', async () => {
   const { doc, view } = await showAudio(app, [channel, channel]);
   const time = Date.now() / 1000;
   doc.setChannelEnabled(0, false);
@@ -41,7 +41,7 @@ test('a click puts the playhead there, two take what is in view, three the whole
   expect(doc.hasSelection).toBe(false);
 });
 
-test('a drag right after a click selects what it covers, not the view', async () => {
+test('a drag right after a click selects its own range, not the visible one', async () => {
   const { doc, view } = await showAudio(app, [channel]);
   const time = Date.now() / 1000;
   await drag(view.surface, [300, 100], { time });
@@ -54,13 +54,13 @@ test.each([
   [40, [true, true]],
   [130, [true, true]],
   [190, [false, true]],
-])('a selection started at height %d takes the channels %j', async (y, channels) => {
+])('a selection that starts at height %d selects the channels %j', async (y, channels) => {
   const { doc, view } = await showAudio(app, [channel, channel]);
   await drag(view.surface, [200, y], [400, 100]);
   expect(doc.selection).toEqual({ start: 20_000, end: 40_000, channels });
 });
 
-test('a selection that leaves the lanes scrolls them', async () => {
+test('dragging beyond the side of the lanes scrolls them', async () => {
   const { doc, view } = await showAudio(app, [channel]);
   doc.setView(0, 50_000);
   await drag(view.surface, [500, 100], [1010, 100], [1011, 100], [900, 100]);
@@ -68,7 +68,7 @@ test('a selection that leaves the lanes scrolls them', async () => {
   expect(doc.selection).toMatchObject({ start: 25_000, end: 47_000 });
 });
 
-test('selecting draws marks, not the waveform, unless other channels take part', async () => {
+test('selecting redraws the overlay, and the waveform only if the channels change', async () => {
   const { doc, view } = await showAudio(app, [channel, channel]);
   const drawn: object[] = [];
   view.layers.push({ draw: (dirty) => drawn.push({ ...dirty }) });
@@ -83,7 +83,7 @@ test('selecting draws marks, not the waveform, unless other channels take part',
   expect(drawn).toHaveLength(2);
 });
 
-test('a second finger takes back the selection of the first and zooms around both', async () => {
+test('a second finger cancels the selection of the first, and pinching zooms', async () => {
   const { doc, view } = await showAudio(app, [channel]);
   doc.setSelection(1000, 2000);
   await touch(view.surface, 'touchStart', [300, 100]);
@@ -98,7 +98,7 @@ test('a second finger takes back the selection of the first and zooms around bot
   expect(doc.selection).toMatchObject({ start: 1000, end: 2000 });
 });
 
-test('a finger takes an edge from farther away, and moves it only when it moves itself', async () => {
+test('an edge has a larger touch target, and a tap does not move it', async () => {
   const { doc, view } = await showAudio(app, [channel]);
   doc.setSelection(20_000, 40_000);
   await touch(view.surface, 'touchStart', [413, 100]);
@@ -108,25 +108,24 @@ test('a finger takes an edge from farther away, and moves it only when it moves 
   expect(doc.selection).toMatchObject({ start: 20_000, end: 50_000 });
 });
 
-test('a finger that rests opens one menu; one that moves on selects', async () => {
+test('a long press opens one menu, and the next tap is a click again', async () => {
   openMenuOnLongPress();
   const { doc, view } = await showAudio(app, [channel]);
   doc.setSelection(1000, 2000);
-  // Near the edge the menu lies under the finger, which must not choose from it when it is lifted.
+  // Near the edge of the window, the menu opens under the finger. Lifting it must not choose an item.
   await touch(view.surface, 'touchStart', [980, 100]);
   await expect.poll(() => document.querySelectorAll('.menu').length).toBe(1);
   await touch(view.surface, 'touchEnd');
   expect(document.querySelectorAll('.menu')).toHaveLength(1);
   expect(doc.selection).toMatchObject({ start: 1000, end: 2000 });
   document.querySelector('.menu')!.remove();
-  // The next tap is one again.
   const pin = view.el.querySelector('.hud-pin')!;
   await touch(pin, 'touchStart', [10, 10]);
   await touch(pin, 'touchEnd');
   await expect.poll(() => pin.ariaPressed).toBe('true');
 });
 
-test('the right button asks for the menu or, if so set, extends the selection', async () => {
+test('the right button opens the menu or, depending on the setting, extends the selection', async () => {
   const { doc, view } = await showAudio(app, [channel]);
   doc.setSelection(10_000, 20_000);
   await drag(view.surface, [500, 100], { button: 'right' });
@@ -139,7 +138,7 @@ test('the right button asks for the menu or, if so set, extends the selection', 
   expect(document.querySelector('.menu')).toBeNull();
 });
 
-test('a press whose pointer is taken away leaves the selection as it was', async () => {
+test('a cancelled drag restores the selection', async () => {
   const { doc, view } = await showAudio(app, [channel]);
   doc.setSelection(1000, 2000);
   const release = await press(view.surface, [300, 100], [600, 100]);

@@ -5,12 +5,12 @@ import { channelsToSelect } from './lanes';
 import type { WaveformView } from './waveform-view';
 
 export const grabPixels = 6;
-/** A finger hides the edge that it reaches for. */
+/** Larger, since a finger hides the edge below it. */
 const touchGrabPixels = 16;
 
 /**
- * The end of the selection that stays where it is while a press at `frame` moves the other one, or the
- * cursor when Shift starts a selection from there. Undefined for a press that starts anew.
+ * The fixed end of the selection during a drag. A press near an edge, or with Shift, moves the nearer edge, so the
+ * other one is fixed. With Shift and no selection it is the cursor. Undefined: the press starts a new selection.
  */
 function selectionAnchor(
   frame: number,
@@ -27,8 +27,8 @@ function selectionAnchor(
 }
 
 /**
- * A drag that selects. Let go before it has moved, it puts the playhead where it was pressed; the second click in a row
- * takes what is in view, the third one everything.
+ * A drag that selects a range. Without movement, it is a click: a single one moves the playhead, a double click selects
+ * the visible range, and a triple click the whole file.
  */
 export class SelectionDrag implements SurfaceDrag {
   started: boolean;
@@ -38,7 +38,7 @@ export class SelectionDrag implements SurfaceDrag {
   readonly #threshold: number;
   readonly #clickCount: number;
   readonly #before: { selection: DocumentSelection; cursor: number };
-  /** What to select in; undefined leaves the channels as they are. */
+  /** The channels to select in. Undefined: unchanged. */
   readonly #channels: boolean[] | undefined;
 
   constructor(view: WaveformView, press: PointerEvent, clickCount = 1) {
@@ -59,7 +59,7 @@ export class SelectionDrag implements SurfaceDrag {
     this.#before = { selection: doc.selection, cursor: doc.cursor };
     this.#channels =
       anchor === undefined ? channelsToSelect(y, view.lanes(), view.waveHeight) : doc.selection.channels;
-    // A finger that only taps or rests near an edge leaves it where it is.
+    // A tap or a long press near an edge must not move it.
     this.started = anchor !== undefined && !isTouch;
     if (this.started) this.#selectTo(x);
   }

@@ -3,13 +3,13 @@ import { buildElement } from '../../core/ui/element';
 import type { Lane } from './lanes';
 
 /**
- * Gives the selected part of the waveform its own colour by lighting it. Moving the light over the finished
- * picture costs nothing, where drawing the waveform in two colours would have to start again at every step.
+ * Recolours the selected part of the waveform by blending elements over it. Moving these elements is cheap, while
+ * drawing the waveform in two colours would redraw it at every step of a drag.
  */
 export class SelectionHighlight {
   readonly el = buildElement('div.selection-highlight');
 
-  /** Lights the lanes from `left` to `right`. Without any, the light is out. */
+  /** Highlights the lanes from `left` to `right`. Hidden if the range or `lanes` is empty. */
   show(left: number, right: number, lanes: readonly Lane[]): void {
     this.el.hidden = !(right > left) || lanes.length === 0;
     if (this.el.hidden) return;
@@ -32,15 +32,15 @@ export class SelectionHighlight {
 }
 
 /**
- * The styles that turn one colour into another, near enough: they brighten in the dark theme and darken in the light one.
- * With a tint of its own the light would colour the grid as well.
+ * Returns CSS styles that approximately turn one colour into another by brightening, as in the dark theme, or
+ * darkening, as in the light one. The blend colour is grey, since a tint would colour the grid, too.
  */
 function highlightStyles(from: Color, to: Color): Record<string, string> {
   const brightens = to[0] + to[1] + to[2] >= from[0] + from[1] + from[2];
   const shares = [0, 1, 2].map((i) => (brightens ? from[i] / to[i] : (1 - from[i]) / (1 - to[i])));
   const share = Math.min(1, ...shares.filter(Number.isFinite));
   if (navigator.vendor.startsWith('Apple')) {
-    // WebKit has no blend modes over canvases, and Firefox no such filters.
+    // WebKit can't blend elements over canvases. Firefox can't apply such backdrop filters.
     const brightness = `brightness(${1 / share})`;
     const filter = brightens ? brightness : `invert(1) ${brightness} invert(1)`;
     return { '-webkit-backdrop-filter': filter, 'backdrop-filter': filter };

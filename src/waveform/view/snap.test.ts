@@ -14,7 +14,7 @@ const nothing = {
   frames: false,
 };
 
-/** Ten seconds at 48000 Hz, 100 frames a pixel, so targets catch within 800 frames. */
+/** Ten seconds at 48000 Hz. At 100 frames per pixel, the snapping distance is 800 frames. */
 function targets(settings: Partial<PrefDefaults['snap']>, options: Partial<SnapTargets> = {}): SnapTargets {
   const channel = SampleChannel.fromSamples(
     new Float32Array(480_000).map((_, i) => Math.sin(((i + 0.5) * Math.PI) / 1000)),
@@ -38,9 +38,9 @@ test.each<[string, number, SnapTargets, number]>([
   ["a range marker's end", 59_500, targets({ markers: true }), 60_100],
   ['the start of the file', 700, targets({}), 0],
   ['the end of the file', 479_500, targets({}), 480_000],
-  ['the tenths of a second that twelve pixels span', 52_700, targets({ ruler: true }), 52_800],
+  ['the coarse grid, with steps of at least twelve pixels', 52_700, targets({ ruler: true }), 52_800],
   [
-    'hundredths where three pixels do',
+    'the fine grid, with steps of at least three pixels',
     100_300,
     targets({ rulerFine: true }, { framesPerPixel: 160 }),
     100_320,
@@ -56,11 +56,11 @@ test.each<[string, number, SnapTargets, number]>([
   ['video frames', 19_400, targets({ frames: true }), 19_200],
   ['zero crossings when nothing else is near', 30_400, targets({ zero: true, markers: true }), 30_000],
   ['a marker before a zero crossing', 50_200, targets({ zero: true, markers: true }), 50_100],
-])('a place catches on %s', (_, frame, given, expected) => {
+])('a position snaps to %s', (_, frame, given, expected) => {
   expect(snapFrame(frame, given)).toBe(expected);
 });
 
-test('without a zero crossing in reach the place stays', () => {
+test('without a zero crossing nearby, the position is only rounded', () => {
   const state = { sampleRate: 48_000, channels: [SampleChannel.silence(480_000)], markers: [], meta: {} };
   expect(snapFrame(30_400.4, targets({ zero: true }, { state }))).toBe(30_400);
 });

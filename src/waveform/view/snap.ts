@@ -5,20 +5,20 @@ import type { SnapSettings } from '../../core/pref-defaults';
 import type { TimeScale } from '../../timeline/ruler-ticks';
 import { gridLine, nearestTarget, snapStep } from '../../timeline/snapping';
 
-/** What a place in an audio file can catch on. */
+/** The snapping settings with everything in an audio file that a position can snap to. */
 export interface SnapTargets {
   readonly settings: SnapSettings;
   readonly framesPerPixel: number;
   readonly state: AudioState;
   readonly markers: readonly Marker[];
   readonly scale: TimeScale;
-  /** Frames of audio per video frame. */
+  /** Audio frames. */
   readonly framesPerVideoFrame: number;
 }
 
 /**
- * The nearest target within eight pixels of a frame, or the frame itself as a whole number. Of equally near
- * ones the first wins: markers, the file's ends, the ruler, video frames. Zero crossings come last.
+ * Snaps a frame to the nearest target within eight pixels. At equal distances, the order is: markers, ends of the file,
+ * ruler, video frames. Zero crossings only apply if there is no other target. Without any, the frame is rounded.
  */
 export function snapFrame(frame: number, targets: SnapTargets): number {
   const { settings, framesPerPixel, state } = targets;
@@ -40,12 +40,12 @@ function* targetsNear(frame: number, targets: SnapTargets): Generator<number> {
   if (settings.frames) yield* gridLine(frame, framesPerVideoFrame);
 }
 
-/** Of the first channel, no further away than `reach`. */
+/** Searches the first channel only. */
 function nearestZeroCrossing(state: AudioState, frame: number, maxDistance: number): number | undefined {
   const from = Math.max(0, Math.round(frame) - maxDistance);
   const channels = state.channels.slice(0, 1).map((channel) => channel.slice(from, from + 2 * maxDistance));
   const middle = Math.round(frame) - from;
-  // Without a crossing these return the place they were given.
+  // Without a crossing, `findZeroCrossing` returns the frame where it started.
   const before = findZeroCrossing({ ...state, channels }, middle, -1);
   const after = findZeroCrossing({ ...state, channels }, middle - 1, 1);
   if (before === middle && after < middle) return undefined;

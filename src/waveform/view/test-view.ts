@@ -8,7 +8,7 @@ import type { WaveformView } from './waveform-view';
 
 export { drag, press, touch } from '../../core/ui/test-pointer';
 
-/** An App with its editor panel in the page. The lanes are 1000 by 200 pixels. */
+/** Creates an App with its editor panel on the page. The lanes are 1000 by 200 pixels. */
 export async function createEditorOnPage(): Promise<App> {
   await page.viewport(1100, 400);
   const app = createEditorApp();
@@ -28,7 +28,7 @@ export async function createEditorOnPage(): Promise<App> {
   return app;
 }
 
-/** Opens audio and waits until it is drawn. Snapping is off, so that places are exact. */
+/** Opens audio and waits until it is drawn. Snapping is off, so that positions are exact. */
 export async function showAudio(app: App, channels: SampleChannel[]) {
   app.prefs.set('snapping', false);
   const doc = openAudio(app, channels);

@@ -20,7 +20,7 @@ test.each([
   { handle: 'in', to: 106, up: 0, label: 'Fade In', silent: 0, full: 9999, middle: 0.25 },
   { handle: 'in', to: 106, up: 50, label: 'Fade In', silent: 0, full: 9999, middle: 0.379 },
   { handle: 'out', to: -94, up: 0, label: 'Fade Out', silent: 99_999, full: 90_000, middle: 0.25 },
-])('the fade-$handle handle, drawn $up pixels up as well, fades as one step', async (fade) => {
+])('the fade-$handle handle, dragged up by $up pixels, fades in one undo step', async (fade) => {
   const { doc, view } = await showAudio(app, [half]);
   const handle = view.el.querySelector(`.fade-handle[data-direction=${fade.handle}]`)!;
   await drag(handle, [6, 6], [fade.to, 6 - fade.up]);
@@ -29,7 +29,7 @@ test.each([
   expect(sampleAt(doc, Math.round((fade.silent + fade.full) / 2))).toBeCloseTo(fade.middle, 3);
 });
 
-test('a fade is made by keys alone, and Escape takes it back', async () => {
+test('keys create a fade, and Escape cancels it', async () => {
   const { doc, view } = await showAudio(app, [half]);
   const handle = view.el.querySelector<HTMLElement>('.fade-handle[data-direction=out]')!;
   handle.focus();
@@ -40,7 +40,7 @@ test('a fade is made by keys alone, and Escape takes it back', async () => {
   expect([sampleAt(doc, 90_000), sampleAt(doc, 99_999)]).toEqual([0.5, 0]);
 });
 
-test('a click with a tremor neither fades nor amplifies, and a cancelled drag does not fade', async () => {
+test('jitter during a click neither fades nor amplifies, and a cancelled drag does not fade', async () => {
   const { doc, view } = await showAudio(app, [half]);
   const handle = view.el.querySelector('.fade-handle')!;
   await drag(handle, [6, 6], [8, 6]);
@@ -51,7 +51,7 @@ test('a click with a tremor neither fades nor amplifies, and a cancelled drag do
   expect(doc.history.entries).toHaveLength(1);
 });
 
-test('the knob is heard while it turns, and applied to the selection when it is let go', async () => {
+test('the knob previews its gain while it turns, and applies it to the selection on release', async () => {
   const { doc, view } = await showAudio(app, [half]);
   const knob = view.el.querySelector('.hud-knob')!;
   doc.setSelection(1000, 2000);
@@ -65,7 +65,7 @@ test('the knob is heard while it turns, and applied to the selection when it is 
   expect([sampleAt(doc, 999), sampleAt(doc, 2000)]).toEqual([0.5, 0.5]);
 });
 
-test('the knob turns by keys, and goes back without a change by Escape or when it is left', async () => {
+test('keys turn the knob, and Escape or a loss of focus resets it', async () => {
   const { doc, view } = await showAudio(app, [half]);
   const knob = view.el.querySelector<HTMLElement>('.hud-knob')!;
   knob.focus();
@@ -82,7 +82,7 @@ test('the knob turns by keys, and goes back without a change by Escape or when i
   expect(sampleAt(doc, 0)).toBeCloseTo(0.5 * 10 ** (-0.5 / 20));
 });
 
-test('the HUD stays inside the lanes wherever it is put, and returns on a double-click', async () => {
+test('the HUD can only be dragged within the lanes, and a double click resets its position', async () => {
   const { view } = await showAudio(app, [half]);
   const hud = view.el.querySelector<HTMLElement>('.level-hud')!;
   const grip = hud.querySelector('.hud-grip')!;
@@ -94,7 +94,7 @@ test('the HUD stays inside the lanes wherever it is put, and returns on a double
   expect(hud.getBoundingClientRect()).toMatchObject({ left, top });
 });
 
-test('keys on the lanes move the playhead and the selection by what ten pixels hold', async () => {
+test('arrow keys on the lanes move the playhead and the selection by ten pixels', async () => {
   const { doc, view } = await showAudio(app, [half]);
   doc.setCursor(50_000);
   view.focus();
@@ -118,7 +118,7 @@ test('keys on the lanes move the playhead and the selection by what ten pixels h
   expect([doc.cursor, doc.view.start, doc.view.end]).toEqual([52_519, 26_519, 78_519]);
 });
 
-test('the wheel zooms around the pointer, scrolls with Shift and scales with Alt', async () => {
+test('the wheel zooms around the pointer, scrolls with Shift and zooms vertically with Alt', async () => {
   const { doc, view } = await showAudio(app, [half]);
   const { left, top } = view.surface.getBoundingClientRect();
   const turn = (wheel: WheelEventInit) => {
@@ -139,7 +139,7 @@ test('the wheel zooms around the pointer, scrolls with Shift and scales with Alt
   expect(turn({ deltaY: -1, deltaMode: 1, altKey: true }).amp).toBeCloseTo(1.0015 ** 16);
 });
 
-test('a wheel that still turns while a file opens zooms in it', () => {
+test('the wheel zooms a file that is not drawn yet', () => {
   const doc = openAudio(app, [half]);
   const { surface } = app.currentView!;
   const { left } = surface!.getBoundingClientRect();
@@ -147,7 +147,7 @@ test('a wheel that still turns while a file opens zooms in it', () => {
   expect([doc.view.start, doc.view.end]).toEqual([25_000, 75_000].map((frame) => expect.closeTo(frame, -2)));
 });
 
-test('a marker is moved by its flag as one step, and never past the end', async () => {
+test('dragging a marker is one undo step, and stops at the end of the file', async () => {
   const { doc, view } = await showAudio(app, [half]);
   const markers = [createMarker({ start: 20_000, duration: 10_000 }), createMarker({ start: 50_000 })];
   doc.apply('Add', { ...doc.state, markers });
@@ -172,7 +172,7 @@ test('a marker is moved by its flag as one step, and never past the end', async 
   expect(doc.cursor).toBe(50_000);
 });
 
-test('a finger reaches the ruler between its neighbours, and takes a flag from beside it', async () => {
+test('a tap on the ruler moves the playhead, and markers have a larger touch target', async () => {
   const { doc, view } = await showAudio(app, [half]);
   doc.apply('Add', { ...doc.state, markers: [createMarker({ start: 50_000 })] });
   const ruler = view.el.querySelector('.time-ruler')!;
@@ -185,7 +185,7 @@ test('a finger reaches the ruler between its neighbours, and takes a flag from b
   expect(doc.state.markers[0].start).toBe(60_000);
 });
 
-test('the overview moves and resizes the view, and its grips stop at the ends', async () => {
+test('dragging in the overview moves or resizes the visible range within the file', async () => {
   const { doc, view } = await showAudio(app, [half]);
   const overview = view.el.querySelector('.overview-bar')!;
   const seen = () => [doc.view.start, doc.view.end].map(Math.round);
@@ -204,7 +204,7 @@ test('the overview moves and resizes the view, and its grips stop at the ends', 
   expect(seen()).toEqual([49_992, 50_008]);
 });
 
-test('only the view on the stage holds a GPU context, and one that returns is drawn again', async () => {
+test('only the visible view has a GPU context, and a view is redrawn when it is shown again', async () => {
   const canvasOf = () => app.currentView!.el.querySelector<HTMLCanvasElement>('.wave-canvas');
   const isLive = (canvas: HTMLCanvasElement | null) => !canvas?.getContext('webgl2')?.isContextLost();
   const first = await showAudio(app, [half]);

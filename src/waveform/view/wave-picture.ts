@@ -15,12 +15,12 @@ import type { WaveformView } from './waveform-view';
 const palette = ['--wave', '--wave-2', '--wave-3', '--wave-4'];
 const layeredOpacity = 0.6;
 
-/** The colour in which a channel stands out from the others. */
+/** The colour of a channel if each channel has a different one. */
 export function channelColor(channel: number): string {
   return readCssVar(palette[channel % palette.length]);
 }
 
-/** The waveform over its grid, lit where it is selected. */
+/** Draws the waveform over a grid, and highlights the selection. */
 export class WavePicture {
   readonly #grid = new CrispCanvas();
   readonly #highlight = new SelectionHighlight();
@@ -56,7 +56,7 @@ export class WavePicture {
         left: 0,
         right: this.#grid.el.width,
         top,
-        // With an odd number of rows the middle is one of them, and silence does not waver between two.
+        // With an odd number of pixel rows, silence is drawn on the middle row instead of flickering between two.
         bottom: top + rows - ((rows + 1) % 2),
         amp: doc.view.amp,
         color: isOn ? color : readCssVar('--wave-dim'),
@@ -66,7 +66,7 @@ export class WavePicture {
     }
   }
 
-  /** The strip with the level that is being tried out, in parts where only some of it has that. */
+  /** Splits the strip at the edges of the edit range, and applies the previewed gain inside it. */
   #withPreviewGain(strip: WaveStrip): WaveStrip[] {
     const { doc, previewGain } = this.#view;
     if (previewGain === 1) return [strip];
@@ -83,17 +83,17 @@ export class WavePicture {
     );
   }
 
-  /** Brings out the selected part, from `left` to `right` in some of the lanes. */
+  /** Highlights the selection from `left` to `right` in the given lanes. */
   highlight(left: number, right: number, lanes: readonly Lane[]): void {
     this.#highlight.show(left, right, lanes);
   }
 
-  /** Gives the GPU back. The next drawing takes it again. */
+  /** Releases the GPU context. The next `draw` creates a new one. */
   release(): void {
     this.#wave.release();
   }
 
-  /** Below the waveform, so that a line never hides quiet sound. */
+  /** The grid is below the waveform, so that its lines never hide quiet sound. */
   #drawGrid(): void {
     const { app, doc, fpp, waveHeight } = this.#view;
     const { start, end, amp } = doc.view;

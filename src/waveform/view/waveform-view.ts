@@ -29,7 +29,7 @@ import './waveform-view.css';
 
 declare module '../../core/services' {
   interface AppEvents {
-    /** A handle or a knob over the lanes has changed a range. */
+    /** A fade handle or the knob of the HUD has edited a range. */
     'done-by-hand': [
       document: AudioDocument,
       as: EffectAction | CommandAction,
@@ -38,11 +38,11 @@ declare module '../../core/services' {
   }
 }
 
-/** What a frame may spend on peaks, so that the page stays fluent while an hour of audio appears. */
+/** The time budget for computing peaks in a display frame, which keeps the page responsive when a long file opens. */
 const peakBudgetMs = 12;
-/** The waveform keeps at least 15 % of the height. */
+/** Leaves at least 15 % of the height to the waveform. */
 const maxLayerShare = 0.85;
-/** By how much a pixel of the wheel makes the waveform higher. */
+/** The factor of the vertical zoom per pixel of the wheel. */
 const zoomPerPixel = 1.0015;
 
 const texts = {
@@ -51,15 +51,15 @@ const texts = {
   hint: 'Arrow keys move the playhead. Shift with arrows extends the selection. Space plays.',
 };
 
-/** The editor of an audio document: a lane for each channel, and below them whatever layers other features add. */
+/** The editor of an audio document, with a lane for each channel. Other features add layers below the lanes. */
 export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> {
-  /** Attached to every view when it is made. Features push theirs at start-up. */
+  /** Attached to each new view. Features register theirs at start-up. */
   static readonly extensions: ViewExtension[] = [];
 
   readonly layers: ViewLayer[] = [];
-  /** The column beside the lanes, for rulers of their heights. */
+  /** The column beside the lanes, for vertical rulers. */
   readonly amp = buildElement('div.amplitude-column');
-  /** What of the height the layers leave to the waveform. */
+  /** The height of the waveform above the layers, in layout pixels. */
   waveHeight = 0;
 
   protected override readonly scrollSetting = 'scrollWave';
@@ -72,7 +72,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
   readonly #snappingButton = cornerButton(this.app, 'edit.snapping', 'magnet', 'Snapping');
   readonly #markerButton = cornerButton(this.app, 'marker.add', 'marker-add', 'Add cue marker');
   #budget = new PeakBudget(0);
-  /** The channels that were on when the waveform was drawn. */
+  /** The enabled channels when the waveform was last drawn. */
   #drawnChannels: readonly boolean[] = [];
 
   constructor(app: App, doc: AudioDocument) {
@@ -101,7 +101,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     for (const extension of WaveformView.extensions) extension.attach(this);
   }
 
-  /** Whether all channels are drawn over one another. */
+  /** Whether all channels are drawn on top of each other. */
   get layered(): boolean {
     return this.app.prefs.get('waveLayered') && this.doc.channelCount > 1;
   }
@@ -110,12 +110,12 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     return layOutLanes(this.doc.channelCount, { top: 0, bottom: this.waveHeight }, this.layered);
   }
 
-  /** The lanes that can be told apart: layered channels share one. */
+  /** The lanes at different positions: layered channels share one. */
   distinctLanes(): Lane[] {
     return this.layered ? this.lanes().slice(0, 1) : this.lanes();
   }
 
-  /** Those of them that a selection covers. */
+  /** The distinct lanes whose channels are enabled, and therefore show the selection. */
   enabledLanes(): Lane[] {
     return this.distinctLanes().filter((_, i) => this.layered || this.doc.selection.channels[i]);
   }
@@ -137,14 +137,14 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     });
   }
 
-  /** By how much the level that is being tried out differs, for what would be edited. */
+  /** The linear gain that the HUD previews for the edit range. */
   get previewGain(): number {
     return this.#hud.previewGain;
   }
 
   /**
-   * Processes a range as one step, for the handles and knobs over the lanes. Favorites record it `as` the command or
-   * the effect that does the same.
+   * Processes a range as one undo step, for the handles and the knob over the lanes. Favorites record it `as` the
+   * equivalent command or effect.
    */
   async process(
     label: string,
@@ -164,7 +164,10 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     }
   }
 
-  /** Gives the GPU back while another view is on the stage, and no longer says what lies under the pointer. */
+  /**
+   * Releases the GPU context while another document's view is shown, and clears the level under the pointer from the
+   * status bar.
+   */
   hide(): void {
     this.app.emit('cursor-data', null);
     this.#hud.reset();
@@ -239,7 +242,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     }
   }
 
-  /** Takes the peaks up again that the time has not sufficed for. */
+  /** Redraws in the next display frame, to compute the peaks that exceeded the time budget. */
   #continuePeaks(): void {
     this.overview.forgetPeaks();
     this.invalidate('wave', 'overview');
