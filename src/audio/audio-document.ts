@@ -165,8 +165,8 @@ export class AudioDocument extends TimelineDocument<AudioState, AudioPlacement> 
     return before.channels.length === this.channelCount ? parts : [...parts, 'channels'];
   }
 
-  protected override place(placement: AudioPlacement = {}): void {
-    super.place(placement);
+  protected override applyPlacement(placement: AudioPlacement = {}): void {
+    super.applyPlacement(placement);
     const { channels } = placement;
     if (channels) this.selection = { ...this.selection, channels: fitFlags(channels, this.channelCount) };
   }

@@ -28,7 +28,7 @@ export function trimHistory(documents: readonly AudioDocument[], mostBytes: numb
   let trimmed = false;
   for (const { document, state, freed } of steps) {
     if (bytes <= mostBytes || removable <= shareOfSmallSteps * mostBytes) break;
-    document.history.drop(state);
+    document.history.removeStep(state);
     bytes -= freed;
     removable -= freed;
     trimmed = true;

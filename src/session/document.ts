@@ -279,8 +279,8 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     this.#coalescing = coalesce && !isBack ? { key: coalesce, index: history.index } : null;
   }
 
-  protected override place(placement: SessionPlacement = {}): void {
-    super.place(placement);
+  protected override applyPlacement(placement: SessionPlacement = {}): void {
+    super.applyPlacement(placement);
     const { clips, track } = placement;
     if (clips) this.selectedClips = keepSet(this.selectedClips, clips);
     if (track !== undefined) this.selectedTrack = track;

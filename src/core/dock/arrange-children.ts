@@ -1,6 +1,6 @@
 /**
- * Gives an element exactly these children in this order and moves as few of them as it can, since a moved
- * element loses its scroll positions. `fill` runs before what is left over goes, and may take from that.
+ * Sets the children of an element and moves as few of them as possible, since moved elements lose their scroll
+ * positions. `fill` runs before surplus children are removed, and may move content out of them.
  */
 export function arrangeChildren(parent: Element, wanted: readonly Element[], fill?: () => void): void {
   const kept = new Set(wanted);
@@ -12,9 +12,9 @@ export function arrangeChildren(parent: Element, wanted: readonly Element[], fil
   while (parent.children.length > wanted.length) parent.lastElementChild!.remove();
 }
 
-/** Where the browser can, the move leaves the focus and a playing video alone. */
+/** Moves a child. Where the browser supports `moveBefore`, it keeps the focus and continues to play videos. */
 export function moveChild(parent: Element, child: Element, before: Element | null): void {
-  const alive = parent.isConnected && child.isConnected && 'moveBefore' in parent;
-  if (alive) parent.moveBefore(child, before);
+  const canKeepState = parent.isConnected && child.isConnected && 'moveBefore' in parent;
+  if (canKeepState) parent.moveBefore(child, before);
   else parent.insertBefore(child, before);
 }

@@ -43,7 +43,7 @@ beforeEach(() => {
 const element = (selector: string) => document.querySelector<HTMLElement>(selector)!;
 const tabs = () => dock.groups.map((entry) => entry.tabs.join(' '));
 
-test('a tab dragged to the edge of a group gets half its space, and one dragged to its middle joins it', async () => {
+test('a tab dropped at the edge of a group gets half its space, one dropped in the middle joins it', async () => {
   dock.setLayout(builtInWorkspaces.get('Default')!());
   const drop = { targetPosition: { x: 8, y: 40 } };
   await userEvent.dragAndDrop(element('#tab-history'), element('[data-panel=levels]'), drop);
@@ -67,7 +67,7 @@ test('a tab dragged to the edge of a group gets half its space, and one dragged 
   expect(element('.dock-drop-area')).toBeNull();
 });
 
-test('a splitter follows the pointer and the keys, and leaves both neighbours enough', async () => {
+test('a splitter moves by pointer and keys, and keeps the minimum size of both neighbours', async () => {
   dock.setLayout(row([group(['files']), group(['editor']), group(['levels'])], [1, 2, 1]));
   const changed = vi.fn();
   dock.on('change', changed);
@@ -85,7 +85,7 @@ test('a splitter follows the pointer and the keys, and leaves both neighbours en
   expect(weights[0] + weights[1]).toBeCloseTo(3);
 });
 
-test('panels keep their place while others come and go', async () => {
+test('panels keep their scroll position while others open and close', async () => {
   dock.setLayout(row([group(['files', 'markers']), group(['history']), group(['levels'])]));
   element('[data-panel=files]').scrollTop = 300;
   element('[data-panel=levels]').scrollTop = 400;
@@ -99,7 +99,7 @@ test('panels keep their place while others come and go', async () => {
   expect(element('[data-panel=levels]').scrollTop).toBe(400);
 });
 
-test('a panel opens beside its neighbours, else away from the editor, and closes with its group', () => {
+test('a panel opens next to related panels or in a group without the editor, and closes with its group', () => {
   dock.setLayout(row([group(['editor']), group(['files']), group(['history'])]));
   dock.openPanel('markers');
   dock.openPanel('levels');
@@ -110,7 +110,7 @@ test('a panel opens beside its neighbours, else away from the editor, and closes
   expect(dock.instance('nonsense')).toBeNull();
 });
 
-test('a panel whose script comes later takes its place then, and one that failed is fetched again', async () => {
+test('a lazily loaded panel replaces its placeholder, and is loaded again after a failure', async () => {
   const editor = panels.get('editor')!;
   const late = { el: buildElement('div', 'late'), show: vi.fn(), focus: vi.fn() };
   const create = vi.fn(async () => late).mockRejectedValueOnce(new Error('Offline'));
@@ -147,7 +147,7 @@ test('a maximised group hides the others until one of their panels is opened', (
   expect(dock.isVisible('files')).toBe(true);
 });
 
-test('tabs that do not fit are reached through a menu', async () => {
+test('tabs that do not fit are in a menu', async () => {
   const all = [...panels.keys()];
   dock.setLayout(row([group(all), group([])]));
   element('main').style.width = '200px';
@@ -160,13 +160,13 @@ test('tabs that do not fit are reached through a menu', async () => {
   await expect.poll(() => more.checkVisibility()).toBe(false);
 });
 
-test('long panels leave room to the others', () => {
+test('long panels do not shrink the others', () => {
   dock.setLayout(builtInWorkspaces.get('Film Editing')!());
   const [files, , , editor] = document.querySelectorAll('.panel-group');
   expect(editor.clientHeight).toBeGreaterThan(files.clientHeight);
 });
 
-test('a button that goes off by its own press leaves the keyboard to its panel', async () => {
+test('a button that disables itself leaves the focus in its panel', async () => {
   const clear = buildElement('button', { type: 'button', onclick: () => (clear.disabled = true) }, 'Clear');
   dock.setLayout(row([group(['editor']), group(['files'])]));
   element('[data-panel=files]').append(clear);
@@ -175,7 +175,7 @@ test('a button that goes off by its own press leaves the keyboard to its panel',
   await expect.poll(() => document.activeElement?.id).toBe('tab-files');
 });
 
-test('a panel that is opened by a click leaves Space and Delete alone, and takes the focus by keyboard', async () => {
+test('a panel that is opened by a click is not focused, one opened by a key is', async () => {
   dock.setLayout(row([group(['editor']), group(['files'])]));
   const focus = vi.fn();
   dock.instances.get('files')!.focus = focus;

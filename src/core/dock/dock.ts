@@ -17,32 +17,32 @@ import {
 import type { PanelDefinition, PanelInstance } from './panel';
 import { type NodeView, SplitView } from './split-view';
 
-/** The one that the arrow keys go on from. */
-const listEntry = ':is(tbody, [role=listbox]) > [tabindex="0"]';
+/** The current row of a list or table, from which the arrow keys continue. */
+const currentRow = ':is(tbody, [role=listbox]) > [tabindex="0"]';
 
 interface DockEvents {
-  /** The arrangement changed in a way worth saving. */
+  /** The layout has changed and should be saved. */
   change: [];
 }
 
 /**
- * The window's main area: panels in groups of tabs, in rows and columns. The dock owns its tree and changes
- * it in place; others get copies.
+ * The main area of the window: panels in groups of tabs, in rows and columns. The dock changes its layout tree in
+ * place; others get copies.
  */
 export class Dock extends Emitter<DockEvents> {
   readonly app: App;
   readonly root: HTMLElement;
-  /** Panels that were shown before. They live on while they are closed. */
+  /** All panels that were shown before. They are kept while they are closed. */
   readonly instances = new Map<string, PanelInstance>();
-  /** Those whose script is on its way. An empty panel stands in for them. */
-  readonly #coming = new Map<string, Promise<PanelInstance | null>>();
+  /** Panels whose script is being loaded. A placeholder is shown meanwhile. */
+  readonly #loading = new Map<string, Promise<PanelInstance | null>>();
   tree: LayoutNode = createLayoutRow([]);
-  /** The group that fills the dock alone. Never saved. */
+  /** The maximized group. Not saved. */
   maximized: LayoutGroup | null = null;
-  /** The group that had the last press or the focus. */
+  /** The group with the last click or the focus. */
   focusedGroup: LayoutGroup | null = null;
-  /** Whether the latest press was on a pointer's button, and not on a key. */
-  #clicked = false;
+  /** Whether the last input came from a pointer, and not from a key. */
+  #lastInputWasPointer = false;
   readonly #groupViews = new WeakMap<LayoutGroup, GroupView>();
   readonly #splitViews = new WeakMap<LayoutNode, SplitView>();
 
@@ -54,9 +54,9 @@ export class Dock extends Emitter<DockEvents> {
     root.addEventListener('pointerdown', this.#trackFocus, true);
     root.addEventListener('focusin', this.#trackFocus);
     for (const type of ['pointerdown', 'keydown']) {
-      addEventListener(type, () => (this.#clicked = type === 'pointerdown'), true);
+      addEventListener(type, () => (this.#lastInputWasPointer = type === 'pointerdown'), true);
     }
-    new MutationObserver(this.#keepFocus).observe(root, { subtree: true, attributeFilter: ['disabled'] });
+    new MutationObserver(this.#recoverFocus).observe(root, { subtree: true, attributeFilter: ['disabled'] });
   }
 
   get layout(): LayoutNode {
@@ -81,45 +81,45 @@ export class Dock extends Emitter<DockEvents> {
     return this.groupOf(id) !== null;
   }
 
-  /** Whether the panel is on the screen: on top in its group, and not behind a maximised one. */
+  /** Whether the panel is visible: active in its group, and not hidden by a maximized one. */
   isVisible(id: string): boolean {
     const group = this.groupOf(id);
     return group?.a === id && (!this.maximized || this.maximized === group);
   }
 
-  /** The living panel, made on the first request. Null when no feature registered it. */
+  /** Returns the panel, which is created on the first request. Null: no feature has registered it. */
   instance(id: string): PanelInstance | null {
     const definition = this.app.panels.get(id);
     let panel = this.instances.get(id);
     if (!panel && definition) {
       const made = definition.create(this.app);
-      panel = made instanceof Promise ? { el: waitingPanel(definition) } : made;
-      this.#keep(id, panel);
-      if (made instanceof Promise) this.#coming.set(id, this.#receive(id, panel, made));
+      panel = made instanceof Promise ? { el: createPlaceholder(definition) } : made;
+      this.#addInstance(id, panel);
+      if (made instanceof Promise) this.#loading.set(id, this.#finishLoading(id, panel, made));
     }
     return panel ?? null;
   }
 
-  /** The same once its script has come, for commands that put the panel to work. */
+  /** Resolves to the panel once its script is loaded, for commands that use it. */
   async whenReady(id: string): Promise<PanelInstance | null> {
     const panel = this.instance(id);
-    return this.#coming.get(id) ?? panel;
+    return this.#loading.get(id) ?? panel;
   }
 
-  #keep(id: string, panel: PanelInstance): void {
+  #addInstance(id: string, panel: PanelInstance): void {
     panel.el.classList.add('panel');
     panel.el.dataset.panel = id;
     this.instances.set(id, panel);
   }
 
-  async #receive(
+  async #finishLoading(
     id: string,
     { el }: PanelInstance,
     coming: Promise<PanelInstance>,
   ): Promise<PanelInstance | null> {
     try {
       const panel = await coming;
-      this.#keep(id, panel);
+      this.#addInstance(id, panel);
       panel.el.hidden = el.hidden;
       el.replaceWith(panel.el);
       if (this.isVisible(id)) panel.show?.();
@@ -132,7 +132,7 @@ export class Dock extends Emitter<DockEvents> {
       el.remove();
       return null;
     } finally {
-      this.#coming.delete(id);
+      this.#loading.delete(id);
     }
   }
 
@@ -141,29 +141,29 @@ export class Dock extends Emitter<DockEvents> {
     return typeof title === 'function' ? title(this.app) : title;
   }
 
-  /** Brings a panel to the front, in its group or beside its usual neighbours. */
+  /** Opens and activates a panel, in its group or next to related panels. */
   openPanel(id: string, { focus = true }: { focus?: boolean } = {}): void {
     if (!this.app.panels.has(id)) return;
-    let group = this.groupOf(id) ?? this.#groupFor(id);
+    let group = this.groupOf(id) ?? this.#targetGroupFor(id);
     if (!group) this.tree = group = createLayoutGroup([]);
     if (!group.tabs.includes(id)) group.tabs.push(id);
     if (this.maximized !== group) this.maximized = null;
     this.activateTab(group, id);
     if (!focus) return;
     requestAnimationFrame(async () => {
-      await this.#coming.get(id);
+      await this.#loading.get(id);
       this.focusPanel(id);
     });
   }
 
   /**
-   * Focuses a panel, the list in it or else its tab. After a click, only the editor is focused: in other panels, Space
+   * Focuses a panel, or the list in it, or its tab. After a click, only the editor is focused: in other panels, Space
    * would press a button in place of playing, and Delete would close a file.
    */
   focusPanel(id: string): void {
-    const panel = this.#clicked && id !== 'editor' ? null : this.instances.get(id);
+    const panel = this.#lastInputWasPointer && id !== 'editor' ? null : this.instances.get(id);
     const group = this.groupOf(id);
-    const entry = panel?.el.querySelector<HTMLElement>(listEntry);
+    const entry = panel?.el.querySelector<HTMLElement>(currentRow);
     if (panel?.focus) panel.focus();
     else if (entry) entry.focus();
     else if (group) this.#groupView(group).focusTab();
@@ -183,7 +183,7 @@ export class Dock extends Emitter<DockEvents> {
     this.#changed();
   }
 
-  /** Lets a group fill the dock, or gives the others their places back. Default: the group in use. */
+  /** Maximizes a group, or restores the layout. Default: the focused group. */
   toggleMaximize(group = this.maximized ?? this.#groupInUse()): void {
     this.maximized = group === this.maximized ? null : group;
     this.render();
@@ -193,7 +193,7 @@ export class Dock extends Emitter<DockEvents> {
     return !target.tabs.includes(id) || (side !== 'center' && target.tabs.length > 1);
   }
 
-  /** Puts a panel into another group, or into one of its own at a side of that group. */
+  /** Moves a panel to another group, or into a new group beside that. */
   movePanel(id: string, target: LayoutGroup, side: DropSide): void {
     const source = this.groupOf(id);
     if (!source || !this.canMovePanel(id, target, side)) return;
@@ -203,19 +203,19 @@ export class Dock extends Emitter<DockEvents> {
       target.a = id;
     } else {
       this.tree = insertBeside(this.tree, target, createLayoutGroup([id]), side);
-      // The panel would lie behind the group that it has just left.
+      // Otherwise the maximized group would hide the moved panel.
       this.maximized = null;
     }
     this.#changed();
   }
 
-  /** The group that an element of the page belongs to. */
+  /** The group that contains an element. */
   groupAt(element: Element): LayoutGroup | null {
     const el = element.closest('.panel-group');
     return this.groups.find((group) => this.#groupView(group).el === el) ?? null;
   }
 
-  /** Lays the tree out again, such as after a panel's title changed. */
+  /** Updates the page from the layout tree, for example after a panel's title has changed. */
   render(): void {
     const view = this.#viewOf(this.tree);
     arrangeChildren(this.root, [view.el], () => view.update());
@@ -232,7 +232,7 @@ export class Dock extends Emitter<DockEvents> {
     if (this.maximized && !this.groups.includes(this.maximized)) this.maximized = null;
     const hadFocus = this.root.contains(document.activeElement);
     this.render();
-    // It went with a panel that was closed.
+    // A closed panel had the focus.
     if (hadFocus && document.activeElement === document.body) {
       this.app.focusTarget()?.focus({ preventScroll: true });
     }
@@ -262,8 +262,8 @@ export class Dock extends Emitter<DockEvents> {
     }
   }
 
-  /** Where a panel opens that the layout does not hold. */
-  #groupFor(id: string): LayoutGroup | undefined {
+  /** The group in which a panel opens that is not in the layout. */
+  #targetGroupFor(id: string): LayoutGroup | undefined {
     const { groups } = this;
     const near = this.app.panels.get(id)?.near ?? [];
     return (
@@ -278,8 +278,8 @@ export class Dock extends Emitter<DockEvents> {
     return focusedGroup && groups.includes(focusedGroup) ? focusedGroup : this.groupOf('editor');
   }
 
-  /** A button that goes off by its own press, such as Clear, leaves the keyboard to its panel, and not to the page. */
-  #keepFocus = (): void => {
+  /** Keeps the focus in the panel when a button disables itself, such as Clear. */
+  #recoverFocus = (): void => {
     const isOff = () => document.activeElement?.matches(':disabled');
     const group = isOff() && this.groupAt(document.activeElement!);
     if (!group) return;
@@ -295,8 +295,8 @@ export class Dock extends Emitter<DockEvents> {
   };
 }
 
-/** Stands in for a panel whose script is on its way. */
-function waitingPanel({ hint }: PanelDefinition): HTMLElement {
+/** The placeholder for a panel whose script is being loaded. */
+function createPlaceholder({ hint }: PanelDefinition): HTMLElement {
   return buildElement('div', hint !== undefined && buildElement('p.empty-state', hint));
 }
 

@@ -9,9 +9,9 @@ import './edit-workspaces.css';
 import { checkWorkspaceName, saveWorkspaceEdits, type WorkspaceEdit } from './workspace-edits';
 import {
   mapPlaces,
+  maxToolbarWorkspaces,
   moveWorkspace,
   stepWorkspace,
-  toolbarLimit,
   type WorkspacePlace,
   type WorkspacePlaces,
   workspacePlaces,
@@ -24,7 +24,7 @@ const placeLabels: readonly (readonly [WorkspacePlace, string])[] = [
   ['hidden', 'Window Menu Only'],
 ];
 
-/** The dialog in which workspaces are ordered, put on the toolbar, renamed and deleted. */
+/** Opens the dialog for sorting, renaming and deleting workspaces, and for choosing those on the toolbar. */
 export async function editWorkspaces(app: App): Promise<void> {
   const editor = new WorkspaceEditor(app);
   const answer = await showDialog({
@@ -37,7 +37,7 @@ export async function editWorkspaces(app: App): Promise<void> {
   if (answer) saveWorkspaceEdits(app, editor.edits, editor.places);
 }
 
-/** Holds the changes until the dialog ends with OK. */
+/** The content of the dialog. Changes are stored when the dialog is confirmed. */
 class WorkspaceEditor {
   places: WorkspacePlaces;
   readonly edits: WorkspaceEdit[] = [];
@@ -64,7 +64,7 @@ class WorkspaceEditor {
     buildElement(
       'p',
       createIcon('info'),
-      `Drag workspaces into the order and place you want, or use the arrow buttons. Up to ${toolbarLimit} fit on the toolbar.`,
+      `Drag workspaces into the order and place you want, or use the arrow buttons. Up to ${maxToolbarWorkspaces} fit on the toolbar.`,
     ),
   );
 
@@ -101,7 +101,7 @@ class WorkspaceEditor {
 
   #buildPlace(place: WorkspacePlace, label: string): HTMLElement {
     const names = this.places[place];
-    const heading = place === 'bar' ? `${label}: ${names.length}/${toolbarLimit}` : `${label}:`;
+    const heading = place === 'bar' ? `${label}: ${names.length}/${maxToolbarWorkspaces}` : `${label}:`;
     return buildElement(
       'div',
       { role: 'group', 'aria-label': label },
@@ -136,7 +136,7 @@ class WorkspaceEditor {
     );
   }
 
-  /** Takes a dragged workspace, to stand before what is at the index now. */
+  /** Event handlers for dropping a workspace before the one at an index. */
   #dropTarget(place: WorkspacePlace, index: number) {
     return {
       ondragover: (event: DragEvent) => this.#dragged !== null && event.preventDefault(),
@@ -156,8 +156,8 @@ class WorkspaceEditor {
   }
 
   #arrange(places: WorkspacePlaces): void {
-    if (places.bar.length > toolbarLimit && places.bar.length > this.places.bar.length) {
-      this.#app.notify(`Up to ${toolbarLimit} workspaces fit on the toolbar.`);
+    if (places.bar.length > maxToolbarWorkspaces && places.bar.length > this.places.bar.length) {
+      this.#app.notify(`Up to ${maxToolbarWorkspaces} workspaces fit on the toolbar.`);
     } else {
       this.places = places;
     }

@@ -9,13 +9,13 @@ import { panelMenuItems } from './panel-menu';
 import type { NodeView } from './split-view';
 import { startTabDrag } from './tab-drag';
 
-/** A group on the page: its strip of tabs and the panel on top. Panels behind it stay in place, hidden. */
+/** The element of a group: its tabs and the active panel. Other panels stay in the page, hidden. */
 export class GroupView implements NodeView {
   readonly el: HTMLElement;
   readonly #dock: Dock;
   readonly #group: LayoutGroup;
   readonly #tabs = new Map<string, HTMLElement>();
-  /** Holds the tabs for screen readers. On the page, menu buttons stand between them. */
+  /** The tab list for screen readers. It owns the tabs by `aria-owns`, since menu buttons are between them. */
   readonly #list = buildElement('span', { role: 'tablist', 'aria-label': 'Panels' });
   readonly #strip = buildElement('div.panel-tabs');
   readonly #body = buildElement('div.panel-body', { role: 'tabpanel' });
@@ -54,7 +54,7 @@ export class GroupView implements NodeView {
     arrangeChildren(this.#strip, [this.#list, ...buttons, this.#moreButton]);
     this.#list.setAttribute('aria-owns', tabs.map((id) => `tab-${id}`).join(' '));
     this.#showPanel(active);
-    // Watching it anew reports its size once more, since the tabs may have changed in the same space.
+    // Observing it again reports its size once more, since other tabs may need the same space.
     this.#stripSize.disconnect();
     this.#stripSize.observe(this.#strip);
   }
@@ -123,7 +123,7 @@ export class GroupView implements NodeView {
     }));
   }
 
-  /** Shows the button for all tabs exactly while they do not fit, and keeps the active one in sight. */
+  /** Shows the button for all tabs only if they don't fit, and scrolls the active tab into view. */
   #fitTabs(): void {
     const more = this.#moreButton;
     const { clientWidth, scrollWidth, scrollLeft } = this.#strip;

@@ -14,26 +14,26 @@ const known = new Set(['editor', 'files', 'history', 'levels', 'selection']);
 
 test.each<[string, LayoutNode, LayoutNode | null]>([
   [
-    'unknown and doubled panels go, and what they leave empty',
+    'removes unknown and duplicate panels, and empty groups',
     row([column([group(['gone']), group(['files', 'gone', 'files'], 'gone')]), group(['editor', 'files'])]),
     row([group(['files']), group(['editor'])]),
   ],
   [
-    'a row in a row is flattened in proportion',
+    'flattens a row in a row in proportion',
     row([group(['files']), row([group(['editor']), group(['levels'])], [1, 3])], [1, 2]),
     row([group(['files']), group(['editor']), group(['levels'])], [1, 0.5, 1.5]),
   ],
   [
-    'weights that are none count as one',
+    'replaces invalid weights by 1',
     row([group(['files']), group(['editor'])], [0]),
     row([group(['files']), group(['editor'])]),
   ],
-  ['nothing is left of nothing', column([group(['gone'])]), null],
+  ['returns null if no panel is left', column([group(['gone'])]), null],
 ])('%s', (_name, layout, expected) => {
   expect(normalizeLayout(layout, known)).toEqual(expected);
 });
 
-test('a group goes beside another with half its space, or into a new split across', () => {
+test('insertBeside halves the space of a group, or wraps it in a new split', () => {
   const levels = group(['levels']);
   const history = group(['history']);
   const bottom = row([levels, group(['selection'])], [1100, 365]);
@@ -47,7 +47,7 @@ test('a group goes beside another with half its space, or into a new split acros
   expect(insertBeside(files, files, levels, 'right')).toEqual(row([files, levels]));
 });
 
-test('whatever a settings file holds reads as a layout or as nothing', () => {
+test('readLayout returns a valid layout or null', () => {
   const damaged = {
     t: 'row',
     c: [null, { t: 'group', tabs: ['files', 7], a: 7 }, { t: 'col' }, { t: 'group', tabs: ['editor'] }],

@@ -1,6 +1,6 @@
 import { isRecord } from '../setting-validators';
 
-/** A group of tabs: panel ids in tab order, and the one on top. */
+/** A group of tabs: the panel ids in tab order, and the active one. */
 export interface LayoutGroup {
   t: 'group';
   tabs: string[];
@@ -14,10 +14,10 @@ export interface LayoutSplit {
   s: number[];
 }
 
-/** How the dock's panels are arranged, in the form in which the settings keep it. */
+/** The layout of the dock, in the form in which the settings store it. */
 export type LayoutNode = LayoutGroup | LayoutSplit;
 
-/** Where a dropped panel goes: beside a group, or into it as another tab. */
+/** The drop position of a panel: beside a group, or in it as another tab. */
 export type DropSide = 'left' | 'right' | 'top' | 'bottom' | 'center';
 
 export function createLayoutGroup(tabs: string[], active: string | null = tabs[0] ?? null): LayoutGroup {
@@ -32,7 +32,7 @@ export function createLayoutColumn(children: LayoutNode[], weights = children.ma
   return { t: 'col', c: children, s: weights };
 }
 
-/** A stored arrangement without what is malformed in it, or null when nothing is left. */
+/** Returns the valid parts of a stored layout, or null if there are none. */
 export function readLayout(stored: unknown): LayoutNode | null {
   if (!isRecord(stored)) return null;
   if (stored.t === 'group') {
@@ -53,14 +53,14 @@ export function readLayout(stored: unknown): LayoutNode | null {
   };
 }
 
-/** All groups, from the top left on. */
+/** All groups in depth-first order, from the top left on. */
 export function layoutGroups(node: LayoutNode): LayoutGroup[] {
   return node.t === 'group' ? [node] : node.c.flatMap(layoutGroups);
 }
 
 /**
- * Tidies an arrangement in place: every panel once and only known ones, no empty groups, no split within
- * a split of its own direction, and none around a single child. Null when no panel is left.
+ * Normalizes a layout in place. Removes unknown and duplicate panels and empty groups, and merges splits within a split
+ * of the same direction and those with a single child. Returns null if no panel is left.
  */
 export function normalizeLayout(
   node: LayoutNode,
@@ -91,7 +91,7 @@ export function normalizeLayout(
   return children.length > 1 ? node : (children[0] ?? null);
 }
 
-/** Puts a group at one side of another, in place. Returns the tree, which has a new root at times. */
+/** Inserts a group beside another, in place. Returns the tree, whose root may be new. */
 export function insertBeside(
   tree: LayoutNode,
   target: LayoutGroup,

@@ -9,7 +9,7 @@ export const maximizePanel: Command = {
   run: ({ dock }) => dock?.toggleMaximize(),
 };
 
-/** Opens and closes a panel. The App makes one for every panel that is registered. */
+/** The command that opens and closes a panel. The App creates one for every registered panel. */
 export function panelCommand({ id, title, label, closable }: PanelDefinition): Command {
   return {
     id: `window.${id}`,
@@ -19,13 +19,13 @@ export function panelCommand({ id, title, label, closable }: PanelDefinition): C
       if (!dock?.isVisible(id) || closable === false) return dock?.openPanel(id);
       const name = dock.titleOf(id);
       dock.closePanel(id);
-      // Who meant to go there would look for the keyboard in it.
+      // For screen reader users who expected to move into the panel.
       announce(`${name} closed`);
     },
   };
 }
 
-/** The commands of all panels, by name. */
+/** The ids of all panel commands, sorted by label. */
 export function panelCommandIds({ panels, commands }: App): string[] {
   const ids = [...panels.keys()].map((id) => `window.${id}`);
   return ids.sort((one, other) => commands.label(one).localeCompare(commands.label(other)));

@@ -2,7 +2,7 @@ import { buildMenuItems, type MenuEntry, type MenuItem } from '../ui/menu-items'
 import type { Dock } from './dock';
 import type { LayoutGroup } from './layout';
 
-/** What the active panel of a group offers, then what can be done with the panel and its group. */
+/** The menu of a panel group: the active panel's own items, then those for closing and maximizing. */
 export function panelMenuItems(dock: Dock, group: LayoutGroup): MenuItem[] {
   const { app } = dock;
   const active = group.a!;

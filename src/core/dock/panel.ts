@@ -1,11 +1,11 @@
 import type { App } from '../app';
 import type { MenuEntry } from '../ui/menu-items';
 
-/** A living panel. The dock makes it when it is first shown and keeps it until the page closes. */
+/** A panel. The dock creates it when it is first shown, and keeps it until the page closes. */
 export interface PanelInstance {
   /**
-   * Reaches to the panel's edges. `.toolbar`, `.list`, `.table` and `.empty-state` keep their distance from them; what has none
-   * of these classes sets a padding of 8px.
+   * Fills the panel without a padding. `.toolbar`, `.list`, `.table` and `.empty-state` have one of their own; other
+   * content sets a padding of 8px.
    */
   readonly el: HTMLElement;
   /** Called on every layout of the dock while the panel is visible. */
@@ -15,19 +15,19 @@ export interface PanelInstance {
   render?(): void;
 }
 
-/** A panel that the dock can place. Workspaces name it by `id`. */
+/** The definition of a panel. Workspaces refer to it by `id`. */
 export interface PanelDefinition {
   id: string;
   title: string | ((app: App) => string);
-  /** Its name in the Window menu, where that is not the title. */
+  /** The name in the Window menu, if that is not the title. */
   label?: string;
-  /** One that new windows don't show comes with a script of its own: `async (app) => (await import(...)).create...`. */
+  /** Panels that new windows don't show are loaded lazily: `async (app) => (await import(...)).create...`. */
   create(app: App): PanelInstance | Promise<PanelInstance>;
-  /** What a panel says in new windows, where it has nothing to show. Its script comes after it. */
+  /** The text of the panel until its script is loaded. */
   hint?: string;
-  /** Panels next to which this one opens when the layout does not hold it. */
+  /** Related panels, next to which this one opens if the layout doesn't contain it. */
   near?: string[];
   menu?(app: App): MenuEntry[];
-  /** False for the editor, which is always there. */
+  /** False for the editor, which can't be closed. */
   closable?: boolean;
 }

@@ -2,17 +2,17 @@ import { buildElement } from '../ui/element';
 import { arrangeChildren } from './arrange-children';
 import type { LayoutNode, LayoutSplit } from './layout';
 
-/** The part of the page that shows a node of the layout. */
+/** The element of a layout node. */
 export interface NodeView {
   readonly el: HTMLElement;
   update(): void;
 }
 
-const leastSize = 80;
+const minPanelSize = 80;
 const keyStep = 10;
 const largeKeyStep = 50;
 
-/** A row or column on the page, with splitters between its children. */
+/** The element of a row or column, with splitters between its children. */
 export class SplitView implements NodeView {
   readonly el: HTMLElement;
   readonly #split: LayoutSplit;
@@ -20,7 +20,7 @@ export class SplitView implements NodeView {
   readonly #onResized: () => void;
   readonly #splitters: HTMLElement[] = [];
 
-  /** `onResized` runs when a drag of a splitter ends, and after each key press on one. */
+  /** `onResized` is called when a drag of a splitter ends, and after each key press on one. */
   constructor(split: LayoutSplit, viewOf: (node: LayoutNode) => NodeView, onResized: () => void) {
     this.el = buildElement(`div.dock-${split.t}`);
     this.#split = split;
@@ -34,22 +34,22 @@ export class SplitView implements NodeView {
       index === 0 ? [el] : [(this.#splitters[index] ??= this.#createSplitter(index)), el],
     );
     arrangeChildren(this.el, elements, () => children.forEach((child) => child.update()));
-    this.#shareSpace();
+    this.#applyWeights();
   }
 
-  #shareSpace(): void {
+  #applyWeights(): void {
     const { s: weights } = this.#split;
     const total = weights.reduce((sum, weight) => sum + weight, 0);
     weights.forEach((weight, index) => {
       const child = this.el.children[index * 2] as HTMLElement;
-      // Far above 1, so that a child still fills the space when it is maximised and stands alone.
+      // Far above 1: a maximized child must fill the space alone, and factors below 1 would not.
       child.style.flexGrow = String((weight / total) * 1000);
       const share = weight / (weight + weights[index + 1]);
       this.#splitters[index + 1]?.setAttribute('aria-valuenow', String(Math.round(share * 100)));
     });
   }
 
-  /** The handle between the children `index - 1` and `index`. It shares the space of these two anew. */
+  /** The splitter between the children `index - 1` and `index`, which resizes these two. */
   #createSplitter(index: number): HTMLElement {
     const inRow = this.#split.t === 'row';
     return buildElement('div.dock-splitter', {
@@ -88,16 +88,16 @@ export class SplitView implements NodeView {
     splitter.addEventListener('lostpointercapture', release, { once: true });
   }
 
-  /** Gives the child before a splitter this size in pixels, as far as both neighbours keep enough. */
+  /** Sets the size in pixels of the child before a splitter. Both neighbours keep a minimum size. */
   #resize(index: number, wanted: number): void {
     const { s: weights } = this.#split;
     const both = this.#sizeOf(index - 1) + this.#sizeOf(index);
-    const least = Math.min(leastSize, both / 2);
-    const size = Math.min(both - least, Math.max(least, wanted));
+    const minSize = Math.min(minPanelSize, both / 2);
+    const size = Math.min(both - minSize, Math.max(minSize, wanted));
     const weight = weights[index - 1] + weights[index];
     weights[index - 1] = (weight * size) / both;
     weights[index] = weight - weights[index - 1];
-    this.#shareSpace();
+    this.#applyWeights();
   }
 
   #sizeOf(index: number): number {

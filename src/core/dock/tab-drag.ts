@@ -8,13 +8,13 @@ const edgeShare = 0.25;
 interface DropTarget {
   group: LayoutGroup;
   side: DropSide;
-  /** The area that the panel would take, as edges in window pixels. */
+  /** The area of the dropped panel, in window pixels. */
   area: { left: number; top: number; width: number; height: number };
 }
 
 /**
- * Watches a press on a tab. Once the pointer has moved enough, the panel's title follows it and the place
- * where the panel would land is shown; releasing puts it there. Fingers scroll the tabs instead.
+ * Drags a tab with the mouse or a pen. After a minimum distance, a label follows the pointer and the drop area is
+ * highlighted. Touches scroll the tabs instead.
  */
 export function startTabDrag(dock: Dock, id: string, press: PointerEvent): void {
   if (press.button !== 0 || press.pointerType === 'touch') return;

@@ -5,7 +5,10 @@ import { buildMenuItems, type MenuEntry, type MenuItem } from '../ui/menu-items'
 import { checkWorkspaceName } from './workspace-edits';
 import { hiddenWorkspaceNames, orderedWorkspaceNames } from './workspace-places';
 
-/** Lets the user choose, keep, name and arrange workspaces. Narrow windows have none. */
+/**
+ * Registers the commands for choosing, saving and editing workspaces. They are disabled in narrow windows, which have
+ * fixed layouts.
+ */
 export function registerWorkspaceCommands(app: App): void {
   app.commands.register([
     ...workspaceCommands.map((command) => ({ ...command, enabled: hasWorkspaces })),
@@ -69,7 +72,7 @@ function storeLayout({ dock, prefs }: App, key: 'savedLayouts' | 'customWorkspac
   if (dock) prefs.set(key, { ...prefs.get(key), [name]: dock.layout });
 }
 
-/** Every workspace and what can be done with the current one. `overflow`: without the hidden ones. */
+/** The menu of all workspaces and their commands. `overflow` leaves out the hidden ones. */
 export function workspaceMenuItems(app: App, { overflow = false } = {}): MenuItem[] {
   const current = app.prefs.get('workspace');
   const hidden = overflow ? hiddenWorkspaceNames(app) : [];

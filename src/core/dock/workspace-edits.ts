@@ -1,24 +1,24 @@
 import type { App } from '../app';
 import type { WorkspacePlaces } from './workspace-places';
 
-/** A workspace got another name, or was deleted when `to` is null. */
+/** A renamed workspace, or a deleted one if `to` is null. */
 export interface WorkspaceEdit {
   readonly name: string;
   readonly to: string | null;
 }
 
-const longestName = 40;
+const maxNameLength = 40;
 
-/** What is wrong with the name for a workspace beside these others, or null. */
+/** Validates the name of a workspace. Returns an error message, or null. */
 export function checkWorkspaceName(text: string, others: readonly string[]): string | null {
   const name = text.trim();
   if (!name) return 'Enter a name.';
-  if (name.length > longestName) return `Use ${longestName} characters or fewer.`;
+  if (name.length > maxNameLength) return `Use ${maxNameLength} characters or fewer.`;
   const taken = others.some((other) => other.toLowerCase() === name.toLowerCase());
   return taken ? 'A workspace with that name already exists.' : null;
 }
 
-/** Stores what was edited, in the order in which it was, and opens the workspace that is now current. */
+/** Applies renames and deletions in their order, stores the arrangement, and activates the current workspace. */
 export function saveWorkspaceEdits(
   app: App,
   edits: readonly WorkspaceEdit[],
@@ -26,12 +26,12 @@ export function saveWorkspaceEdits(
 ): void {
   const { prefs } = app;
   const names = [...bar, ...overflow, ...hidden];
-  const current = followEdits(prefs.get('workspace'), edits) ?? names[0];
+  const current = nameAfterEdits(prefs.get('workspace'), edits) ?? names[0];
   const before = app.workspaceNames();
   for (const key of ['customWorkspaces', 'layouts', 'savedLayouts'] as const) {
     const layouts = Object.entries(prefs.get(key))
       .filter(([name]) => before.includes(name))
-      .map(([name, layout]) => [followEdits(name, edits), layout])
+      .map(([name, layout]) => [nameAfterEdits(name, edits), layout])
       .filter(([name]) => name !== null);
     prefs.set(key, Object.fromEntries(layouts));
   }
@@ -41,7 +41,7 @@ export function saveWorkspaceEdits(
   app.setWorkspace(current);
 }
 
-function followEdits(name: string, edits: readonly WorkspaceEdit[]): string | null {
+function nameAfterEdits(name: string, edits: readonly WorkspaceEdit[]): string | null {
   let followed: string | null = name;
   for (const edit of edits) if (edit.name === followed) followed = edit.to;
   return followed;

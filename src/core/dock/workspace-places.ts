@@ -1,6 +1,9 @@
 import type { App } from '../app';
 
-/** Where each workspace is offered: as a tab, in the menu beside the tabs, or only in the Window menu. */
+/**
+ * The workspaces by location: as a tab on the toolbar, in the overflow menu beside the tabs, or only in the Window
+ * menu.
+ */
 export interface WorkspacePlaces {
   readonly bar: readonly string[];
   readonly overflow: readonly string[];
@@ -11,15 +14,15 @@ export type WorkspacePlace = keyof WorkspacePlaces;
 
 const order: readonly WorkspacePlace[] = ['bar', 'overflow', 'hidden'];
 
-/** How many workspaces fit on the toolbar. */
-export const toolbarLimit = 6;
+/** The maximum number of workspaces on the toolbar. */
+export const maxToolbarWorkspaces = 6;
 
-/** All workspaces in the order that the user gave them. */
+/** All workspaces in the user's order. */
 export function orderedWorkspaceNames(app: App): string[] {
   return [...new Set([...storedNames(app, 'workspaceOrder'), ...app.workspaceNames()])];
 }
 
-/** The workspaces that have a tab on the toolbar. There is always one. */
+/** The workspaces on the toolbar. There is at least one. */
 export function toolbarWorkspaceNames(app: App): string[] {
   const names = storedNames(app, 'workspaceTabs');
   return names.length > 0 ? names : app.workspaceNames().slice(0, 1);
@@ -40,7 +43,10 @@ export function workspacePlaces(app: App): WorkspacePlaces {
   };
 }
 
-/** One step up (-1) or down (1), at the end of a place into the next one. Unchanged where there is none. */
+/**
+ * Moves a workspace one step up (-1) or down (1), at the end of a location into the next one. Returns the same object
+ * if it can't move.
+ */
 export function stepWorkspace(places: WorkspacePlaces, name: string, step: 1 | -1): WorkspacePlaces {
   const place = order.findIndex((candidate) => places[candidate].includes(name));
   const names = places[order[place]];
@@ -50,7 +56,7 @@ export function stepWorkspace(places: WorkspacePlaces, name: string, step: 1 | -
   return next ? moveWorkspace(places, name, next, step < 0 ? places[next].length : 0) : places;
 }
 
-/** Puts a workspace at an index of a place, counted without the workspace itself. */
+/** Moves a workspace to an index of a location. The index doesn't count the workspace itself. */
 export function moveWorkspace(
   places: WorkspacePlaces,
   name: string,
@@ -68,7 +74,7 @@ export function mapPlaces(
   return { bar: map(bar), overflow: map(overflow), hidden: map(hidden) };
 }
 
-/** The names in a stored list that are workspaces still. */
+/** The names in a stored list for which a workspace still exists. */
 function storedNames(app: App, key: 'workspaceOrder' | 'workspaceTabs' | 'workspaceHidden'): string[] {
   const names = app.workspaceNames();
   return app.prefs.get(key).filter((name) => names.includes(name));

@@ -12,7 +12,7 @@ function createApp(settings: Record<string, unknown> = {}): App {
   return new App(new AudioEngine(), prefs);
 }
 
-test('arrangements of an older version give way once to the built-in ones, but not what was saved on purpose', () => {
+test('layouts of an older version are reset once, except for those that the user has saved', () => {
   const layouts = { Default: group(['files']), Radio: group(['files']), constructor: group(['files']) };
   const { prefs } = createApp({
     layoutVersion: undefined,
@@ -26,7 +26,7 @@ test('arrangements of an older version give way once to the built-in ones, but n
   expect(new App(new AudioEngine(), prefs).currentLayout()).toEqual(group(['files']));
 });
 
-test('a workspace that takes the name of a deleted one keeps its own layout', () => {
+test('a workspace renamed to that of a deleted one keeps its own layout', () => {
   const [mine, other] = [group(['files']), group(['levels'])];
   const app = createApp({
     customWorkspaces: { constructor: mine, Other: other },
@@ -45,7 +45,7 @@ test('a workspace that takes the name of a deleted one keeps its own layout', ()
   expect(app.currentLayout()).toEqual(other);
 });
 
-test('when the current workspace is deleted, the first one opens', () => {
+test('deleting the current workspace opens the first one', () => {
   const app = createApp({ customWorkspaces: { Mine: group(['files']) }, workspace: 'Mine' });
   saveWorkspaceEdits(app, [{ name: 'Mine', to: null }], {
     bar: ['Radio'],
@@ -55,7 +55,7 @@ test('when the current workspace is deleted, the first one opens', () => {
   expect(app.prefs.get('workspace')).toBe('Radio');
 });
 
-test('workspaces move step by step through the places, and to where they are dropped', () => {
+test('workspaces move by steps through all locations, and to where they are dropped', () => {
   const places = { bar: ['A', 'B'], overflow: [], hidden: ['C'] };
   expect(stepWorkspace(places, 'A', -1)).toBe(places);
   expect(stepWorkspace(places, 'C', 1)).toBe(places);
@@ -65,7 +65,7 @@ test('workspaces move step by step through the places, and to where they are dro
   expect(moveWorkspace(places, 'C', 'bar', 1)).toEqual({ bar: ['A', 'C', 'B'], overflow: [], hidden: [] });
 });
 
-test('stored places that make no sense fall back', () => {
+test('invalid stored locations are ignored', () => {
   const app = createApp({
     workspaceTabs: ['Gone', 3],
     workspaceHidden: 'Radio',

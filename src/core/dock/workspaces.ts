@@ -12,7 +12,7 @@ const panels = (ids: string, active?: string) => createLayoutGroup(ids.split(' '
 const row = (weights: number[], ...children: LayoutNode[]) => createLayoutRow(children, weights);
 const column = (weights: number[], ...children: LayoutNode[]) => createLayoutColumn(children, weights);
 
-/** The built-in workspaces in menu order. Each call makes a fresh tree. */
+/** The built-in workspaces in menu order. Each call creates a new layout tree. */
 // biome-ignore format: the lines show how the panels lie
 export const builtInWorkspaces = new Map<string, () => LayoutNode>([
   ['Arrange and Mix', () =>
@@ -91,7 +91,7 @@ export const builtInWorkspaces = new Map<string, () => LayoutNode>([
       column([5, 1], panels('editor mixer'), row([1, 1, 2], panels('transport'), panels('time'), panels('levels'))))],
 ]);
 
-/** Narrow windows have one arrangement each, and those that are low as well show one panel at a time. */
+/** The fixed layouts of narrow windows. In those that are low as well, all panels are in one group. */
 // biome-ignore format: the lines show how the panels lie
 export const fixedLayouts: Record<'phone' | 'tablet' | 'low', () => LayoutNode> = {
   tablet: () =>
@@ -108,7 +108,7 @@ export const fixedLayouts: Record<'phone' | 'tablet' | 'low', () => LayoutNode> 
     panels('editor mixer levels files effects markers history properties selection favorites assistant media tracks trackPanner'),
 };
 
-/** The well-formed layouts among stored ones, by workspace name. */
+/** The valid ones of stored layouts, by workspace name. */
 export function readLayouts(stored: unknown): Map<string, LayoutNode> {
   const layouts = new Map<string, LayoutNode>();
   for (const [name, value] of Object.entries(isRecord(stored) ? stored : {})) {
@@ -121,8 +121,8 @@ export function readLayouts(stored: unknown): Map<string, LayoutNode> {
 const layoutVersion = 2;
 
 /**
- * Run once at the start: arrangements of built-in workspaces from before version 2 give way to the
- * workspaces' own, unless the user had saved one on purpose.
+ * Runs once at start-up. Resets layouts of built-in workspaces that are older than version 2, unless the user has saved
+ * them.
  */
 export function migrateLayouts(prefs: Prefs): void {
   if (prefs.get('layoutVersion') === layoutVersion) return;

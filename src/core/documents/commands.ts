@@ -5,7 +5,7 @@ import type { MenuItem } from '../ui/menu-items';
 import { announce } from '../ui/toast';
 import type { AppDocument } from './document';
 
-/** Commands on whatever is open, of any kind. */
+/** Commands on open documents of any kind. */
 export const documentCommands: Command[] = [
   {
     id: 'edit.undo',
@@ -57,7 +57,7 @@ export const documentCommands: Command[] = [
     async run(app) {
       const left = new Set(app.documents);
       while (left.size > 0) {
-        // The one in front last: another would take its place and be drawn, hundreds of times over.
+        // The active document is closed last. Otherwise each close would activate and draw another one.
         const next = [...left].find((document) => document !== app.active) ?? app.active!;
         left.delete(next);
         if (!(await app.closeDocument(next))) return;
@@ -100,13 +100,13 @@ export function documentMenuItems(app: App): MenuItem[] {
   }));
 }
 
-/** Else the status bar would go on saying that the step was applied. */
+/** Announces a step to screen readers, and shows it in place of the status of an earlier one. */
 function showAndAnnounce(app: App, news: string): void {
   app.setStatus(news);
   announce(news);
 }
 
-/** What undo, redo and effects have said would seem to be about the next edit, and goes with it. */
+/** Clears the status of undo, redo and effects at the next edit, since it would seem to refer to that. */
 export function clearOutdatedStatus(app: App): void {
   app.on('doc-change', (_, { kind }) => {
     const isStepNews = /^(Undo|Redo|Now interpreted) | applied$/.test(app.statusMessage);
@@ -114,7 +114,7 @@ export function clearOutdatedStatus(app: App): void {
   });
 }
 
-/** Back to the saved state: where it stands in the history, or else as a new step. */
+/** Returns to the saved state: to its history entry or, if that is gone, by a new step. */
 function revert(document: AppDocument): void {
   const { history, savedState } = document;
   const saved = history!.entries.findIndex(({ state }) => state === savedState);
@@ -122,7 +122,7 @@ function revert(document: AppDocument): void {
   else history!.goTo(Math.max(0, saved));
 }
 
-/** All around the open documents. */
+/** A command that activates the next or the previous document, and wraps around. */
 function neighbourCommand(id: string, label: string, step: 1 | -1): Command {
   return {
     id,
@@ -135,7 +135,7 @@ function neighbourCommand(id: string, label: string, step: 1 | -1): Command {
   };
 }
 
-/** Goes back to the document of a kind that was in front last, or makes one. */
+/** A command that activates the document of a kind that was active last, or creates one. */
 function editorCommand(id: string, label: string, kind: string, create: string): Command {
   return {
     id,

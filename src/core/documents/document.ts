@@ -7,7 +7,7 @@ import type { IconName } from '../ui/icons';
 import type { History } from './history';
 import type { Marker } from './markers';
 
-/** What changed in a document. */
+/** A change of a document. */
 export interface DocumentChange {
   kind:
     | 'edit'
@@ -18,19 +18,19 @@ export interface DocumentChange {
     | 'rename'
     | 'saved'
     | 'graph'
-    /** Another state is shown while a gesture goes on; nothing is recorded. */
+    /** A gesture in progress shows another state, which is not recorded. */
     | 'preview'
-    /** The live controls of a session's tracks have moved. */
+    /** Automation has moved the controls of a session's tracks. */
     | 'automation'
     | 'clip-selection'
-    /** What the restoration effects have learned about an audio file. */
+    /** A restoration effect has learned a noise print or a sound model from an audio file. */
     | 'noisePrint'
     | 'soundModel';
   /** The history step's name, with kind "edit". */
   label?: string;
   /**
-   * With "edit" and "history": the state that was current until then. What is the same object in both has not changed,
-   * so views, graphs and followers touch only what differs.
+   * With "edit" and "history": the state before. Unchanged parts are the same objects in both states, so that views and
+   * graphs only update what differs.
    */
   before?: unknown;
 }
@@ -44,7 +44,7 @@ export interface DocumentEvents {
 export interface DocumentSelection {
   start: number;
   end: number;
-  /** One on/off flag a channel. */
+  /** Whether each channel is enabled. */
   channels?: boolean[];
 }
 
@@ -60,26 +60,26 @@ export interface DocumentSource {
   type: 'new' | 'local' | 'ombrix' | 'download' | 'recovered';
   path?: string;
   uid?: string;
-  /** Which version of the stored file the document knows: it grows with every write. */
+  /** The version of the stored file that the document is based on. It increases with every write. */
   modified?: number;
 }
 
-/** What lists, headers and the status bar tell of a document, whatever its kind. */
+/** The properties that lists, headers and the status bar show of a document of any kind. */
 export interface DocumentFacts {
-  /** The glyph beside the document's name. */
+  /** The icon beside the document's name. */
   readonly icon: IconName;
   readonly channels: number;
-  /** Bits a sample, 32 for float; 0 when not known. */
+  /** Bits per sample, 32 for float. 0: unknown. */
   readonly bitDepth: number;
-  /** The file format of audio, else the name of the document's kind. Empty when not known. */
+  /** The file format of audio, or the name of the document's kind. Empty: unknown. */
   readonly format: string;
-  /** What its samples are, in words. The rate goes without saying. */
+  /** The sample format as text, without the sample rate. */
   readonly sampleType: string;
-  /** Of its uncompressed samples, in bytes. Absent: the document has none of its own. */
+  /** The uncompressed size in bytes. Absent: the document has no samples of its own. */
   readonly size?: number;
 }
 
-/** What the App needs of anything it opens. All positions are frames at the document's rate. */
+/** The interface between the App and its documents. All positions are frames at the document's sample rate. */
 export interface AppDocument extends Emitter<DocumentEvents> {
   readonly id: string;
   readonly kind: string;
@@ -88,18 +88,18 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   readonly facts: DocumentFacts;
   readonly dirty: boolean;
   readonly length: number;
-  /** How much a view of the whole document shows, with room behind its end where that helps. */
+  /** The length of a view of the whole document, which may extend beyond its end. */
   readonly fullViewLength: number;
-  /** The end that navigation may reach, where it lies behind `length`. */
+  /** The end of navigation, if that is after `length`. */
   readonly extent?: number;
-  /** Where playback ends, when there is more to play than `length` tells. */
+  /** The end of playback, if that is after `length`. */
   readonly playedLength?: number;
   readonly sampleRate: number;
   readonly selection: DocumentSelection;
   readonly hasSelection: boolean;
   readonly cursor: number;
   readonly view: DocumentView;
-  /** With a tempo where it has its own: times in bars and beats then go by that. */
+  /** Contains a tempo if the document has one of its own, which then applies to times in bars and beats. */
   readonly state?: {
     readonly markers: readonly Marker[];
     readonly tempo?: number;
@@ -107,13 +107,13 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   };
   readonly history?: History<unknown>;
   readonly savedState?: unknown;
-  /** The last save that was asked for, while it goes on. The next one waits for it, and closing too. */
+  /** The last requested save, until it ends. The next save and closing wait for it. */
   saving?: Promise<boolean>;
-  /** Edits that were made and are still being worked out. Commands that touch the document wait for them. */
+  /** An edit that is still being computed. Commands that depend on the audio wait for it. */
   pendingEdit?: Promise<unknown>;
-  /** Records a change as a step. False when there is nothing to record. */
+  /** Records an edit as a history step. False: there is nothing to record. */
   apply?(label: string, state: unknown): boolean | Promise<boolean>;
-  /** The same for all of the document, whatever edits are kept to. */
+  /** Records a step without the filters that confine edits to a part of the document. */
   record?(label: string, state: unknown): boolean;
   rename(name: string): void;
   setCursor(frame: number): void;
@@ -123,46 +123,46 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   setSelection(start: number, end: number): void;
 }
 
-/** What the editor stage shows for a document. Made once per document, kept until it closes. */
+/** The editor of a document. Created once per document and kept until that closes. */
 export interface EditorView {
   readonly el: HTMLElement;
-  /** Draws what is out of date. Called at most once a display frame, only while on screen. */
+  /** Draws what has changed. Called at most once per display frame, and only while the editor is visible. */
   frame(): void;
-  /** The view comes on screen, or leaves it; hidden views hold no GPU context. */
+  /** Called when the view becomes visible or hidden. Hidden views release their GPU context. */
   show?(): void;
   hide?(): void;
   layout?(): void;
   focus(): void;
   destroy(): void;
-  /** The element that takes the editing keys. */
+  /** The element that receives the editing keys. */
   readonly surface?: HTMLElement;
-  /** Puts the playhead on a frame, also while playing. */
+  /** Moves the playhead to a frame, also during playback. */
   seek?(frame: number): void;
   /** Adds a marker at the playhead or, with `range`, over the selection. */
   addMarker?(options?: { range?: boolean }): unknown;
-  /** Selects the marker alone or, with `add`, beside the others. */
+  /** Selects a single marker or, with `add`, adds it to the selection. */
   selectMarker?(id: string | null, options?: { add?: boolean }): void;
   /** Selects these markers and no others. */
   selectMarkers?(ids: Iterable<string>): void;
 }
 
-/** What the engine plays: a graph, and the audio behind its clips. */
+/** The input of the engine: a mix graph, and the audio sources of its clips. */
 export interface PlaybackGraph {
   readonly graph: MixGraph;
   readonly sources: SourceMap;
 }
 
-/** What the App needs to show, play and edit documents of a kind. */
+/** The behaviour of a kind of document: its view, its playback and its commands. */
 export interface DocumentKind {
   view?(app: App, document: AppDocument): EditorView;
-  /** Answers with the same object as long as nothing sounds different: the engine then has it already. */
+  /** Returns the same object until something audible changes, so that the engine is not updated needlessly. */
   graph?(app: App, document: AppDocument): PlaybackGraph;
-  /** Where playback that has come to a frame goes on after an edit. Absent: at the same frame. */
+  /** Maps the playback position to the same audio after an edit. Absent: the position stays. */
   frameAfterEdit?(frame: number, before: PlaybackGraph, after: PlaybackGraph): number;
-  /** Where a loop over the whole document ends. Absent: with the document. */
+  /** The end of a loop over the whole document. Absent: the end of the document. */
   loopEnd?(app: App, document: AppDocument): number;
-  /** Laid over the registered commands while a document of this kind is active. */
+  /** Overrides of the registered commands while a document of this kind is active. */
   commands?: Record<string, Partial<Command>>;
-  /** The editing tools that it always has. */
+  /** The editing tools that are always available. */
   tools?: Iterable<string>;
 }

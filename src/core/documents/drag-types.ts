@@ -1,2 +1,2 @@
-/** Under this type the Files panel hands over a document, by its id. */
+/** The drag data type for documents from the Files panel. The data is the document's id. */
 export const documentDragType = 'application/x-quavelle-file';

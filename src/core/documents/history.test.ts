@@ -8,7 +8,7 @@ const filled = (steps: number, limit?: number) => {
 };
 const states = (history: History<string>) => history.entries.map((entry) => entry.state);
 
-test('a full history forgets its second entry, never how the file was opened', () => {
+test('a full history drops its second entry, never the first', () => {
   const history = filled(10, 10);
   expect(states(history)).toEqual(['0', '2', '3', '4', '5', '6', '7', '8', '9', '10']);
   history.limit = 3;
@@ -18,7 +18,7 @@ test('a full history forgets its second entry, never how the file was opened', (
   expect(history.state).toBe('11');
 });
 
-test('a step after undo replaces what could be done again', () => {
+test('a step after undo replaces the redo steps', () => {
   const history = filled(3);
   history.undo();
   history.undo();
@@ -27,7 +27,7 @@ test('a step after undo replaces what could be done again', () => {
   expect(states(history)).toEqual(['0', '1', 'x']);
 });
 
-test('undo and redo over several steps, and over forgotten ones, select what was selected there', () => {
+test('undo and redo over several steps, and over dropped ones, restore the selection', () => {
   const history = new History<string, { time?: string; clips?: string }>('0', { limit: 4 });
   const seen: unknown[] = [];
   history.on('change', (_, selected) => selected && seen.push(selected));
@@ -45,7 +45,7 @@ test('undo and redo over several steps, and over forgotten ones, select what was
   expect(seen).toEqual([{}, { time: 'a', clips: 'x' }, { time: 'd', clips: 'y' }]);
 });
 
-test('moves that go nowhere are refused without an event', () => {
+test('undo, redo and goTo without a target return false and send no event', () => {
   const history = filled(2);
   const seen: string[] = [];
   history.on('change', ({ state }) => seen.push(state));

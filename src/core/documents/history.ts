@@ -1,30 +1,29 @@
 import { Emitter } from '../emitter';
 
-export interface HistoryEntry<State, Selected = unknown> {
+export interface HistoryEntry<State, Placement = unknown> {
   readonly label: string;
   readonly state: State;
-  /** When the step was made, in milliseconds since 1970. */
+  /** The time of the step, in milliseconds since 1970. */
   readonly time: number;
-  /** What was selected before the step and after it, as far as it has changed that. */
-  readonly selectionChange?: SelectionChange<Selected>;
+  /** The selection before and after the step, if the step has changed it. */
+  readonly selectionChange?: SelectionChange<Placement>;
 }
 
-export interface SelectionChange<Selected> {
-  readonly before: Selected;
-  readonly after: Selected;
+export interface SelectionChange<Placement> {
+  readonly before: Placement;
+  readonly after: Placement;
 }
 
 /**
- * The steps of a document and which of them is current. Undo and redo only move the index. It makes no
- * assumption about what a state holds, so audio and sessions share it. With a change that undoes steps or does them again
- * comes what is to be selected for that.
+ * The undo history of a document: its states, and the index of the current one. It makes no assumption about the
+ * states, so that audio and sessions share it. The change event of undo and redo contains the selection to restore.
  */
-export class History<State, Selected extends object = object> extends Emitter<{
-  change: [history: History<State, Selected>, selected?: Selected];
+export class History<State, Placement extends object = object> extends Emitter<{
+  change: [history: History<State, Placement>, selected?: Placement];
 }> {
-  entries: HistoryEntry<State, Selected>[];
+  entries: HistoryEntry<State, Placement>[];
   index = 0;
-  /** Most entries kept. A lowered limit acts at the next push. */
+  /** The maximum number of entries. A lower limit applies from the next push on. */
   limit: number;
 
   constructor(state: State, { label = 'Open', limit = 200 } = {}) {
@@ -45,33 +44,36 @@ export class History<State, Selected extends object = object> extends Emitter<{
     return this.index < this.entries.length - 1;
   }
 
-  /** The step that undo takes back. */
+  /** The label of the step that undo reverts. */
   get undoLabel(): string {
     return this.canUndo ? this.entries[this.index].label : '';
   }
 
-  /** The step that redo does again. */
+  /** The label of the step that redo repeats. */
   get redoLabel(): string {
     return this.canRedo ? this.entries[this.index + 1].label : '';
   }
 
-  /** Adds a step. Past the limit the oldest go, but never the first: it is how the file was opened. */
+  /**
+   * Adds a step and drops the redo steps. Beyond the limit, the oldest steps are dropped, but never the first entry,
+   * which is the opened file.
+   */
   push(label: string, state: State): void {
     this.entries.splice(this.index + 1);
     this.entries.push({ label, state, time: Date.now() });
-    while (this.entries.length > this.limit) this.#forget(1);
+    while (this.entries.length > this.limit) this.#removeEntry(1);
     this.index = this.entries.length - 1;
     this.#changed();
   }
 
-  /** Replaces the current step's state, for a step that is still going on, such as a recording. */
+  /** Replaces the state of the current step while it is in progress, such as a recording. */
   amend(state: State): void {
     this.entries[this.index] = { ...this.entries[this.index], state };
     this.#changed();
   }
 
-  /** Keeps what the current step has changed of what is selected. A step that goes on gathers it. */
-  recordSelection(selected: SelectionChange<Selected>): void {
+  /** Stores how the current step has changed the selection. Repeated calls for the same step are merged. */
+  recordSelection(selected: SelectionChange<Placement>): void {
     const entry = this.entries[this.index];
     this.entries[this.index] = {
       ...entry,
@@ -79,7 +81,10 @@ export class History<State, Selected extends object = object> extends Emitter<{
     };
   }
 
-  /** Makes a change that is no step of its own but holds in every step. */
+  /**
+   * Applies a change to all entries, without a step of its own: `state` replaces the current state, and `rewrite`
+   * changes the others.
+   */
   amendAll(state: State, rewrite: (state: State) => State): void {
     this.entries = this.entries.map((entry, i) => ({
       ...entry,
@@ -115,24 +120,24 @@ export class History<State, Selected extends object = object> extends Emitter<{
     return true;
   }
 
-  /** Forgets the step that led to that state. The current one stays. */
-  drop(state: State): void {
+  /** Removes the entry with this state, unless it is the current one. */
+  removeStep(state: State): void {
     const position = this.entries.findIndex((entry) => entry.state === state);
     if (position < 0 || position === this.index) return;
-    this.#forget(position);
+    this.#removeEntry(position);
     if (position < this.index) this.index--;
     this.#changed();
   }
 
-  /** Forgets every step but the current one. */
+  /** Removes all entries but the current one. */
   clear(): void {
     this.entries = [this.entries[this.index]];
     this.index = 0;
     this.#changed();
   }
 
-  /** The step behind it then leads from the one before it. */
-  #forget(position: number): void {
+  /** Removes an entry. The next one then contains the selection changes of both. */
+  #removeEntry(position: number): void {
     const [{ selectionChange }] = this.entries.splice(position, 1);
     const next = this.entries[position];
     if (next && selectionChange) {
@@ -141,18 +146,18 @@ export class History<State, Selected extends object = object> extends Emitter<{
     }
   }
 
-  #changed(selected?: Selected): void {
+  #changed(selected?: Placement): void {
     this.emit('change', this, selected);
   }
 }
 
-/** What two steps in a row have changed together. */
-function mergeSelectionChanges<Selected>(
-  first?: SelectionChange<Selected>,
-  second?: SelectionChange<Selected>,
-): SelectionChange<Selected> {
+/** Merges the selection changes of two successive steps. */
+function mergeSelectionChanges<Placement>(
+  first?: SelectionChange<Placement>,
+  second?: SelectionChange<Placement>,
+): SelectionChange<Placement> {
   return {
-    before: { ...second?.before, ...first?.before } as Selected,
-    after: { ...first?.after, ...second?.after } as Selected,
+    before: { ...second?.before, ...first?.before } as Placement,
+    after: { ...first?.after, ...second?.after } as Placement,
   };
 }

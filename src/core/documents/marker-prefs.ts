@@ -1,9 +1,9 @@
-/** How markers behave in every document; the settings keep this record in step. */
+/** Marker settings that apply to all documents. They are copied from the preferences. */
 export const markerPrefs = {
-  /** Off: marker edits are no steps, they hold across undo and redo. */
+  /** Off: marker edits are not undone. They apply to all history entries. */
   undo: true,
-  /** What new markers are called, with a number behind it. */
+  /** The name of new markers, which is followed by a number. */
   name: 'Marker',
-  /** On: markers stay where they are while audio is deleted and inserted. */
+  /** On: markers keep their positions when audio is deleted or inserted. */
   lock: false,
 };

@@ -48,7 +48,7 @@ test('locked markers stay where they are', () => {
   expect(adjustMarkersForInsert(markers, 0, 50)).toBe(markers);
 });
 
-test('a range takes along what overlaps it', () => {
+test('markersInRange cuts markers to the range', () => {
   const markers = at([150, 0], [200, 0], [100, 0], [80, 40], [190, 50], [50, 50], [200, 10]);
   expect(places(markersInRange(markers, 100, 200))).toEqual([
     [50, 0],
@@ -64,7 +64,7 @@ test('new markers take the first free number', () => {
   expect(nextMarkerName(named, 'Cart')).toBe('Cart 01');
 });
 
-test('a marker edit reaches other steps without moving the markers that it leaves alone', () => {
+test('a marker edit applies to other history entries without moving unchanged markers', () => {
   const [a, b, c] = at([300, 0], [400, 0], [500, 0]);
   const [added] = at([10, 0]);
   const earlier = { markers: [a, b, c].map((marker) => ({ ...marker, start: marker.start + 1000 })) };
@@ -77,7 +77,7 @@ test('a marker edit reaches other steps without moving the markers that it leave
   ]);
 });
 
-test('a new marker is never one that a session was stored with', async () => {
+test('the ids of new markers differ from those in stored sessions', async () => {
   const [stored] = at([0, 0]);
   vi.resetModules();
   const later = await import('./markers');

@@ -2,10 +2,10 @@ import { twoDigits } from '../numbers';
 import { markerPrefs } from './marker-prefs';
 import { newId } from './new-id';
 
-/** What a marker is for. */
+/** The purpose of a marker. */
 export type MarkerType = 'cue' | 'cd' | 'cart' | 'subclip';
 
-/** A place or, with a duration, a range in the audio. Whole frames. */
+/** A point or, with a duration, a range in the audio. In whole frames. */
 export interface Marker {
   readonly id: string;
   readonly name: string;
@@ -15,7 +15,7 @@ export interface Marker {
   readonly description: string;
 }
 
-/** What markers can be for, in the order of menus and choices. */
+/** The marker types in the order of menus. */
 export const markerTypes: readonly { readonly id: MarkerType; readonly label: string }[] = [
   { id: 'cue', label: 'Cue' },
   { id: 'cd', label: 'CD Track' },
@@ -23,7 +23,7 @@ export const markerTypes: readonly { readonly id: MarkerType; readonly label: st
   { id: 'subclip', label: 'Subclip' },
 ];
 
-/** A marker with an id of its own. Copies are made here too, so that no two markers share an id. */
+/** Creates a marker with a new id. Copies are created here, too, so that ids are unique. */
 export function createMarker({
   start,
   duration = 0,
@@ -41,7 +41,7 @@ export function createMarker({
   };
 }
 
-/** "Marker 01", or whatever number is free next. */
+/** Returns "Marker 01", or the first free number. */
 export function nextMarkerName(markers: readonly Marker[], base = markerPrefs.name): string {
   const taken = new Set(markers.map((marker) => marker.name));
   const numbered = (number: number) => `${base} ${twoDigits(number)}`;
@@ -54,17 +54,20 @@ export function markerEnd({ start, duration }: Marker): number {
   return start + duration;
 }
 
-/** Every start and end, for whatever stops or catches at markers. A point marker gives the same frame twice. */
+/** The starts and ends of all markers, for snapping and navigation. A point marker returns the same frame twice. */
 export function markerEdges(markers: readonly Marker[]): number[] {
   return markers.flatMap((marker) => [marker.start, markerEnd(marker)]);
 }
 
-/** Sorted by start, then by duration. Deletes and inserts do not sort, so no reader may rely on it. */
+/**
+ * Sorts markers by start, then by duration. States may contain unsorted markers, since deletes and inserts don't sort
+ * them.
+ */
 export function sortMarkers(markers: readonly Marker[]): Marker[] {
   return markers.toSorted((a, b) => a.start - b.start || a.duration - b.duration);
 }
 
-/** What the frames from `from` up to `to` hold of the markers, counted from `from`. */
+/** The markers in the frames from `from` up to `to`, cut to that range and relative to `from`. */
 export function markersInRange(markers: readonly Marker[], from: number, to: number): Marker[] {
   return markers.flatMap((marker) => {
     const start = Math.max(from, marker.start);
@@ -74,7 +77,7 @@ export function markersInRange(markers: readonly Marker[], from: number, to: num
   });
 }
 
-/** Where markers lie once the frames from `from` up to `to` are gone. Those wholly inside go too. */
+/** Moves markers after the frames from `from` up to `to` were deleted. Markers within that range are removed. */
 export function adjustMarkersForDelete(
   markers: readonly Marker[],
   from: number,
@@ -93,7 +96,7 @@ export function adjustMarkersForDelete(
   });
 }
 
-/** Where markers lie once `length` frames have come in at `position`. A range around it grows. */
+/** Moves markers after `length` frames were inserted at `position`. A range around that position grows. */
 export function adjustMarkersForInsert(
   markers: readonly Marker[],
   position: number,
@@ -109,7 +112,7 @@ export function adjustMarkersForInsert(
   });
 }
 
-/** Whether two states, of audio or of a session, differ in nothing but their markers. */
+/** Whether two states of a document differ only in their markers. */
 export function onlyMarkersChanged<State extends { markers: unknown }>(before: State, after: State): boolean {
   if (before === after || before.markers === after.markers) return false;
   const fields = new Set([...Object.keys(before), ...Object.keys(after)]) as Set<keyof State>;
@@ -118,8 +121,8 @@ export function onlyMarkersChanged<State extends { markers: unknown }>(before: S
 }
 
 /**
- * Brings a marker edit into another step: what it added, removed or changed. Everything else stays as
- * that step had it, since the edits between the steps have moved the markers.
+ * Returns a function that applies the difference between two marker lists to another state. Unchanged markers keep the
+ * positions that they have there.
  */
 export function rebaseMarkerChange(before: readonly Marker[], after: readonly Marker[]) {
   const old = new Map(before.map((marker) => [marker.id, marker]));

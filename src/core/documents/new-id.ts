@@ -1,9 +1,8 @@
 let lastId = 0;
 
 /**
- * A name that is unique in this program and, for all practical ends, among sessions: a stored one comes back with its
- * ids while the count begins anew, and a second source with the id of a first would take its place. Nothing reads its
- * parts.
+ * Creates an id that is unique in this program and, by its random part, among stored sessions: these keep their ids,
+ * while the counter restarts with the page.
  */
 export function newId(prefix: string): string {
   const random = Math.floor(Math.random() * 36 ** 8).toString(36);

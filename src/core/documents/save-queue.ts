@@ -1,8 +1,8 @@
 import type { AppDocument } from './document';
 
 /**
- * Has a document's saves run one after the other, so that the last state is the one that stays. Each gets the one before
- * it, which may still be under way, to wait for.
+ * Runs the saves of a document one after the other, so that the latest state is the one that remains. `save` gets the
+ * promise of the previous one, if that is still running, to wait for.
  */
 export async function queueSave(
   document: AppDocument,

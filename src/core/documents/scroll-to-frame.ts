@@ -1,6 +1,6 @@
 import type { AppDocument } from './document';
 
-/** Brings a frame into sight where it is not, with a little of what comes before it. */
+/** Scrolls a frame into view if it is not visible, and shows a tenth of the view before it. */
 export function scrollToFrame(document: AppDocument, frame: number): void {
   const { start, end } = document.view;
   if (frame >= start && frame <= end) return;

@@ -23,7 +23,7 @@ const open = () =>
   new ReelDocument({ name: 'Reel', state: { sampleRate: 1000, markers: [], takes: 'a' }, firstStep: 'New' });
 const steps = ({ history }: ReelDocument) => history.entries.map(({ state }) => state.takes);
 
-test('filters change an edit one after the other, or refuse it', () => {
+test('filters change an edit one after the other, or reject it', () => {
   const document = open();
   document.filters.push(
     ({ before, after }) =>
@@ -35,7 +35,7 @@ test('filters change an edit one after the other, or refuse it', () => {
   expect(steps(document)).toEqual(['a', 'ab.', 'c']);
 });
 
-test('an edit that a filter holds up is recorded later, but never over another one', async () => {
+test('an edit with an asynchronous filter is recorded later, but never overwrites another one', async () => {
   const document = open();
   document.filters.push(async ({ after }) => ({ ...after, takes: `${after.takes}.` }));
   const edit = document.edit('b');

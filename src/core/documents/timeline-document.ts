@@ -12,19 +12,19 @@ import { History } from './history';
 import { markerPrefs } from './marker-prefs';
 import { type Marker, onlyMarkersChanged, rebaseMarkerChange } from './markers';
 
-/** The fewest frames that a view shows. */
+/** The minimum length of a view, in frames. */
 export const minViewFrames = 16;
 
 /**
- * What the contents of a document over time have in common. An edit copies the record and replaces only what it
- * changes, so what stayed the same is the same object; dirty checks and undo stand on that.
+ * The common part of the states of timeline documents. States are immutable: an edit copies the record and replaces
+ * only what it changes. Undo, dirty checks and caches compare by identity.
  */
 export interface TimelineState {
   readonly sampleRate: number;
   readonly markers: readonly Marker[];
 }
 
-/** An edit that is about to become a step. */
+/** An edit before it is recorded as a step. */
 export interface ProposedEdit<State> {
   readonly label: string;
   readonly before: State;
@@ -32,20 +32,19 @@ export interface ProposedEdit<State> {
 }
 
 /**
- * Stands between the edits of a document and its history, such as a selection by frequency that every edit must
- * keep to. It answers with the state to record: `after`, another one, or null to refuse the edit. What it has to
- * say about a refusal it says in a notice. A filter that needs time answers with a promise; to what does not concern
- * it, such as a marker, it answers at once.
+ * Changes or rejects the edits of a document before they are recorded, for example to confine them to a frequency
+ * selection. Returns the state to record, or null to reject the edit, after a notice that says why. Only edits that
+ * need processing may return a promise; for others, such as markers, a filter returns at once.
  */
 export type EditFilter<State> = (edit: ProposedEdit<State>) => State | null | Promise<State | null>;
 
-/** Where an edit leaves the selection and the cursor. */
+/** The selection and the cursor after an edit. */
 export interface EditPlacement {
   selection?: DocumentSelection;
   cursor?: number;
 }
 
-/** Changes without an event, for what is a part of a greater change. */
+/** Options of setters. `silent` sends no event, for changes that are part of a larger one. */
 export interface SilentOptions {
   silent?: boolean;
 }
@@ -54,13 +53,13 @@ export interface TimelineDocumentOptions<State> {
   name: string;
   state: State;
   source?: DocumentSource;
-  /** Names the history's first entry. */
+  /** The label of the first history entry. */
   firstStep?: string;
 }
 
 /**
- * A document over time: its steps, markers, selection, cursor and view. Audio files and sessions extend it with
- * what their states hold. Positions are whole frames; only the view may begin and end between two.
+ * A document with a timeline: its history, markers, selection, cursor and view. Audio files and sessions extend it.
+ * Positions are whole frames; only the view may start and end between frames.
  */
 export abstract class TimelineDocument<
     State extends TimelineState,
@@ -75,18 +74,18 @@ export abstract class TimelineDocument<
   name: string;
   source: DocumentSource;
   readonly history: History<State, Placement>;
-  /** The state last saved; null for what was never saved, such as a recovered file. */
+  /** The state that was saved last. Null: never saved, such as a recovered file. */
   savedState: State | null;
   saving?: Promise<boolean>;
   pendingEdit?: Promise<unknown>;
   view: Required<DocumentView> = { start: 0, end: 0, amp: 1 };
   selection: DocumentSelection = { start: 0, end: 0 };
   cursor = 0;
-  /** Whether the view shows all there is. It goes on doing so when that becomes longer or shorter. */
+  /** Whether the view shows the whole document. If so, it still does when the length changes. */
   #showsAll = true;
-  /** What the last change was told with. */
+  /** The state at the last change event. */
   #lastEmitted: State;
-  /** Every edit passes them in this order before it is recorded. */
+  /** Filters that every edit passes in this order before it is recorded. */
   readonly filters: EditFilter<State>[] = [];
   readonly #pendingWork = new Set<Promise<unknown>>();
 
@@ -101,7 +100,7 @@ export abstract class TimelineDocument<
     this.history.on('change', (_, selected) => {
       const before = this.#lastEmitted;
       this.#lastEmitted = this.state;
-      this.place(selected);
+      this.applyPlacement(selected);
       this.onStateChange(before);
       this.emit('change', { kind: 'history', before });
       if (selected?.selection) this.emit('change', { kind: 'selection' });
@@ -124,7 +123,7 @@ export abstract class TimelineDocument<
     return this.length / this.sampleRate;
   }
 
-  /** The last frame that selection, cursor and view may reach. */
+  /** The end of selection, cursor and view. */
   get extent(): number {
     return this.length;
   }
@@ -133,7 +132,7 @@ export abstract class TimelineDocument<
     return Math.max(this.length, this.sampleRate);
   }
 
-  /** While another state than the saved one is current. Undoing back to it makes the document clean. */
+  /** Whether the current state is another one than the saved one. Undo to the saved state resets it. */
   get dirty(): boolean {
     return this.state !== this.savedState;
   }
@@ -142,14 +141,14 @@ export abstract class TimelineDocument<
     return this.selection.end > this.selection.start;
   }
 
-  /** What commands on "the selection or the whole file" work on. */
+  /** The selection, or the whole document if nothing is selected. */
   editRange(): [start: number, end: number] {
     return this.hasSelection ? [this.selection.start, this.selection.end] : [0, this.length];
   }
 
   /**
-   * Records an edit as a step, as far as the filters let it through. False when there is nothing to record. The
-   * answer is a promise only where a filter takes its time; what is edited meanwhile is never overwritten.
+   * Records an edit as a step after it has passed the filters. False: there is nothing to record. Returns a promise
+   * only if a filter does. Rejects if the document has changed meanwhile, so that no other edit is overwritten.
    */
   apply(label: string, state: State, placement?: Placement): boolean | Promise<boolean> {
     const before = this.state;
@@ -168,8 +167,8 @@ export abstract class TimelineDocument<
   }
 
   /**
-   * Records what was worked out from `before`, which may have taken a while. Fails when the document has moved on since:
-   * what reached it meanwhile is never overwritten.
+   * Records an edit that was computed from `before`. Throws if the document has changed since, so that no other edit is
+   * overwritten.
    */
   applyIfUnchanged(
     before: State,
@@ -181,24 +180,24 @@ export abstract class TimelineDocument<
     return this.apply(label, state, placement);
   }
 
-  /** Records a step past the filters: sound that comes in, and edits that are confined already. */
+  /** Records a step without the filters: for recorded audio, and for edits that are confined already. */
   record(label: string, state: State, placement?: Placement): boolean {
     const before = this.state;
     if (state === before) return false;
     if (!markerPrefs.undo && onlyMarkersChanged(before, state)) {
       this.history.amendAll(state, rebaseMarkerChange(before.markers, state.markers));
-      this.place(placement);
+      this.applyPlacement(placement);
     } else {
       const previous = this.currentPlacement;
       this.addStep(label, state, placement);
-      this.place(placement);
+      this.applyPlacement(placement);
       this.#recordSelection(previous, before);
     }
     this.emit('change', { kind: 'edit', label, before });
     return true;
   }
 
-  /** Makes `whenSettled` wait for work that is going to change the audio. */
+  /** Registers asynchronous work that will change the audio. `whenSettled` waits for it. */
   addPendingWork(work: Promise<unknown>): void {
     const arriving = work
       .catch((error) => console.error(`[${this.kind}]`, error))
@@ -206,18 +205,21 @@ export abstract class TimelineDocument<
     this.#pendingWork.add(arriving);
   }
 
-  /** The work under way that is going to change the audio. */
+  /** Asynchronous work that will change the audio. */
   get pendingWork(): readonly Promise<unknown>[] {
     return this.pendingEdit ? [...this.#pendingWork, this.pendingEdit] : [...this.#pendingWork];
   }
 
-  /** Resolves when no such work is left. Whatever writes the audio to a file awaits it first. */
+  /** Resolves when no pending work is left. Await this before audio is written to a file. */
   async whenSettled(): Promise<void> {
     for (let work = this.pendingWork; work.length > 0; work = this.pendingWork)
       await Promise.allSettled(work);
   }
 
-  /** Edits made since that state leave the document changed. Null: no stored file holds any state of it. */
+  /**
+   * Marks a state as saved. If it is no longer the current one, the document stays dirty. Null: no file contains any of
+   * its states.
+   */
   markSaved(state: State | null = this.state): void {
     this.savedState = state;
     this.emit('change', { kind: 'saved' });
@@ -242,7 +244,10 @@ export abstract class TimelineDocument<
     if (!silent) this.emit('change', { kind: 'cursor' });
   }
 
-  /** Shows these frames, as far as there are any: at least a few, at most all of them or one second. */
+  /**
+   * Sets the visible frames, clamped to the document. A view has at least `minViewFrames`, and at most the whole
+   * document or one second.
+   */
   setView(start: number, end: number, { silent }: SilentOptions = {}): void {
     const extent = Math.max(1, this.extent);
     const span = Math.min(Math.max(minViewFrames, end - start), Math.max(extent, this.sampleRate));
@@ -258,7 +263,7 @@ export abstract class TimelineDocument<
     this.emit('change', { kind: 'view' });
   }
 
-  /** Brings view, selection and cursor back inside a document that got shorter. */
+  /** Clamps view, selection and cursor after the length has changed. */
   clampView(): void {
     const { start, end } = this.#showsAll ? { start: 0, end: this.fullViewLength } : this.view;
     this.setView(start, end, { silent: true });
@@ -266,25 +271,25 @@ export abstract class TimelineDocument<
     this.setCursor(this.cursor, { silent: true });
   }
 
-  /** How far the vertical zoom goes. */
+  /** The limits of the vertical zoom. */
   protected get ampRange(): [least: number, most: number] {
     return [0.05, 1000];
   }
 
-  /** What is selected, as a placement that selects it again. */
+  /** The current selection and cursor, as a placement that restores them. */
   protected get currentPlacement(): Placement {
     const { selection, cursor } = this;
     return { selection, cursor } as Placement;
   }
 
-  /** The parts of it that a step has changed. Selection and cursor belong together. */
+  /** The keys of a placement that a step has changed. Selection and cursor are restored together. */
   protected changedPlacementKeys({ selection, cursor }: Placement, _before: State): (keyof Placement)[] {
     const { start, end } = this.selection;
     const isSame = start === selection?.start && end === selection.end && cursor === this.cursor;
     return isSame ? [] : ['selection', 'cursor'];
   }
 
-  /** Has the current step, which was made from that, bring it back when it is undone. */
+  /** Stores the selection before and after the current step, for undo and redo. `state` is the state before. */
   #recordSelection(before: Placement, state: State): void {
     const parts = this.changedPlacementKeys(before, state);
     if (parts.length === 0) return;
@@ -297,7 +302,7 @@ export abstract class TimelineDocument<
     this.history.recordSelection(changed);
   }
 
-  /** Brings what hangs on the state in step with it. Called whenever another state is current. */
+  /** Updates everything that depends on the state. Called after every change of the current state. */
   protected onStateChange(_before: State): void {
     this.clampView();
   }
@@ -306,9 +311,9 @@ export abstract class TimelineDocument<
     this.history.push(label, state);
   }
 
-  /** Leaves selection and cursor where the edit wants them, silently: the edit's own event follows. */
-  protected place({ selection, cursor }: EditPlacement = {}): void {
-    // Sessions also say which tracks it runs over.
+  /** Sets the selection and the cursor of an edit without events, since that of the edit follows. */
+  protected applyPlacement({ selection, cursor }: EditPlacement = {}): void {
+    // The selection of a session also contains its tracks.
     if (selection) this.setSelection(selection.start, selection.end, { ...selection, silent: true });
     if (cursor !== undefined) this.setCursor(cursor, { silent: true });
   }
@@ -318,12 +323,12 @@ export abstract class TimelineDocument<
   }
 }
 
-/** What an edit fails with when its document is no longer as it was when the edit began. */
+/** The error for an edit whose document has changed since the edit began. */
 export function conflictError(label: string): UserError {
   return new UserError(`The audio has changed meanwhile. Run ${label} again.`);
 }
 
-/** Goes on at once with a value that is there, and later with one that is promised. */
+/** Calls `next` with a value: at once, or when it resolves if it is a promise. */
 function chainMaybePromise<Value, Result>(
   value: Value | Promise<Value>,
   next: (value: Value) => Result | Promise<Result>,

@@ -6,13 +6,13 @@ export interface PreferenceExtension {
   category: string;
   /** May be empty. */
   title: string;
-  /** Words that the search finds the section by. */
+  /** Additional search terms. */
   keywords: string;
-  /** Settings that belong to the section, and are reset with its page. */
+  /** The settings of the section, which are reset with its page. */
   keys?: readonly string[];
-  /** `shown` aborts when the section leaves the screen. */
+  /** `shown` is aborted when the section is removed. */
   build(app: App, shown: AbortSignal): HTMLElement;
 }
 
-/** The sections that features have added at start-up. They come before the page's own. */
+/** Sections that features add at start-up. They precede those of the page itself. */
 export const preferenceSections = new Set<PreferenceExtension>();

@@ -18,12 +18,17 @@ test.each<[string, ResolvedTheme, Record<string, unknown>, Record<string, string
       '--cti': '#8f6cf0',
     },
   ],
-  ['the accent that the style sheet has', 'light', { accentColor: 'blue' }, {}],
-  ['more light', 'light', { uiBrightness: 50 }, { '--bg-app': '#dadada' }],
-  ['less light', 'light', { uiBrightness: -100.4 }, { '--bg-app': '#949494' }],
-  ['less light in the dark', 'dark', { uiBrightness: -100 }, { '--bg-app': '#404040' }],
-  ['colours that are none', 'dark', { waveColors: { wave: 'red', cue: '', cd: '#abcd', cart: 7 } }, {}],
-  ['a short colour', 'dark', { waveColors: { wave: '#FA0' } }, { '--wave': '#fa0', '--wave-dim': '#764f03' }],
+  ['the default accent', 'light', { accentColor: 'blue' }, {}],
+  ['a higher brightness', 'light', { uiBrightness: 50 }, { '--bg-app': '#dadada' }],
+  ['a lower brightness', 'light', { uiBrightness: -100.4 }, { '--bg-app': '#949494' }],
+  ['a lower brightness in the dark theme', 'dark', { uiBrightness: -100 }, { '--bg-app': '#404040' }],
+  ['invalid colours', 'dark', { waveColors: { wave: 'red', cue: '', cd: '#abcd', cart: 7 } }, {}],
+  [
+    'a colour of three digits',
+    'dark',
+    { waveColors: { wave: '#FA0' } },
+    { '--wave': '#fa0', '--wave-dim': '#764f03' },
+  ],
 ])('%s', (_name, theme, settings, expected) => {
   const prefs = new Prefs(null);
   Object.assign(prefs.values, settings);
@@ -31,7 +36,7 @@ test.each<[string, ResolvedTheme, Record<string, unknown>, Record<string, string
   expect(buildThemeTokens(prefs, theme, readBase)).toEqual(expected);
 });
 
-test('the colour of the playhead wins over the accent', () => {
+test('a custom playhead colour overrides the accent', () => {
   const prefs = new Prefs(null);
   prefs.set('accentColor', 'violet');
   prefs.set('waveColors', phosphor);

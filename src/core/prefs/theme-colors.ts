@@ -11,7 +11,7 @@ export interface AccentColor {
   light: string;
 }
 
-/** The accents that the user can choose from. */
+/** The accent colours to choose from. */
 export const accentColors: readonly AccentColor[] = [
   { id: 'blue', label: 'Blue', dark: '#2d8ceb', light: '#1473e6' },
   { id: 'violet', label: 'Violet', dark: '#8f6cf0', light: '#6d48d8' },
@@ -21,7 +21,7 @@ export const accentColors: readonly AccentColor[] = [
   { id: 'graphite', label: 'Graphite', dark: '#8a96a8', light: '#55606f' },
 ];
 
-/** The colours of the editor that the user can set, and the token that each takes the place of. */
+/** The editor colours that users can set, with the CSS variable that each overrides. */
 export const editorColorFields = [
   { field: 'wave', label: 'Waveform', token: '--wave' },
   { field: 'background', label: 'Waveform Background', token: '--bg-editor' },
@@ -35,7 +35,7 @@ export const editorColorFields = [
 
 export type EditorColors = { [Field in (typeof editorColorFields)[number]['field']]?: string };
 
-/** "Theme Colors" sets none. */
+/** Presets of editor colours. "Theme Colors" overrides none. */
 // biome-ignore format: a preset a line
 export const editorColorPresets: readonly ({ name: string } & EditorColors)[] = [
   { name: 'Theme Colors' },
@@ -46,14 +46,14 @@ export const editorColorPresets: readonly ({ name: string } & EditorColors)[] = 
   { name: 'Ink on Paper', wave: '#24303f', selection: '#2f6fe0', background: '#fbfaf5', playhead: '#d0312d', cue: '#9a6a00', subclip: '#2f6fe0', cart: '#1f8a4c', cd: '#8a3fb0' },
 ];
 
-/** What Brightness shades. */
+/** The CSS variables that the Brightness setting changes. */
 // biome-ignore format: reads as a list
 const brightnessTokens = [
   '--bg-app', '--bg-panel', '--bg-panel-alt', '--bg-raised', '--bg-input', '--bg-hover', '--bg-active',
   '--bg-track', '--bg-track-alt', '--bg-ruler', '--border', '--border-soft', '--divider',
 ];
 
-/** Every token that the settings may take from the style sheet. */
+/** All CSS variables that settings may override. */
 // biome-ignore format: reads as a list
 export const themeTokens: readonly string[] = [
   '--accent', '--accent-strong', '--accent-soft', '--hot', '--focus', '--cti', '--bg-editor',
@@ -66,20 +66,20 @@ export const themeTokens: readonly string[] = [
 const black: Color = [0, 0, 0, 1];
 const white: Color = [1, 1, 1, 1];
 
-/** "#rgb" or "#rrggbb" in lower case, or null for anything else. */
+/** Returns "#rgb" or "#rrggbb" in lower case, or null for anything else. */
 export function normalizeHexColor(value: unknown): string | null {
   const text = typeof value === 'string' ? value.trim().toLowerCase() : '';
   return /^#([0-9a-f]{3}|[0-9a-f]{6})$/.test(text) ? text : null;
 }
 
-/** How much lighter (up to 100) or darker (down to -100) the user wants the panels. */
+/** The brightness of the panels, from -100 (darker) to 100 (lighter). */
 export function readBrightness(prefs: Prefs): number {
   return Math.min(100, Math.max(-100, Math.round(prefs.get('uiBrightness')))) || 0;
 }
 
 /**
- * The tokens that the user's accent, brightness and editor colours put in place of the style sheet's.
- * `readBase` gives a token's value in the style sheet.
+ * The CSS variables that the accent, the brightness and the editor colours override. `readBase` returns the value of a
+ * variable in the style sheet.
  */
 export function buildThemeTokens(
   prefs: Prefs,
@@ -131,21 +131,22 @@ function editorTokens(
 ): Record<string, string> {
   const { wave, background, selection, playhead, cue, subclip, cart, cd } = readEditorColors(stored);
   const dark = theme === 'dark';
-  const behind = background ?? (dark ? '#050505' : '#fbfbfb');
-  const ground = background && parseCssColor(background);
-  // Lines stand out from their ground by as much, whatever the theme has.
-  const ink = ground && ground[0] + ground[1] + ground[2] > 1.5 ? black : white;
-  const grid = ground && mixColors(ground, ink, 0.07);
-  // On a ground of one's own, the theme's quiet and selected sound might not be seen.
-  const sound = wave ?? (ground && readBase('--wave'));
-  const selected = ground && mixColors(parseCssColor(sound), ink, 0.6);
+  const backgroundColor = background ?? (dark ? '#050505' : '#fbfbfb');
+  const customBackground = background && parseCssColor(background);
+  // Grid lines get the same contrast on any background.
+  const contrastColor =
+    customBackground && customBackground[0] + customBackground[1] + customBackground[2] > 1.5 ? black : white;
+  const grid = customBackground && mixColors(customBackground, contrastColor, 0.07);
+  // On a custom background, the colours of the theme for dim and selected waveforms may be invisible.
+  const waveColor = wave ?? (customBackground && readBase('--wave'));
+  const selected = customBackground && mixColors(parseCssColor(waveColor), contrastColor, 0.6);
   const tokens = {
     '--bg-editor': background,
     '--grid': grid,
     '--wave-grid': grid,
-    '--grid-strong': ground && mixColors(ground, ink, 0.14),
+    '--grid-strong': customBackground && mixColors(customBackground, contrastColor, 0.14),
     '--wave': wave,
-    '--wave-dim': sound && mixColors(parseCssColor(sound), parseCssColor(behind), 0.55),
+    '--wave-dim': waveColor && mixColors(parseCssColor(waveColor), parseCssColor(backgroundColor), 0.55),
     '--wave-sel': selection ?? selected,
     '--sel-bg': selection && formatRgba(parseCssColor(selection), 0.24),
     '--sel-edge': selection && formatRgba(parseCssColor(selection), 0.6),

@@ -6,7 +6,7 @@ import { buildElement } from '../ui/element';
 import { installTheme } from './theme';
 import { accentColors } from './theme-colors';
 
-test('a change of theme or colour reaches whoever paints, and one that changes nothing does not', () => {
+test('a change of theme or colour sends "themechange", one without an effect sends none', () => {
   const prefs = new Prefs(null);
   prefs.set('theme', 'dark');
   installTheme(prefs);
@@ -26,7 +26,7 @@ test('a change of theme or colour reaches whoever paints, and one that changes n
   removeEventListener('themechange', seen);
 });
 
-test('white words can be read on every accent, in both themes', () => {
+test('white text is legible on every accent colour, in both themes', () => {
   const prefs = new Prefs(null);
   installTheme(prefs);
   const button = buildElement('button.button.primary', 'OK');
@@ -35,7 +35,7 @@ test('white words can be read on every accent, in both themes', () => {
     prefs.set('theme', theme);
     for (const { id } of accentColors) {
       prefs.set('accentColor', id);
-      // The browser answers "color(xyz-d65 x y z)", and y is the luminance.
+      // The browser returns "color(xyz-d65 x y z)", and y is the luminance.
       const luminance = Number(getComputedStyle(button).backgroundColor.split(' ')[2]);
       expect(1.05 / (luminance + 0.05), `${id}, ${theme}`).toBeGreaterThan(4.5);
     }

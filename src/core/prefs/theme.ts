@@ -2,14 +2,13 @@ import type { Prefs } from '../prefs';
 import { oncePerFrame } from '../ui/frames';
 import { buildThemeTokens, type ResolvedTheme, readBrightness, themeTokens } from './theme-colors';
 
-const systemIsDark = globalThis.matchMedia?.('(prefers-color-scheme: dark)');
+const darkModeQuery = globalThis.matchMedia?.('(prefers-color-scheme: dark)');
 const themeKeys = new Set(['theme', 'accentColor', 'waveColors', 'uiBrightness']);
 let appliedKey = '';
 
 /**
- * Puts the theme and the user's colours on the page and keeps them as the settings and the system say.
- * Whoever paints with colours of the theme reads them again and paints anew on the window event "themechange", which may
- * come more than once for a single change.
+ * Applies the theme and the custom colours, and updates them when the settings or the system change. Canvases redraw on
+ * the window event "themechange", which may be sent more than once per change.
  */
 export function installTheme(prefs: Prefs): void {
   if (!globalThis.document) return;
@@ -19,18 +18,18 @@ export function installTheme(prefs: Prefs): void {
     if (key === 'theme') setTheme(prefs.get('theme'));
     if (themeKeys.has(key)) applyTheme(prefs);
   });
-  systemIsDark?.addEventListener('change', () => {
+  darkModeQuery?.addEventListener('change', () => {
     if (prefs.get('theme') === 'system') setTheme('system');
   });
   addEventListener('themechange', () => applyTheme(prefs));
-  // When the system resets the GPU, all that was painted is gone. Each canvas tells.
+  // A reset of the GPU clears all canvases, and each of them gets this event.
   const repaint = oncePerFrame(() => dispatchEvent(new Event('themechange')));
   addEventListener('contextrestored', repaint, { capture: true });
 }
 
-/** Chooses the style sheet's dark or light colours: "dark", "light", or "system" to do as the system does. */
+/** Sets the theme: "dark", "light", or "system" to follow the operating system. */
 export function setTheme(theme: string): void {
-  const dark = theme === 'dark' || (theme === 'system' && systemIsDark?.matches);
+  const dark = theme === 'dark' || (theme === 'system' && darkModeQuery?.matches);
   const { dataset } = document.documentElement;
   dataset.theme = theme;
   dataset.themeResolved = dark ? 'dark' : 'light';
@@ -42,7 +41,7 @@ export function getResolvedTheme(): ResolvedTheme {
   return document.documentElement.dataset.themeResolved === 'light' ? 'light' : 'dark';
 }
 
-/** Lays the user's own colours over the style sheet's. Does nothing when they are there already. */
+/** Overrides the colours of the style sheet by the custom ones, unless they are applied already. */
 export function applyTheme(prefs: Prefs): void {
   const theme = getResolvedTheme();
   const key = JSON.stringify([
