@@ -1,11 +1,11 @@
 import { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
 
-type SharedPlace = 'view' | 'selection' | 'cursor';
+type SyncedProperty = 'view' | 'selection' | 'cursor';
 
-type Placed = Pick<AudioDocument, 'sampleRate' | SharedPlace>;
+type SyncedState = Pick<AudioDocument, 'sampleRate' | SyncedProperty>;
 
-const sharedPlaces: readonly SharedPlace[] = ['view', 'selection', 'cursor'];
+const syncedProperties: readonly SyncedProperty[] = ['view', 'selection', 'cursor'];
 
 /** Keeps the playhead, selection and view of all open audio files at the same time, with the setting on. */
 export function syncFiles(app: App): void {
@@ -15,41 +15,41 @@ export function syncFiles(app: App): void {
    * Each place as the user last set it. A shorter file takes it only as far as it reaches, and what it makes of it must
    * not come back when the longer one is looked at again.
    */
-  const chosen = new Map<SharedPlace, Placed>();
+  const lastSet = new Map<SyncedProperty, SyncedState>();
 
   /** The copies announce themselves as well; those must not travel back. */
-  function copy(from: Placed, to: AudioDocument, place: SharedPlace): void {
+  function copy(from: SyncedState, to: AudioDocument, property: SyncedProperty): void {
     syncing = true;
-    copyPlace(from, to, place);
+    copyProperty(from, to, property);
     syncing = false;
   }
 
   app.on('doc-change', (document, { kind }) => {
     if (syncing || document !== app.active || !(document instanceof AudioDocument)) return;
     // These leave all places where they want them.
-    if (kind === 'edit' || kind === 'history') chosen.clear();
-    const place = sharedPlaces.find((shared) => shared === kind);
-    if (!place) return;
+    if (kind === 'edit' || kind === 'history') lastSet.clear();
+    const property = syncedProperties.find((shared) => shared === kind);
+    if (!property) return;
     const { sampleRate, view, selection, cursor } = document;
-    chosen.set(place, { sampleRate, view, selection, cursor });
+    lastSet.set(property, { sampleRate, view, selection, cursor });
     if (!app.prefs.get('syncFiles')) return;
     for (const other of app.documents) {
-      if (other instanceof AudioDocument && other !== document) copy(document, other, place);
+      if (other instanceof AudioDocument && other !== document) copy(document, other, property);
     }
   });
   app.on('active', (document) => {
     const active = document instanceof AudioDocument ? document : null;
     if (active && previous && app.documents.includes(previous) && app.prefs.get('syncFiles')) {
-      for (const place of sharedPlaces) copy(chosen.get(place) ?? previous, active, place);
+      for (const property of syncedProperties) copy(lastSet.get(property) ?? previous, active, property);
     } else {
-      chosen.clear();
+      lastSet.clear();
     }
     previous = active;
   });
 }
 
 /** Positions are times, so files of another sample rate get the frame at the same time. */
-function copyPlace(from: Placed, to: AudioDocument, place: SharedPlace): void {
+function copyProperty(from: SyncedState, to: AudioDocument, place: SyncedProperty): void {
   const ratio = to.sampleRate / from.sampleRate;
   if (place === 'cursor') to.setCursor(from.cursor * ratio);
   else if (place === 'view') to.setView(from.view.start * ratio, from.view.end * ratio);

@@ -9,16 +9,16 @@ import { debounce } from '../core/ui/debounce';
 /** The part of the device's memory that steps to undo may take. */
 const historyShare = 0.25;
 /** For browsers that do not tell. */
-const usualMemoryGb = 8;
+const defaultMemoryGb = 8;
 
 /** Keeps the steps to undo from filling the memory: the oldest go first, and the user is told once. */
 export function limitHistoryMemory(app: App): void {
-  const { deviceMemory = usualMemoryGb } = navigator as { deviceMemory?: number };
-  let told = false;
+  const { deviceMemory = defaultMemoryGb } = navigator as { deviceMemory?: number };
+  let notified = false;
   const check = debounce(() => {
     const files = app.documents.filter((document) => document instanceof AudioDocument);
-    if (!trimHistory(files, historyShare * deviceMemory * 1024 ** 3) || told) return;
-    told = true;
+    if (!trimHistory(files, historyShare * deviceMemory * 1024 ** 3) || notified) return;
+    notified = true;
     app.notify('The oldest undo steps were removed, because they took too much memory.');
   }, 300);
   app.on('doc-change', (_, { kind }) => {

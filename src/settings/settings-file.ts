@@ -42,7 +42,7 @@ export function parseSettingsFile(file: unknown): { values: Record<string, unkno
   }
   const entries = Object.entries(file.prefs);
   const isAccepted = ([key, value]: [string, unknown]) =>
-    keyPattern.test(key) && !deviceOnlyPrefKeys.includes(key) && suitsDefault(key, value);
+    keyPattern.test(key) && !deviceOnlyPrefKeys.includes(key) && matchesDefaultType(key, value);
   return {
     values: Object.fromEntries(
       entries.filter(isAccepted).map(([key, value]) => [key, withoutDeviceFields(key, value)]),
@@ -52,15 +52,15 @@ export function parseSettingsFile(file: unknown): { values: Record<string, unkno
 }
 
 /** Only the outer kind is looked at; what stands inside is checked by those who read the setting. */
-function suitsDefault(key: string, value: unknown): boolean {
+function matchesDefaultType(key: string, value: unknown): boolean {
   if (!Object.hasOwn(prefDefaults, key)) return true;
-  const wanted = kindOf(prefDefaults[key as keyof typeof prefDefaults]);
-  const given = kindOf(value);
-  if (wanted === 'null') return ['null', 'object', 'list'].includes(given);
-  return given === wanted || (given === 'null' && wanted === 'object');
+  const expected = typeOf(prefDefaults[key as keyof typeof prefDefaults]);
+  const given = typeOf(value);
+  if (expected === 'null') return ['null', 'object', 'list'].includes(given);
+  return given === expected || (given === 'null' && expected === 'object');
 }
 
-function kindOf(value: unknown): string {
+function typeOf(value: unknown): string {
   if (value === null) return 'null';
   // A number that is too large for the program, such as 1e999.
   if (typeof value === 'number' && !Number.isFinite(value)) return 'none';

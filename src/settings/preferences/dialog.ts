@@ -154,7 +154,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     drawPane();
   }
 
-  function turnTo(page: PreferencePage, { keepsSearch = true } = {}): void {
+  function showPage(page: PreferencePage, { keepsSearch = true } = {}): void {
     if (!keepsSearch) search.value = '';
     current = page;
     if (prefs.get('prefsCategory') !== page.id) prefs.set('prefsCategory', page.id);
@@ -162,7 +162,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
   }
 
   function chooseTab(page: PreferencePage): void {
-    turnTo(page);
+    showPage(page);
     list.querySelector<HTMLElement>(`[data-page="${page.id}"]`)?.focus();
   }
 
@@ -180,13 +180,13 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     event.preventDefault();
     const [match] = matches();
     if (!match) return;
-    turnTo(match.page, { keepsSearch: false });
+    showPage(match.page, { keepsSearch: false });
     const el = rows.find(({ row }) => row === match.item)?.el;
     el?.classList.add('found');
     el?.scrollIntoView({ block: 'center' });
     (el?.querySelector<HTMLElement>('input, select, button') ?? pane).focus({ preventScroll: true });
   });
-  picker.addEventListener('change', () => turnTo(find(picker.value)!));
+  picker.addEventListener('change', () => showPage(find(picker.value)!));
   list.addEventListener('keydown', (event) => {
     const shown = [...list.querySelectorAll<HTMLElement>('[role="tab"]')];
     const index = shown.indexOf(event.target as HTMLElement);
@@ -197,7 +197,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     chooseTab(find(shown.at(next % shown.length)!.dataset.page!)!);
   });
 
-  const stopFollowing = prefs.on('change', (key) => {
+  const unsubscribe = prefs.on('change', (key) => {
     if (resetting) return;
     for (const control of rows) {
       const { el, row } = control;
@@ -230,7 +230,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     if (confirmed) reset([...allKeys()], 'All preferences restored to their defaults.');
   };
 
-  turnTo(current);
+  showPage(current);
   const answer = showDialog({
     title: 'Preferences',
     className: 'preferences',
@@ -249,7 +249,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     ),
     buttons: cancelAndOk,
   }).then((value) => {
-    stopFollowing();
+    unsubscribe();
     shown.abort();
     if (value === true) return true;
     const reverted = revertPreferences(prefs, snapshot, [...allKeys(), ...otherKeys]);
@@ -262,7 +262,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     answer,
     show(id) {
       const page = find(id);
-      if (page) turnTo(page, { keepsSearch: false });
+      if (page) showPage(page, { keepsSearch: false });
     },
   };
 }

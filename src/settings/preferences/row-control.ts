@@ -22,7 +22,7 @@ export interface RowControl {
   refresh(): void;
 }
 
-interface Parts {
+interface RowParts {
   /** Stands beside the control, or holds it. */
   readonly label?: HTMLElement | string;
   readonly control: HTMLElement;
@@ -51,7 +51,7 @@ export function buildPreferenceRow(app: App, row: PreferenceRow, shown: AbortSig
   return { el, row, refresh: update };
 }
 
-function buildParts(app: App, row: PreferenceRow, shown: AbortSignal): Parts {
+function buildParts(app: App, row: PreferenceRow, shown: AbortSignal): RowParts {
   const { prefs } = app;
   switch (row.type) {
     case 'check': {
@@ -84,7 +84,10 @@ function buildParts(app: App, row: PreferenceRow, shown: AbortSignal): Parts {
   }
 }
 
-function buildCheckNumber(prefs: Prefs, { key, numKey, label, min, max, step, unit }: CheckNumberRow): Parts {
+function buildCheckNumber(
+  prefs: Prefs,
+  { key, numKey, label, min, max, step, unit }: CheckNumberRow,
+): RowParts {
   const box = buildElement('input', {
     type: 'checkbox',
     onchange() {
@@ -111,7 +114,7 @@ function buildCheckNumber(prefs: Prefs, { key, numKey, label, min, max, step, un
   return { control, field: box, refresh };
 }
 
-function buildChoiceList(prefs: Prefs, row: ChoiceRow): Parts {
+function buildChoiceList(prefs: Prefs, row: ChoiceRow): RowParts {
   const select = buildElement('select', { onchange: () => writeChoice(prefs, row, select.value) });
   const refresh = () => {
     const value = String(readChoice(prefs, row));
@@ -126,7 +129,7 @@ function buildChoiceList(prefs: Prefs, row: ChoiceRow): Parts {
   return { label: row.label, control: select, refresh };
 }
 
-function buildRadios(prefs: Prefs, row: ChoiceRow): Parts {
+function buildRadios(prefs: Prefs, row: ChoiceRow): RowParts {
   const name = `pref-choice-${rowCount + 1}`;
   const buttons = row.options.map(([value, label]) => ({
     value,
@@ -150,7 +153,7 @@ function buildRadios(prefs: Prefs, row: ChoiceRow): Parts {
   return { control, refresh };
 }
 
-function buildNumber(prefs: Prefs, { key, label, min, max, step, unit }: NumberRow): Parts {
+function buildNumber(prefs: Prefs, { key, label, min, max, step, unit }: NumberRow): RowParts {
   const number = buildNumberField({ min, max, step });
   const refresh = () => {
     number.value = String(prefs.get(key));
@@ -163,23 +166,23 @@ function buildNumber(prefs: Prefs, { key, label, min, max, step, unit }: NumberR
   return { label, control, field: number, refresh };
 }
 
-function buildSlider(prefs: Prefs, { key, label, min, max, step, unit }: NumberRow): Parts {
+function buildSlider(prefs: Prefs, { key, label, min, max, step, unit }: NumberRow): RowParts {
   const slider = buildElement('input', { type: 'range', min, max, step });
   const number = buildNumberField({ min, max, step, 'aria-label': unit ? `${label} (${unit})` : label });
   const refresh = () => {
     slider.value = number.value = String(prefs.get(key));
   };
-  const take = (field: HTMLInputElement) => {
+  const write = (field: HTMLInputElement) => {
     prefs.set(key, readNumber(field, prefs.get(key)));
     refresh();
   };
-  slider.addEventListener('input', () => take(slider));
-  number.addEventListener('change', () => take(number));
+  slider.addEventListener('input', () => write(slider));
+  number.addEventListener('change', () => write(number));
   const control = buildElement('div.field', slider, number, buildElement('span.unit', unit));
   return { label, control, field: slider, refresh };
 }
 
-function buildText(prefs: Prefs, { key, label, maxLength = 80 }: TextRow): Parts {
+function buildText(prefs: Prefs, { key, label, maxLength = 80 }: TextRow): RowParts {
   const text = buildElement('input', { type: 'text', maxLength });
   const refresh = () => {
     text.value = prefs.get(key);

@@ -21,7 +21,7 @@ export function createBoard(
 ) {
   const keys: { key: string; caption: string; el: HTMLElement; command: HTMLElement }[] = [];
   const modifiers: { modifier: Modifier; el: HTMLElement }[] = [];
-  const place = (width: number) => ({ style: { '--width': String(Math.round(width * 4)) } });
+  const widthProps = (width: number) => ({ style: { '--width': String(Math.round(width * 4)) } });
   const rows = keyboardLayout().map((row) =>
     buildElement(
       'div.board-row',
@@ -30,7 +30,7 @@ export function createBoard(
           const el = buildElement(
             'button.board-key.modifier',
             {
-              ...place(width),
+              ...widthProps(width),
               type: 'button',
               title: `Show the shortcuts that use ${modifierLabel([modifier])}`,
               onclick: () => pressModifier(modifier),
@@ -40,11 +40,11 @@ export function createBoard(
           modifiers.push({ modifier, el });
           return el;
         }
-        if (!key) return buildElement('span.board-gap', place(width), caption);
+        if (!key) return buildElement('span.board-gap', widthProps(width), caption);
         const command = buildElement('span.command');
         const el = buildElement(
           'button.board-key',
-          { ...place(width), type: 'button', onclick: () => pressKey(key) },
+          { ...widthProps(width), type: 'button', onclick: () => pressKey(key) },
           buildElement('span', { class: caption.length > 6 * width ? 'long' : null }, caption),
           command,
         );
@@ -66,14 +66,14 @@ export function createBoard(
       const editorKey = id ? undefined : editorKeyFor(shortcut);
       const reserved = isReservedShortcut(shortcut);
       const label = id ? commands.label(id).replace(/\.\.\.$/, '') : editorKey?.label;
-      const what = editorKey ? `${editorKey.label} (${editorKey.panel})` : (label ?? 'not assigned');
+      const action = editorKey ? `${editorKey.label} (${editorKey.panel})` : (label ?? 'not assigned');
       command.textContent = label ?? '';
       button.classList.toggle('application', Boolean(id));
       button.classList.toggle('editor', Boolean(editorKey));
       button.classList.toggle('reserved', reserved);
       button.classList.toggle('chosen', key === chosen);
       button.classList.toggle('own', own.has(normalizeShortcut(shortcut)));
-      button.title = `${formatShortcut(shortcut)}: ${what}${reserved ? '. The browser keeps this key.' : ''}`;
+      button.title = `${formatShortcut(shortcut)}: ${action}${reserved ? '. The browser keeps this key.' : ''}`;
       const shown = label ? `${caption} ${label}` : `${caption}, not assigned`;
       button.setAttribute('aria-label', `${shown}, ${formatShortcut(shortcut)}`);
     }

@@ -4,7 +4,7 @@ import { hasKeyName, loneKeys, shortcutFromEvent } from '../../core/shortcuts';
  * Takes the next key press anywhere in the window, ahead of everything else, and hands over its shortcut: null for
  * Escape alone, and none for a key without a name. Answers how to stop waiting.
  */
-export function captureShortcut(take: (shortcut: string | null) => void): () => void {
+export function captureShortcut(onCapture: (shortcut: string | null) => void): () => void {
   const stop = () => removeEventListener('keydown', onKeyDown, true);
   const onKeyDown = (event: KeyboardEvent) => {
     if (loneKeys.has(event.key)) return;
@@ -12,7 +12,7 @@ export function captureShortcut(take: (shortcut: string | null) => void): () => 
     event.stopImmediatePropagation();
     stop();
     const shortcut = shortcutFromEvent(event);
-    take(shortcut === 'escape' ? null : hasKeyName(event) ? shortcut : '');
+    onCapture(shortcut === 'escape' ? null : hasKeyName(event) ? shortcut : '');
   };
   addEventListener('keydown', onKeyDown, true);
   return stop;

@@ -32,7 +32,7 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
     .sort((a, b) => a.category.localeCompare(b.category) || a.label.localeCompare(b.label));
   const expanded = new Set<string>();
   /** Rows as they were drawn last, with what they were drawn from: a search shows most of them again. */
-  const drawn = new Map<string, { readonly el: HTMLElement; readonly keys: string }>();
+  const rowCache = new Map<string, { readonly el: HTMLElement; readonly keys: string }>();
   let selected: string | null = null;
   let query = '';
 
@@ -83,10 +83,10 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
   function rowFor(entry: TreeEntry): HTMLElement {
     const { id } = entry;
     const keys = `${commands.overrides.has(id)} ${commands.keysFor(id).join(' ')}`;
-    let row = drawn.get(id);
+    let row = rowCache.get(id);
     if (row?.keys !== keys) {
       row = { el: buildRow(entry), keys };
-      drawn.set(id, row);
+      rowCache.set(id, row);
     }
     const tabIndex = id === selected ? 0 : -1;
     // From the row, Tab goes on to its keys.
@@ -165,12 +165,12 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
   }
 
   // Before anyone types, for the first search shows hundreds of rows.
-  const waiting = [...entries];
-  const drawAhead = (idle: IdleDeadline) => {
-    while (waiting.length > 0 && idle.timeRemaining() > 1) rowFor(waiting.pop()!);
-    if (waiting.length > 0) requestIdleCallback(drawAhead);
+  const uncached = [...entries];
+  const prerenderRows = (idle: IdleDeadline) => {
+    while (uncached.length > 0 && idle.timeRemaining() > 1) rowFor(uncached.pop()!);
+    if (uncached.length > 0) requestIdleCallback(prerenderRows);
   };
-  globalThis.requestIdleCallback?.(drawAhead);
+  globalThis.requestIdleCallback?.(prerenderRows);
 
   return {
     el,
@@ -187,11 +187,11 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
       if (focus) row?.focus({ preventScroll: true });
     },
     /** Shows that a key is being waited for, until the tree is drawn again. */
-    await(id: string, index: number): void {
+    showCapture(id: string, index: number): void {
       const chip = rowOf(id)?.querySelectorAll<HTMLElement>('.chip')[index];
       chip?.classList.add('capturing');
       chip?.replaceChildren('Press keys…');
-      drawn.delete(id);
+      rowCache.delete(id);
     },
   };
 }

@@ -47,7 +47,7 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
   const modifiers = () => new Set([...latched, ...held]);
 
   const status = buildElement('div.shortcut-status', { role: 'status' });
-  const say = (text: string) => {
+  const showStatus = (text: string) => {
     status.textContent = text;
   };
 
@@ -98,7 +98,7 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
   function act(change: () => void, message: string): void {
     change();
     refresh();
-    say(message);
+    showStatus(message);
   }
 
   function select(id: string, { reveal = false, focus = false, keepKey = false }: SelectOptions = {}): void {
@@ -124,15 +124,15 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
 
   function capture(id: string, index: number): void {
     select(id);
-    tree.await(id, index);
-    say(`Press the new shortcut for "${labelOf(id)}", or Escape to cancel.`);
+    tree.showCapture(id, index);
+    showStatus(`Press the new shortcut for "${labelOf(id)}", or Escape to cancel.`);
     stopCapture = captureShortcut((shortcut) => {
       stopCapture = null;
-      say('');
+      showStatus('');
       if (shortcut === '') {
-        say("This key can't be used: it has no name.");
+        showStatus("This key can't be used: it has no name.");
       } else if (shortcut && isReservedShortcut(shortcut)) {
-        say(`${formatShortcut(shortcut)} can't be used: the browser keeps it for itself.`);
+        showStatus(`${formatShortcut(shortcut)} can't be used: the browser keeps it for itself.`);
       } else if (shortcut) {
         assign(id, index, shortcut);
       }
@@ -149,7 +149,7 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
       ? `. While the ${editorKey.panel.toLowerCase()} has focus this key still does "${editorKey.label}".`
       : '';
     boardKey = boardKeyOf(shortcut);
-    say(
+    showStatus(
       owner
         ? `${key} now runs "${labelOf(id)}" instead of "${labelOf(owner)}".`
         : `${labelOf(id)}: ${key}${exception}`,
@@ -160,9 +160,9 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
   async function copyAsText(): Promise<void> {
     try {
       await navigator.clipboard.writeText(shortcutsAsText(commands));
-      say('Every shortcut was copied to the clipboard as text.');
+      showStatus('Every shortcut was copied to the clipboard as text.');
     } catch {
-      say('The clipboard is not available here.');
+      showStatus('The clipboard is not available here.');
     }
   }
 
@@ -205,7 +205,7 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
   endCapture();
   watch.abort();
   if (answer === true) return true;
-  sets.takeBack();
+  sets.revertAll();
   return null;
 }
 

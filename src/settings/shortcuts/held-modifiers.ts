@@ -11,7 +11,7 @@ interface WatchOptions {
 /** The modifiers that are held down, until the signal aborts. Those that are pressed while typing do not count. */
 export function watchModifiers({ isPaused, onChange, signal }: WatchOptions): ReadonlySet<Modifier> {
   const held = new Set<Modifier>();
-  const follow = (event: KeyboardEvent) => {
+  const handleKey = (event: KeyboardEvent) => {
     const modifier = modifierOf(event);
     const types = (event.target as Element).matches?.('input, select, textarea');
     if (isPaused() || !modifier || (event.type === 'keydown' && (types || held.has(modifier)))) return;
@@ -20,8 +20,8 @@ export function watchModifiers({ isPaused, onChange, signal }: WatchOptions): Re
     onChange();
   };
   const options = { capture: true, signal };
-  addEventListener('keydown', follow, options);
-  addEventListener('keyup', follow, options);
+  addEventListener('keydown', handleKey, options);
+  addEventListener('keyup', handleKey, options);
   addEventListener(
     'blur',
     (event) => {

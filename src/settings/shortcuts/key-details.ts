@@ -32,7 +32,10 @@ export function createKeyDetails(commands: CommandRegistry, reveal: (id: string)
           onclick: () => id && reveal(id),
         },
         buildElement('span', modifierLabel(modifiers)),
-        buildElement('span.label', id ? commandDisplayLabel(id, commands.label(id)) : whatElse(shortcut)),
+        buildElement(
+          'span.label',
+          id ? commandDisplayLabel(id, commands.label(id)) : describeUnassigned(shortcut),
+        ),
       );
     });
     el.replaceChildren(heading, head, ...rows);
@@ -40,7 +43,7 @@ export function createKeyDetails(commands: CommandRegistry, reveal: (id: string)
   return { el, refresh };
 }
 
-function whatElse(shortcut: string): string {
+function describeUnassigned(shortcut: string): string {
   const editorKey = editorKeyFor(shortcut);
   if (editorKey) return `${editorKey.label} (${editorKey.panel})`;
   return isReservedShortcut(shortcut) ? 'Kept by the browser' : '—';

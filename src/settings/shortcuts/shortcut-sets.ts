@@ -12,13 +12,13 @@ export type Overrides = Readonly<Record<string, readonly string[]>>;
 export class ShortcutSets {
   readonly #commands: CommandRegistry;
   readonly #app: App;
-  readonly #before: { readonly overrides: Overrides; readonly name: string };
+  readonly #initial: { readonly overrides: Overrides; readonly name: string };
   readonly #undo: Overrides[] = [];
 
   constructor(app: App) {
     this.#app = app;
     this.#commands = app.commands;
-    this.#before = { overrides: this.overrides, name: app.prefs.get('shortcutSet') };
+    this.#initial = { overrides: this.overrides, name: app.prefs.get('shortcutSet') };
   }
 
   get overrides(): Overrides {
@@ -46,7 +46,7 @@ export class ShortcutSets {
 
   /** Takes over a set, or the default keys for an empty name. */
   use(name: string): void {
-    this.#remember();
+    this.#pushUndo();
     this.#commands.replaceOverrides(name ? this.#sets[name] : {});
     this.#app.prefs.set('shortcutSet', name);
   }
@@ -76,19 +76,19 @@ export class ShortcutSets {
       const normal = normalizeShortcut(key);
       return !seen.has(normal) && seen.add(normal);
     });
-    this.#remember();
+    this.#pushUndo();
     this.#commands.setShortcuts(id, unique);
     return owner === id ? undefined : owner;
   }
 
   clear(id: string): void {
-    this.#remember();
+    this.#pushUndo();
     this.#commands.setShortcuts(id, []);
   }
 
   /** Gives one command its default keys again, whoever has them now, or all of them. */
   reset(id?: string): void {
-    this.#remember();
+    this.#pushUndo();
     if (id !== undefined) this.#commands.setShortcuts(id, this.#commands.defaultKeys(id));
     this.#commands.resetShortcuts(id);
     if (id === undefined) this.#app.prefs.set('shortcutSet', '');
@@ -100,16 +100,16 @@ export class ShortcutSets {
   }
 
   /** Everything as it was in the beginning. Sets that were saved or deleted stay so. */
-  takeBack(): void {
-    this.#commands.replaceOverrides(this.#before.overrides);
-    this.#app.prefs.set('shortcutSet', this.#before.name);
+  revertAll(): void {
+    this.#commands.replaceOverrides(this.#initial.overrides);
+    this.#app.prefs.set('shortcutSet', this.#initial.name);
   }
 
   get #sets(): Readonly<Record<string, Overrides>> {
     return this.#app.prefs.get('shortcutSets');
   }
 
-  #remember(): void {
+  #pushUndo(): void {
     this.#undo.push(this.overrides);
   }
 }

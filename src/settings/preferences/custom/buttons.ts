@@ -32,7 +32,7 @@ export function renderCopiesButton({ commands }: App, id: string, label: string)
   return { el: buildElement('div', button, missing) };
 }
 
-export function renderMetadataPlaces({ dock }: App): CustomControl {
+export function renderMetadataButtons({ dock }: App): CustomControl {
   const el = buildElement(
     'div.field',
     buildButton('Files Panel', () => dock?.openPanel('files')),

@@ -37,7 +37,7 @@ export function renderChannelMap({ prefs, engine }: App, direction: 'input' | 'o
   });
   const el = buildElement(
     'div.device-channels',
-    buildElement('p.help', deviceLine(engine, direction)),
+    buildElement('p.help', describeDevice(engine, direction)),
     buildElement(
       'table',
       buildElement('tr', buildElement('th', 'File Channels'), buildElement('th', 'Device Channels')),
@@ -60,7 +60,7 @@ export function renderChannelMap({ prefs, engine }: App, direction: 'input' | 'o
   return { el, refresh };
 }
 
-function deviceLine(engine: AudioEngine, direction: 'input' | 'output'): string {
+function describeDevice(engine: AudioEngine, direction: 'input' | 'output'): string {
   const count = direction === 'input' ? engine.input?.channels : engine.outputChannels;
   if (direction === 'input') {
     const open = count ? ` (${pluralize(count, 'channel')} open)` : '';

@@ -3,7 +3,7 @@ import { pluralize } from '../../../core/pluralize';
 import { formatFileSize } from '../../../core/ui/byte-size';
 import { openAudioBytes } from '../../memory-warning';
 import type { CustomControl } from '../rows';
-import { buildFacts } from './facts';
+import { buildDefinitionList } from './facts';
 
 /** What some browsers tell of their memory. */
 interface MemoryFacts {
@@ -26,5 +26,5 @@ export function renderMemory(app: App): CustomControl {
     const { usedJSHeapSize, jsHeapSizeLimit } = memory;
     facts.push(['Page memory:', `${formatFileSize(usedJSHeapSize)} of ${formatFileSize(jsHeapSizeLimit)}`]);
   }
-  return { el: buildFacts(...facts) };
+  return { el: buildDefinitionList(...facts) };
 }

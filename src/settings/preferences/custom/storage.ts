@@ -7,7 +7,7 @@ import { confirmDialog } from '../../../core/ui/dialog';
 import { buildElement } from '../../../core/ui/element';
 import type { AutosaveRecord } from '../../../files/autosave/record';
 import type { CustomControl } from '../rows';
-import { buildFacts } from './facts';
+import { buildDefinitionList } from './facts';
 
 const notReported = 'Not reported by this browser';
 
@@ -62,7 +62,7 @@ export function renderStorage({ autosave }: App): CustomControl {
   void update();
   const el = buildElement(
     'div',
-    buildFacts(
+    buildDefinitionList(
       ['Used:', used],
       ['Available:', available],
       ['Storage:', kept, keep],

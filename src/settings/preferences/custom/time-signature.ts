@@ -4,10 +4,10 @@ import { buildSelect, readNumber } from '../../../core/ui/form';
 import { buildNumberField } from '../../../core/ui/number-field';
 import type { CustomControl } from '../rows';
 
-const mostBeats = 16;
+const maxBeats = 16;
 
 export function renderTimeSignature({ prefs }: App): CustomControl {
-  const limits = { min: 1, max: mostBeats, step: 1 };
+  const limits = { min: 1, max: maxBeats, step: 1 };
   const beats = buildNumberField({ ...limits, 'aria-label': 'Beats per bar' });
   const note = buildSelect([2, 4, 8, 16].map((value) => [value, String(value)]));
   note.setAttribute('aria-label', 'Beat note');

@@ -1,4 +1,4 @@
-import { renderMetadataPlaces } from '../custom/buttons';
+import { renderMetadataButtons } from '../custom/buttons';
 import { checkRow, type PageContent } from '../rows';
 
 export const markers: PageContent = {
@@ -23,7 +23,7 @@ export const markers: PageContent = {
           label: 'Show metadata in',
           keywords: 'metadata files panel',
           keys: [],
-          render: renderMetadataPlaces,
+          render: renderMetadataButtons,
         },
         {
           type: 'text',
