@@ -34,7 +34,7 @@ export interface EffectDialogContext<Values = EffectValues> {
 }
 
 /** Gives what brings the values of a dialog back to what they are now. */
-export function holdValues<Values>(context: EffectDialogContext<Values>): () => void {
+export function snapshotValues<Values>(context: EffectDialogContext<Values>): () => void {
   const { values } = context;
   return () => context.load(values);
 }

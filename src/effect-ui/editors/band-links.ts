@@ -32,13 +32,14 @@ export function linkedBandValues(
   const id = `${band}${control}` as const;
   if (!values.linkBands) return new Map([[id, value]]);
   const old = values[id];
-  const adds = control === 'Threshold' || control === 'Gain';
-  const moved = (other: number) => (adds ? other + value - old : old > 0 ? (other * value) / old : value);
+  const isDifference = control === 'Threshold' || control === 'Gain';
+  const linkedValue = (other: number) =>
+    isDifference ? other + value - old : old > 0 ? (other * value) / old : value;
   return new Map(
     multibandBandNames.map(({ key }) => {
       const each = `${key}${control}` as const;
       const param = multibandCompressor.params.find((known) => known.id === each);
-      const next = each === id ? value : moved(values[each]);
+      const next = each === id ? value : linkedValue(values[each]);
       return [each, param?.type === 'number' ? clamp(next, param.min, param.max) : next];
     }),
   );

@@ -41,7 +41,7 @@ export const createDeesserView = defineEffectEditor(deesser, {}, (context) => {
     {
       id: 'frequency',
       label: 'Center frequency',
-      down: ({ threshold }) => clamp(threshold / floor, 0, 1),
+      yOf: ({ threshold }) => clamp(threshold / floor, 0, 1),
       text: ({ frequency }) => formatParam(paramOf(context, 'frequency'), frequency),
     },
   ]);

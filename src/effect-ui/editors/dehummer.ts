@@ -1,5 +1,5 @@
 import { dehummer } from '../../effects/catalogue/dehummer';
-import { aimAt } from '../graphs/frequency-axis';
+import { snapFrequencies } from '../graphs/frequency-axis';
 import { createResponseGraphEditor } from '../graphs/response-editor';
 
 /** The notches of the hum and its harmonics. */
@@ -8,7 +8,7 @@ export const dehummerEditor = createResponseGraphEditor(dehummer, {
   span: [-80, 6],
   step: 10,
   response: (values, frequencies, rate) =>
-    dehummer.response!(values, aimAt(frequencies, notches(values)), rate),
+    dehummer.response!(values, snapFrequencies(frequencies, notches(values)), rate),
   handles: ({ frequency, gain, q }) => [
     {
       label: 'Base notch',

@@ -29,7 +29,7 @@ import {
 } from './distortion-shapes';
 
 /** How many levels the curve that is heard is drawn at. */
-const effectivePoints = 161;
+const curvePoints = 161;
 
 /** The curve that bends one half-wave. A built-in one becomes a drawn one as soon as a point is moved. */
 export function createDistortionCurveEditor(
@@ -48,8 +48,8 @@ export function createDistortionCurveEditor(
     context.set(drawnCurveId(side), points);
     context.set(side, drawnCurveShape);
     // The points of a built-in curve hold the drive already.
-    const alike = context.values.symmetric || distortionCurveFor(context.values, other).drawn;
-    if (!before.drawn && alike) context.set('drive', 0);
+    const bothDrawn = context.values.symmetric || distortionCurveFor(context.values, other).drawn;
+    if (!before.drawn && bothDrawn) context.set('drive', 0);
   };
   const { el: curve } = createBoundCurve(context, {
     axesKey: (values) => distortionAxis(values).key,
@@ -128,17 +128,17 @@ function createAxes(
     overlay(drawing, width, _, yOf) {
       const { values: current } = context;
       const curve = distortionCurveFor(current, side);
-      const line = Array.from({ length: effectivePoints }, (_, i) => {
-        const at = i / (effectivePoints - 1);
+      const line = Array.from({ length: curvePoints }, (_, i) => {
+        const at = i / (curvePoints - 1);
         const input = axis.fromNormalized(at);
-        const heard = toValue(outputLevel(curve, current, input));
-        return { at, heard, drawn: toValue(drawnCurveAt(curve.points, input)) };
+        const output = toValue(outputLevel(curve, current, input));
+        return { at, output, drawn: toValue(drawnCurveAt(curve.points, input)) };
       });
-      if (line.every(({ drawn, heard }) => Math.abs(heard - drawn) < (max - min) / 100)) return;
+      if (line.every(({ drawn, output }) => Math.abs(output - drawn) < (max - min) / 100)) return;
       drawing.globalAlpha = 0.7;
       drawPlotLine(
         drawing,
-        line.map(({ at, heard }) => [at * width, yOf(heard)] as const),
+        line.map(({ at, output }) => [at * width, yOf(output)] as const),
         { color: readCssVar('--hot'), width: 1.5 },
       );
       drawing.globalAlpha = 1;
@@ -154,7 +154,7 @@ function outputLevel(
 ): number {
   const level = input + drive;
   const driven = dbToGain(level);
-  const bent = drawn ? dbToGain(drawnCurveAt(points, level)) : distortionShape(kind, driven);
-  const smoothed = bent + (softSaturate(driven) - bent) * (curveSmoothing / 100);
+  const shaped = drawn ? dbToGain(drawnCurveAt(points, level)) : distortionShape(kind, driven);
+  const smoothed = shaped + (softSaturate(driven) - shaped) * (curveSmoothing / 100);
   return distortionShapeDb(Math.abs(smoothed));
 }

@@ -112,15 +112,15 @@ export function distortionAxis({
   dbRange,
 }: Pick<DistortionValues, 'linearScale' | 'dbRange'>): DistortionAxis {
   if (linearScale) {
-    const placeOf = (level: number) => (level <= distortionFloorDb ? 0 : dbToGain(level));
+    const positionOf = (level: number) => (level <= distortionFloorDb ? 0 : dbToGain(level));
     return {
       key: 'lin',
       bottom: distortionFloorDb,
       param: { label: 'Curve', min: 0, max: 1, step: 0.001 },
-      toNormalized: placeOf,
+      toNormalized: positionOf,
       fromNormalized: distortionShapeDb,
       ticks: [0.75, 0.5, 0.25].map((at) => ({ at: distortionShapeDb(at), label: `${at}` })),
-      text: (level) => (level <= distortionFloorDb ? '0' : placeOf(level).toFixed(3)),
+      text: (level) => (level <= distortionFloorDb ? '0' : positionOf(level).toFixed(3)),
     };
   }
   const bottom = clamp(Math.round(dbRange), distortionFloorDb, -12);

@@ -17,25 +17,25 @@ export function createDopplerPathView(context: EffectDialogContext<DopplerPath>)
   const path = () => context.values;
 
   const plot = createPlot('doppler-path', 'Path of the sound', (drawing, width, height) => {
-    const reach = Math.max(2, farthest(path())) * 1.15;
-    const scale = (Math.min(width, height) / 2 - margin) / reach;
+    const radius = Math.max(2, maxDistance(path())) * 1.15;
+    const scale = (Math.min(width, height) / 2 - margin) / radius;
     const [middle, center] = [width / 2, height / 2];
     drawPlotGrid(drawing, width, height, [middle], [center], readCssVar('--grid-strong'));
     drawPlotLabel(drawing, '0° front', middle + 4, 3);
     drawPlotLabel(drawing, '180°', middle + 4, height - 14);
     drawPlotLabel(drawing, '90°', width - 4, center + 3, 'right');
     drawPlotLabel(drawing, '270°', 4, center + 3);
-    drawPlotLabel(drawing, `${Math.round(reach)} m`, width - 4, height - 14, 'right');
+    drawPlotLabel(drawing, `${Math.round(radius)} m`, width - 4, height - 14, 'right');
     drawDot(drawing, middle, center, 4, readCssVar('--text'));
 
     const color = readCssVar('--hot');
-    const places = Array.from({ length: steps + 1 }, (_, i) => {
+    const points = Array.from({ length: steps + 1 }, (_, i) => {
       const { x, y } = dopplerPosition(path(), (i / steps) * seconds);
       return [middle + x * scale, center - y * scale] as const;
     });
-    drawPlotLine(drawing, places, { color });
-    for (let i = 0; i < steps; i += steps / 4) drawDot(drawing, ...places[i], 3, color);
-    drawArrowHead(drawing, places[steps - 2], places[steps], color);
+    drawPlotLine(drawing, points, { color });
+    for (let i = 0; i < steps; i += steps / 4) drawDot(drawing, ...points[i], 3, color);
+    drawArrowHead(drawing, points[steps - 2], points[steps], color);
   });
   context.subscribe(plot.redraw);
 
@@ -48,7 +48,7 @@ export function createDopplerPathView(context: EffectDialogContext<DopplerPath>)
 }
 
 /** How far from the listener the sound comes, in metres. */
-function farthest(values: DopplerPath): number {
+function maxDistance(values: DopplerPath): number {
   if (values.path === 1) return values.radius + Math.hypot(values.centerFront, values.centerRight);
   return Math.max(values.startDistance, Math.hypot(values.passFront, values.passRight));
 }

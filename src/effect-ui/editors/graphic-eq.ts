@@ -9,16 +9,16 @@ import { buildParamForm, type ParamForm } from '../form/param-form';
 import { eqCurveEditor } from '../graphs/eq-curve';
 
 /** How far the sliders go up and down when they have a range of so many dB. */
-function reachOf(range: number): number {
+function maxGainOf(range: number): number {
   return range / 2;
 }
 
 /** The bands as they are set within a range. */
 export function graphicEqBandParams({ params, bands }: EffectDefinition, range: number): NumberParam[] {
-  const reach = clamp(reachOf(range), 3, 24);
+  const maxGain = clamp(maxGainOf(range), 3, 24);
   return params.flatMap((param) => {
     const isBand = param.type === 'number' && bands?.some(({ gain }) => gain === param.id);
-    return isBand ? [{ ...param, min: -reach, max: reach }] : [];
+    return isBand ? [{ ...param, min: -maxGain, max: maxGain }] : [];
   });
 }
 
@@ -44,12 +44,12 @@ export function createGraphicEqEditor(dialogClass = ''): EffectEditorFactory {
     };
     build(context.values);
     context.subscribe((values) => {
-      const reach = reachOf(values.range);
-      const beyond = graphicEqBandParams(def, values.range).find(
-        ({ id }) => Math.abs(Number(bands.values[id])) > reach + 1e-9,
+      const maxGain = maxGainOf(values.range);
+      const outOfRange = graphicEqBandParams(def, values.range).find(
+        ({ id }) => Math.abs(Number(bands.values[id])) > maxGain + 1e-9,
       );
       // Each change comes back here, for the next band and in the end for the form.
-      if (beyond) bands.set(beyond.id, Math.sign(Number(bands.values[beyond.id])) * reach);
+      if (outOfRange) bands.set(outOfRange.id, Math.sign(Number(bands.values[outOfRange.id])) * maxGain);
       else if (values.range !== shownRange) build(values);
       else form.refresh(values);
     });

@@ -15,7 +15,7 @@ import { createNoiseFloorGraph } from './noise-floor-graph';
 import { runWithButton } from './task-button';
 
 /** Longer noise tells nothing new. */
-const longestCapture = 30;
+const maxCaptureSeconds = 30;
 
 /** The noise floor as it was captured, and what is taken away below it. */
 export const createHissReductionEditor = defineEffectEditor(hissReduction, { hides: true }, (context) => {
@@ -28,7 +28,7 @@ export const createHissReductionEditor = defineEffectEditor(hissReduction, { hid
     () => runWithButton(app, capture, () => captureNoiseFloor(context), 'Could not capture the noise floor.'),
     { title: 'Measure the noise floor from the current selection (hiss only)', disabled: !doc },
   );
-  const forget = buildIconButton('rotate-ccw', 'Track the noise floor automatically', {
+  const reset = buildIconButton('rotate-ccw', 'Track the noise floor automatically', {
     title: 'Forget the captured floor and track it automatically',
     onclick() {
       context.set('floorLeft', []);
@@ -54,7 +54,7 @@ export const createHissReductionEditor = defineEffectEditor(hissReduction, { hid
     status.textContent = captured
       ? 'Using the captured noise floor'
       : 'Tracking the noise floor automatically';
-    forget.disabled = !captured;
+    reset.disabled = !captured;
     scale.value = String(floorScale);
   });
 
@@ -66,7 +66,7 @@ export const createHissReductionEditor = defineEffectEditor(hissReduction, { hid
       buildElement('span.field', 'Scale:', scale),
       doc && doc.channelCount > 1 && buildElement('span.field', 'Channel:', channels),
       buildElement('span.spacer'),
-      forget,
+      reset,
     ),
     paramControls(context, ['noiseFloor', 'reduceBy', 'hissOnly']),
     createDisclosure('Advanced', paramControls(context, ['decay', 'precision', 'transition', 'fftSize']), {
@@ -84,7 +84,7 @@ export async function captureNoiseFloor(
   if (!doc) return;
   const { sampleRate, state } = doc;
   const [start, end] = doc.editRange();
-  const captured = Math.min(end, start + Math.round(longestCapture * sampleRate));
+  const captured = Math.min(end, start + Math.round(maxCaptureSeconds * sampleRate));
   const channels = state.channels.slice(0, 2).map((channel) => channel.slice(start, captured));
   const print = await measureNoisePrint(await loadDsp(), channels, sampleRate);
   const [left, right = left] = print.channels.map((powers) =>

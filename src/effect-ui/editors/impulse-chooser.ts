@@ -78,8 +78,8 @@ export async function loadImpulseFile(context: EffectDialogContext<ImpulseValues
   const { sampleRate: rate, channels } = await files.decodeAudioFile(await file.arrayBuffer(), file.name);
   // The button says what that means.
   if (!channels[0]?.length) throw new Error();
-  const longest = Math.round(maxImpulseSeconds * rate);
-  const impulse = { rate, channels: channels.slice(0, 2).map((samples) => samples.subarray(0, longest)) };
+  const maxFrames = Math.round(maxImpulseSeconds * rate);
+  const impulse = { rate, channels: channels.slice(0, 2).map((samples) => samples.subarray(0, maxFrames)) };
   const name = await uniqueImpulseName(file.name, impulse);
   storeLoadedImpulse(name, impulse, await loadDsp());
   context.set('impulseName', name);

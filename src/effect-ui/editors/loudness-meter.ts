@@ -37,7 +37,7 @@ const bars = [
 
 /** A live meter beside the target of a standard. */
 export const createLoudnessMeterView = defineEffectEditor(loudnessMeter, { hides: true }, (context) => {
-  keepStandardAndTargetInStep(context);
+  syncStandardAndTarget(context);
   return createTabs(
     [
       { label: 'Levels', content: createLevels(context) },
@@ -92,7 +92,7 @@ function createLevels(context: EffectDialogContext<LoudnessValues>): HTMLElement
     const { values } = context;
     const target = values.target;
     const [low, high] = loudnessScaleRange(values);
-    const placeOf = (level: number) => (level - low) / (high - low);
+    const positionOf = (level: number) => (level - low) / (high - low);
     const unit = loudnessUnitLabel(values);
     const loudness = (level: number) => formatLoudnessValue(level, values);
     const orNone = (level = Number.NaN) => (Number.isFinite(level) ? loudness(level) : '--');
@@ -102,11 +102,11 @@ function createLevels(context: EffectDialogContext<LoudnessValues>): HTMLElement
     for (const { key, bar } of levels) {
       const level = last?.[key] ?? Number.NEGATIVE_INFINITY;
       bar.show({
-        fill: placeOf(level),
+        fill: positionOf(level),
         over: Number.isFinite(level) && level > target + 1,
         value: loudness(level),
         unit,
-        target: placeOf(target),
+        target: positionOf(target),
       });
     }
     shortTerm.show(orNone(last?.shortTerm), unit);
@@ -123,21 +123,21 @@ function createLevels(context: EffectDialogContext<LoudnessValues>): HTMLElement
     plot.redraw();
   };
 
-  let stopped: ReturnType<typeof setTimeout>;
+  let stopTimer: ReturnType<typeof setTimeout>;
   context.onReadout((readout) => {
     const parsed = parseLoudnessReadout(readout);
     if (!parsed) return;
     last = parsed;
     history.add(parsed);
-    clearTimeout(stopped);
-    stopped = setTimeout(() => {
+    clearTimeout(stopTimer);
+    stopTimer = setTimeout(() => {
       hint.textContent = 'Stopped. Start playback to measure again.';
       if (last) last = { ...last, inputDb: Number.NEGATIVE_INFINITY };
       showInput();
     }, meterStopDelayMs);
     show();
   });
-  context.onClose(() => clearTimeout(stopped));
+  context.onClose(() => clearTimeout(stopTimer));
   context.subscribe(show);
   show();
 
@@ -146,7 +146,7 @@ function createLevels(context: EffectDialogContext<LoudnessValues>): HTMLElement
     onclick: () => {
       last = null;
       history.clear();
-      clearTimeout(stopped);
+      clearTimeout(stopTimer);
       // Every effect starts anew after a seek, and the meter with them. A take would no longer lie beside what plays.
       if (app.engine.playing && !app.transport.recordedSession) app.engine.seek(app.engine.position);
       show();
@@ -238,12 +238,12 @@ function createSettings(context: EffectDialogContext<LoudnessValues>): HTMLEleme
 }
 
 /** A standard brings its target and ceiling, and these name their standard. */
-function keepStandardAndTargetInStep(context: EffectDialogContext<LoudnessValues>): void {
+function syncStandardAndTarget(context: EffectDialogContext<LoudnessValues>): void {
   let previous = context.values;
-  let setting = false;
+  let isSyncing = false;
   context.subscribe((values) => {
-    if (setting) return;
-    setting = true;
+    if (isSyncing) return;
+    isSyncing = true;
     const { target, peakCeiling } = loudnessStandards[values.standard];
     if (values.standard === previous.standard) {
       const moved = values.target !== previous.target || values.peakCeiling !== previous.peakCeiling;
@@ -253,6 +253,6 @@ function keepStandardAndTargetInStep(context: EffectDialogContext<LoudnessValues
       context.set('peakCeiling', peakCeiling);
     }
     previous = context.values;
-    setting = false;
+    isSyncing = false;
   });
 }

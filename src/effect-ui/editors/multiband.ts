@@ -47,10 +47,10 @@ export const createMultibandView = defineEffectEditor(multibandCompressor, {}, (
       const left = edges[t] + 1;
       const span = Math.max(0, edges[t + 1] - 1 - left);
       const { level, reduction } = bands[t];
-      const unheard = values[`${key}Bypass`] || (anySolo && !values[`${key}Solo`]);
+      const isMuted = values[`${key}Bypass`] || (anySolo && !values[`${key}Solo`]);
       const top = yOf(clamp(level, floor, 0));
       drawing.fillStyle = color;
-      drawing.globalAlpha = unheard ? 0.15 : 0.35;
+      drawing.globalAlpha = isMuted ? 0.15 : 0.35;
       drawing.fillRect(left, top, span, height - top);
       drawing.globalAlpha = 1;
       drawing.fillRect(left, yOf(values[`${key}Threshold`]) - 1, span, 2);
@@ -70,8 +70,8 @@ export const createMultibandView = defineEffectEditor(multibandCompressor, {}, (
     bands.forEach((band, t) => {
       band.level = readout[2 * t];
       band.reduction = readout[2 * t + 1];
-      band.input.set(band.level);
-      band.taken.set(band.reduction);
+      band.inputMeter.set(band.level);
+      band.reductionMeter.set(band.reduction);
     });
     plot.redraw();
   });
@@ -114,8 +114,8 @@ function createBand(
     });
     return button;
   };
-  const input = createLevelMeter({ label: 'In', vertical: true });
-  const taken = createLevelMeter({ label: 'GR', kind: 'gr', vertical: true });
+  const inputMeter = createLevelMeter({ label: 'In', vertical: true });
+  const reductionMeter = createLevelMeter({ label: 'GR', kind: 'gr', vertical: true });
   const el = buildElement(
     'div.band',
     { role: 'group', 'aria-label': `${name} band`, style: { '--band-color': color } },
@@ -140,7 +140,7 @@ function createBand(
         ];
       }),
     ),
-    buildElement('div.band-meters', input.el, taken.el),
+    buildElement('div.band-meters', inputMeter.el, reductionMeter.el),
   );
-  return { el, input, taken };
+  return { el, inputMeter, reductionMeter };
 }

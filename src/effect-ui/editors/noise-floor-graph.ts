@@ -72,13 +72,13 @@ export function createNoiseFloorGraph(
         yTicks: [-120, -100, -80, -60, -40, -20],
         render: (points, count) => levelsAt(points.map(fromGraph), count),
         overlay(drawing, width, _, yOf) {
-          const raise = thresholdAboveFloor + context.values.noiseFloor;
+          const offset = thresholdAboveFloor + context.values.noiseFloor;
           const levels = levelsAt(floorOf(context.values), Math.max(2, Math.floor(width / 2) + 1));
           drawPlotLine(
             drawing,
             Array.from(
               levels,
-              (level, i) => [(i / (levels.length - 1)) * width, yOf(level + raise)] as const,
+              (level, i) => [(i / (levels.length - 1)) * width, yOf(level + offset)] as const,
             ),
             { color: readCssVar('--hot'), width: 1.5, dash: [4, 3] },
           );

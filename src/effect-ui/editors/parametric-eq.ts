@@ -12,7 +12,7 @@ import {
 import { eqCurveEditor } from '../graphs/eq-curve';
 
 /** How far the curve's graph reaches up and down, in dB. */
-function reachOf({ range }: typeof parametricEq.defaults): number {
+function maxGainOf({ range }: typeof parametricEq.defaults): number {
   return range === 1 ? 48 : 15;
 }
 
@@ -21,7 +21,7 @@ export const parametricEqEditor = defineEffectEditor(
   parametricEq,
   { hides: true, dialogClass: 'fx-wide' },
   (context) => {
-    const curve = eqCurveEditor({ range: () => reachOf(context.values) })(context)!;
+    const curve = eqCurveEditor({ range: () => maxGainOf(context.values) })(context)!;
     return buildElement(
       'div.fx-column',
       fxBeside(paramFader(context, 'gain', { label: 'Gain' }), curve, { wide: curve }),

@@ -35,22 +35,22 @@ export const createPhaseShifterEditor = defineEffectEditor(graphicPhaseShifter, 
 
 export function createPhaseCurveGraph(context: EffectDialogContext<Values>): HTMLElement {
   const isLogarithmic = ({ scale }: Values) => scale !== 1;
-  const reachOf = ({ range }: Values) => (range === 360 ? 360 : 180);
+  const maxShiftOf = ({ range }: Values) => (range === 360 ? 360 : 180);
   const frequencyAt = (t: number) => phaseCurveFrequency(t, isLogarithmic(context.values));
   return createBoundCurve(context, {
-    axesKey: (values) => `${isLogarithmic(values)} ${reachOf(values)}`,
+    axesKey: (values) => `${isLogarithmic(values)} ${maxShiftOf(values)}`,
     axes(values) {
       const logarithmic = isLogarithmic(values);
-      const reach = reachOf(values);
+      const maxShift = maxShiftOf(values);
       const ticks = logarithmic ? [100, 1000, 10_000] : [5000, 10_000, 15_000];
       return {
-        param: { label: 'Phase shift', min: -reach, max: reach, step: 1, unit: 'deg' },
+        param: { label: 'Phase shift', min: -maxShift, max: maxShift, step: 1, unit: 'deg' },
         className: 'phase-curve',
         xLabel: (t) => formatFrequencyText(frequencyAt(t)),
         pointText: ({ t, v }) => `${formatFrequencyText(frequencyAt(t))}: ${Math.round(v)} deg`,
         xTicks: ticks.map((tick) => phaseCurveX(tick, logarithmic)),
         xTickLabels: ticks.map(formatTickHz),
-        yTicks: [-3, -2, -1, 0, 1, 2, 3].map((quarter) => (quarter * reach) / 4),
+        yTicks: [-3, -2, -1, 0, 1, 2, 3].map((quarter) => (quarter * maxShift) / 4),
       };
     },
     points: ({ curve }) => curve,

@@ -61,15 +61,15 @@ export const createPitchBenderEditor = defineEffectEditor(
 function createBendGraph(context: EffectDialogContext<Values>): HTMLElement {
   const { doc, range } = context;
   const param = paramOf(context, 'envelope', 'envelope');
-  const reachOf = (values: Values) => Math.max(0.1, pitchBendRange(values));
+  const maxBendOf = (values: Values) => Math.max(0.1, pitchBendRange(values));
   return createBoundCurve(context, {
-    axesKey: (values) => reachOf(values).toFixed(4),
+    axesKey: (values) => maxBendOf(values).toFixed(4),
     axes(values) {
-      const reach = reachOf(values);
+      const maxBend = maxBendOf(values);
       return {
-        param: { label: param.label, unit: param.unit, min: -reach, max: reach, step: 0.01 },
+        param: { label: param.label, unit: param.unit, min: -maxBend, max: maxBend, step: 0.01 },
         className: 'pitch-envelope',
-        yTicks: [-reach / 2, 0, reach / 2],
+        yTicks: [-maxBend / 2, 0, maxBend / 2],
         doc,
         range,
       };

@@ -7,7 +7,7 @@ import { fxBeside, paramControls } from '../form/bound-controls';
 import './pitch-correction.css';
 
 /** How long a correction stays in sight after the last readout. */
-const staysMs = 800;
+const holdMs = 800;
 
 /** The scale, beside how far the sound is being moved right now. */
 export const createPitchCorrectionEditor = defineEffectEditor(
@@ -36,25 +36,25 @@ function createCorrectionMeter(context: EffectDialogContext) {
     fill,
   );
   const text = buildElement('p.graph-status');
-  const show = (cents: number, heard = '') => {
+  const show = (cents: number, detectedNote = '') => {
     const shown = clamp(cents, -100, 100);
     fill.style.height = `${Math.abs(shown) / 2}%`;
     fill.style.top = `${50 - Math.max(0, shown) / 2}%`;
     fill.classList.toggle('far', Math.abs(shown) > 50);
     track.ariaValueNow = String(Math.round(shown));
-    text.textContent = `Correction: ${cents.toFixed(1)} cents${heard}`;
+    text.textContent = `Correction: ${cents.toFixed(1)} cents${detectedNote}`;
   };
   show(0);
 
-  let rest: ReturnType<typeof setTimeout>;
+  let resetTimer: ReturnType<typeof setTimeout>;
   context.onReadout((readout) => {
     if (readout.length < 3) return;
     const [cents, hertz, note] = Array.from(readout);
     show(cents, hertz > 0 ? `, ${noteName(note)} (${hertz.toFixed(1)} Hz in)` : ', unvoiced');
-    clearTimeout(rest);
-    rest = setTimeout(() => show(0), staysMs);
+    clearTimeout(resetTimer);
+    resetTimer = setTimeout(() => show(0), holdMs);
   });
-  context.onClose(() => clearTimeout(rest));
+  context.onClose(() => clearTimeout(resetTimer));
 
   const scale = ['+100', '0', '-100'].map((label) => buildElement('span', label));
   return {

@@ -74,7 +74,7 @@ export const createScientificFilterView = defineEffectEditor(scientificFilter, {
     });
   });
   /** On the curve, and never so far out that it could not be taken hold of. */
-  const heightOnCurve = (frequency: unknown) => {
+  const curveYAt = (frequency: unknown) => {
     const { values, top: highest, bottom } = currentResponse();
     const value = values[Math.round(scale.toNormalized(Number(frequency)) * (curvePoints - 1))];
     return clamp((highest - value) / (highest - bottom) || 0, 0.03, 0.97);
@@ -83,11 +83,11 @@ export const createScientificFilterView = defineEffectEditor(scientificFilter, {
     context,
     plot,
     [
-      { id: 'cutoff', label: 'Cutoff', down: ({ cutoff }) => heightOnCurve(cutoff) },
+      { id: 'cutoff', label: 'Cutoff', yOf: ({ cutoff }) => curveYAt(cutoff) },
       {
         id: 'highCutoff',
         label: 'High cutoff',
-        down: ({ highCutoff }) => heightOnCurve(highCutoff),
+        yOf: ({ highCutoff }) => curveYAt(highCutoff),
         hidden: ({ mode }) => mode < filterMode.bandPass,
       },
     ],

@@ -37,7 +37,7 @@ export function scientificResponse(
   }
   if (view === 'delay') {
     const values = groupDelayMs(sections, frequencies, rate);
-    const top = roundUp(1.1 * Math.max(1, ...values.filter(Number.isFinite)));
+    const top = roundUpTo125(1.1 * Math.max(1, ...values.filter(Number.isFinite)));
     return { values, top, bottom: 0, step: top / 5 };
   }
   const values = cascadeResponseDb(sections, frequencies, rate, gain);
@@ -45,7 +45,7 @@ export function scientificResponse(
 }
 
 /** To 1, 2 or 5 times a power of ten. */
-function roundUp(value: number): number {
+function roundUpTo125(value: number): number {
   const power = 10 ** Math.ceil(Math.log10(value));
   return [power / 10, power / 5, power / 2].find((top) => top >= value) ?? power;
 }

@@ -87,12 +87,12 @@ function createDurationField(context: EffectDialogContext<Values>, seconds: numb
 
 /** Switches to varispeed, and back to the algorithm from before. */
 function createSpeedLock(context: EffectDialogContext<Values>): HTMLElement {
-  let free = 0;
+  let lastAlgorithm = 0;
   const { el, box } = buildCheckBox('Lock Stretch and Pitch (Resample)', false);
-  box.addEventListener('change', () => context.set('algorithm', box.checked ? varispeed : free));
+  box.addEventListener('change', () => context.set('algorithm', box.checked ? varispeed : lastAlgorithm));
   follow(context, ({ algorithm }) => {
     box.checked = algorithm === varispeed;
-    if (!box.checked) free = algorithm;
+    if (!box.checked) lastAlgorithm = algorithm;
   });
   return el;
 }

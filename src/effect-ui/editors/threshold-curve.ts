@@ -8,7 +8,7 @@ import type { noiseReduction } from '../../effects/catalogue/noise-reduction';
 import { curveGainAt } from '../../effects/filter-design';
 import type { NoisePrint } from '../../effects/noise-print';
 import type { CurvePoint } from '../../effects/params';
-import { type EffectDialogContext, holdValues } from '../editor';
+import { type EffectDialogContext, snapshotValues } from '../editor';
 import { drawFrequencyGrid, formatFrequencyText, frequencyGridTicks } from '../graphs/frequency-axis';
 import { linearFrequencyScale, logFrequencyScale, transpose } from '../graphs/graph-scales';
 import { noisePrintLevels, type PrintLevels } from './print-levels';
@@ -25,9 +25,9 @@ const thresholdPointRange = [-30, 30] as const;
 const missingPrintLevelDb = -80;
 const curvePoints = 241;
 /** Points stay this far apart, as a ratio of their frequencies. */
-const leastRatio = 1.01;
+const minRatio = 1.01;
 /** Nearer than this to a point, in octaves, a click makes no other. */
-const clickReach = 0.05;
+const minClickOctaves = 0.05;
 /** Room above and below, in pixels, so that points at the ends can be seen whole. */
 const margin = 6;
 
@@ -44,22 +44,22 @@ export function createThresholdCurveGraph(
   const scales = { logarithmic: logFrequencyScale(nyquist), linear: linearFrequencyScale(nyquist) };
   const scale = () => (view.logarithmic ? scales.logarithmic : scales.linear);
 
-  let known: { print: NoisePrint; channel: number; levels: PrintLevels; bottom: number } | undefined;
+  let cached: { print: NoisePrint; channel: number; levels: PrintLevels; bottom: number } | undefined;
   /** The print's levels and the lowest one that the graph shows. They are worked out once. */
-  const measured = () => {
+  const measuredPrint = () => {
     const print = doc?.noisePrint;
     if (!print) return undefined;
-    if (known?.print !== print || known.channel !== view.channel) {
+    if (cached?.print !== print || cached.channel !== view.channel) {
       const levels = noisePrintLevels(print, view.channel);
       const lowest = levels.raw.reduce((low, level) => (level > -200 ? Math.min(low, level) : low), 0);
       const bottom = clamp(Math.floor((lowest - 10) / 20) * 20, -160, -60);
-      known = { print, channel: view.channel, levels, bottom };
+      cached = { print, channel: view.channel, levels, bottom };
     }
-    return known;
+    return cached;
   };
-  const bottomLevel = () => measured()?.bottom ?? -120;
+  const bottomLevel = () => measuredPrint()?.bottom ?? -120;
   const printLevelAt = (frequency: number) => {
-    const { print, levels } = measured() ?? {};
+    const { print, levels } = measuredPrint() ?? {};
     if (!print || !levels) return missingPrintLevelDb;
     const bin = Math.round((frequency / print.rate) * print.fftSize);
     return levels.smooth[clamp(bin, 0, levels.smooth.length - 1)];
@@ -84,7 +84,7 @@ export function createThresholdCurveGraph(
       const levels = Array.from({ length: -bottom / 20 - 1 }, (_, i) => bottom + 20 * (i + 1));
       drawFrequencyGrid(drawing, width, height, frequencies, xOf, levels.map(yOf));
       for (const level of levels) drawPlotLabel(drawing, `${level} dB`, 3, yOf(level) + 2);
-      const shown = measured();
+      const shown = measuredPrint();
       if (shown) {
         drawPrint(drawing, shown.print, shown.levels.raw, width, xOf, yOf);
       } else {
@@ -115,7 +115,7 @@ export function createThresholdCurveGraph(
   const move = (index: number, frequency: number, gainAt: (frequency: number) => number) => {
     const curve = points();
     const f = isInner(index)
-      ? clamp(frequency, curve[index - 1].f * leastRatio, curve[index + 1].f / leastRatio)
+      ? clamp(frequency, curve[index - 1].f * minRatio, curve[index + 1].f / minRatio)
       : curve[index].f;
     write(curve.with(index, { f, g: gainAt(f) }));
   };
@@ -126,7 +126,7 @@ export function createThresholdCurveGraph(
   };
 
   const handles = createPlotHandles(plot, {
-    snapshot: () => holdValues(context),
+    snapshot: () => snapshotValues(context),
     drag: (index, x, y) => move(index, scale().fromNormalized(x), (f) => levelAt(y) - printLevelAt(f)),
     doubleClick: remove,
     key(index, { key, shiftKey }) {
@@ -148,7 +148,7 @@ export function createThresholdCurveGraph(
     const [x, y] = relativePosition(plot.el, event);
     const f = scale().fromNormalized(x);
     const curve = points();
-    if (curve.some((point) => Math.abs(Math.log2(point.f / f)) < clickReach)) return;
+    if (curve.some((point) => Math.abs(Math.log2(point.f / f)) < minClickOctaves)) return;
     write([...curve, { f, g: levelAt(y) - printLevelAt(f) }]);
     handles.focus(points().findIndex((point) => point.f === roundTo(f, 1)));
   });

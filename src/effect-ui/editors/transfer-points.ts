@@ -10,13 +10,13 @@ export interface TransferSegment {
   readonly threshold: string;
 }
 
-function inOrder(points: readonly TransferPoint[]): TransferPoint[] {
+function sortByInput(points: readonly TransferPoint[]): TransferPoint[] {
   return points.toSorted((a, b) => a.x - b.x);
 }
 
 /** The stretches between the points, from the loudest down. */
 export function transferSegments(points: readonly TransferPoint[]): TransferSegment[] {
-  const sorted = inOrder(points);
+  const sorted = sortByInput(points);
   const segments = sorted.slice(1).map((b, i): TransferSegment => {
     const a = sorted[i];
     const slope = b.x - a.x > 1e-6 ? (b.y - a.y) / (b.x - a.x) : 1;
@@ -44,7 +44,7 @@ export function formatRatio(ratio: number): string {
 
 /** With another point in the middle of the longest segment. */
 export function addTransferPoint(points: readonly TransferPoint[]): TransferPoint[] {
-  const sorted = inOrder(points);
+  const sorted = sortByInput(points);
   const gaps = sorted.slice(1).map(({ x }, i) => x - sorted[i].x);
   const after = gaps.indexOf(Math.max(...gaps));
   const [a, b] = [sorted[after], sorted[after + 1]];
@@ -54,7 +54,7 @@ export function addTransferPoint(points: readonly TransferPoint[]): TransferPoin
 /** Without one of the inner points, the last unless `index` is another. */
 export function removeTransferPoint(points: readonly TransferPoint[], index: number): TransferPoint[] {
   const last = points.length - 2;
-  return inOrder(points).toSpliced(index > 0 && index < last ? index : last, 1);
+  return sortByInput(points).toSpliced(index > 0 && index < last ? index : last, 1);
 }
 
 /** What turns a curve's changes back: a compressor becomes an expander. */

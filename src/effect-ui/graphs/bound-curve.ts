@@ -1,7 +1,7 @@
 import { buildElement } from '../../core/ui/element';
 import { normalizeEnvelopeParam } from '../../effects/envelope-points';
 import type { RangePoint } from '../../effects/params';
-import { type EffectDialogContext, holdValues } from '../editor';
+import { type EffectDialogContext, snapshotValues } from '../editor';
 import { createEnvelopeEditor, type EnvelopeEditorOptions, type PointsEditor } from './envelope-editor';
 import { exactCurve } from './exact-curve';
 
@@ -34,41 +34,41 @@ export function createBoundCurve<Values, Point>(
   let shownAxes: string | undefined;
   let shownPoints = '';
   /** The graph has its own points already. Those that come back are rounded. */
-  let writing = false;
+  let isWriting = false;
 
-  const placesIn = (values: Values) => points(values).map((point) => toGraph(point, values));
+  const graphPointsOf = (values: Values) => points(values).map((point) => toGraph(point, values));
   const build = (values: Values) => {
     const options = axes(values);
     return createEnvelopeEditor({
-      hold: () => holdValues(context),
+      snapshot: () => snapshotValues(context),
       render: exactCurve(context),
       ...options,
-      value: placesIn(values),
+      value: graphPointsOf(values),
       onChange(drawn) {
         const { values: before } = context;
-        const known = points(before);
-        const places = normalizeEnvelopeParam(placesIn(before), options.param);
+        const existing = points(before);
+        const graphPoints = normalizeEnvelopeParam(graphPointsOf(before), options.param);
         // The graph may end before a point does. Who moves another one must not cut it off.
         const changed = drawn.map((point) => {
-          const same = places.findIndex(({ t, v }) => t === point.t && v === point.v);
-          return same < 0 ? fromGraph(point, before) : known[same];
+          const index = graphPoints.findIndex(({ t, v }) => t === point.t && v === point.v);
+          return index < 0 ? fromGraph(point, before) : existing[index];
         });
-        writing = true;
+        isWriting = true;
         write(changed);
-        writing = false;
+        isWriting = false;
       },
     });
   };
   const refresh = () => {
     const { values } = context;
     const key = axesKey(values);
-    const places = placesIn(values);
-    const text = JSON.stringify(places);
+    const graphPoints = graphPointsOf(values);
+    const text = JSON.stringify(graphPoints);
     if (key !== shownAxes) {
       editor = build(values);
       el.replaceChildren(editor);
-    } else if (text !== shownPoints && !writing) {
-      editor.setPoints(places);
+    } else if (text !== shownPoints && !isWriting) {
+      editor.setPoints(graphPoints);
     } else {
       editor.redraw();
     }

@@ -28,7 +28,7 @@ export interface ValueAxis {
   readonly unit?: string;
 }
 
-export type DrawOnEnvelope = (
+export type DrawEnvelopeLayer = (
   context: CanvasRenderingContext2D,
   width: number,
   height: number,
@@ -40,7 +40,7 @@ export interface EnvelopeEditorOptions {
   value: readonly RangePoint[];
   onChange(points: readonly RangePoint[]): void;
   /** Gives what brings back all that a drag changes, where that is more than the points. */
-  hold?(): () => void;
+  snapshot?(): () => void;
   /** The audio that is drawn behind the curve. */
   doc?: AudioDocument | null;
   range?: readonly [start: number, end: number] | null;
@@ -51,9 +51,9 @@ export interface EnvelopeEditorOptions {
   /** Default: the quarters of the range. */
   yTicks?: readonly number[];
   /** Draws below the curve. `yOf` gives the place of a value. */
-  underlay?: DrawOnEnvelope;
+  underlay?: DrawEnvelopeLayer;
   /** Draws on top of it. */
-  overlay?: DrawOnEnvelope;
+  overlay?: DrawEnvelopeLayer;
   className?: string;
   /** How a point reads. Default: its place and its value. */
   pointText?(point: RangePoint): string;
@@ -79,11 +79,11 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
   const yTicks = options.yTicks ?? [0, 0.25, 0.5, 0.75, 1].map((quarter) => min + quarter * span);
   const background = envelopeBackgroundPeaks(options.doc, options.range);
   const text = (value: number) => formatEnvelopeValue(param, value);
-  const short = (value: number) => text(value).replace('.0 ', ' ');
+  const shortText = (value: number) => text(value).replace('.0 ', ' ');
   const snap = (value: number) => clamp(snapToStep(value, step), min, max);
   let points: readonly RangePoint[] = normalizeEnvelopeParam(options.value, { min, max });
   /** The point that a press on the empty plot has just made. A second press would remove it again. */
-  let fresh = { index: -1, until: 0 };
+  let lastAdded = { index: -1, until: 0 };
 
   const plot = createPlot(
     `envelope-editor ${options.className ?? ''}`,
@@ -100,13 +100,13 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
       );
       if (options.yTicks) {
         for (const tick of yTicks) {
-          if (tick > min && tick < max) drawPlotLabel(drawing, short(tick), 3, yOf(tick) + 2);
+          if (tick > min && tick < max) drawPlotLabel(drawing, shortText(tick), 3, yOf(tick) + 2);
         }
       }
       // The first point stands on the edge, and may stand in a corner.
-      const besidePoint = (value: number) => (Math.abs(yOf(points[0].v) - yOf(value)) < 12 ? 11 : 3);
-      drawPlotLabel(drawing, short(max), besidePoint(max), 2);
-      drawPlotLabel(drawing, short(min), besidePoint(min), height - 16);
+      const labelX = (value: number) => (Math.abs(yOf(points[0].v) - yOf(value)) < 12 ? 11 : 3);
+      drawPlotLabel(drawing, shortText(max), labelX(max), 2);
+      drawPlotLabel(drawing, shortText(min), labelX(min), height - 16);
       xTickLabels.forEach((label, i) => drawPlotLabel(drawing, label, xTicks[i] * width + 3, height - 14));
 
       underlay?.(drawing, width, height, yOf);
@@ -131,7 +131,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
     handles.show(
       points.map((point, index) => {
         const share = (point.v - min) / span;
-        const words = pointText?.(point);
+        const description = pointText?.(point);
         return {
           label: `Point ${index + 1} of ${points.length}`,
           left: `${point.t * 100}%`,
@@ -139,8 +139,8 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
           value: point.v,
           min,
           max,
-          valueText: words ?? `${xLabel(point.t)}, ${text(point.v)}`,
-          title: words ?? `${xLabel(point.t)}: ${text(point.v)}`,
+          valueText: description ?? `${xLabel(point.t)}, ${text(point.v)}`,
+          title: description ?? `${xLabel(point.t)}: ${text(point.v)}`,
         };
       }),
     );
@@ -163,32 +163,32 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
     return inserted.index;
   };
   const remove = (index: number, focus: number) => {
-    const left = deleteEnvelopeParamPoint(points, index);
-    if (left === points) return;
-    change(left);
-    handles.focus(clamp(focus, 0, left.length - 1));
+    const remaining = deleteEnvelopeParamPoint(points, index);
+    if (remaining === points) return;
+    change(remaining);
+    handles.focus(clamp(focus, 0, remaining.length - 1));
   };
 
-  const holdPoints = () => {
-    const held = points;
-    return () => change(held);
+  const snapshotPoints = () => {
+    const previous = points;
+    return () => change(previous);
   };
-  const { hold = holdPoints } = options;
+  const { snapshot = snapshotPoints } = options;
 
   const handles = createPlotHandles(plot, {
-    snapshot: hold,
+    snapshot,
     drag: (index, x, y) => move(index, x, valueAt(y)),
     doubleClick(index) {
-      if (index !== fresh.index || performance.now() > fresh.until) remove(index, index);
+      if (index !== lastAdded.index || performance.now() > lastAdded.until) remove(index, index);
     },
     key(index, event) {
       const { t, v } = points[index];
       const steps = event.shiftKey ? 10 : 1;
-      const rise = (step ?? span / 100) * steps;
+      const valueStep = (step ?? span / 100) * steps;
       if (event.key === 'ArrowLeft') move(index, t - 0.01 * steps, v);
       else if (event.key === 'ArrowRight') move(index, t + 0.01 * steps, v);
-      else if (event.key === 'ArrowUp') move(index, t, v + rise);
-      else if (event.key === 'ArrowDown') move(index, t, v - rise);
+      else if (event.key === 'ArrowUp') move(index, t, v + valueStep);
+      else if (event.key === 'ArrowDown') move(index, t, v - valueStep);
       else if (event.key === 'Delete' || event.key === 'Backspace') remove(index, index - 1);
       else if (event.key === 'Insert' || event.key === '+') {
         const between = (t + (points[index + 1]?.t ?? t)) / 2;
@@ -199,10 +199,10 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
   });
 
   addPointsOnPress(plot.el, {
-    hold,
+    snapshot,
     add(x, y) {
       const index = insert(x, valueAt(y));
-      fresh = { index, until: performance.now() + 600 };
+      lastAdded = { index, until: performance.now() + 600 };
       return index;
     },
     move: (index, x, y) => move(index, x, valueAt(y)),
@@ -229,25 +229,25 @@ export function formatEnvelopeValue(
 }
 
 interface PressActions {
-  hold(): () => void;
+  snapshot(): () => void;
   /** Answers with the new point's index, -1 where there is no room for one. */
   add(x: number, y: number): number;
   move(index: number, x: number, y: number): void;
 }
 
 /** A press on the empty plot makes a point and drags it on. A finger may only want to scroll: it makes one when it lifts. */
-function addPointsOnPress(plot: HTMLElement, { hold, add, move }: PressActions): void {
+function addPointsOnPress(plot: HTMLElement, { snapshot, add, move }: PressActions): void {
   // The press would take the focus away from the new point.
   plot.addEventListener('mousedown', (event) => event.preventDefault());
   onDrag(plot, (press) => {
     if ((press.target as Element).closest('button')) return undefined;
-    const finger = press.pointerType === 'touch';
-    const takeBack = hold();
-    const index = finger ? -1 : add(...relativePosition(plot, press));
+    const isTouch = press.pointerType === 'touch';
+    const revert = snapshot();
+    const index = isTouch ? -1 : add(...relativePosition(plot, press));
     return {
       move: (event) => index >= 0 && move(index, ...relativePosition(plot, event)),
-      end: (event) => finger && add(...relativePosition(plot, event)),
-      revert: takeBack,
+      end: (event) => isTouch && add(...relativePosition(plot, event)),
+      revert,
     };
   });
 }

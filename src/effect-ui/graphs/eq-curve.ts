@@ -1,7 +1,7 @@
 import type { EffectBand, EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';
 import type { EffectEditorFactory } from '../editor';
-import { aimAt, frequencyGridTicks, type GraphLine } from './frequency-axis';
+import { frequencyGridTicks, type GraphLine, snapFrequencies } from './frequency-axis';
 import { createResponseGraph, type ResponseHandle } from './response-graph';
 
 export interface EqCurveOptions {
@@ -14,7 +14,7 @@ export function eqCurveEditor(options: EqCurveOptions = {}): EffectEditorFactory
   return (context) => {
     const { def } = context;
     const { bands = [] } = def;
-    const range = options.range ?? widestGain(def);
+    const range = options.range ?? maxGraphGain(def);
     const handlesOf = (values: EffectValues) =>
       bands.map((band, index) => bandHandle(def, band, index, values));
     const plot = createResponseGraph(context, {
@@ -22,14 +22,14 @@ export function eqCurveEditor(options: EqCurveOptions = {}): EffectEditorFactory
       className: 'eq-curve',
       margin: 8,
       span(values) {
-        const reach = typeof range === 'function' ? range(values) : range;
-        return [-reach, reach];
+        const maxGain = typeof range === 'function' ? range(values) : range;
+        return [-maxGain, maxGain];
       },
       frequencies: frequencyGridTicks(20_000, 50),
-      levels: ([, reach]) => levelLines(reach),
+      levels: ([, maxGain]) => levelLines(maxGain),
       response(values, frequencies, rate) {
-        const middles = handlesOf(values).flatMap(({ enabled, freq }) => (enabled ? freq : []));
-        return def.response!(values, aimAt(frequencies, middles), rate);
+        const centers = handlesOf(values).flatMap(({ enabled, freq }) => (enabled ? freq : []));
+        return def.response!(values, snapFrequencies(frequencies, centers), rate);
       },
       handles: handlesOf,
     });
@@ -38,19 +38,21 @@ export function eqCurveEditor(options: EqCurveOptions = {}): EffectEditorFactory
 }
 
 /** As far as the effect's gains go, within what can still be read. */
-function widestGain({ params }: EffectDefinition): number {
+function maxGraphGain({ params }: EffectDefinition): number {
   const gains = params.flatMap((param) =>
     param.type === 'number' && param.unit === 'dB' ? [Math.abs(param.min), Math.abs(param.max)] : [],
   );
   return Math.min(48, Math.max(12, ...gains));
 }
 
-function levelLines(reach: number): GraphLine[] {
-  const inSixes = reach % 6 === 0;
-  const step = reach > 24 ? 12 : inSixes ? 6 : 5;
-  const labelled = (inSixes ? [reach, reach / 2, -reach / 2] : [reach, 10, 5, -5, -10]).map(Math.round);
+function levelLines(maxGain: number): GraphLine[] {
+  const isMultipleOf6 = maxGain % 6 === 0;
+  const step = maxGain > 24 ? 12 : isMultipleOf6 ? 6 : 5;
+  const labelled = (isMultipleOf6 ? [maxGain, maxGain / 2, -maxGain / 2] : [maxGain, 10, 5, -5, -10]).map(
+    Math.round,
+  );
   const lines = new Set(labelled);
-  for (let level = Math.ceil(-reach / step) * step; level <= reach; level += step) lines.add(level);
+  for (let level = Math.ceil(-maxGain / step) * step; level <= maxGain; level += step) lines.add(level);
   return [...lines].map((at) => ({
     at,
     label: labelled.includes(at) ? `${at > 0 ? '+' : ''}${at}` : undefined,
@@ -65,8 +67,8 @@ function bandHandle(
 ): ResponseHandle {
   const fixed = typeof place === 'number';
   const freq = fixed ? place : Number(values[place]);
-  const follows = params.find(({ id }) => id === ownGain)?.enabledIf?.(values) === false;
-  const gainId = follows ? bands![0].gain : ownGain;
+  const hasSharedGain = params.find(({ id }) => id === ownGain)?.enabledIf?.(values) === false;
+  const gainId = hasSharedGain ? bands![0].gain : ownGain;
   const gain = gainId ? Number(values[gainId]) : 0;
   const frequency = freq >= 1000 ? `${(freq / 1000).toFixed(2)} kHz` : `${Math.round(freq)} Hz`;
   const valueText = `${frequency}, ${gain.toFixed(1)} dB${q ? `, Q ${Number(values[q]).toFixed(2)}` : ''}`;

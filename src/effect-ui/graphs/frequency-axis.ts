@@ -15,14 +15,14 @@ const labelled = [100, 1000, 10_000];
  * Frequencies of a curve, evenly spaced as they are heard, with those next to the given places moved onto them. Bands
  * can be narrower than the steps between them, and the curve is to show how far they reach.
  */
-export function aimAt(frequencies: ArrayLike<number>, places: Iterable<number>): Float64Array {
-  const aimed = Float64Array.from(frequencies);
+export function snapFrequencies(frequencies: ArrayLike<number>, targets: Iterable<number>): Float64Array {
+  const snapped = Float64Array.from(frequencies);
   const step = Math.log(frequencies[1] / frequencies[0]);
-  for (const place of places) {
-    const index = Math.round(Math.log(place / frequencies[0]) / step);
-    if (index >= 0 && index < aimed.length) aimed[index] = place;
+  for (const target of targets) {
+    const index = Math.round(Math.log(target / frequencies[0]) / step);
+    if (index >= 0 && index < snapped.length) snapped[index] = target;
   }
-  return aimed;
+  return snapped;
 }
 
 /** Where a graph has its lines from one frequency up to another, in Hz. */
@@ -47,10 +47,10 @@ export function drawFrequencyGrid(
   xOf: (frequency: number) => number,
   levels: readonly number[],
 ): void {
-  const uprights = frequencies.map(({ at }) => xOf(at));
-  drawPlotGrid(drawing, width, height, uprights, levels);
+  const positions = frequencies.map(({ at }) => xOf(at));
+  drawPlotGrid(drawing, width, height, positions, levels);
   for (const [i, { label }] of frequencies.entries()) {
-    if (label) drawPlotLabel(drawing, label, uprights[i] + 3, height - 14);
+    if (label) drawPlotLabel(drawing, label, positions[i] + 3, height - 14);
   }
 }
 

@@ -2,7 +2,7 @@ import { minLogFrequency } from '../../core/ui/plot/frequency-scale';
 import type { Plot } from '../../core/ui/plot/plot';
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import type { EffectValues, ParamId } from '../../effects/params';
-import { type EffectDialogContext, holdValues } from '../editor';
+import { type EffectDialogContext, snapshotValues } from '../editor';
 import { logFrequencyScale, transpose } from './graph-scales';
 
 /** A handle that sets one frequency. */
@@ -11,7 +11,7 @@ export interface FrequencyHandle<Values> {
   readonly id: ParamId<Values>;
   readonly label: string;
   /** How far down it stands, from 0 to 1. Default: in the middle. */
-  down?(values: Values): number;
+  yOf?(values: Values): number;
   hidden?(values: Values): boolean;
   /** How the frequency reads. Default: in whole Hz. */
   text?(values: Values): string;
@@ -29,7 +29,7 @@ export function createFrequencyHandles<Values extends EffectValues>(
 ): () => void {
   const scale = logFrequencyScale(top);
   const buttons = createPlotHandles(plot, {
-    snapshot: () => holdValues(context),
+    snapshot: () => snapshotValues(context),
     drag: (index, x) => context.set(handles[index].id, scale.fromNormalized(x)),
     key(index, { key, shiftKey }) {
       const direction = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 }[key];
@@ -42,12 +42,12 @@ export function createFrequencyHandles<Values extends EffectValues>(
   const show = () => {
     const { values } = context;
     buttons.show(
-      handles.map(({ id, label, down, hidden, text }) => {
+      handles.map(({ id, label, yOf, hidden, text }) => {
         const frequency = Number(values[id]);
         return {
           label,
           left: `${scale.toNormalized(frequency) * 100}%`,
-          top: `${(down?.(values) ?? 0.5) * 100}%`,
+          top: `${(yOf?.(values) ?? 0.5) * 100}%`,
           value: Math.round(frequency),
           min: minLogFrequency,
           max: top,

@@ -16,9 +16,9 @@ export interface PlayheadSpectrum {
   live(): boolean;
 }
 
-const silence = -120;
+const minLevelDb = -120;
 /** How far a level falls from one display frame to the next, in dB. */
-const fall = 1.5;
+const releaseDb = 1.5;
 
 /** Measures what enters the effect while the dialog's document plays, at every display frame. */
 export function createPlayheadSpectrum(
@@ -26,7 +26,7 @@ export function createPlayheadSpectrum(
   { size = 4096, onFrame }: { size?: number; onFrame?(): void } = {},
 ): PlayheadSpectrum {
   const { app, doc } = context;
-  const levels = new Float32Array(size / 2 + 1).fill(silence);
+  const levels = new Float32Array(size / 2 + 1).fill(minLevelDb);
   const channel = new Float32Array(size);
   const mix = new Float32Array(size);
   let analyzer: SpectrumAnalyzer | undefined;
@@ -37,15 +37,16 @@ export function createPlayheadSpectrum(
   const measure = () => {
     frame = requestAnimationFrame(measure);
     if (!analyzer) return;
-    const heard = doc!.state.channels.slice(0, 2);
+    const channels = doc!.state.channels.slice(0, 2);
     const start = Math.max(0, Math.round(app.engine.position) - size);
     mix.fill(0);
-    for (const samples of heard) {
+    for (const samples of channels) {
       samples.read(start, channel);
-      for (let i = 0; i < size; i++) mix[i] += channel[i] / heard.length;
+      for (let i = 0; i < size; i++) mix[i] += channel[i] / channels.length;
     }
-    const now = analyzer.frame(mix);
-    for (let k = 0; k < levels.length; k++) levels[k] = Math.max(silence, now[k], levels[k] - fall);
+    const current = analyzer.frame(mix);
+    for (let k = 0; k < levels.length; k++)
+      levels[k] = Math.max(minLevelDb, current[k], levels[k] - releaseDb);
     onFrame?.();
   };
   const prepare = async () => {
@@ -53,25 +54,25 @@ export function createPlayheadSpectrum(
     const dsp = await loadDsp().catch(() => null);
     if (dsp && !closed) analyzer ??= dsp.analyzer(size);
   };
-  const follow = () => {
+  const updatePlayback = () => {
     cancelAnimationFrame(frame);
     if (live()) {
       if (!analyzer) void prepare();
       frame = requestAnimationFrame(measure);
     } else {
-      levels.fill(silence);
+      levels.fill(minLevelDb);
       onFrame?.();
     }
   };
 
-  context.onClose(app.on('transport', follow));
+  context.onClose(app.on('transport', updatePlayback));
   context.onClose(() => {
     closed = true;
     cancelAnimationFrame(frame);
     analyzer?.free();
   });
   void prepare();
-  if (live()) follow();
+  if (live()) updatePlayback();
   return { levels, rate: doc?.sampleRate ?? 48_000, size, live };
 }
 

@@ -37,7 +37,7 @@ export function createResponseGraphEditor<Values extends EffectValues>(
     label = 'Frequency response',
     span = [-24, 24],
     step = 6,
-    response = (...asked) => effect.response?.(...asked) ?? [],
+    response = (...args) => effect.response?.(...args) ?? [],
     handles,
     className,
   }: ResponseEditorOptions<Values> = {},

@@ -4,7 +4,7 @@ import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine, type Plot } from
 import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import { logFrequencyGrid } from '../../effects/filter-design';
 import type { EffectValues, ParamId } from '../../effects/params';
-import { type EffectDialogContext, holdValues } from '../editor';
+import { type EffectDialogContext, snapshotValues } from '../editor';
 import { drawFrequencyGrid, type GraphLine } from './frequency-axis';
 import { logFrequencyScale, topFrequency, transpose } from './graph-scales';
 import './graphs.css';
@@ -76,10 +76,10 @@ export function createResponseGraph<Values extends EffectValues>(
         if (label) drawPlotLabel(drawing, label, 3, Math.min(yOf(at) + 2, height - 14));
 
       const response = options.response(values, grid, rate);
-      const onPlot = (y: number) => Math.min(height + 2, Math.max(-2, y));
+      const clampToPlot = (y: number) => Math.min(height + 2, Math.max(-2, y));
       drawPlotLine(
         drawing,
-        Array.from(grid, (_, i) => [(i / (curvePoints - 1)) * width, onPlot(yOf(response[i]))] as const),
+        Array.from(grid, (_, i) => [(i / (curvePoints - 1)) * width, clampToPlot(yOf(response[i]))] as const),
       );
     },
   );
@@ -96,7 +96,7 @@ export function createResponseGraph<Values extends EffectValues>(
   };
 
   const handles = createPlotHandles(plot, {
-    snapshot: () => holdValues(context),
+    snapshot: () => snapshotValues(context),
     drag(index, x, y) {
       const { ids } = current(index);
       const [bottom, high] = options.span(context.values);
@@ -125,11 +125,11 @@ export function createResponseGraph<Values extends EffectValues>(
     const [bottom, high] = options.span(context.values);
     handles.show(
       handlesOf(context.values).map(({ freq, gain, enabled = true, ...handle }) => {
-        const down = (high - Math.min(high, Math.max(bottom, gain))) / (high - bottom);
+        const y = (high - Math.min(high, Math.max(bottom, gain))) / (high - bottom);
         return {
           ...handle,
           left: `${scale.toNormalized(freq) * 100}%`,
-          top: `calc(${down * 100}% + ${margin - 2 * margin * down}px)`,
+          top: `calc(${y * 100}% + ${margin - 2 * margin * y}px)`,
           value: Math.round(freq),
           min: minLogFrequency,
           max: top,

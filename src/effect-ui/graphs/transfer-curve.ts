@@ -9,18 +9,18 @@ import { createBoundCurve } from './bound-curve';
 import './graphs.css';
 
 /** How long the level stays on the curve once nothing is heard any more. */
-const levelMs = 600;
+const levelTimeoutMs = 600;
 
 /** What comes out for each level that goes in, drawn by points. While the effect plays, a dot shows its level. */
 export function transferCurveEditor({ id = 'curve' } = {}): EffectEditorFactory {
   return (context) => {
     const { min: low = -100, max: high = 0 } = paramOf(context, id, 'transfer');
-    const placeOf = (level: number) => (level - low) / (high - low);
-    const levelAt = (place: number) => low + place * (high - low);
+    const positionOf = (level: number) => (level - low) / (high - low);
+    const levelAt = (position: number) => low + position * (high - low);
     const ticks = Array.from({ length: Math.ceil((high - low) / 20) - 1 }, (_, i) => low + 20 * (i + 1));
 
     /** What the effect last told of the sound that it hears. */
-    let heard: { level: number; gain: number } | null = null;
+    let reading: { level: number; gain: number } | null = null;
 
     const curve = createBoundCurve(context, {
       axesKey: () => '',
@@ -28,16 +28,16 @@ export function transferCurveEditor({ id = 'curve' } = {}): EffectEditorFactory 
         param: { label: 'Transfer curve', min: low, max: high, step: 0.1, unit: 'dB' },
         className: 'transfer-curve',
         xLabel: (t) => `${levelAt(t).toFixed(1)} dB`,
-        xTicks: ticks.map(placeOf),
+        xTicks: ticks.map(positionOf),
         xTickLabels: ticks.map(String),
         yTicks: ticks,
         pointText: ({ t, v }) => `Input ${levelAt(t).toFixed(1)} dB, output ${v.toFixed(1)} dB`,
         underlay: (drawing, width, _, yOf) => drawUnityLine(drawing, width, yOf(low), yOf(high)),
         overlay(drawing, width, _, yOf) {
-          if (!heard) return;
-          const out = clamp(heard.level + heard.gain, low, high);
+          if (!reading) return;
+          const out = clamp(reading.level + reading.gain, low, high);
           drawing.beginPath();
-          drawing.arc(placeOf(heard.level) * width, yOf(out), 4.5, 0, 2 * Math.PI);
+          drawing.arc(positionOf(reading.level) * width, yOf(out), 4.5, 0, 2 * Math.PI);
           drawing.fillStyle = readCssVar('--hot');
           drawing.strokeStyle = readCssVar('--bg-editor');
           drawing.lineWidth = 1.5;
@@ -46,30 +46,30 @@ export function transferCurveEditor({ id = 'curve' } = {}): EffectEditorFactory 
         },
       }),
       points: (values) => values[id] as readonly TransferPoint[],
-      toGraph: ({ x, y }) => ({ t: placeOf(x), v: y }),
+      toGraph: ({ x, y }) => ({ t: positionOf(x), v: y }),
       fromGraph: ({ t, v }) => ({ x: roundTo(levelAt(t), 1), y: roundTo(v, 1) }),
       write: (points) => context.set(id, points),
     });
     const status = buildElement('p.graph-status');
 
     const showLevel = () => {
-      status.textContent = heard
-        ? `Level ${heard.level.toFixed(1)} dB, gain ${heard.gain > 0 ? '+' : ''}${heard.gain.toFixed(1)} dB`
+      status.textContent = reading
+        ? `Level ${reading.level.toFixed(1)} dB, gain ${reading.gain > 0 ? '+' : ''}${reading.gain.toFixed(1)} dB`
         : 'Play audio through the effect to see its level on the curve.';
       curve.refresh();
     };
-    let forget: ReturnType<typeof setTimeout>;
+    let levelTimeout: ReturnType<typeof setTimeout>;
     context.onReadout((readout) => {
       if (readout.length < 2 || !Number.isFinite(readout[0])) return;
-      heard = { level: clamp(readout[0], low, high), gain: readout[1] };
-      clearTimeout(forget);
-      forget = setTimeout(() => {
-        heard = null;
+      reading = { level: clamp(readout[0], low, high), gain: readout[1] };
+      clearTimeout(levelTimeout);
+      levelTimeout = setTimeout(() => {
+        reading = null;
         showLevel();
-      }, levelMs);
+      }, levelTimeoutMs);
       showLevel();
     });
-    context.onClose(() => clearTimeout(forget));
+    context.onClose(() => clearTimeout(levelTimeout));
     showLevel();
     return buildElement('div.transfer-curve-editor', curve.el, status);
   };

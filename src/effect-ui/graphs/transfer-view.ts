@@ -9,7 +9,7 @@ import { createPlotHandles } from '../../core/ui/plot/plot-handles';
 import type { EffectDefinition } from '../../effects/definition';
 import { formatParam } from '../../effects/param-text';
 import type { EffectValues, ParamId } from '../../effects/params';
-import { defineEffectEditor, type EffectEditorFactory, holdValues } from '../editor';
+import { defineEffectEditor, type EffectEditorFactory, snapshotValues } from '../editor';
 import { paramOf } from '../form/bound-controls';
 import './graphs.css';
 
@@ -18,10 +18,10 @@ const curvePoints = 121;
 
 /** The lowest level of the graph, in dB. */
 const floor = -60;
-const tens = [-10, -20, -30, -40, -50];
+const gridLevels = [-10, -20, -30, -40, -50];
 
 /** How far up or to the right a level stands, from 0 to 1. */
-const placeOf = (level: number) => Math.min(1, Math.max(0, (level - floor) / -floor));
+const positionOf = (level: number) => Math.min(1, Math.max(0, (level - floor) / -floor));
 
 /** What a compressor or limiter does to levels, with a handle for the one at which it sets in. */
 export function transferViewEditor<Values extends EffectValues>(
@@ -34,7 +34,7 @@ export function transferViewEditor<Values extends EffectValues>(
     const plot = createPlot('transfer-view', 'Transfer curve', (drawing, width, height) => {
       const xOf = (level: number) => ((level - floor) / -floor) * width;
       const yOf = (level: number) => height - ((level - floor) / -floor) * height;
-      drawPlotGrid(drawing, width, height, tens.map(xOf), tens.map(yOf));
+      drawPlotGrid(drawing, width, height, gridLevels.map(xOf), gridLevels.map(yOf));
       drawUnityLine(drawing, width, height, 0);
       for (const level of [-40, -20]) {
         drawPlotLabel(drawing, `${level}`, xOf(level) + 3, height - 14);
@@ -51,24 +51,24 @@ export function transferViewEditor<Values extends EffectValues>(
     });
 
     const param = paramOf(context, id);
-    const levelNow = () => Number(context.values[id]);
+    const currentLevel = () => Number(context.values[id]);
     const handles = createPlotHandles(plot, {
-      snapshot: () => holdValues(context),
+      snapshot: () => snapshotValues(context),
       drag: (_, x) => context.set(id, floor + x * -floor),
       key(_, { key, shiftKey }) {
         const direction = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 }[key];
         if (!direction) return false;
-        context.set(id, levelNow() + direction * (shiftKey ? 5 : 0.5));
+        context.set(id, currentLevel() + direction * (shiftKey ? 5 : 0.5));
         return true;
       },
     });
     const show = () => {
-      const level = levelNow();
+      const level = currentLevel();
       handles.show([
         {
           label,
-          left: `${placeOf(level) * 100}%`,
-          top: `${(1 - placeOf(outputOf(context.values, level))) * 100}%`,
+          left: `${positionOf(level) * 100}%`,
+          top: `${(1 - positionOf(outputOf(context.values, level))) * 100}%`,
           value: level,
           min: floor,
           max: 0,

@@ -3,7 +3,7 @@ import { readCssVar } from '../../../core/ui/colors';
 import { buildElement } from '../../../core/ui/element';
 import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../../core/ui/plot/plot';
 import { createPlotHandles } from '../../../core/ui/plot/plot-handles';
-import { holdValues } from '../../../effect-ui/editor';
+import { snapshotValues } from '../../../effect-ui/editor';
 import { type ClickCurves, clickLevelPoints } from '../../../effects/clicks';
 import type { DiagnosticProblem } from '../problems';
 import type { ClickRemoval } from './removal';
@@ -70,7 +70,7 @@ export function createClickGraph(removal: ClickRemoval): { el: HTMLElement; refr
     },
   );
   const corners = createPlotHandles(plot, {
-    snapshot: () => holdValues(removal.effect),
+    snapshot: () => snapshotValues(removal.effect),
     drag(index, fractionX, fractionY) {
       const { id, levelId } = handles[index];
       const { clientWidth: width, clientHeight: height } = plot.el;
