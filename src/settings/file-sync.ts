@@ -12,12 +12,12 @@ export function syncFiles(app: App): void {
   let syncing = false;
   let previous: AudioDocument | null = null;
   /**
-   * Each place as the user last set it. A shorter file takes it only as far as it reaches, and what it makes of it must
-   * not come back when the longer one is looked at again.
+   * The properties as the user last set them. They are the source for files that are activated later, since a shorter
+   * file clamps its copy.
    */
   const lastSet = new Map<SyncedProperty, SyncedState>();
 
-  /** The copies announce themselves as well; those must not travel back. */
+  /** Copying emits events, too, which must not be copied back. */
   function copy(from: SyncedState, to: AudioDocument, property: SyncedProperty): void {
     syncing = true;
     copyProperty(from, to, property);
@@ -26,7 +26,7 @@ export function syncFiles(app: App): void {
 
   app.on('doc-change', (document, { kind }) => {
     if (syncing || document !== app.active || !(document instanceof AudioDocument)) return;
-    // These leave all places where they want them.
+    // Edits and undo set these properties themselves.
     if (kind === 'edit' || kind === 'history') lastSet.clear();
     const property = syncedProperties.find((shared) => shared === kind);
     if (!property) return;
@@ -48,7 +48,7 @@ export function syncFiles(app: App): void {
   });
 }
 
-/** Positions are times, so files of another sample rate get the frame at the same time. */
+/** Copies a property, converted to the sample rate of the other file. */
 function copyProperty(from: SyncedState, to: AudioDocument, place: SyncedProperty): void {
   const ratio = to.sampleRate / from.sampleRate;
   if (place === 'cursor') to.setCursor(from.cursor * ratio);

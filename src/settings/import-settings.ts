@@ -6,14 +6,14 @@ import { showDialog } from '../core/ui/dialog';
 import { buildElement } from '../core/ui/element';
 import { exportSettingsFile, parseSettingsFile, settingsFileName } from './settings-file';
 
-/** Replaces the user's settings by those of a file, after a question. True when it did. */
+/** Replaces the user's settings by those of a file, after a confirmation. Returns whether it did. */
 export async function importSettings(app: App): Promise<boolean> {
   const [file] = await app.files!.pickLocalFiles({ accept: '.json,application/json', multiple: false });
   if (!file) return false;
   const { values, skipped } = parseSettingsFile(parseJson(await file.text(), file.name));
   if (!(await confirmImport(file.name, Object.keys(values).length, skipped.length))) return false;
   app.prefs.replaceAll(values);
-  // Else the next start would take a file without layouts for an old one, and drop those made since.
+  // Otherwise the next start would take settings without layouts for old ones, and discard later changes.
   migrateLayouts(app.prefs);
   app.commands.reloadShortcuts();
   if (app.dock && app.layoutMode === 'desktop') app.setWorkspace(app.prefs.get('workspace'));

@@ -6,12 +6,12 @@ import { isSession } from '../core/session';
 import { formatFileSize } from '../core/ui/byte-size';
 import { debounce } from '../core/ui/debounce';
 
-/** The part of the device's memory that steps to undo may take. */
+/** The share of the device's memory for the undo history. */
 const historyShare = 0.25;
-/** For browsers that do not tell. */
+/** For browsers that don't report the memory. */
 const defaultMemoryGb = 8;
 
-/** Keeps the steps to undo from filling the memory: the oldest go first, and the user is told once. */
+/** Limits the memory of the undo history by removing the oldest steps. Notifies the user once. */
 export function limitHistoryMemory(app: App): void {
   const { deviceMemory = defaultMemoryGb } = navigator as { deviceMemory?: number };
   let notified = false;
@@ -26,7 +26,7 @@ export function limitHistoryMemory(app: App): void {
   });
 }
 
-/** Warns each time that open files begin to take more memory than the user wants. */
+/** Notifies the user whenever open files exceed the memory limit of the settings. */
 export function warnOfMemory(app: App): void {
   let armed = true;
   const check = () => {
@@ -49,8 +49,8 @@ export function warnOfMemory(app: App): void {
 }
 
 /**
- * What the samples of all open documents take, with their steps to undo. What a session shares with an open file counts
- * once.
+ * The memory of the samples in all open documents and their undo history. Channels that a session shares with an open
+ * file count once.
  */
 export function openAudioBytes({ documents }: App): number {
   const channels = new Set(documents.flatMap(channelsOf));

@@ -15,7 +15,7 @@ beforeEach(() => {
 const openFile = (sampleRate: number, seconds = 10) =>
   app.addDocument(AudioDocument.blank({ sampleRate, seconds }));
 
-test('open files stay at the same time, whatever their rates, and never pull the active one along', () => {
+test('open files are synced in time at any sample rate, and never change the active one', () => {
   app.prefs.set('syncFiles', true);
   const [other, file] = [openFile(44100), openFile(48000)];
   file.setSelection(48000, 96000);
@@ -31,7 +31,7 @@ test('open files stay at the same time, whatever their rates, and never pull the
   expect(other.cursor).toBe(0);
 });
 
-test('a look at a shorter file leaves the place in the longer one', () => {
+test('activating a shorter file does not change the selection of the longer one', () => {
   app.prefs.set('syncFiles', true);
   const [short, long] = [openFile(48000, 5), openFile(48000, 10)];
   long.setSelection(300_000, 400_000);
@@ -43,7 +43,7 @@ test('a look at a shorter file leaves the place in the longer one', () => {
   expect(long.view).toMatchObject({ start: 280_000, end: 420_000 });
 });
 
-test('much open audio is warned of once each time it passes the limit', async () => {
+test('warns once each time that open audio exceeds the memory limit', async () => {
   const notify = vi.spyOn(app, 'notify').mockReturnValue(document.body);
   app.prefs.set('memoryWarnMb', 5);
   const files = [1, 2, 3, 4].map(() => openFile(48000, 10));
@@ -53,7 +53,7 @@ test('much open audio is warned of once each time it passes the limit', async ()
   expect(notify).toHaveBeenCalledTimes(2);
 });
 
-test('settings reach what keeps a copy of them', () => {
+test('applies changed settings to the markers, the engine and the shortcuts', () => {
   const syncGraph = vi.spyOn(app, 'syncGraph');
   const setOutputMap = vi.spyOn(app.engine, 'setOutputMap');
   app.prefs.set('markerName', '  ');

@@ -13,7 +13,7 @@ import { preferenceCommands } from './preferences/commands';
 const graphKeys = new Set(['panLaw', 'panLawDb', 'fxProcessBypassed']);
 const deviceKeys = new Set(['latencyHint', 'outputMap', 'inputMap', 'outputDevice']);
 
-/** Lets settings act on what keeps a copy of them: the engine, the markers, the resampler, the keys. */
+/** Applies settings to everything that keeps a copy of them: the engine, markers, the resampler and shortcuts. */
 export function registerSettings(app: App): void {
   const { commands, prefs } = app;
   applyModuleSettings(prefs);

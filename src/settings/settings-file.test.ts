@@ -9,7 +9,7 @@ const file = (prefs: Record<string, unknown>, more = {}) => ({
   ...more,
 });
 
-test('a file holds what the user changed, but nothing about the device', () => {
+test('a file contains the changed settings, except for those of the device', () => {
   const prefs = new Prefs(null);
   prefs.values = { theme: 'dark', recent: [{ name: 'a.wav' }], inputDevice: 'mic', own: { kept: true } };
   const now = new Date(2026, 0, 5, 12);
@@ -22,7 +22,7 @@ test('a file holds what the user changed, but nothing about the device', () => {
   expect(settingsFileName(now)).toBe('Quavelle Settings 2026-01-05.json');
 });
 
-test('no file says where a batch writes, and what it may write over', () => {
+test('the location of batch exports, and whether they overwrite files, are never shared', () => {
   const exports = { format: 'flac', location: 'ombrix', dir: '/theirs', collision: 'overwrite' };
   const prefs = new Prefs(null);
   prefs.values = { batchExport: exports };
@@ -49,7 +49,7 @@ test.each([
   ['k'.repeat(64), 1, true],
   ['k'.repeat(65), 1, false],
   ['constructor', 1, true],
-])('%s given as %j is taken over: %s', (key, value, taken) => {
+])('%s with the value %j is accepted: %s', (key, value, taken) => {
   const { values, skipped } = parseSettingsFile(file({ [key]: value }));
   expect([Object.keys(values), skipped]).toEqual(taken ? [[key], []] : [[], [key]]);
 });
@@ -59,10 +59,10 @@ test.each([
   [file([] as never), 'not a Quavelle settings file'],
   [null, 'not a Quavelle settings file'],
   [file({}, { version: 2 }), 'newer version'],
-])('%j is refused: %s', (value, message) => {
+])('rejects %j: %s', (value, message) => {
   expect(() => parseSettingsFile(value)).toThrow(message);
 });
 
-test('a version written as text passes', () => {
+test('accepts a version that is a string', () => {
   expect(parseSettingsFile(file({ tempo: 90 }, { version: '1' })).values).toEqual({ tempo: 90 });
 });

@@ -4,7 +4,7 @@ import { prefDefaults } from '../core/pref-defaults';
 import { deviceOnlyPrefKeys, type Prefs, withoutDeviceFields } from '../core/prefs';
 import { isRecord } from '../core/setting-validators';
 
-/** All settings that the user has changed, but for those that describe the device. */
+/** All changed settings, except for those that depend on the device. */
 export interface SettingsFile {
   kind: 'quavelle-settings';
   version: number;
@@ -32,7 +32,10 @@ export function settingsFileName(now = new Date()): string {
   return `Quavelle Settings ${formatLocalDate(now)}.json`;
 }
 
-/** What of a file's contents can be taken over. Throws when it is no settings file, or a newer one. */
+/**
+ * Returns the valid settings of a file, and the keys of the others. Throws if it is not a settings file, or a newer
+ * one.
+ */
 export function parseSettingsFile(file: unknown): { values: Record<string, unknown>; skipped: string[] } {
   if (!isRecord(file) || file.kind !== fileKind || !isRecord(file.prefs)) {
     throw new UserError('The file is not a Quavelle settings file.');
@@ -51,7 +54,7 @@ export function parseSettingsFile(file: unknown): { values: Record<string, unkno
   };
 }
 
-/** Only the outer kind is looked at; what stands inside is checked by those who read the setting. */
+/** Compares only the outermost type. The readers of a setting validate the rest. */
 function matchesDefaultType(key: string, value: unknown): boolean {
   if (!Object.hasOwn(prefDefaults, key)) return true;
   const expected = typeOf(prefDefaults[key as keyof typeof prefDefaults]);
@@ -62,7 +65,7 @@ function matchesDefaultType(key: string, value: unknown): boolean {
 
 function typeOf(value: unknown): string {
   if (value === null) return 'null';
-  // A number that is too large for the program, such as 1e999.
+  // Numbers such as 1e999 are parsed as infinite.
   if (typeof value === 'number' && !Number.isFinite(value)) return 'none';
   return Array.isArray(value) ? 'list' : typeof value;
 }

@@ -1,7 +1,7 @@
 import type { Command } from '../../core/command';
 import { preferencePageNames } from './page-names';
 
-/** One command for the page that was open last, and one a page. Run again, they turn the open dialog to their page. */
+/** A command that opens the last page, and one for each page. If the dialog is open, they switch its page. */
 export const preferenceCommands: readonly Command[] = [
   {
     id: 'edit.preferences',

@@ -21,8 +21,8 @@ interface OpenDialog {
 let open: OpenDialog | null = null;
 
 /**
- * Lets the user change every setting, and acts on each change at once. Resolves to true when they stay, and to
- * null when they were taken back. There is one such dialog: opened again, it turns to the other page.
+ * Opens the Preferences dialog, where each change applies at once. Resolves to true, or to null if the changes were
+ * cancelled. If the dialog is already open, only its page changes.
  */
 export function openPreferences(app: App, { category }: { category?: string } = {}): Promise<true | null> {
   const wanted = category ?? app.prefs.get('prefsCategory');
@@ -36,7 +36,7 @@ export function openPreferences(app: App, { category }: { category?: string } = 
   return open.answer;
 }
 
-/** The table's pages, with the sections that features add in front of their own. */
+/** The pages of the table. Sections of other features come first. */
 export function preferencePages(): PreferencePage[] {
   const pageOf = (category: string) =>
     preferenceTable.find(({ id, label }) => id === category || label === category)?.id ?? 'general';
@@ -52,7 +52,7 @@ export function preferencePages(): PreferencePage[] {
   });
 }
 
-/** Puts these settings back to what they were. Answers which of them had changed. */
+/** Restores settings from a snapshot. Returns the keys that had changed. */
 export function revertPreferences(
   prefs: Prefs,
   snapshot: Readonly<Record<string, unknown>>,
@@ -68,7 +68,7 @@ export function revertPreferences(
   return changed;
 }
 
-/** What the dialog changes beside the rows' own settings. */
+/** Settings that the dialog changes besides those of its rows. */
 const otherKeys = ['waveColorPresets', 'inputDevice', 'outputDevice'];
 
 function showPreferences(app: App, wanted: string): OpenDialog {
@@ -203,7 +203,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
       const { el, row } = control;
       const focused = el.contains(document.activeElement);
       const types = focused && row.type !== 'check' && row.type !== 'radio' && row.type !== 'custom';
-      // What decides whether another row can be used may be any setting.
+      // `enabledIf` may depend on any setting.
       if (!types && (rowKeys(row).includes(key) || row.enabledIf)) control.refresh();
     }
   });
@@ -256,7 +256,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     if (reverted.length > 0) app.setStatus('Preference changes canceled');
     return null;
   });
-  // Narrow windows have it in place of the tabs.
+  // In narrow windows it replaces the tabs. Elsewhere it is hidden, and this does nothing.
   picker.focus();
   return {
     answer,

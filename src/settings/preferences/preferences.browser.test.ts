@@ -33,7 +33,7 @@ function type(field: HTMLInputElement | HTMLSelectElement, value: string, event 
   field.dispatchEvent(new Event(event, { bubbles: true }));
 }
 
-test('a search goes to the page that has the words', async () => {
+test('a search shows the first page with matching rows', async () => {
   const found = (query: string) =>
     searchPreferences(preferencePages(), query).map(({ page, item }) => `${page.label}: ${item.label}`);
   expect(found('buffer')).toEqual(['Audio Hardware: Latency']);
@@ -49,14 +49,14 @@ test('a search goes to the page that has the words', async () => {
   expect(await answer).toBe(true);
 });
 
-test('changes act at once, and Cancel takes back those that the dialog made', async () => {
+test('changes apply at once, and Cancel reverts only those of the dialog', async () => {
   app.prefs.set('tempo', 90);
   app.prefs.set('soloExclusive', true);
   const before = JSON.parse(localStorage.getItem(prefsStorageKey)!);
   const answer = openPreferences(app, { category: 'time' });
   type(control('Tempo'), '5000');
   expect(app.prefs.get('tempo')).toBe(400);
-  // Enter ends the typing, and not the dialog.
+  // Enter confirms the field, but doesn't close the dialog.
   control('Tempo').dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   expect(openPreferences(app, { category: 'multitrack' })).toBe(answer);
   const shared = control<HTMLInputElement>('Non-exclusive: several tracks can be soloed');
@@ -67,7 +67,7 @@ test('changes act at once, and Cancel takes back those that the dialog made', as
   await expect
     .poll(() => find('.preferences [role="status"]').textContent)
     .toBe('All preferences restored to their defaults.');
-  // What happens meanwhile outside the dialog stays.
+  // Changes from outside the dialog stay.
   app.prefs.set('recent', [{ name: 'Take.wav' }]);
   press('Cancel');
   expect(await answer).toBe(null);
@@ -79,7 +79,7 @@ test('changes act at once, and Cancel takes back those that the dialog made', as
   });
 });
 
-test('the command turns the open dialog to another page', async () => {
+test('the command switches the page of an open dialog', async () => {
   app.commands.register(preferenceCommands);
   for (const [category, heading] of [
     ['time', 'Time Display'],
@@ -91,7 +91,7 @@ test('the command turns the open dialog to another page', async () => {
   press('Cancel');
 });
 
-test('rows wait for what they depend on, and keep what a settings file brought', () => {
+test('rows are disabled by the settings that they depend on, and keep unknown values', () => {
   app.prefs.set('historyLimit', 1000);
   app.prefs.set('autoScroll', false);
   void openPreferences(app, { category: 'general' });
@@ -111,7 +111,7 @@ test('rows wait for what they depend on, and keep what a settings file brought',
   press('Cancel');
 });
 
-test('every row can be shown', () => {
+test('every row can be built', () => {
   void openPreferences(app);
   for (const { id, label } of preferenceTable) {
     void openPreferences(app, { category: id });

@@ -14,26 +14,25 @@ import type {
   TextRow,
 } from './rows';
 
-/** A row on the page. */
 export interface RowControl {
   readonly el: HTMLElement;
   readonly row: PreferenceRow;
-  /** Shows the setting as it is now. */
+  /** Shows the current value. */
   refresh(): void;
 }
 
 interface RowParts {
-  /** Stands beside the control, or holds it. */
+  /** The label beside the control, or an element that contains it. */
   readonly label?: HTMLElement | string;
   readonly control: HTMLElement;
-  /** What a label and a help text belong to. */
+  /** The element that the label and the help text refer to. Default: `control`. */
   readonly field?: HTMLElement;
   refresh?(): void;
 }
 
 let rowCount = 0;
 
-/** A row's control, which writes every change to the settings at once. `shown` aborts when it leaves the screen. */
+/** Builds the control of a row, which stores every change at once. `shown` aborts when the page is left. */
 export function buildPreferenceRow(app: App, row: PreferenceRow, shown: AbortSignal): RowControl {
   const { prefs } = app;
   const { label, control, field = control, refresh = () => {} } = buildParts(app, row, shown);
@@ -119,7 +118,7 @@ function buildChoiceList(prefs: Prefs, row: ChoiceRow): RowParts {
   const refresh = () => {
     const value = String(readChoice(prefs, row));
     const options = row.options.map(([option, label]) => [String(option), label]);
-    // What a settings file brought stays as it is until the user chooses something else.
+    // Keeps an unknown value, such as one from a settings file, until the user chooses another.
     if (!options.some(([option]) => option === value)) options.push([value, value]);
     select.replaceChildren(
       ...options.map(([option, label]) => buildElement('option', { value: option }, label)),

@@ -13,16 +13,15 @@ type TextKey = { [Key in PrefKey]: PrefDefaults[Key] extends string ? Key : neve
 
 export type OptionValue = number | boolean | string;
 
-/** A value with the words that stand for it. */
 export type PreferenceOption = readonly [value: OptionValue, label: string];
 
 interface RowFields {
   readonly label: string;
-  /** Stands under the control, and is searched. */
+  /** Shown below the control, and included in the search. */
   readonly help?: string;
-  /** Words that only the search sees. */
+  /** Additional words for the search. */
   readonly keywords?: string;
-  /** While it answers false, the row can be read but not used. */
+  /** While this returns false, the row is disabled. */
   enabledIf?(prefs: Prefs): boolean;
 }
 
@@ -38,7 +37,7 @@ export interface CheckRow extends RowFields {
   readonly key: BooleanPref;
 }
 
-/** A check box with a number of its own beside it. */
+/** A check box with a number field beside it. */
 export interface CheckNumberRow extends RowFields, Range {
   readonly type: 'checkNumber';
   readonly key: BooleanPref;
@@ -48,7 +47,7 @@ export interface CheckNumberRow extends RowFields, Range {
 export interface ChoiceRow extends RowFields {
   readonly type: 'select' | 'radio';
   readonly key: PrefKey;
-  /** Where the setting is a record: the member that the row is about. */
+  /** If the setting is a record: the member that the row changes. */
   readonly member?: string;
   readonly options: readonly PreferenceOption[];
 }
@@ -66,7 +65,7 @@ export interface TextRow extends RowFields {
 
 export interface CustomControl {
   readonly el: HTMLElement;
-  /** Shows the settings as they are now. */
+  /** Shows the current values. */
   refresh?(): void;
 }
 
@@ -74,7 +73,7 @@ export interface CustomRow extends RowFields {
   readonly type: 'custom';
   /** The settings that the control shows and changes. */
   readonly keys: readonly string[];
-  /** Takes the full width; the label is only searched. */
+  /** Whether the control takes the full width. The label is then only used by the search. */
   readonly bare?: boolean;
   render(app: App, shown: AbortSignal): CustomControl;
 }
@@ -86,10 +85,10 @@ export interface PreferenceSection {
   readonly items: readonly PreferenceRow[];
 }
 
-/** What a file in `pages/` says of its page. */
+/** The content of a page, from a file in `pages/`. */
 export interface PageContent {
   readonly sections: readonly PreferenceSection[];
-  /** Stands at the foot of the page. */
+  /** Shown at the bottom of the page. */
   readonly note?: string;
 }
 
@@ -122,17 +121,17 @@ export function sliderRow(key: NumberKey, label: string, extra: Range & Extra): 
   return { type: 'slider', key, label, ...extra };
 }
 
-/** Options that are named as they are. */
+/** Options for numbers, with a unit. */
 export function numbers(unit: string, ...values: number[]): PreferenceOption[] {
   return values.map((value) => [value, unit ? `${value} ${unit}` : String(value)]);
 }
 
-/** For a row's `enabledIf`: it can be used while this setting is on. */
+/** For `enabledIf`: enables a row while this setting is on. */
 export function whenOn(key: BooleanPref): (prefs: Prefs) => boolean {
   return (prefs) => Boolean(prefs.get(key));
 }
 
-/** Every setting that a row owns. */
+/** The settings that a row changes. */
 export function rowKeys(row: PreferenceRow): readonly string[] {
   if (row.type === 'custom') return row.keys;
   return row.type === 'checkNumber' ? [row.key, row.numKey] : [row.key];

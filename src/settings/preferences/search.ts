@@ -6,7 +6,7 @@ export interface PreferenceMatch {
   readonly item: PreferenceRow;
 }
 
-/** The rows that hold every word of the query, wherever it stands. */
+/** Returns the rows that contain every word of the query, in any order. */
 export function searchPreferences(pages: readonly PreferencePage[], query: string): PreferenceMatch[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean);
   if (words.length === 0) return [];

@@ -23,7 +23,7 @@ const pages: Record<PreferencePageId, PageContent> = {
   channelMap,
   audioHardware,
   autoSave,
-  // The control surface brings its own.
+  // The control surface adds its sections itself.
   controlSurface: { sections: [] },
   data,
   effects,
@@ -38,7 +38,7 @@ const pages: Record<PreferencePageId, PageContent> = {
   video,
 };
 
-/** Every row that the program itself has. Features add sections of their own. */
+/** The built-in pages and rows. Other features can add sections. */
 export const preferenceTable: readonly PreferencePage[] = Object.entries(preferencePageNames).map(
   ([id, label]) => ({ id, label, ...pages[id as PreferencePageId] }),
 );

@@ -13,7 +13,7 @@ export interface BoardState {
   readonly shortcuts: readonly string[];
 }
 
-/** A keyboard on which every key tells what it does with the modifiers that are held. */
+/** A virtual keyboard that shows the command of every key with the held modifiers. */
 export function createBoard(
   commands: CommandRegistry,
   pressKey: (key: string) => void,
@@ -87,7 +87,7 @@ const boardKeys = new Map(
     .flatMap(({ key }) => (key ? [[normalizeShortcut(key), key]] : [])),
 );
 
-/** The drawn key that a shortcut is on. */
+/** The key of the virtual keyboard for a shortcut. */
 export function boardKeyOf(shortcut: string | undefined): string | null {
   if (!shortcut) return null;
   const key = normalizeShortcut(shortcut)

@@ -1,8 +1,8 @@
 import { hasKeyName, loneKeys, shortcutFromEvent } from '../../core/shortcuts';
 
 /**
- * Takes the next key press anywhere in the window, ahead of everything else, and hands over its shortcut: null for
- * Escape alone, and none for a key without a name. Answers how to stop waiting.
+ * Captures the next key press in the window before all other listeners, and passes its shortcut to `onCapture`: null
+ * for Escape alone, and an empty string for a key without a name. Returns a function that stops waiting.
  */
 export function captureShortcut(onCapture: (shortcut: string | null) => void): () => void {
   const stop = () => removeEventListener('keydown', onKeyDown, true);

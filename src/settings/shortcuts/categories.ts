@@ -5,7 +5,7 @@ interface EditorKey {
   readonly label: string;
 }
 
-/** Keys that the editors answer themselves while they have the focus. */
+/** Keys that the editors handle themselves while they have the focus. */
 const editorKeys: Readonly<Record<string, EditorKey>> = {
   Escape: { panel: 'Editor', label: 'Clear Selection' },
   'Shift+ArrowLeft': { panel: 'Editor', label: 'Extend Selection Left' },
@@ -35,7 +35,7 @@ const categoriesById: Readonly<Record<string, string>> = {
   'fx.analysis': 'Analysis',
 };
 
-/** Areas that are not called what their commands are listed under. */
+/** Categories of command ids by their first part, if that is not the category's name. */
 const categoriesByArea: Readonly<Record<string, string>> = {
   channel: 'Edit',
   export: 'File',
@@ -55,13 +55,13 @@ const categoriesByArea: Readonly<Record<string, string>> = {
   zero: 'Edit',
 };
 
-/** What a command is listed under. */
+/** The category of a command. */
 export function commandCategory(id: string): string {
   const [area] = id.split('.');
   return categoriesById[id] ?? categoriesByArea[area] ?? area[0].toUpperCase() + area.slice(1);
 }
 
-/** Entries by category, both in the order in which they come. */
+/** Groups entries by category. Keeps the order of both. */
 export function groupByCategory<Entry extends { readonly category: string }>(
   entries: readonly Entry[],
 ): Map<string, Entry[]> {

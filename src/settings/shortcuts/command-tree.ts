@@ -8,7 +8,7 @@ import { commandCategory, groupByCategory } from './categories';
 
 export interface TreeActions {
   select(id: string, options?: { focus?: boolean }): void;
-  /** Waits for a key in place of the command's key at `index`. */
+  /** Waits for a key press that replaces the shortcut at `index`. */
   capture(id: string, index: number): void;
 }
 
@@ -21,7 +21,7 @@ interface TreeEntry {
 const reservedHint =
   'The browser keeps this key, so it only works where the browser passes it on. Click to change it.';
 
-/** All commands by category, each with its keys. */
+/** A tree of all commands by category, with their shortcuts. */
 export function createCommandTree(commands: CommandRegistry, { select, capture }: TreeActions) {
   const entries: TreeEntry[] = [...commands.commands.keys()]
     .map((id) => ({
@@ -31,7 +31,7 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
     }))
     .sort((a, b) => a.category.localeCompare(b.category) || a.label.localeCompare(b.label));
   const expanded = new Set<string>();
-  /** Rows as they were drawn last, with what they were drawn from: a search shows most of them again. */
+  /** Cached rows, with the shortcuts that they show. Most of them appear again while the user searches. */
   const rowCache = new Map<string, { readonly el: HTMLElement; readonly keys: string }>();
   let selected: string | null = null;
   let query = '';
@@ -89,7 +89,7 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
       rowCache.set(id, row);
     }
     const tabIndex = id === selected ? 0 : -1;
-    // From the row, Tab goes on to its keys.
+    // Only the buttons of the selected row can be reached by Tab.
     if (row.el.tabIndex !== tabIndex) {
       for (const part of [row.el, ...row.el.querySelectorAll<HTMLElement>('.chip')]) part.tabIndex = tabIndex;
     }
@@ -164,7 +164,7 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
     }
   }
 
-  // Before anyone types, for the first search shows hundreds of rows.
+  // Renders all rows while idle, since the first search shows hundreds of them.
   const uncached = [...entries];
   const prerenderRows = (idle: IdleDeadline) => {
     while (uncached.length > 0 && idle.timeRemaining() > 1) rowFor(uncached.pop()!);
@@ -175,7 +175,7 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
   return {
     el,
     refresh,
-    /** Makes sure that the command is in the list. */
+    /** Clears the search or expands the category if they hide a command. */
     reveal(id: string): void {
       const entry = entries.find((candidate) => candidate.id === id)!;
       if (query && !matches(entry)) search.value = query = '';
@@ -186,7 +186,7 @@ export function createCommandTree(commands: CommandRegistry, { select, capture }
       row?.scrollIntoView({ block: middle ? 'center' : 'nearest' });
       if (focus) row?.focus({ preventScroll: true });
     },
-    /** Shows that a key is being waited for, until the tree is drawn again. */
+    /** Marks a shortcut as waiting for a key press, until the next refresh. */
     showCapture(id: string, index: number): void {
       const chip = rowOf(id)?.querySelectorAll<HTMLElement>('.chip')[index];
       chip?.classList.add('capturing');

@@ -21,14 +21,14 @@ import { ShortcutSets } from './shortcut-sets';
 import { shortcutsAsText } from './shortcuts-as-text';
 
 interface SelectOptions {
-  /** Makes the command visible wherever it is hidden. */
+  /** Shows the command even if the search or a closed category hides it. */
   reveal?: boolean;
   focus?: boolean;
-  /** The board goes on showing the key that it shows. */
+  /** Keeps the selected key of the virtual keyboard. */
   keepKey?: boolean;
 }
 
-/** Shows what every key does, and lets the user change it. Null: all as before. */
+/** Shows all shortcuts, and lets the user change them. Null: cancelled, so that nothing has changed. */
 export async function showShortcutsDialog(app: App): Promise<true | null> {
   const { commands } = app;
   const sets = new ShortcutSets(app);

@@ -2,13 +2,13 @@ import type { Modifier } from './keyboard-layout';
 import { modifierOf } from './modifiers';
 
 interface WatchOptions {
-  /** Whether key presses are for something else at the moment. */
+  /** Whether key presses are ignored at the moment. */
   isPaused(): boolean;
   onChange(): void;
   signal: AbortSignal;
 }
 
-/** The modifiers that are held down, until the signal aborts. Those that are pressed while typing do not count. */
+/** The currently held modifiers, updated until the signal aborts. Those pressed while typing are ignored. */
 export function watchModifiers({ isPaused, onChange, signal }: WatchOptions): ReadonlySet<Modifier> {
   const held = new Set<Modifier>();
   const handleKey = (event: KeyboardEvent) => {

@@ -5,7 +5,7 @@ import { buildElement } from '../../core/ui/element';
 import { editorKeyFor } from './categories';
 import { modifierLabel, modifierLayers, withModifiers } from './modifiers';
 
-/** What one key does with each combination of modifiers. */
+/** A list of the commands of a key, one for each combination of modifiers. */
 export function createKeyDetails(commands: CommandRegistry, reveal: (id: string) => void) {
   const el = buildElement('section.key-details');
 

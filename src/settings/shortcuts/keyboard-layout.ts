@@ -2,7 +2,7 @@ import { isApplePlatform } from '../../core/shortcuts';
 
 export type Modifier = 'Mod' | 'Ctrl' | 'Alt' | 'Shift';
 
-/** A place on the drawn keyboard, `width` keys wide. Without `key` and `modifier` it is a gap. */
+/** A key of the virtual keyboard. `width` is relative to a letter key. Without `key` and `modifier` it is a gap. */
 export interface BoardKey {
   readonly key?: string;
   readonly modifier?: Modifier;
@@ -19,7 +19,7 @@ const modifier = (name: Modifier, caption: string, width: number): BoardKey => (
   width,
 });
 
-/** The rows of an English keyboard with the keys for moving about at its right. All rows are equally wide. */
+/** The rows of an English keyboard, with the navigation keys on the right. All rows have the same width. */
 export function keyboardLayout(apple = isApplePlatform()): readonly (readonly BoardKey[])[] {
   const main: BoardKey[][] = [
     [

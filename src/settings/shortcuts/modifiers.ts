@@ -3,7 +3,7 @@ import type { Modifier } from './keyboard-layout';
 
 const order: readonly Modifier[] = ['Mod', 'Ctrl', 'Alt', 'Shift'];
 
-/** The combinations that a key is shown with. */
+/** The combinations of modifiers that are listed for a key. */
 export function modifierLayers(apple = isApplePlatform()): readonly (readonly Modifier[])[] {
   const layers: Modifier[][] = [
     [],
@@ -43,7 +43,7 @@ export function modifierLabel(modifiers: Iterable<Modifier>, apple = isApplePlat
     .join('+');
 }
 
-/** The modifier that a key press is; undefined for every other key. */
+/** The modifier of a key press, or undefined for any other key. */
 export function modifierOf({ key }: KeyboardEvent, apple = isApplePlatform()): Modifier | undefined {
   if (key === 'Shift' || key === 'Alt') return key;
   if (key === 'Meta') return apple ? 'Mod' : undefined;

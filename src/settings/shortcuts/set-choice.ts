@@ -3,7 +3,7 @@ import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import type { ShortcutSets } from './shortcut-sets';
 
-/** The named sets to choose from, with the buttons that save and delete them. `act` makes a change and tells of it. */
+/** A select with the named sets, and buttons to save and delete them. `act` makes a change and shows a message. */
 export function createSetChoice(sets: ShortcutSets, act: (change: () => void, message: string) => void) {
   const select = buildElement('select', {
     'aria-label': 'Shortcut preset',

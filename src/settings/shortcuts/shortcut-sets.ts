@@ -2,12 +2,12 @@ import type { App } from '../../core/app';
 import type { CommandRegistry } from '../../core/commands';
 import { normalizeShortcut } from '../../core/shortcuts';
 
-/** Keys by command, where they are not the default ones. */
+/** The shortcuts of commands that differ from the defaults. */
 export type Overrides = Readonly<Record<string, readonly string[]>>;
 
 /**
- * The user's keys and the named sets of them, while they are being changed: each change acts at once and can be
- * undone, and all of them can be taken back together.
+ * The user's shortcuts and named sets during the dialog. Each change applies at once and can be undone, and Cancel
+ * reverts all of them.
  */
 export class ShortcutSets {
   readonly #commands: CommandRegistry;
@@ -29,13 +29,13 @@ export class ShortcutSets {
     return Object.keys(this.#sets).sort((a, b) => a.localeCompare(b));
   }
 
-  /** The set in use; empty for the default one. */
+  /** The active set. Empty: the default one. */
   get active(): string {
     const name = this.#app.prefs.get('shortcutSet');
     return Object.hasOwn(this.#sets, name) ? name : '';
   }
 
-  /** Whether keys differ from those of the set in use. */
+  /** Whether shortcuts differ from those of the active set. */
   get modified(): boolean {
     return canonical(this.overrides) !== canonical(this.active ? this.#sets[this.active] : {});
   }
@@ -44,7 +44,7 @@ export class ShortcutSets {
     return this.#undo.length > 0;
   }
 
-  /** Takes over a set, or the default keys for an empty name. */
+  /** Activates a set, or the default shortcuts for an empty name. */
   use(name: string): void {
     this.#pushUndo();
     this.#commands.replaceOverrides(name ? this.#sets[name] : {});
@@ -56,17 +56,14 @@ export class ShortcutSets {
     this.#app.prefs.set('shortcutSet', name);
   }
 
-  /** The keys in use stay. */
+  /** The current shortcuts stay. */
   delete(name: string): void {
     const others = Object.entries(this.#sets).filter(([other]) => other !== name);
     this.#app.prefs.set('shortcutSets', Object.fromEntries(others) as never);
     this.#app.prefs.set('shortcutSet', '');
   }
 
-  /**
-   * Puts a key in the place of a command's key at `index`, or adds it when there is none. Answers which other
-   * command had it until now.
-   */
+  /** Replaces the shortcut of a command at `index`, or adds it. Returns the other command that had it before. */
   assign(id: string, index: number, shortcut: string): string | undefined {
     const owner = this.#commands.commandFor(shortcut);
     const keys = [...this.#commands.keysFor(id)];
@@ -86,7 +83,9 @@ export class ShortcutSets {
     this.#commands.setShortcuts(id, []);
   }
 
-  /** Gives one command its default keys again, whoever has them now, or all of them. */
+  /**
+   * Resets the shortcuts of one command, and takes them from others that have them. Without an id: resets all commands.
+   */
   reset(id?: string): void {
     this.#pushUndo();
     if (id !== undefined) this.#commands.setShortcuts(id, this.#commands.defaultKeys(id));
@@ -99,7 +98,7 @@ export class ShortcutSets {
     if (overrides) this.#commands.replaceOverrides(overrides);
   }
 
-  /** Everything as it was in the beginning. Sets that were saved or deleted stay so. */
+  /** Reverts all changes of shortcuts. Sets that were saved or deleted stay so. */
   revertAll(): void {
     this.#commands.replaceOverrides(this.#initial.overrides);
     this.#app.prefs.set('shortcutSet', this.#initial.name);

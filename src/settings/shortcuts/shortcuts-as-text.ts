@@ -3,7 +3,7 @@ import type { CommandRegistry } from '../../core/commands';
 import { formatShortcut } from '../../core/shortcuts';
 import { commandCategory, groupByCategory } from './categories';
 
-/** All commands that have keys, by category, to print and put beside the screen. */
+/** Lists all commands with shortcuts by category, for printing. */
 export function shortcutsAsText(commands: CommandRegistry): string {
   const lines = [...commands.commands.keys()]
     .filter((id) => commands.keysFor(id).length > 0)

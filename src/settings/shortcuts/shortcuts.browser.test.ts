@@ -26,7 +26,7 @@ function pressKey(code: string, key: string, modifiers: KeyboardEventInit = {}):
   document.activeElement!.dispatchEvent(event);
 }
 
-/** Clicks the first key of a command, to change it. */
+/** Clicks the first shortcut of a command, to change it. */
 function change(command: string): void {
   const search = find('.command-tree input') as HTMLInputElement;
   search.value = command;
@@ -34,7 +34,7 @@ function change(command: string): void {
   find('.command-row .chip').click();
 }
 
-test('a key moves from one command to another, and Cancel brings it back', async () => {
+test('a shortcut moves from one command to another, and Cancel reverts that', async () => {
   const answer = showShortcutsDialog(app);
   change('Cut');
   pressKey('ControlLeft', 'Control', { ctrlKey: true });
@@ -64,7 +64,7 @@ test('a key moves from one command to another, and Cancel brings it back', async
   expect(app.commands.commandFor('Mod+D')).toBe('edit.deselect');
 });
 
-test('sets of keys keep any name, and outlast Cancel', async () => {
+test('shortcut sets accept any name, and stay after Cancel', async () => {
   const answer = showShortcutsDialog(app);
   change('Cut');
   pressKey('F9', 'F9');
@@ -83,7 +83,7 @@ test('sets of keys keep any name, and outlast Cancel', async () => {
   expect(Object.entries(app.prefs.get('shortcutSets'))).toEqual([['__proto__', { 'edit.cut': ['f9'] }]]);
 });
 
-test('the copied list names commands as they are known outside their menu', () => {
+test('the copied list includes the submenus of commands', () => {
   app.commands.setShortcuts('view.waveLayered', ['F9']);
   const text = shortcutsAsText(app.commands);
   expect(text).toContain('\n  Waveform Channels > Layered\tF9');

@@ -6,7 +6,7 @@ import { announce } from '../../../core/ui/toast';
 import { hasOriginFiles } from '../../../files/origin/origin-folder';
 import type { CustomControl } from '../rows';
 
-/** Brings back the notices that the user did not want to see again. */
+/** A button that restores dismissed notices. */
 export function renderNoticesReset({ prefs }: App): CustomControl {
   const el = buildButton('Reset All Warning Dialogs', () => {
     prefs.reset(['dismissedNotices']);
@@ -20,7 +20,7 @@ export function renderNoticesReset({ prefs }: App): CustomControl {
   return { el, refresh };
 }
 
-/** Opens copies that the program has kept by itself. Where the browser lets it keep none, it says so. */
+/** A button that opens automatic copies. If the browser doesn't allow any, a note says so. */
 export function renderCopiesButton({ commands }: App, id: string, label: string): CustomControl {
   const button = buildButton(label, () => commands.run(id), { disabled: !commands.isEnabled(id) });
   const missing = buildElement('p.help', { hidden: true }, [

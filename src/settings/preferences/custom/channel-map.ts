@@ -23,7 +23,7 @@ const texts = {
   },
 } as const;
 
-/** Which channels of the device the two channels of a file come from, or go to. */
+/** Selects for the device channels of the two file channels. */
 export function renderChannelMap({ prefs, engine }: App, direction: 'input' | 'output'): CustomControl {
   const { key, channel, help } = texts[direction];
   const choices: [number, string][] = [[-1, '(None)']];

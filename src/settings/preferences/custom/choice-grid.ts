@@ -11,13 +11,13 @@ interface GridOptions {
   readonly label: string;
   readonly className: string;
   readonly choices: readonly GridChoice[];
-  /** How many choices stand beside each other, which is how far the keys up and down go. */
+  /** The number of choices in a row, which is the step of the up and down keys. */
   readonly columns: number;
   read(): string;
   write(value: string): void;
 }
 
-/** Small pictures of which one is chosen, by a click or by the arrow keys. */
+/** A radio group of small images, for the pointer and the arrow keys. */
 export function buildChoiceGrid(options: GridOptions): CustomControl {
   const { label, className, choices, columns, read, write } = options;
   const buttons = choices.map(({ value, label: name, content }) =>

@@ -24,7 +24,7 @@ interface ColorPreset {
 
 const customName = 'Custom';
 
-/** Colours that the user has set for the editor; null for none. */
+/** Validates the stored colours of the editor. Null: none are set. */
 export function normalizeEditorColors(stored: unknown): EditorColors | null {
   if (!isRecord(stored)) return null;
   const colors = editorColorFields.flatMap(({ field }) => {
@@ -108,7 +108,7 @@ export function renderEditorColors({ prefs }: App): CustomControl {
     select.selectedIndex = chosen < 0 ? presets.length : chosen;
     save.disabled = chosen >= 0;
     remove.disabled = !presets[chosen]?.own;
-    // In place: a new field would close the colour picker that the user is in.
+    // Updates the existing fields, since replacing them would close an open colour picker.
     for (const { el, field, token, picker, reset } of lines) {
       const own = colors?.[field];
       picker.value = formatHexColor(parseCssColor(own ?? themeColor(field, token)));
@@ -141,7 +141,7 @@ function toPreset(preset: { readonly name: string }, own: boolean): ColorPreset 
   return { name: preset.name, colors: normalizeEditorColors(preset), own };
 }
 
-/** Kinds of markers take the colour of cue markers unless the theme gives them their own. */
+/** The colour of the theme. Types of markers without their own have that of cue markers. */
 function themeColor(field: ColorField, token: string): string {
   return (token === '--marker' && readCssVar(`--marker-${field}`)) || readCssVar(token);
 }

@@ -1,6 +1,6 @@
 import { buildElement } from '../../../core/ui/element';
 
-/** What is the case, in two columns, with what can be done about it beside it. */
+/** A definition list in two columns, with related buttons beside the values. */
 export function buildDefinitionList(
   ...facts: readonly (readonly [name: string, ...content: (Node | string)[]])[]
 ) {

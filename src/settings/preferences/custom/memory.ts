@@ -5,7 +5,7 @@ import { openAudioBytes } from '../../memory-warning';
 import type { CustomControl } from '../rows';
 import { buildDefinitionList } from './facts';
 
-/** What some browsers tell of their memory. */
+/** Non-standard properties that some browsers have. */
 interface MemoryFacts {
   readonly deviceMemory?: number;
   readonly memory?: { readonly usedJSHeapSize: number; readonly jsHeapSizeLimit: number };

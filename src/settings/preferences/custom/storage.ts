@@ -11,7 +11,7 @@ import { buildDefinitionList } from './facts';
 
 const notReported = 'Not reported by this browser';
 
-/** How much room the browser gives, whether it keeps it, and what earlier pages left behind. */
+/** Shows the storage quota, whether the storage is persistent, and recovery copies of earlier sessions. */
 export function renderStorage({ autosave }: App): CustomControl {
   const used = buildElement('span', '…');
   const available = buildElement('span', '…');

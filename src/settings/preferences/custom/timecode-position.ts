@@ -5,7 +5,7 @@ import { buildChoiceGrid } from './choice-grid';
 const rows = ['Top', 'Middle', 'Bottom'];
 const columns = ['left', 'center', 'right'];
 
-/** Where the time stands over the video: "tl" is at its top left. */
+/** The positions of the timecode over the video. "tl" is the top left corner. */
 const timecodePositions = rows.flatMap((row) =>
   columns.map((column) => ({ value: row[0].toLowerCase() + column[0], label: `${row} ${column}` })),
 );
