@@ -9,23 +9,23 @@ import { getSpectralSelection } from './selection';
 import { spectralSelectionBounds } from './shapes';
 
 /** Frequencies below and above which nothing is to be filtered out. */
-const lowestEdge = 15;
-const highestShare = 0.98;
+const minCutoff = 15;
+const maxCutoffShare = 0.98;
 
 /** An effect that lets only these frequencies pass; null where that is all of them. */
 export function spectralBandFilter(low: number, high: number, rate: number): ChainEntry | null {
   const top = Math.min(20_000, rate / 2);
   const clamp = (frequency: number) => Math.min(top, Math.max(10, frequency));
-  const fromBelow = low > lowestEdge;
-  const fromAbove = high < highestShare * top;
-  if (!fromBelow && !fromAbove) return null;
+  const cutsLow = low > minCutoff;
+  const cutsHigh = high < maxCutoffShare * top;
+  if (!cutsLow && !cutsHigh) return null;
   const { lowPass, highPass, bandPass } = filterMode;
   const values: Partial<typeof scientificFilter.defaults> = {
     type: 0,
-    mode: fromBelow && fromAbove ? bandPass : fromBelow ? highPass : lowPass,
+    mode: cutsLow && cutsHigh ? bandPass : cutsLow ? highPass : lowPass,
     order: 8,
-    cutoff: clamp(fromBelow ? low : high),
-    highCutoff: fromAbove ? clamp(high) : top,
+    cutoff: clamp(cutsLow ? low : high),
+    highCutoff: cutsHigh ? clamp(high) : top,
     ripple: 1,
     gain: 0,
   };

@@ -53,8 +53,8 @@ export const spectralColorMaps: Readonly<Record<string, SpectralColorMap>> = {
 };
 
 /** In the light theme, quiet sound fades into this grey. */
-const paper = 251;
-const fadeShare = 0.25;
+const lightBackground = 251;
+const fadeRange = 0.25;
 
 const tables = new Map<string, Uint8Array>();
 
@@ -84,9 +84,9 @@ export function colorLookupTable(map: string, light: boolean): Uint8Array {
     for (let i = 0; i < 256; i++) {
       const x = i / 255;
       const color = colorMapAt(map, light ? 1 - x : x);
-      const fade = light ? Math.max(0, 1 - x / fadeShare) : 0;
+      const fade = light ? Math.max(0, 1 - x / fadeRange) : 0;
       table.set(
-        color.map((channel) => Math.round(channel + fade * (paper - channel))),
+        color.map((channel) => Math.round(channel + fade * (lightBackground - channel))),
         i * 4,
       );
     }

@@ -6,48 +6,48 @@ import { WaveformView } from '../view/waveform-view';
 import type { SpectralLayer } from './layer';
 
 /** What draws spectra. It is fetched when they are first shown. */
-export const spectralDisplay = new LazyModule(async () => (await import('./layer')).SpectralLayer);
+export const spectralLayerModule = new LazyModule(async () => (await import('./layer')).SpectralLayer);
 
 /** Gives every waveform view its spectral display, and answers with that of a document. */
 export function attachSpectralDisplay(app: App): (document: AppDocument) => SpectralLayer | undefined {
   const layers = new Map<AppDocument, SpectralLayer>();
   /** The views that have had no spectrum to show yet. */
-  const bare = new Set<WaveformView>();
+  const viewsWithoutLayer = new Set<WaveformView>();
 
-  function complete(Layer: typeof SpectralLayer): void {
-    for (const view of bare) {
+  function addLayers(Layer: typeof SpectralLayer): void {
+    for (const view of viewsWithoutLayer) {
       const layer = new Layer(view);
       view.layers.push(layer);
       layer.sync();
       layers.set(view.doc, layer);
     }
-    bare.clear();
+    viewsWithoutLayer.clear();
   }
 
-  function show(): void {
+  function loadIfShown(): void {
     if (!app.prefs.get('spectralDisplay')) return;
-    if (spectralDisplay.module) complete(spectralDisplay.module);
+    if (spectralLayerModule.module) addLayers(spectralLayerModule.module);
     else
-      spectralDisplay
+      spectralLayerModule
         .load()
-        .then(complete)
+        .then(addLayers)
         .catch((error) => app.notify(failureText(error), { error: true }));
   }
 
   WaveformView.extensions.push({
     attach(view) {
       if (view.app !== app) return;
-      bare.add(view);
+      viewsWithoutLayer.add(view);
       view.doc.once('close', () => {
-        bare.delete(view);
+        viewsWithoutLayer.delete(view);
         layers.delete(view.doc);
       });
-      show();
+      loadIfShown();
     },
   });
   app.on('prefs', (key) => {
-    if (key === 'spectralDisplay') show();
+    if (key === 'spectralDisplay') loadIfShown();
   });
-  show();
+  loadIfShown();
   return (document) => layers.get(document);
 }

@@ -3,11 +3,11 @@ import { buildElement } from '../../core/ui/element';
 import type { WaveformView } from '../view/waveform-view';
 import {
   clampShare,
+  defaultShare,
   getSpectralSettings,
-  largestShare,
+  maxShare,
+  minShare,
   setSpectralSettings,
-  smallestShare,
-  usualShare,
 } from './settings';
 
 const step = 0.03;
@@ -20,8 +20,8 @@ export class SpectralDivider {
     tabindex: 0,
     'aria-orientation': 'horizontal',
     'aria-label': 'Resize the spectral display',
-    'aria-valuemin': 100 * smallestShare,
-    'aria-valuemax': 100 * largestShare,
+    'aria-valuemin': 100 * minShare,
+    'aria-valuemax': 100 * maxShare,
     title: 'Drag to resize the spectral display. Double-click to reset.',
   });
   readonly #view: WaveformView;
@@ -40,7 +40,7 @@ export class SpectralDivider {
       };
       return { move: (event) => this.#dragTo(event), end: store, cancel: store, revert: takeBack };
     });
-    this.el.addEventListener('dblclick', () => this.#store(usualShare));
+    this.el.addEventListener('dblclick', () => this.#store(defaultShare));
     this.el.addEventListener('keydown', (event) => {
       const share = this.#shareByKey(event);
       if (share === undefined) return;
@@ -69,8 +69,8 @@ export class SpectralDivider {
     const distance = shiftKey ? largeStep : step;
     if (key === 'ArrowUp') return this.share + distance;
     if (key === 'ArrowDown') return this.share - distance;
-    if (key === 'Home') return largestShare;
-    if (key === 'End') return smallestShare;
+    if (key === 'Home') return maxShare;
+    if (key === 'End') return minShare;
     return undefined;
   }
 

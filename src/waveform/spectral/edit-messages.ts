@@ -9,7 +9,7 @@ export interface SpectralEditProtocol {
     /** The samples that changed, from the first one to the last. Null where none did. */
     rewritten: (RewrittenSamples | null)[];
     /** Arrays that have served, to be filled again. */
-    used: Samples[];
+    reusable: Samples[];
   };
 }
 
@@ -53,7 +53,7 @@ export interface RewrittenSamples {
 }
 
 /** The arrays that travel with the channels of a span. */
-export function samplesOf(channels: readonly (ChangedChannel | null)[]): Samples[] {
+export function transferableSamples(channels: readonly (ChangedChannel | null)[]): Samples[] {
   return channels.flatMap((channel) =>
     channel ? [channel.before, channel.change].filter((part) => part instanceof Float32Array) : [],
   );

@@ -7,7 +7,7 @@ import {
   type RewrittenSamples,
   type SpectralEdit,
   type SpectralEditProtocol,
-  samplesOf,
+  transferableSamples,
 } from './edit-messages';
 import { rasterizeSpectralSelection } from './mask';
 
@@ -26,9 +26,9 @@ serveJobs<SpectralEditProtocol>((request) => {
     const rewritten = channels.map((channel) =>
       empty || !channel ? null : rewrite(dsp!, request, mask, channel),
     );
-    const used = samplesOf(channels);
+    const reusable = transferableSamples(channels);
     const changed = rewritten.flatMap((part) => part?.samples ?? []);
-    return transfer({ rewritten, used }, [...changed, ...used]);
+    return transfer({ rewritten, reusable }, [...changed, ...reusable]);
   } finally {
     mask.free();
   }
@@ -44,7 +44,7 @@ function repairGap(dsp: DspModule, { damaged, start, from, to }: GapRepair): Spe
     return gap.some((sample, i) => sample !== channel[from + i]) ? { at: start + from, samples: gap } : null;
   });
   return transfer(
-    { rewritten, used: [] },
+    { rewritten, reusable: [] },
     rewritten.flatMap((part) => part?.samples ?? []),
   );
 }

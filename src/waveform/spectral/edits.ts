@@ -26,16 +26,16 @@ export async function recordSpectralEdit(
 }
 
 /** Has every edit of the document keep to the frequencies that are selected, or not happen. */
-export function confineEdits(app: App, document: AudioDocument): void {
+export function restrictEdits(app: App, document: AudioDocument): void {
   document.filters.push(({ label, before, after }) => {
     const selection = getSpectralSelection(app, document);
     return selection && changesSamplesInPlace(before, after)
-      ? confineEdit(app, label, before, after, selection)
+      ? restrictEdit(app, label, before, after, selection)
       : after;
   });
 }
 
-async function confineEdit(
+async function restrictEdit(
   app: App,
   label: string,
   before: AudioState,

@@ -5,12 +5,12 @@ import { buildElement } from '../../core/ui/element';
 import { frequencyTicks, minLogFrequency } from '../../core/ui/plot/frequency-scale';
 import { pixelsPerUnit } from '../../timeline/lane-wheel';
 import { resetFrequency, setSpectralViewRange, zoomFrequency } from './view-range';
-import type { SpectralBand } from './viewport';
+import type { SpectralViewport } from './viewport';
 
 const zoomPerPixel = 1.0025;
 /** The settings button and the unit stand above all labels. */
-const headHeight = 26;
-const laneGap = 8;
+const headerHeight = 26;
+const labelMargin = 8;
 const narrowWidth = 40;
 
 /** The frequencies beside the spectrogram. Turning, dragging and double clicks zoom and scroll them. */
@@ -19,26 +19,26 @@ export class FrequencyRuler {
   readonly hitArea = buildElement('div.spec-ruler-hit', {
     title: 'Frequency ruler: scroll to zoom, drag to scroll, double-click to show all frequencies',
   });
-  readonly #band: SpectralBand;
+  readonly #viewport: SpectralViewport;
   /** What the ruler shows: scrolling in time leaves it as it is, and text takes long to draw. */
-  #drawn = '';
+  #drawnKey = '';
 
-  constructor(band: SpectralBand) {
-    this.#band = band;
-    const { app, doc } = band.view;
+  constructor(viewport: SpectralViewport) {
+    this.#viewport = viewport;
+    const { app, doc } = viewport.view;
     this.hitArea.addEventListener(
       'wheel',
       (event) => {
         event.preventDefault();
         const pixels = event.deltaY * pixelsPerUnit(event, this.hitArea);
-        zoomFrequency(app, doc, zoomPerPixel ** pixels, band.placeOf(event)?.frequency);
+        zoomFrequency(app, doc, zoomPerPixel ** pixels, viewport.positionAt(event)?.frequency);
       },
       { passive: false },
     );
     this.hitArea.addEventListener('dblclick', () => resetFrequency(app, doc));
     // The GPU was reset, and what was drawn is gone.
     this.canvas.el.addEventListener('contextrestored', () => {
-      this.#drawn = '';
+      this.#drawnKey = '';
     });
     onDrag(this.hitArea, (press) => this.#startScrolling(press.clientY));
   }
@@ -46,18 +46,18 @@ export class FrequencyRuler {
   draw(): void {
     const { canvas } = this;
     const { context, width, height, dpr } = canvas;
-    const scale = this.#band.scale();
-    const lanes = this.#band.lanes();
+    const scale = this.#viewport.scale();
+    const lanes = this.#viewport.lanes();
     const { log, lo, hi } = scale;
     const key = [log, lo, hi, lanes.length, width, height, dpr, readCssVar('--text-dim')].join();
-    if (key === this.#drawn) return;
-    this.#drawn = key;
+    if (key === this.#drawnKey) return;
+    this.#drawnKey = key;
     canvas.clear();
     context.font = canvasLabelFont;
     context.textBaseline = 'middle';
     for (const { top, bottom } of lanes) {
       for (const { y, label } of frequencyTicks(scale, bottom - top, 16)) {
-        if (y < laneGap || top + y < headHeight) continue;
+        if (y < labelMargin || top + y < headerHeight) continue;
         canvas.horizontalLine(readCssVar('--text-faint'), top + y, 0, 4);
         context.fillStyle = readCssVar('--text-dim');
         context.fillText(label, 6, top + y);
@@ -70,16 +70,16 @@ export class FrequencyRuler {
   }
 
   #startScrolling(startY: number) {
-    const { app, doc } = this.#band.view;
-    const scale = this.#band.scale();
-    const [{ top, bottom }] = this.#band.lanes();
+    const { app, doc } = this.#viewport.view;
+    const scale = this.#viewport.scale();
+    const [{ top, bottom }] = this.#viewport.lanes();
     const nyquist = doc.sampleRate / 2;
-    const atTop = scale.toFrac(nyquist) - 1;
-    const atBottom = scale.toFrac(scale.log ? minLogFrequency : 0);
+    const maxShift = scale.toFrac(nyquist) - 1;
+    const minShift = scale.toFrac(scale.log ? minLogFrequency : 0);
     return {
       move: ({ clientY }: PointerEvent) => {
         const moved = (clientY - startY) / (bottom - top);
-        const shift = Math.min(atTop, Math.max(atBottom, moved));
+        const shift = Math.min(maxShift, Math.max(minShift, moved));
         setSpectralViewRange(app, doc, scale.toHz(shift), scale.toHz(1 + shift));
       },
     };

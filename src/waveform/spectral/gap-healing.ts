@@ -2,11 +2,11 @@ import type { AudioSelection } from '../../audio/audio-document';
 import { type AudioState, stateLength } from '../../audio/state';
 import { compileDspModule } from '../../engine/dsp';
 import { transfer } from '../../engine/threads/thread-protocol';
-import { startThreads } from './edit-threads';
+import { getEditThreads } from './edit-threads';
 import type { SpectralEditOptions } from './masked-edit';
 
 /** Samples on each side of a gap that tell what belongs in it. */
-const context = 4096;
+const contextFrames = 4096;
 
 /** Rebuilds a range from what lies before and behind it, which both stay as they are. */
 export async function healGap(
@@ -14,12 +14,12 @@ export async function healGap(
   { start, end, channels: enabled }: AudioSelection,
   { signal }: SpectralEditOptions = {},
 ): Promise<AudioState> {
-  const first = Math.max(0, start - context);
-  const last = Math.min(stateLength(state), end + context);
+  const first = Math.max(0, start - contextFrames);
+  const last = Math.min(stateLength(state), end + contextFrames);
   const damaged = state.channels.map((channel, c) =>
     enabled[c] === false ? null : channel.toArray(first, last),
   );
-  const [module, pool] = await Promise.all([compileDspModule(), startThreads()]);
+  const [module, pool] = await Promise.all([compileDspModule(), getEditThreads()]);
   const { rewritten } = await pool.run(
     transfer(
       { module, damaged, start: first, from: start - first, to: end - first },

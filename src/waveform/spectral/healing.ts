@@ -12,7 +12,7 @@ import type { SpectralSelection } from './shapes';
 const autoHealMaxSeconds = 4;
 
 /** How long a stroke may take before its progress comes between the user and the next one. */
-const patienceMs = 1500;
+const progressDelayMs = 1500;
 
 /** Rebuilds what a stroke of the healing brush has covered, once those that were painted before it are done. */
 export function healSpot(app: App, document: AudioDocument, selection: SpectralSelection): Promise<void> {
@@ -35,7 +35,7 @@ async function healStroke(app: App, document: AudioDocument, selection: Spectral
       document,
       'Spot Healing Brush',
       (state, options) => spectralHeal(state, selection, options),
-      { delay: patienceMs },
+      { delay: progressDelayMs },
     );
     if (changed) announce('Spot healing applied');
   } catch (error) {
@@ -48,8 +48,8 @@ async function healStroke(app: App, document: AudioDocument, selection: Spectral
 export async function autoHeal(document: AudioDocument, app: App): Promise<boolean | undefined> {
   const { selection, sampleRate } = document;
   const { start, end } = selection;
-  const frequencies = getSpectralSelection(app, document);
-  if (!frequencies && end - start > autoHealMaxSeconds * sampleRate) {
+  const spectralSelection = getSpectralSelection(app, document);
+  if (!spectralSelection && end - start > autoHealMaxSeconds * sampleRate) {
     app.notify(
       `Auto Heal works on selections up to ${autoHealMaxSeconds} seconds. Select a shorter range around the problem.`,
       { error: true },
@@ -57,6 +57,6 @@ export async function autoHeal(document: AudioDocument, app: App): Promise<boole
     return;
   }
   return recordSpectralEdit(document, 'Auto Heal', (state, options) =>
-    frequencies ? spectralHeal(state, frequencies, options) : healGap(state, selection, options),
+    spectralSelection ? spectralHeal(state, spectralSelection, options) : healGap(state, selection, options),
   );
 }

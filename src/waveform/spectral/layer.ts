@@ -17,15 +17,15 @@ import { PitchContour } from './pitch-contour';
 import { SpectrogramRenderer } from './renderer';
 import { getSpectralSettings } from './settings';
 import { openSpectralSettingsMenu } from './settings-menu';
-import type { SpectralBand, SpectralPlace } from './viewport';
+import type { SpectralPosition, SpectralViewport } from './viewport';
 import './spectral.css';
 import { type SpectrogramView, TileLoader } from './tile-loader';
 import { SpectralDrag } from './tool-drag';
 import { isSpectralTool } from './tools';
-import { shownFrequencies } from './view-range';
+import { visibleFrequencyScale } from './view-range';
 
 /** The spectral frequency display: a band below the waveform with a spectrogram of each channel. */
-export class SpectralLayer implements ViewLayer, SpectralBand {
+export class SpectralLayer implements ViewLayer, SpectralViewport {
   readonly id = 'spectral';
   readonly app: App;
   readonly view: WaveformView;
@@ -33,7 +33,7 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
   readonly #gpu = new GpuCanvas(
     'spec-gl',
     (canvas, redraw) => new SpectrogramRenderer(canvas, redraw),
-    () => this.#forgetTiles(),
+    () => this.#onContextLost(),
   );
   readonly #overlay = new CrispCanvas('spec-overlay');
   readonly #readout = buildElement('div.spec-readout', { hidden: true, 'aria-hidden': 'true' });
@@ -47,9 +47,9 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
   #renderer: SpectrogramRenderer | null = null;
   #rect: LayerRect | null = null;
   /** Out of date, whatever the view says. */
-  #needs = { picture: true, overlay: true };
+  #dirty = { spectrogram: true, overlay: true };
   #drag: SpectralDrag | null = null;
-  #hover: SpectralPlace | null = null;
+  #hover: SpectralPosition | null = null;
 
   constructor(view: WaveformView) {
     const { app, doc, surface, amp } = view;
@@ -75,18 +75,18 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
     surface.append(this.#readout, this.#divider.el);
     amp.append(this.#ruler.canvas.el, this.#ruler.hitArea, this.#settingsButton);
 
-    const redrawOwn = (document: unknown) => {
+    const redrawIfShown = (document: unknown) => {
       if (document === doc) this.invalidate();
     };
-    const leave = () => this.#showPlace(null);
+    const leave = () => this.#setHover(null);
     surface.addEventListener('pointerleave', leave);
     this.#subscriptions = [
-      app.on('spectral-selection', redrawOwn),
-      app.on('spectral-range', redrawOwn),
+      app.on('spectral-selection', redrawIfShown),
+      app.on('spectral-range', redrawIfShown),
       app.on('tool', () => this.invalidate()),
       app.on('prefs', (key) => {
         if (key === 'spectralDisplay') this.sync();
-        else if (key === 'spectralSettings' && this.#rect?.height !== this.#wantedHeight) view.layout();
+        else if (key === 'spectralSettings' && this.#rect?.height !== this.#targetHeight) view.layout();
       }),
     ];
   }
@@ -114,7 +114,7 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
     }
     if (hidden) {
       this.#rect = null;
-      this.#showPlace(null);
+      this.#setHover(null);
       this.hide();
     }
     this.view.layout();
@@ -131,22 +131,22 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
     this.#settingsButton.style.top = `${y + 2}px`;
     this.#readout.style.top = `${y + 4}px`;
     this.#divider.place(y);
-    this.#needs = { picture: true, overlay: true };
+    this.#dirty = { spectrogram: true, overlay: true };
   }
 
   draw(dirty: Readonly<DirtyFlags>): void {
     if (!this.#rect) return;
-    const { picture, overlay } = this.#needs;
-    this.#needs = { picture: false, overlay: false };
-    if (picture || dirty.wave) this.#drawPicture();
-    if (!(picture || overlay || Object.values(dirty).includes(true))) return;
+    const { spectrogram, overlay } = this.#dirty;
+    this.#dirty = { spectrogram: false, overlay: false };
+    if (spectrogram || dirty.wave) this.#drawSpectrogram();
+    if (!(spectrogram || overlay || Object.values(dirty).includes(true))) return;
     drawSpectralOverlay(this.#overlay, this, {
       available: this.#renderer?.available ?? false,
       drag: this.#drag,
     });
     if (this.app.prefs.get('spectralPitch')) {
       this.#pitch.draw(this.#overlay);
-      this.#pitch.check();
+      this.#pitch.update();
     }
     if (this.#hover) drawBrush(this.#overlay, this, this.#hover);
     this.#ruler.draw();
@@ -157,14 +157,14 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
   }
 
   scale(): FrequencyScale {
-    return shownFrequencies(this.app, this.doc);
+    return visibleFrequencyScale(this.app, this.doc);
   }
 
-  placeOf(event: MouseEvent, within?: Lane): SpectralPlace | null {
+  positionAt(event: MouseEvent, within?: Lane): SpectralPosition | null {
     if (!this.#rect) return null;
     const point = this.view.pointIn(event);
-    const inBand = point.y - this.#rect.y;
-    const y = within ? clamp(inBand, within.top, within.bottom) : inBand;
+    const yInLayer = point.y - this.#rect.y;
+    const y = within ? clamp(yInLayer, within.top, within.bottom) : yInLayer;
     if (y < 0) return null;
     const lanes = this.lanes();
     const lane = within ?? lanes.at(laneAt(lanes, y))!;
@@ -184,27 +184,27 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
 
   pointer(event: PointerEvent, phase: 'down' | 'move' | 'up' | 'cancel'): boolean {
     // A drag that passes the highest or the lowest frequency takes it, and goes on in time.
-    const place = this.placeOf(event, this.#drag?.lane);
+    const position = this.positionAt(event, this.#drag?.lane);
     if (phase === 'down') {
       const { tool } = this.app;
-      if (!place || !isSpectralTool(tool)) return false;
-      this.#drag = new SpectralDrag(this, tool, place, event);
-      addEventListener('keydown', this.#giveUpDrag, true);
+      if (!position || !isSpectralTool(tool)) return false;
+      this.#drag = new SpectralDrag(this, tool, position, event);
+      addEventListener('keydown', this.#cancelDragOnEscape, true);
     } else if (phase === 'move') {
-      if (place) this.#drag?.move(place);
+      if (position) this.#drag?.move(position);
     } else {
       const finished = this.#drag;
       this.#drag = null;
-      removeEventListener('keydown', this.#giveUpDrag, true);
+      removeEventListener('keydown', this.#cancelDragOnEscape, true);
       if (phase === 'up') finished?.end();
     }
-    this.#showPlace(place);
+    this.#setHover(position);
     this.#redrawOverlay();
     return true;
   }
 
   /** Escape leaves everything as it was before the press. */
-  #giveUpDrag = (event: KeyboardEvent): void => {
+  #cancelDragOnEscape = (event: KeyboardEvent): void => {
     if (event.key !== 'Escape' || !this.#drag) return;
     event.preventDefault();
     event.stopPropagation();
@@ -213,15 +213,15 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
   };
 
   cursor(event: PointerEvent): string | undefined {
-    const place = this.placeOf(event);
-    this.#showPlace(place);
+    const position = this.positionAt(event);
+    this.#setHover(position);
     const { tool } = this.app;
-    if (!place || !isSpectralTool(tool)) return undefined;
+    if (!position || !isSpectralTool(tool)) return undefined;
     return tool === 'marquee' || tool === 'lasso' ? 'crosshair' : 'none';
   }
 
   invalidate(): void {
-    this.#needs = { picture: true, overlay: true };
+    this.#dirty = { spectrogram: true, overlay: true };
     this.app.requestRender?.();
   }
 
@@ -233,7 +233,7 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
     this.#tiles.clear();
     this.#gpu.release();
     this.#renderer = null;
-    this.#needs = { picture: true, overlay: true };
+    this.#dirty = { spectrogram: true, overlay: true };
   }
 
   destroy(): void {
@@ -242,17 +242,17 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
     this.hide();
   }
 
-  get #wantedHeight(): number {
+  get #targetHeight(): number {
     return Math.round(this.view.height * this.share);
   }
 
-  #drawPicture(): void {
+  #drawSpectrogram(): void {
     const { app, doc, view } = this;
     const { fft, window, map, minDb, maxDb } = getSpectralSettings(app.prefs);
     const renderer = this.#openRenderer();
     if (!renderer?.available) return;
     const { start, end } = doc.view;
-    const shown: SpectrogramView = {
+    const tileView: SpectrogramView = {
       channels: doc.state.channels,
       start,
       end,
@@ -260,7 +260,7 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
       fft,
       window,
     };
-    const tiles = this.#tiles.find(shown);
+    const tiles = this.#tiles.find(tileView);
     renderer.draw({
       lanes: this.lanes().map((lane, i) => ({ ...lane, tiles: tiles[i] })),
       start,
@@ -270,7 +270,7 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
       range: [minDb, maxDb],
       colors: colorLookupTable(map, document.documentElement.dataset.themeResolved === 'light'),
     });
-    this.#tiles.load(shown);
+    this.#tiles.load(tileView);
   }
 
   #openRenderer(): SpectrogramRenderer | null {
@@ -284,26 +284,26 @@ export class SpectralLayer implements ViewLayer, SpectralBand {
   }
 
   /** The GPU was lost, and all textures with it. */
-  #forgetTiles(): void {
+  #onContextLost(): void {
     this.#tiles.clear();
     this.invalidate();
   }
 
   #redrawOverlay(): void {
-    this.#needs.overlay = true;
+    this.#dirty.overlay = true;
     this.app.requestRender?.();
   }
 
   /** Says which frequency lies under the pointer, and shows how large its brush is. */
-  #showPlace(place: SpectralPlace | null): void {
-    const brushes = this.app.tool === 'brush' || this.app.tool === 'heal';
-    const moved = place ? brushes : this.#hover !== null;
-    this.#hover = place;
-    this.#readout.hidden = !place;
-    if (place) {
-      const note = noteOfFrequency(place.frequency);
-      this.#readout.textContent = formatHz(place.frequency) + (note ? `  ${note.name}` : '');
+  #setHover(position: SpectralPosition | null): void {
+    const hasBrush = this.app.tool === 'brush' || this.app.tool === 'heal';
+    const brushMoved = position ? hasBrush : this.#hover !== null;
+    this.#hover = position;
+    this.#readout.hidden = !position;
+    if (position) {
+      const note = noteOfFrequency(position.frequency);
+      this.#readout.textContent = formatHz(position.frequency) + (note ? `  ${note.name}` : '');
     }
-    if (moved) this.#redrawOverlay();
+    if (brushMoved) this.#redrawOverlay();
   }
 }

@@ -35,8 +35,8 @@ export interface MaskOptions {
 }
 
 /** The length of windows in seconds: the usual one, and the longest one for narrow selections. */
-const usualSeconds = 0.05;
-const longestSeconds = 0.2;
+const defaultWindowSeconds = 0.05;
+const maxWindowSeconds = 0.2;
 
 /** The columns that an edit of the selection needs, with a margin on both sides. */
 export function spectralMaskPlan(selection: SpectralSelection | null, rate: number): MaskPlan | null {
@@ -44,7 +44,7 @@ export function spectralMaskPlan(selection: SpectralSelection | null, rate: numb
   if (!selection || !bounds) return null;
   const n = windowSize(selection, rate);
   const hop = n / 4;
-  const margin = Math.max(2 * n, usualSize(rate));
+  const margin = Math.max(2 * n, defaultWindowSize(rate));
   const start = Math.floor(bounds.t0) - margin;
   const end = Math.ceil(bounds.t1) + margin;
   const cols = Math.floor((end - start - n) / hop) + 1;
@@ -57,20 +57,20 @@ export function spectralMaskPlan(selection: SpectralSelection | null, rate: numb
  * the usual ones.
  */
 function windowSize({ shapes }: SpectralSelection, rate: number): number {
-  const usual = usualSize(rate);
-  const longest = nearestPowerOfTwo(longestSeconds * rate);
+  const defaultSize = defaultWindowSize(rate);
+  const maxSize = nearestPowerOfTwo(maxWindowSeconds * rate);
   const boxes = shapes.flatMap((shape) => shapeBounds(shape) ?? []);
-  let n = usual;
+  let n = defaultSize;
   /** Compares the size of each shape, in windows and in bins. */
-  const all = (fits: (windows: number, bins: number) => boolean) =>
+  const allShapes = (fits: (windows: number, bins: number) => boolean) =>
     boxes.every(({ t0, t1, f0, f1 }) => fits((t1 - t0) / n, ((f1 - f0) * n) / rate));
-  while (n < longest && all((windows, bins) => bins < 16 && windows > Math.max(3, bins))) n *= 2;
-  while (n > usual / 4 && all((windows, bins) => bins >= 32 && windows < 2)) n /= 2;
+  while (n < maxSize && allShapes((windows, bins) => bins < 16 && windows > Math.max(3, bins))) n *= 2;
+  while (n > defaultSize / 4 && allShapes((windows, bins) => bins >= 32 && windows < 2)) n /= 2;
   return n;
 }
 
-function usualSize(rate: number): number {
-  return clamp(nearestPowerOfTwo(usualSeconds * rate), 256, 4096);
+function defaultWindowSize(rate: number): number {
+  return clamp(nearestPowerOfTwo(defaultWindowSeconds * rate), 256, 4096);
 }
 
 function nearestPowerOfTwo(value: number): number {
@@ -109,14 +109,14 @@ export function rasterizeSpectralSelection(
 
 /** Gives each cell the largest weight around it. */
 export function dilateMask(mask: Float32Array, bins: number, growBins: number, growCols: number): void {
-  mergeNeighbours(mask, bins, growBins, growCols, (cells, others) => {
+  filterMask(mask, bins, growBins, growCols, (cells, others) => {
     for (let i = 0; i < cells.length; i++) if (others[i] > cells[i]) cells[i] = others[i];
   });
 }
 
 /** Gives each cell the mean of those around it. There are zeros before the first column and after the last. */
 export function blurMask(mask: Float32Array, bins: number, growBins: number, growCols: number): void {
-  mergeNeighbours(mask, bins, growBins, growCols, (cells, others) => {
+  filterMask(mask, bins, growBins, growCols, (cells, others) => {
     for (let i = 0; i < cells.length; i++) cells[i] += others[i];
   });
   const share = 1 / ((2 * growBins + 1) * (2 * growCols + 1));
@@ -127,7 +127,7 @@ export function blurMask(mask: Float32Array, bins: number, growBins: number, gro
  * Merges into each cell its neighbours within its column, then those of the same bin in the columns beside it. It
  * remembers only a few columns as they were: fresh memory for a whole mask takes longer than the work.
  */
-function mergeNeighbours(
+function filterMask(
   mask: Float32Array,
   bins: number,
   growBins: number,
@@ -135,23 +135,23 @@ function mergeNeighbours(
   merge: (cells: Float32Array, others: Float32Array) => void,
 ): void {
   const columnAt = (start: number) => mask.subarray(start, start + bins);
-  const old = new Float32Array(bins + 2 * growBins);
+  const padded = new Float32Array(bins + 2 * growBins);
   for (let start = 0; start < mask.length; start += bins) {
     const cells = columnAt(start);
     // The outermost bins go on beyond the ends: a selection of the full height takes them whole.
-    old.fill(cells[0], 0, growBins).fill(cells[bins - 1], growBins + bins);
-    old.set(cells, growBins);
+    padded.fill(cells[0], 0, growBins).fill(cells[bins - 1], growBins + bins);
+    padded.set(cells, growBins);
     for (let shift = 0; shift <= 2 * growBins; shift++) {
-      if (shift !== growBins) merge(cells, old.subarray(shift, shift + bins));
+      if (shift !== growBins) merge(cells, padded.subarray(shift, shift + bins));
     }
   }
-  const before = Array.from({ length: growCols + 1 }, () => new Float32Array(bins));
+  const previousColumns = Array.from({ length: growCols + 1 }, () => new Float32Array(bins));
   for (let start = 0; start < mask.length; start += bins) {
     const cells = columnAt(start);
-    const own = before.shift()!;
-    own.set(cells);
-    for (const column of before) merge(cells, column);
-    before.push(own);
+    const original = previousColumns.shift()!;
+    original.set(cells);
+    for (const column of previousColumns) merge(cells, column);
+    previousColumns.push(original);
     const last = Math.min(start + growCols * bins, mask.length - bins);
     for (let next = start + bins; next <= last; next += bins) merge(cells, columnAt(next));
   }

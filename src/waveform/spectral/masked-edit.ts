@@ -6,8 +6,8 @@ import { createYielder } from '../../core/yielder';
 import { compileDspModule } from '../../engine/dsp';
 import { ArrayPool } from '../../engine/threads/array-pool';
 import { transfer } from '../../engine/threads/thread-protocol';
-import { type SpectralChange, type SpectralEdit, samplesOf } from './edit-messages';
-import { startThreads } from './edit-threads';
+import { type SpectralChange, type SpectralEdit, transferableSamples } from './edit-messages';
+import { getEditThreads } from './edit-threads';
 import { type MaskPlan, spectralMaskPlan } from './mask';
 import type { SpectralSelection } from './shapes';
 
@@ -28,9 +28,9 @@ type ReadSamples = (channel: SampleChannel, start: number) => Samples;
 
 /** How many frames one job writes. Healing looks at its surroundings, so it gets more at once. */
 const pieceFrames = 2 ** 17;
-const healedFrames = 2 ** 21;
+const healPieceFrames = 2 ** 21;
 /** How many jobs hold their samples at the same time. */
-const mostAtOnce = 6;
+const maxConcurrentJobs = 6;
 
 /** Processes the selected frequencies and leaves the others alone. Gives the same state where nothing changes. */
 export function applyWithinSpectralSelection(
@@ -50,7 +50,7 @@ export function spectralHeal(
   selection: SpectralSelection,
   options?: SpectralEditOptions,
 ): Promise<AudioState> {
-  return editSpectrum(state, selection, healedFrames, () => 'heal', options);
+  return editSpectrum(state, selection, healPieceFrames, () => 'heal', options);
 }
 
 /** What of an edit falls into the selection. Its markers and the like stay whole. */
@@ -63,9 +63,9 @@ export async function restrictEditToSpectralSelection(
   if (!changesSamplesInPlace(before, after)) return after;
   const processed = (c: number, _: Samples, start: number, read: ReadSamples) =>
     after.channels[c] === before.channels[c] ? null : read(after.channels[c], start);
-  const confined = await editSpectrum(before, selection, pieceFrames, processed, options);
+  const restricted = await editSpectrum(before, selection, pieceFrames, processed, options);
   const onlySamples = after.markers === before.markers && after.meta === before.meta;
-  return confined === before && onlySamples ? before : { ...after, channels: confined.channels };
+  return restricted === before && onlySamples ? before : { ...after, channels: restricted.channels };
 }
 
 /**
@@ -76,7 +76,7 @@ async function editSpectrum(
   state: AudioState,
   selection: SpectralSelection,
   frames: number,
-  changeOf: (channel: number, before: Samples, start: number, read: ReadSamples) => SpectralChange | null,
+  getChange: (channel: number, before: Samples, start: number, read: ReadSamples) => SpectralChange | null,
   { signal, onProgress, range: [first, last] = [0, stateLength(state)] }: SpectralEditOptions = {},
 ): Promise<AudioState> {
   const { sampleRate: rate } = state;
@@ -84,9 +84,9 @@ async function editSpectrum(
   const plan = spectralMaskPlan(selection, rate);
   if (!plan || stateLength(state) === 0) return state;
   const module = await compileDspModule();
-  const pool = await startThreads();
-  const arrays = new ArrayPool(4 * mostAtOnce);
-  const pieces = cutPlan(plan, frames, stateLength(state)).filter(
+  const pool = await getEditThreads();
+  const arrays = new ArrayPool(4 * maxConcurrentJobs);
+  const pieces = splitPlan(plan, frames, stateLength(state)).filter(
     ({ start, from, to }) => start + from < last && start + to > first,
   );
   const channels = [...state.channels];
@@ -98,7 +98,7 @@ async function editSpectrum(
     return state.channels.map((channel, c) => {
       if (selection.channels[c] === false) return null;
       const before = read(channel, start);
-      const change = changeOf(c, before, start, read);
+      const change = getChange(c, before, start, read);
       return change === null ? null : { before, change };
     });
   };
@@ -106,17 +106,17 @@ async function editSpectrum(
     await pause();
     if (signal?.aborted) throw cancellation();
     const changes = readPiece(piece.start, length);
-    const { rewritten, used } = await pool.run(
-      transfer({ module, rate, shapes, ...piece, channels: changes }, samplesOf(changes)),
+    const { rewritten, reusable } = await pool.run(
+      transfer({ module, rate, shapes, ...piece, channels: changes }, transferableSamples(changes)),
       { signal, failure: 'The spectral edit has failed' },
     );
-    arrays.put(...used);
+    arrays.put(...reusable);
     rewritten.forEach((part, c) => {
       if (part) channels[c] = channels[c].write(part.at, part.samples);
     });
     onProgress?.(++done / pieces.length);
   };
-  await runConcurrently(pieces, rewrite, { limits: { jobs: mostAtOnce } });
+  await runConcurrently(pieces, rewrite, { limits: { jobs: maxConcurrentJobs } });
   return channels.every((channel, c) => channel === state.channels[c]) ? state : { ...state, channels };
 }
 
@@ -124,21 +124,21 @@ async function editSpectrum(
  * Cuts an edit into pieces whose columns fall where those of the whole do. Each writes what lies `from` one sample `to`
  * another, inside the document, and reads the plan's margin on both sides: what a column does reaches no further.
  */
-function cutPlan({ start, length, n, hop, margin }: MaskPlan, frames: number, documentLength: number) {
+function splitPlan({ start, length, n, hop, margin }: MaskPlan, frames: number, documentLength: number) {
   const pieces = [];
   for (let at = 0; at < length; at += frames) {
     const pieceStart = Math.max(0, at - margin);
     const end = Math.min(length, at + frames + margin);
-    const written = Math.min(length, at + frames);
-    const inside = (frame: number) => Math.min(documentLength, Math.max(0, start + frame));
+    const writeEnd = Math.min(length, at + frames);
+    const clampToDocument = (frame: number) => Math.min(documentLength, Math.max(0, start + frame));
     pieces.push({
       start: start + pieceStart,
       length: end - pieceStart,
       cols: Math.floor((end - pieceStart - n) / hop) + 1,
       n,
       hop,
-      from: inside(at) - start - pieceStart,
-      to: inside(written) - start - pieceStart,
+      from: clampToDocument(at) - start - pieceStart,
+      to: clampToDocument(writeEnd) - start - pieceStart,
     });
   }
   return pieces;

@@ -13,19 +13,19 @@ import {
   toLogFrequency,
 } from './shapes';
 import type { SpectralDrag } from './tool-drag';
-import { heightOf, type SpectralBand, type SpectralPlace } from './viewport';
+import { frequencyToY, type SpectralPosition, type SpectralViewport } from './viewport';
 
 const noGpu = 'The spectral display needs WebGL2, which is not available in this browser.';
-const pointsOnEdge = 16;
+const pointsPerEdge = 16;
 
 /** Draws over the spectrogram: grid, lanes and what is selected. */
 export function drawSpectralOverlay(
   canvas: CrispCanvas,
-  band: SpectralBand,
+  viewport: SpectralViewport,
   { available, drag }: { available: boolean; drag: SpectralDrag | null },
 ): void {
   const { context, width, height } = canvas;
-  const lanes = band.lanes();
+  const lanes = viewport.lanes();
   canvas.clear();
   if (!available) {
     canvas.fill(readCssVar('--bg-editor'), 0, 0, width, height);
@@ -36,14 +36,18 @@ export function drawSpectralOverlay(
     context.fillText(noGpu, width / 2, height / 2, width - 16);
     context.textAlign = 'start';
   } else {
-    drawGrid(canvas, band, lanes);
+    drawGrid(canvas, viewport, lanes);
   }
   for (const { top } of lanes) canvas.horizontalLine(readCssVar('--divider'), Math.max(0, top - 1));
-  drawSelection(canvas, band, lanes, drag);
+  drawSelection(canvas, viewport, lanes, drag);
 }
 
 /** The brush in place of the pointer, as large as it paints. */
-export function drawBrush({ context }: CrispCanvas, { view }: SpectralBand, { x, y }: SpectralPlace): void {
+export function drawBrush(
+  { context }: CrispCanvas,
+  { view }: SpectralViewport,
+  { x, y }: SpectralPosition,
+): void {
   const { app } = view;
   if (app.tool !== 'brush' && app.tool !== 'heal') return;
   context.beginPath();
@@ -58,9 +62,9 @@ export function drawBrush({ context }: CrispCanvas, { view }: SpectralBand, { x,
   context.stroke();
 }
 
-function drawGrid(canvas: CrispCanvas, band: SpectralBand, lanes: readonly Lane[]): void {
-  const { prefs } = band.view.app;
-  const scale = band.scale();
+function drawGrid(canvas: CrispCanvas, viewport: SpectralViewport, lanes: readonly Lane[]): void {
+  const { prefs } = viewport.view.app;
+  const scale = viewport.scale();
   if (!prefs.get('spectralGrid')) return;
   canvas.context.globalAlpha = prefs.get('spectralGridOpacity') / 100;
   for (const { top, bottom } of lanes) {
@@ -73,11 +77,11 @@ function drawGrid(canvas: CrispCanvas, band: SpectralBand, lanes: readonly Lane[
 
 function drawSelection(
   canvas: CrispCanvas,
-  band: SpectralBand,
+  viewport: SpectralViewport,
   lanes: readonly Lane[],
   drag: SpectralDrag | null,
 ): void {
-  const { view } = band;
+  const { view } = viewport;
   const { doc } = view;
   const { selection } = getSpectralState(doc);
   const channels = selection?.channels ?? doc.selection.channels;
@@ -91,35 +95,38 @@ function drawSelection(
       canvas.verticalLine(readCssVar('--sel-edge'), right - 1, top, bottom);
     });
   }
-  const shapes = [...(drag && !drag.adds ? [] : (selection?.shapes ?? [])), ...(drag ? [drag.shape] : [])];
+  const shapes = [
+    ...(drag && !drag.addsToSelection ? [] : (selection?.shapes ?? [])),
+    ...(drag ? [drag.shape] : []),
+  ];
   if (shapes.length === 0) return;
   lanes.forEach((lane, i) => {
-    if (drag || channels[i] !== false) drawShapes(canvas, band, lane, shapes, drag);
+    if (drag || channels[i] !== false) drawShapes(canvas, viewport, lane, shapes, drag);
   });
 }
 
 function drawShapes(
   { context, width }: CrispCanvas,
-  band: SpectralBand,
+  viewport: SpectralViewport,
   lane: Lane,
   shapes: readonly SpectralShape[],
   drag: SpectralDrag | null,
 ): void {
-  const scale = band.scale();
+  const scale = viewport.scale();
   const heals = drag?.tool === 'heal';
   const light = document.documentElement.dataset.themeResolved === 'light';
-  const place = ([frame, frequency]: SpectralPoint): SpectralPoint => [
-    band.view.xOf(frame),
-    heightOf(frequency, lane, scale),
+  const toCanvas = ([frame, frequency]: SpectralPoint): SpectralPoint => [
+    viewport.view.xOf(frame),
+    frequencyToY(frequency, lane, scale),
   ];
-  const outlines = shapes.map((shape) => outline(shape, scale).map((points) => points.map(place)));
+  const outlines = shapes.map((shape) => outline(shape, scale).map((points) => points.map(toCanvas)));
   context.save();
   context.beginPath();
   context.rect(0, lane.top, width, lane.bottom - lane.top);
   context.clip();
 
   context.beginPath();
-  for (const points of outlines.flat()) trace(context, points, true);
+  for (const points of outlines.flat()) tracePath(context, points, true);
   context.globalAlpha = heals || light ? 0.35 : 0.22;
   context.fillStyle = heals ? readCssVar('--warning') : light ? '#1473e6' : '#ffffff';
   context.fill('nonzero');
@@ -127,11 +134,14 @@ function drawShapes(
   context.beginPath();
   shapes.forEach((shape, i) => {
     if (shape.type === 'brush') return;
-    const whole = ([x, y]: SpectralPoint): SpectralPoint => [Math.round(x) + 0.5, Math.round(y) + 0.5];
+    const alignToPixels = ([x, y]: SpectralPoint): SpectralPoint => [
+      Math.round(x) + 0.5,
+      Math.round(y) + 0.5,
+    ];
     const [points] = outlines[i];
-    trace(
+    tracePath(
       context,
-      shape.type === 'rect' ? points.map(whole) : points,
+      shape.type === 'rect' ? points.map(alignToPixels) : points,
       shape !== drag?.shape || shape.type === 'rect',
     );
   });
@@ -146,7 +156,11 @@ function drawShapes(
   context.restore();
 }
 
-function trace(context: CanvasRenderingContext2D, points: readonly SpectralPoint[], closed: boolean): void {
+function tracePath(
+  context: CanvasRenderingContext2D,
+  points: readonly SpectralPoint[],
+  closed: boolean,
+): void {
   points.forEach(([x, y], i) => (i === 0 ? context.moveTo(x, y) : context.lineTo(x, y)));
   if (closed) context.closePath();
 }
@@ -160,7 +174,7 @@ function outline(shape: SpectralShape, scale: FrequencyScale): SpectralPoint[][]
       return [[[t0, low], [t1, low], [t1, high], [t0, high]]]; // biome-ignore format: corners
     }
     case 'poly': {
-      const points = shape.log === scale.log ? shape.points : bendEdges(shape.points, shape.log);
+      const points = shape.log === scale.log ? shape.points : convertEdges(shape.points, shape.log);
       return [signedArea(points) < 0 ? points.toReversed() : points];
     }
     case 'brush':
@@ -169,14 +183,14 @@ function outline(shape: SpectralShape, scale: FrequencyScale): SpectralPoint[][]
 }
 
 /** Edges that were straight on the other scale are curves on this one. */
-function bendEdges(points: readonly SpectralPoint[], log: boolean): SpectralPoint[] {
+function convertEdges(points: readonly SpectralPoint[], log: boolean): SpectralPoint[] {
   return points.flatMap(([frame, frequency], i) => {
     const [nextFrame, nextFrequency] = points[(i + 1) % points.length];
     const from = toLogFrequency(log, frequency);
-    const way = toLogFrequency(log, nextFrequency) - from;
-    return Array.from({ length: pointsOnEdge }, (_, k): SpectralPoint => {
-      const share = k / pointsOnEdge;
-      return [frame + share * (nextFrame - frame), fromLogFrequency(log, from + share * way)];
+    const distance = toLogFrequency(log, nextFrequency) - from;
+    return Array.from({ length: pointsPerEdge }, (_, k): SpectralPoint => {
+      const share = k / pointsPerEdge;
+      return [frame + share * (nextFrame - frame), fromLogFrequency(log, from + share * distance)];
     });
   });
 }

@@ -3,11 +3,11 @@ import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { getAnalysisPool } from '../../engine/analysis/pool';
 import { sourceKey } from '../../engine/mix/sources';
-import { heightOf, type SpectralBand } from './viewport';
+import { frequencyToY, type SpectralViewport } from './viewport';
 
 /** How long the view has to rest before pitches are looked for. */
-const restMs = 120;
-const mostPoints = 1200;
+const debounceMs = 120;
+const maxPoints = 1200;
 
 interface Contour {
   /** One list of fundamental frequencies a channel; 0 where there is no pitch. */
@@ -29,19 +29,19 @@ export function pitchOverlaySettings(prefs: Prefs, rate: number): { n: number; f
 
 /** The line of the fundamental frequency over the spectrogram. It follows once the view rests. */
 export class PitchContour {
-  readonly #band: SpectralBand;
+  readonly #viewport: SpectralViewport;
   #contour: Contour | null = null;
   /** What the contour shows, or the one that is on its way. */
   #key = '';
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(band: SpectralBand) {
-    this.#band = band;
+  constructor(viewport: SpectralViewport) {
+    this.#viewport = viewport;
   }
 
   /** Has the contour made anew where it no longer fits what is in view. */
-  check(): void {
-    const { app, doc, width } = this.#band.view;
+  update(): void {
+    const { app, doc, width } = this.#viewport.view;
     const { prefs } = app;
     const key = [
       sourceKey(doc.state.channels),
@@ -54,21 +54,21 @@ export class PitchContour {
     ].join('|');
     if (key === this.#key) return;
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => this.#load(key), restMs);
+    this.#timer = setTimeout(() => this.#load(key), debounceMs);
   }
 
   draw({ context, width }: CrispCanvas): void {
     if (!this.#contour) return;
     const { pitches, first, hop } = this.#contour;
-    const { view } = this.#band;
-    const scale = this.#band.scale();
+    const { view } = this.#viewport;
+    const scale = this.#viewport.scale();
     context.beginPath();
-    this.#band.lanes().forEach((lane, c) => {
+    this.#viewport.lanes().forEach((lane, c) => {
       let drawing = false;
       (pitches[c] ?? pitches[0]).forEach((pitch, k) => {
         const x = view.xOf(first + k * hop);
         const shown = pitch > 0 && pitch >= scale.lo && pitch <= scale.hi && x >= -8 && x <= width + 8;
-        const y = shown ? heightOf(pitch, lane, scale) : 0;
+        const y = shown ? frequencyToY(pitch, lane, scale) : 0;
         if (shown && drawing) context.lineTo(x, y);
         else if (shown) context.moveTo(x, y);
         drawing = shown;
@@ -91,14 +91,14 @@ export class PitchContour {
   }
 
   async #load(key: string): Promise<void> {
-    const { view } = this.#band;
+    const { view } = this.#viewport;
     const { app, doc, width } = view;
     const { sampleRate: rate, length } = doc;
     const { n, fmin, fmax } = pitchOverlaySettings(app.prefs, rate);
     const start = Math.max(0, doc.view.start);
     const range = Math.min(length, doc.view.end) - start;
     if (range < n) return;
-    const hop = range / Math.min(mostPoints, Math.max(16, Math.floor(width / 3)));
+    const hop = range / Math.min(maxPoints, Math.max(16, Math.floor(width / 3)));
     const frames = Math.max(1, Math.floor((range - n) / hop) + 1);
     this.#key = key;
     try {

@@ -7,9 +7,9 @@ import { formatHz } from '../../core/ui/plot/frequency-scale';
 import { WaveformView } from '../view/waveform-view';
 import { showsSpectrum, spectralCommands } from './commands';
 import { attachSpectralDisplay } from './display';
-import { confineEdits, recordSpectralEdit } from './edits';
+import { recordSpectralEdit, restrictEdits } from './edits';
 import type { SpectralProcessor } from './masked-edit';
-import { followTimeSelection, getSpectralSelection, setSpectralSelection } from './selection';
+import { getSpectralSelection, setSpectralSelection, syncWithTimeSelection } from './selection';
 import { type SpectralSelection, spectralSelectionBounds } from './shapes';
 import { isSpectralTool } from './tools';
 
@@ -34,15 +34,15 @@ declare module '../../core/services' {
 
 /** Attaches the spectral display, its tools, and what edits do with a spectral selection. */
 export function registerSpectral(app: App): void {
-  const displayOf = attachSpectralDisplay(app);
+  const getLayer = attachSpectralDisplay(app);
   WaveformView.extensions.push({
     attach(view) {
       if (view.app !== app) return;
       const { doc } = view;
       doc.on('change', ({ kind }) => {
-        if (kind === 'selection' || kind === 'edit' || kind === 'history') followTimeSelection(app, doc);
+        if (kind === 'selection' || kind === 'edit' || kind === 'history') syncWithTimeSelection(app, doc);
       });
-      confineEdits(app, doc);
+      restrictEdits(app, doc);
     },
   });
 
@@ -61,7 +61,7 @@ export function registerSpectral(app: App): void {
       id: 'spectral.settings',
       label: 'Spectral Display Settings...',
       enabled: showsSpectrum,
-      run: ({ active }) => active && displayOf(active)?.openSettings(),
+      run: ({ active }) => active && getLayer(active)?.openSettings(),
     },
     deleteFrequencies(app.commands.get('edit.delete')!),
   ]);
@@ -74,8 +74,8 @@ function createSpectralEditing(app: App): SpectralEditing {
     frequencyText(document) {
       const bounds = spectralSelectionBounds(getSpectralSelection(app, document));
       // A brush reaches beyond what there is.
-      const reached = (frequency: number) => formatHz(clamp(frequency, 0, document.sampleRate / 2));
-      return bounds ? `${reached(bounds.f0)} to ${reached(bounds.f1)}` : '';
+      const format = (frequency: number) => formatHz(clamp(frequency, 0, document.sampleRate / 2));
+      return bounds ? `${format(bounds.f0)} to ${format(bounds.f1)}` : '';
     },
     async apply(document, label, processor) {
       const selection = getSpectralSelection(app, document);
@@ -94,15 +94,16 @@ function createSpectralEditing(app: App): SpectralEditing {
 }
 
 /** Delete takes out the selected frequencies and leaves the time; where none are selected, it deletes as before. */
-function deleteFrequencies(before: Command): Command {
+function deleteFrequencies(deleteCommand: Command): Command {
   return {
-    ...before,
+    ...deleteCommand,
     enabled: (app, args) =>
-      getSpectralSelection(app, app.active) || (before.enabled ? before.enabled(app, args) : true),
+      getSpectralSelection(app, app.active) ||
+      (deleteCommand.enabled ? deleteCommand.enabled(app, args) : true),
     run(app, args) {
       const document = activeAudioDocument(app);
-      if (!document || !getSpectralSelection(app, document)) return before.run(app, args);
-      return app.spectral!.apply(document, before.label as string, 0);
+      if (!document || !getSpectralSelection(app, document)) return deleteCommand.run(app, args);
+      return app.spectral!.apply(document, deleteCommand.label as string, 0);
     },
   };
 }

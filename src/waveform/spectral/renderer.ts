@@ -52,7 +52,7 @@ const rowsFragmentShader = `#version 300 es
     return texelFetch(uTile, ivec2(clamp(bin, 0, textureSize(uTile, 0).x - 1), int(gl_FragCoord.x)), 0).r;
   }
 
-  float curveAt(float bin) {
+  float interpolatedLevelAt(float bin) {
     int first = int(bin);
     float x = fract(bin);
     float a = levelAt(first - 1);
@@ -63,7 +63,7 @@ const rowsFragmentShader = `#version 300 es
   }
 
   void main() {
-    float level = curveAt(binAt(gl_FragCoord.y));
+    float level = interpolatedLevelAt(binAt(gl_FragCoord.y));
     int last = int(binAt(gl_FragCoord.y + 0.5));
     for (int bin = int(ceil(binAt(gl_FragCoord.y - 0.5))); bin <= last; bin++) level = max(level, levelAt(bin));
     color = vec4(level);
@@ -72,11 +72,11 @@ const rowsFragmentShader = `#version 300 es
 const colorVertexShader = `#version 300 es
   /** The tile's left and right edge, from -1 to 1. */
   uniform vec2 uX;
-  out vec2 place;
+  out vec2 position;
 
   void main() {
-    place = vec2(gl_VertexID & 1, gl_VertexID >> 1);
-    gl_Position = vec4(mix(uX.x, uX.y, place.x), place.y * 2.0 - 1.0, 0.0, 1.0);
+    position = vec2(gl_VertexID & 1, gl_VertexID >> 1);
+    gl_Position = vec4(mix(uX.x, uX.y, position.x), position.y * 2.0 - 1.0, 0.0, 1.0);
   }`;
 
 const colorFragmentShader = `#version 300 es
@@ -86,17 +86,17 @@ const colorFragmentShader = `#version 300 es
   uniform sampler2D uColors;
   uniform vec2 uRange;
   uniform float uFloor;
-  in vec2 place;
+  in vec2 position;
   out vec4 color;
 
   /** Of several columns in a pixel the loudest counts, so that a click is as bright at any zoom. */
-  float levelHere() {
+  float loudestLevel() {
     ivec2 size = textureSize(uRowLevels, 0);
-    float column = place.x * float(size.x) - 0.5;
+    float column = position.x * float(size.x) - 0.5;
     float reach = 0.5 * fwidth(column);
-    int row = min(int(place.y * float(size.y)), size.y - 1);
+    int row = min(int(position.y * float(size.y)), size.y - 1);
     int last = min(int(floor(column + reach)), size.x - 1);
-    float level = texture(uRowLevels, place).r;
+    float level = texture(uRowLevels, position).r;
     for (int at = max(int(ceil(column - reach)), 0); at <= last; at++) {
       level = max(level, texelFetch(uRowLevels, ivec2(at, row), 0).r);
     }
@@ -104,14 +104,14 @@ const colorFragmentShader = `#version 300 es
   }
 
   void main() {
-    float decibels = uFloor * (1.0 - levelHere());
+    float decibels = uFloor * (1.0 - loudestLevel());
     float share = clamp((decibels - uRange.x) / (uRange.y - uRange.x), 0.0, 1.0);
     color = texelFetch(uColors, ivec2(share * 255.0 + 0.5, 0), 0);
   }`;
 
 interface Content {
   rows: GlProgram;
-  rowsTarget: WebGLFramebuffer;
+  rowsFramebuffer: WebGLFramebuffer;
   coloring: GlProgram;
   colors: WebGLTexture;
 }
@@ -132,7 +132,7 @@ export class SpectrogramRenderer {
   readonly #canvas: HTMLCanvasElement;
   readonly #gl: WebGL2RenderingContext | null;
   readonly #content: GpuContent<Content> | null;
-  #uploaded: Uint8Array | null = null;
+  #uploadedColors: Uint8Array | null = null;
   /** Of the tiles in the last drawing. */
   #rows = new Map<WebGLTexture, TileRows>();
   #width = 1;
@@ -148,7 +148,7 @@ export class SpectrogramRenderer {
         this.#gl,
         () => createContent(this.#gl!),
         () => {
-          this.#uploaded = null;
+          this.#uploadedColors = null;
           this.#rows.clear();
           onRestore();
         },
@@ -173,7 +173,7 @@ export class SpectrogramRenderer {
     gl.pixelStorei(gl.UNPACK_ALIGNMENT, 1);
     gl.pixelStorei(gl.UNPACK_ROW_LENGTH, bins);
     // The highest bin of the largest analysis is one too many for some phones.
-    const texture = createLevels(gl, Math.min(bins, gl.getParameter(gl.MAX_TEXTURE_SIZE)), cols, bytes);
+    const texture = createLevelTexture(gl, Math.min(bins, gl.getParameter(gl.MAX_TEXTURE_SIZE)), cols, bytes);
     gl.pixelStorei(gl.UNPACK_ROW_LENGTH, 0);
     return texture;
   }
@@ -192,8 +192,8 @@ export class SpectrogramRenderer {
     if (!gl || !content) return;
     const { width, height } = this.#canvas;
     const lanes = picture.lanes.map(({ top, bottom, tiles }) => {
-      const lowest = Math.round(height - bottom * this.#dpr);
-      return { lowest, rows: Math.max(0, Math.round(height - top * this.#dpr) - lowest), tiles };
+      const bottomRow = Math.round(height - bottom * this.#dpr);
+      return { bottomRow, rows: Math.max(0, Math.round(height - top * this.#dpr) - bottomRow), tiles };
     });
     this.#updateRows(content, picture, lanes);
 
@@ -209,10 +209,10 @@ export class SpectrogramRenderer {
     gl.uniform1f(uniforms.uFloor, spectrogramFloorDb);
     gl.clearColor(colors[0] / 255, colors[1] / 255, colors[2] / 255, 1);
     gl.enable(gl.SCISSOR_TEST);
-    for (const { lowest, rows, tiles } of lanes) {
+    for (const { bottomRow, rows, tiles } of lanes) {
       if (rows === 0) continue;
-      gl.viewport(0, lowest, width, rows);
-      gl.scissor(0, lowest, width, rows);
+      gl.viewport(0, bottomRow, width, rows);
+      gl.scissor(0, bottomRow, width, rows);
       gl.clear(gl.COLOR_BUFFER_BIT);
       for (const { tex, x0, x1 } of tiles) {
         const [left, right] = [x0, x1].map(
@@ -234,15 +234,15 @@ export class SpectrogramRenderer {
 
   /** Finds the rows of the tiles that have none yet, or others than these frequencies and heights need. */
   #updateRows(
-    { rows: { program, uniforms }, rowsTarget }: Content,
+    { rows: { program, uniforms }, rowsFramebuffer }: Content,
     { scale, nyquist }: SpectrogramPicture,
     lanes: readonly { rows: number; tiles: readonly PlacedTile[] }[],
   ): void {
     const gl = this.#gl!;
-    const old = this.#rows;
+    const previous = this.#rows;
     this.#rows = new Map();
     gl.useProgram(program);
-    gl.bindFramebuffer(gl.FRAMEBUFFER, rowsTarget);
+    gl.bindFramebuffer(gl.FRAMEBUFFER, rowsFramebuffer);
     gl.uniform1f(uniforms.uNyquist, nyquist);
     gl.uniform1i(uniforms.uLog, scale.log ? 1 : 0);
     gl.uniform2f(uniforms.uFrequencies, scale.lo, scale.hi);
@@ -251,13 +251,13 @@ export class SpectrogramRenderer {
       for (const { tex, bins, cols } of rows > 0 ? tiles : []) {
         // Equal sound, such as silence, has one tile in several lanes.
         if (this.#rows.has(tex)) continue;
-        const known = old.get(tex);
-        if (known?.key === key) {
-          this.#rows.set(tex, known);
-          old.delete(tex);
+        const cached = previous.get(tex);
+        if (cached?.key === key) {
+          this.#rows.set(tex, cached);
+          previous.delete(tex);
           continue;
         }
-        const texture = createLevels(gl, cols, rows, null);
+        const texture = createLevelTexture(gl, cols, rows, null);
         gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, texture, 0);
         gl.viewport(0, 0, cols, rows);
         gl.uniform1f(uniforms.uBins, bins);
@@ -268,16 +268,16 @@ export class SpectrogramRenderer {
       }
     }
     gl.bindFramebuffer(gl.FRAMEBUFFER, null);
-    for (const { texture } of old.values()) gl.deleteTexture(texture);
+    for (const { texture } of previous.values()) gl.deleteTexture(texture);
   }
 
   #useColors(texture: WebGLTexture, colors: Uint8Array): void {
     const gl = this.#gl!;
     gl.activeTexture(gl.TEXTURE1);
     gl.bindTexture(gl.TEXTURE_2D, texture);
-    if (colors !== this.#uploaded) {
+    if (colors !== this.#uploadedColors) {
       gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, 256, 1, 0, gl.RGBA, gl.UNSIGNED_BYTE, colors);
-      this.#uploaded = colors;
+      this.#uploadedColors = colors;
     }
     gl.activeTexture(gl.TEXTURE0);
   }
@@ -294,16 +294,16 @@ function openContext(canvas: HTMLCanvasElement): WebGL2RenderingContext | null {
 function createContent(gl: WebGL2RenderingContext): Content {
   const colors = gl.createTexture();
   gl.bindTexture(gl.TEXTURE_2D, colors);
-  smoothTexture(gl);
+  setSampling(gl);
   return {
     rows: createGlProgram(gl, rowsVertexShader, rowsFragmentShader),
-    rowsTarget: gl.createFramebuffer(),
+    rowsFramebuffer: gl.createFramebuffer(),
     coloring: createGlProgram(gl, colorVertexShader, colorFragmentShader),
     colors,
   };
 }
 
-function createLevels(
+function createLevelTexture(
   gl: WebGL2RenderingContext,
   width: number,
   height: number,
@@ -311,12 +311,12 @@ function createLevels(
 ): WebGLTexture {
   const texture = gl.createTexture();
   gl.bindTexture(gl.TEXTURE_2D, texture);
-  smoothTexture(gl);
+  setSampling(gl);
   gl.texImage2D(gl.TEXTURE_2D, 0, gl.R8, width, height, 0, gl.RED, gl.UNSIGNED_BYTE, bytes);
   return texture;
 }
 
-function smoothTexture(gl: WebGL2RenderingContext): void {
+function setSampling(gl: WebGL2RenderingContext): void {
   for (const filter of [gl.TEXTURE_MIN_FILTER, gl.TEXTURE_MAG_FILTER]) {
     gl.texParameteri(gl.TEXTURE_2D, filter, gl.LINEAR);
   }

@@ -60,7 +60,7 @@ export function setSpectralSelection(
 }
 
 /** Ends a spectral selection once another time is selected, and keeps it to the channels that are on. */
-export function followTimeSelection(app: App, document: AudioDocument): void {
+export function syncWithTimeSelection(app: App, document: AudioDocument): void {
   const state = getSpectralState(document);
   const { selection } = state;
   if (!selection) return;

@@ -10,9 +10,9 @@ export const spectralWindows = ['Hann', 'Hamming', 'Blackman', 'Blackman-Harris'
 export const spectralFloorChoices = [-60, -80, -100, -120, -140];
 export const spectralCeilingChoices = [0, -10, -20, -30];
 
-export const smallestShare = 0.15;
-export const largestShare = 0.85;
-export const usualShare = 0.55;
+export const minShare = 0.15;
+export const maxShare = 0.85;
+export const defaultShare = 0.55;
 
 /** How the spectral display looks and paints. What no dialog offers is as if it were not set. */
 export function getSpectralSettings(prefs: Prefs): SpectralSettings {
@@ -35,7 +35,7 @@ export function setSpectralSettings(prefs: Prefs, change: Partial<SpectralSettin
 
 /** The part of the view's height that the display may take. */
 export function clampShare(share: number): number {
-  return clamp(share, smallestShare, largestShare);
+  return clamp(share, minShare, maxShare);
 }
 
 /** The diameter that a stroke may have, in layout pixels. */

@@ -52,7 +52,7 @@ export interface SpectralBounds {
 
 /** Dots of a stroke lie no further apart than this share of its radius, however fast the pointer moves. */
 const dotSpacing = 0.4;
-const leastMove = 0.05;
+const minMove = 0.05;
 
 /** A frequency's place on the scale that a shape was drawn on. */
 export function toLogFrequency(log: boolean, frequency: number): number {
@@ -119,14 +119,17 @@ export function addBrushDot(shape: BrushShape, frame: number, frequency: number)
   if (last) {
     const [lastFrame, lastFrequency] = last;
     const from = toLogFrequency(log, lastFrequency);
-    const way = toLogFrequency(log, frequency) - from;
-    const distance = Math.hypot((frame - lastFrame) / rt, way / rf);
-    const between = Math.floor(distance / dotSpacing);
-    for (let k = 1; k <= between; k++) {
-      const share = k / (between + 1);
-      dots.push([lastFrame + share * (frame - lastFrame), fromLogFrequency(log, from + share * way)]);
+    const frequencyDistance = toLogFrequency(log, frequency) - from;
+    const distance = Math.hypot((frame - lastFrame) / rt, frequencyDistance / rf);
+    const addedDots = Math.floor(distance / dotSpacing);
+    for (let k = 1; k <= addedDots; k++) {
+      const share = k / (addedDots + 1);
+      dots.push([
+        lastFrame + share * (frame - lastFrame),
+        fromLogFrequency(log, from + share * frequencyDistance),
+      ]);
     }
-    if (distance < leastMove) return shape;
+    if (distance < minMove) return shape;
   }
   dots.push([frame, frequency]);
   return shape;
@@ -154,17 +157,17 @@ function brushIntervals(shape: BrushShape, from: number, to: number): FrequencyI
   const { dots, rt, rf, log, opacity = 1 } = shape;
   const intervals: FrequencyInterval[] = [];
   for (const [frame, frequency] of dots) {
-    const away = (Math.min(to, Math.max(from, frame)) - frame) / rt;
-    if (Math.abs(away) > 1) continue;
+    const offset = (Math.min(to, Math.max(from, frame)) - frame) / rt;
+    if (Math.abs(offset) > 1) continue;
     const middle = toLogFrequency(log, frequency);
-    const half = rf * Math.sqrt(1 - away * away);
+    const half = rf * Math.sqrt(1 - offset * offset);
     intervals.push([fromLogFrequency(log, middle - half), fromLogFrequency(log, middle + half), opacity]);
   }
   return intervals;
 }
 
 /** Where the outline passes the frame, on its own frequency scale, from low to high. */
-function crossings({ points, log }: PolyShape, frame: number): number[] {
+function outlineCrossings({ points, log }: PolyShape, frame: number): number[] {
   const places: number[] = [];
   if (points.length < 3) return places;
   let [fromFrame, fromFrequency] = points[points.length - 1];
@@ -180,7 +183,7 @@ function crossings({ points, log }: PolyShape, frame: number): number[] {
 }
 
 /** What lies between the first place and the second, the third and the fourth, and so on. */
-function pairUp({ log, opacity = 1 }: PolyShape, places: readonly number[]): FrequencyInterval[] {
+function evenOddIntervals({ log, opacity = 1 }: PolyShape, places: readonly number[]): FrequencyInterval[] {
   const intervals: FrequencyInterval[] = [];
   for (let i = 0; i + 1 < places.length; i += 2) {
     intervals.push([fromLogFrequency(log, places[i]), fromLogFrequency(log, places[i + 1]), opacity]);
@@ -191,16 +194,16 @@ function pairUp({ log, opacity = 1 }: PolyShape, places: readonly number[]): Fre
 /** Between two corners the outline runs straight, so it reaches furthest beside one of them. */
 function polyIntervalsWithin(shape: PolyShape, from: number, to: number): FrequencyInterval[] {
   const corners = shape.points.flatMap(([frame]) => (frame > from && frame < to ? [frame] : []));
-  const instants = [from, ...corners.sort((a, b) => a - b), to];
-  return instants.slice(1).flatMap((end, i) => {
-    const start = instants[i];
+  const times = [from, ...corners.sort((a, b) => a - b), to];
+  return times.slice(1).flatMap((end, i) => {
+    const start = times[i];
     if (end === start) return [];
-    const first = crossings(shape, start);
-    const last = crossings(shape, end - (end - start) * 1e-6);
+    const first = outlineCrossings(shape, start);
+    const last = outlineCrossings(shape, end - (end - start) * 1e-6);
     const reached = first.map((place, k) => {
       const other = last[k] ?? place;
       return k % 2 === 0 ? Math.min(place, other) : Math.max(place, other);
     });
-    return pairUp(shape, reached);
+    return evenOddIntervals(shape, reached);
   });
 }

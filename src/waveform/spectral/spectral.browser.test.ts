@@ -9,7 +9,7 @@ import { touch } from '../../core/ui/test-pointer';
 import { getAnalysisPool } from '../../engine/analysis/pool';
 import { createChannel } from '../commands/test-app';
 import { createEditorOnPage, drag, nextFrames, showAudio } from '../view/test-view';
-import { spectralDisplay } from './display';
+import { spectralLayerModule } from './display';
 import { registerSpectral } from './registration';
 import { getSpectralSelection, setSpectralSelection } from './selection';
 import type { RectShape } from './shapes';
@@ -19,7 +19,7 @@ const rate = 48000;
 async function createApp(): Promise<App> {
   const app = await createEditorOnPage();
   registerSpectral(app);
-  await spectralDisplay.load();
+  await spectralLayerModule.load();
   app.prefs.set('spectralDisplay', true);
   return app;
 }
@@ -40,7 +40,7 @@ function levelAt(channel: SampleChannel, frequency: number, from: number, to: nu
   return 20 * Math.log10((8 * Math.hypot(re, im)) / (to - from));
 }
 
-const band = (t0: number, t1: number, f0: number, f1: number) => ({
+const boxSelection = (t0: number, t1: number, f0: number, f1: number) => ({
   channels: [true],
   shapes: [{ type: 'rect' as const, t0, t1, f0, f1 }],
 });
@@ -49,7 +49,7 @@ test('Delete takes out the selected frequencies, nothing else, and comes back wi
   const app = await createApp();
   const source = tones(10 * rate, 1500, 5000);
   const { doc } = await showAudio(app, [source]);
-  setSpectralSelection(app, doc, band(2 * rate, 6 * rate, 1000, 2000));
+  setSpectralSelection(app, doc, boxSelection(2 * rate, 6 * rate, 1000, 2000));
   expect(doc.selection).toMatchObject({ start: 96_000, end: 288_000 });
   await app.commands.run('edit.delete');
   const [edited] = doc.state.channels;
@@ -68,7 +68,7 @@ test('Delete takes out the selected frequencies, nothing else, and comes back wi
 test('a fade handle fades all frequencies and keeps the spectral selection', async () => {
   const app = await createApp();
   const { doc, view } = await showAudio(app, [tones(4 * rate, 5000)]);
-  setSpectralSelection(app, doc, band(0, 3 * rate, 1000, 2000));
+  setSpectralSelection(app, doc, boxSelection(0, 3 * rate, 1000, 2000));
   const handle = view.el.querySelector('.fade-handle[data-direction=in]')!;
   for (const key of ['ArrowRight', 'Enter']) handle.dispatchEvent(new KeyboardEvent('keydown', { key }));
   await expect.poll(() => doc.history.undoLabel).toBe('Fade In');
@@ -83,7 +83,7 @@ test.each([
   const app = await createApp();
   const { doc } = await showAudio(app, [tones(4 * rate, 1500, 5000)]);
   const spectral = app.spectral!;
-  spectral.set(doc, band(0, 4 * rate, 1000, 2000));
+  spectral.set(doc, boxSelection(0, 4 * rate, 1000, 2000));
   expect(await spectral.apply(doc, 'Halve', processor)).toBe(true);
   expect(doc.history.undoLabel).toBe('Halve');
   const [edited] = doc.state.channels;
@@ -98,7 +98,7 @@ test('a channel that is switched off after frequencies were selected stays as it
   const app = await createApp();
   const source = tones(rate, 1500);
   const { doc } = await showAudio(app, [source, source]);
-  setSpectralSelection(app, doc, { ...band(0, rate, 1000, 2000), channels: [true, true] });
+  setSpectralSelection(app, doc, { ...boxSelection(0, rate, 1000, 2000), channels: [true, true] });
   await app.commands.run('channel.right');
   await app.commands.run('edit.delete');
   expect(doc.state.channels.map((channel) => channel === source)).toEqual([false, true]);
@@ -109,7 +109,7 @@ test('a channel that is switched off after frequencies were selected stays as it
 test('every edit keeps to the selection, also a long one, or does not happen', async () => {
   const app = await createApp();
   const { doc } = await showAudio(app, [tones(20 * rate, 1500, 5000)]);
-  setSpectralSelection(app, doc, band(0, doc.length, 1000, 2000));
+  setSpectralSelection(app, doc, boxSelection(0, doc.length, 1000, 2000));
   await app.commands.run('fx.silence');
   const [edited] = doc.state.channels;
   for (let at = rate; at < 19 * rate; at += rate) {
@@ -220,7 +220,7 @@ test('a finger that rests on selected frequencies finds the menu, and they stay 
   const app = await createApp();
   const { doc, view } = await showAudio(app, [tones(100_000, 1000)]);
   app.setTool('marquee');
-  setSpectralSelection(app, doc, band(0, 40_000, 500, 2000));
+  setSpectralSelection(app, doc, boxSelection(0, 40_000, 500, 2000));
   await touch(view.surface, 'touchStart', [200, view.waveHeight + 40]);
   await touch(view.surface, 'touchMove', [204, view.waveHeight + 41]);
   await expect.element(page.getByRole('menuitem', { name: 'Deselect All' })).toBeVisible();

@@ -3,7 +3,7 @@ import { getAnalysisPool } from '../../engine/analysis/pool';
 import { ByteBudgetCache } from './tile-cache';
 import {
   countTileSamples,
-  leastHop,
+  minHop,
   planSpectrogramTiles,
   readTileSamples,
   type SpectrogramTile,
@@ -17,9 +17,9 @@ export const spectrogramFloorDb = -160;
 const maxTilesInFlight = 6;
 const maxNewTilesAtOnce = 3;
 /** What may stand in for a tile that is still on its way, as multiples of its hop, coarsest first. */
-const standIns = [64, 32, 16, 8, 4, 2, 0.5];
+const placeholderFactors = [64, 32, 16, 8, 4, 2, 0.5];
 const firstRetryMs = 2000;
-const longestRetryMs = 60_000;
+const maxRetryMs = 60_000;
 
 /** What of a document is on the display. */
 export interface SpectrogramView extends TileAnalysis {
@@ -51,7 +51,7 @@ export interface TileStore {
   onChange(): void;
 }
 
-interface Missing {
+interface MissingTile {
   readonly channel: SampleChannel;
   readonly tile: SpectrogramTile;
 }
@@ -66,9 +66,9 @@ export class TileLoader {
   /** What the last drawing needs. It is never given up for newer tiles, or they would drive each other out. */
   #visible = new Set<string>();
   /** Nearest the middle of the view first. */
-  #missing: Missing[] = [];
+  #missing: MissingTile[] = [];
   #retryMs = firstRetryMs;
-  #retry: ReturnType<typeof setTimeout> | undefined;
+  #retryTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(store: TileStore) {
     this.#store = store;
@@ -92,22 +92,22 @@ export class TileLoader {
           this.#missing.push({ channel, tile });
         }
       }
-      return complete ? exact : [...this.#findStandIns(channel, hop, view), ...exact];
+      return complete ? exact : [...this.#findPlaceholders(channel, hop, view), ...exact];
     });
-    const distance = ({ tile: { x0, x1 } }: Missing) => Math.abs(x0 + x1 - start - end);
+    const distance = ({ tile: { x0, x1 } }: MissingTile) => Math.abs(x0 + x1 - start - end);
     this.#missing.sort((a, b) => distance(a) - distance(b));
     return tiles;
   }
 
   /** Asks for what was missing in the last drawing, or for what lies beside it once nothing is. */
   load(view: SpectrogramView): void {
-    if (this.#retry) return;
+    if (this.#retryTimer) return;
     const { start, end } = view;
     if (this.#missing.length > 0) this.#request(this.#missing);
     else if (this.#pending.size === 0) {
       const hop = spectrogramHop(view.framesPerPixel, view.fft);
       const half = (end - start) / 2;
-      const ahead = view.channels.flatMap((channel) =>
+      const prefetched = view.channels.flatMap((channel) =>
         [
           [end, end + half],
           [start - half, start],
@@ -117,20 +117,20 @@ export class TileLoader {
             .map((tile) => ({ channel, tile })),
         ),
       );
-      this.#request(ahead.slice(0, 4));
+      this.#request(prefetched.slice(0, 4));
     }
   }
 
   /** Forgets all tiles, whose textures are of no use any more. */
   clear(): void {
     this.#cache.clear();
-    clearTimeout(this.#retry);
-    this.#retry = undefined;
+    clearTimeout(this.#retryTimer);
+    this.#retryTimer = undefined;
   }
 
-  #findStandIns(channel: SampleChannel, hop: number, view: SpectrogramView): PlacedTile[] {
-    return standIns
-      .filter((factor) => hop * factor >= leastHop(view.fft))
+  #findPlaceholders(channel: SampleChannel, hop: number, view: SpectrogramView): PlacedTile[] {
+    return placeholderFactors
+      .filter((factor) => hop * factor >= minHop(view.fft))
       .flatMap((factor) => planSpectrogramTiles(channel, view.start, view.end, hop * factor, view))
       .flatMap(({ key, x0, x1 }) => {
         const texture = this.#cache.peek(key);
@@ -140,17 +140,17 @@ export class TileLoader {
       });
   }
 
-  #request(wanted: readonly Missing[]): void {
-    let made = 0;
+  #request(wanted: readonly MissingTile[]): void {
+    let started = 0;
     for (const { channel, tile } of wanted) {
-      if (this.#pending.size >= maxTilesInFlight || made === maxNewTilesAtOnce) return;
+      if (this.#pending.size >= maxTilesInFlight || started === maxNewTilesAtOnce) return;
       if (this.#pending.has(tile.key) || this.#cache.has(tile.key)) continue;
-      void this.#make(channel, tile);
-      made++;
+      void this.#loadTile(channel, tile);
+      started++;
     }
   }
 
-  async #make(channel: SampleChannel, tile: SpectrogramTile): Promise<void> {
+  async #loadTile(channel: SampleChannel, tile: SpectrogramTile): Promise<void> {
     const { key, fft, window, cols, hop, read } = tile;
     const pool = getAnalysisPool();
     const samples = pool.arrays.take(countTileSamples(tile));
@@ -179,18 +179,18 @@ export class TileLoader {
       this.#store.onChange();
     } catch (error) {
       this.#pending.delete(key);
-      this.#rest(error);
+      this.#backOff(error);
     }
   }
 
   /** After a failure there are no requests for a while, each time for longer. */
-  #rest(error: unknown): void {
-    if (this.#retry) return;
+  #backOff(error: unknown): void {
+    if (this.#retryTimer) return;
     console.warn('[spectral]', error);
-    this.#retry = setTimeout(() => {
-      this.#retry = undefined;
+    this.#retryTimer = setTimeout(() => {
+      this.#retryTimer = undefined;
       this.#store.onChange();
     }, this.#retryMs);
-    this.#retryMs = Math.min(longestRetryMs, this.#retryMs * 2);
+    this.#retryMs = Math.min(maxRetryMs, this.#retryMs * 2);
   }
 }

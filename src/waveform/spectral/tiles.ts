@@ -35,10 +35,10 @@ const gridHop = 1024;
 /** The hop that gives every pixel a column of its own, as far as windows need not overlap more than 32 times. */
 export function spectrogramHop(framesPerPixel: number, fft: number): number {
   const power = 2 ** Math.min(22, Math.floor(Math.log2(Math.max(1, framesPerPixel))));
-  return Math.max(power, leastHop(fft));
+  return Math.max(power, minHop(fft));
 }
 
-export function leastHop(fft: number): number {
+export function minHop(fft: number): number {
   return Math.max(8, fft / 32);
 }
 
@@ -92,10 +92,10 @@ function planBlockTiles(
     const last = Math.min(lastOwned, Math.ceil((to - blockStart) / hop));
     if (first > last) continue;
     for (let tile = Math.floor(first / tileColumns); tile <= Math.floor(last / tileColumns); tile++) {
-      const c = Math.max(firstOwned, tile * tileColumns);
-      const l = Math.min(lastOwned, (tile + 1) * tileColumns - 1);
-      const key = blockTileKey(channel, i, c, l, hop, analysis.fft);
-      const next = makeTile(key, blockStart + c * hop, l - c + 1, hop, analysis);
+      const firstColumn = Math.max(firstOwned, tile * tileColumns);
+      const lastColumn = Math.min(lastOwned, (tile + 1) * tileColumns - 1);
+      const key = blockTileKey(channel, i, firstColumn, lastColumn, hop, analysis.fft);
+      const next = makeTile(key, blockStart + firstColumn * hop, lastColumn - firstColumn + 1, hop, analysis);
       const before = tiles.at(-1);
       // Columns of two blocks may lie more than a hop apart: a gap there would look like a dropout.
       if (before && before.x1 < next.x0) before.x1 = next.x0;
@@ -139,7 +139,7 @@ function planGridTiles(
   hop: number,
   analysis: TileAnalysis,
 ): SpectrogramTile[] {
-  const known = gridTilesOf(channel);
+  const cache = gridTilesOf(channel);
   const lastColumn = Math.ceil(channel.length / hop) - 1;
   const first = Math.max(0, Math.floor((start - hop) / hop));
   const last = Math.min(lastColumn, Math.ceil((end + hop) / hop));
@@ -147,8 +147,8 @@ function planGridTiles(
   if (last < first) return tiles;
   for (let number = Math.floor(first / tileColumns); number <= Math.floor(last / tileColumns); number++) {
     const name = `${analysis.window}:${analysis.fft}/${hop}/${number}`;
-    let tile = known.get(name);
-    if (!tile) known.set(name, (tile = gridTile(channel, number, lastColumn, hop, analysis)));
+    let tile = cache.get(name);
+    if (!tile) cache.set(name, (tile = gridTile(channel, number, lastColumn, hop, analysis)));
     tiles.push(tile);
   }
   return tiles;

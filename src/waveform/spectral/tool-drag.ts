@@ -5,30 +5,30 @@ import { getSpectralSelection, setSpectralSelection } from './selection';
 import { getSpectralSettings } from './settings';
 import { addBrushDot, type BrushShape, type SpectralSelection, type SpectralShape } from './shapes';
 import type { SpectralTool } from './tools';
-import type { SpectralBand, SpectralPlace } from './viewport';
+import type { SpectralPosition, SpectralViewport } from './viewport';
 
-const lassoPixels = 2;
+const lassoSpacing = 2;
 
 /** A gesture of one of the spectral tools, from its press on. */
 export class SpectralDrag {
   readonly tool: SpectralTool;
   readonly shape: SpectralShape;
-  readonly #band: SpectralBand;
+  readonly #viewport: SpectralViewport;
   /** What the new shape is added to. */
-  readonly #base: SpectralSelection | null;
-  readonly #start: SpectralPlace;
-  #last: SpectralPlace;
-  readonly #clickPixels: number;
+  readonly #previousSelection: SpectralSelection | null;
+  readonly #start: SpectralPosition;
+  #last: SpectralPosition;
+  readonly #threshold: number;
   #moved: boolean;
 
-  constructor(band: SpectralBand, tool: SpectralTool, start: SpectralPlace, press: PointerEvent) {
-    const { app, doc } = band.view;
-    this.#band = band;
+  constructor(viewport: SpectralViewport, tool: SpectralTool, start: SpectralPosition, press: PointerEvent) {
+    const { app, doc } = viewport.view;
+    this.#viewport = viewport;
     this.tool = tool;
-    this.#base = press.shiftKey && tool !== 'heal' ? getSpectralSelection(app, doc) : null;
+    this.#previousSelection = press.shiftKey && tool !== 'heal' ? getSpectralSelection(app, doc) : null;
     this.#start = this.#last = start;
-    this.#clickPixels = dragThreshold(press);
-    this.shape = startShape(band, tool, start);
+    this.#threshold = dragThreshold(press);
+    this.shape = startShape(viewport, tool, start);
     this.#moved = this.shape.type === 'brush';
   }
 
@@ -37,9 +37,9 @@ export class SpectralDrag {
     return this.#moved;
   }
 
-  /** Whether the shape joins what is selected. Otherwise it takes its place. */
-  get adds(): boolean {
-    return this.#base !== null;
+  /** Whether the shape joins what is selected. Otherwise it takes its position. */
+  get addsToSelection(): boolean {
+    return this.#previousSelection !== null;
   }
 
   /** A gesture stays in the lane where it began. */
@@ -47,9 +47,9 @@ export class SpectralDrag {
     return this.#start.lane;
   }
 
-  move(place: SpectralPlace): void {
-    const { x, y, frame, frequency } = place;
-    this.#moved ||= Math.abs(x - this.#start.x) + Math.abs(y - this.#start.y) > this.#clickPixels;
+  move(position: SpectralPosition): void {
+    const { x, y, frame, frequency } = position;
+    this.#moved ||= Math.abs(x - this.#start.x) + Math.abs(y - this.#start.y) > this.#threshold;
     const { shape } = this;
     if (shape.type === 'rect') {
       const { frame: startFrame, frequency: startFrequency } = this.#start;
@@ -59,15 +59,15 @@ export class SpectralDrag {
       shape.f1 = Math.max(startFrequency, frequency);
     } else if (shape.type === 'brush') {
       addBrushDot(shape, frame, frequency);
-    } else if (Math.abs(x - this.#last.x) + Math.abs(y - this.#last.y) > lassoPixels) {
+    } else if (Math.abs(x - this.#last.x) + Math.abs(y - this.#last.y) > lassoSpacing) {
       shape.points.push([frame, frequency]);
     } else return;
-    this.#last = place;
+    this.#last = position;
   }
 
   /** The pointer is let go: selects, heals, or places the playhead where it was only a click. */
   end(): void {
-    const { view } = this.#band;
+    const { view } = this.#viewport;
     const { app, doc } = view;
     const { shape } = this;
     if (!this.#moved || (shape.type === 'poly' && shape.points.length < 3)) {
@@ -82,28 +82,28 @@ export class SpectralDrag {
       void healSpot(app, doc, { channels, shapes: [shape] });
       return;
     }
-    setSpectralSelection(app, doc, { channels, shapes: [...(this.#base?.shapes ?? []), shape] });
+    setSpectralSelection(app, doc, { channels, shapes: [...(this.#previousSelection?.shapes ?? []), shape] });
     // As after a selection by time: playback begins with what is selected.
     if (!app.transport.plays(doc)) doc.setCursor(doc.selection.start);
   }
 }
 
-function startShape(band: SpectralBand, tool: SpectralTool, start: SpectralPlace): SpectralShape {
+function startShape(viewport: SpectralViewport, tool: SpectralTool, start: SpectralPosition): SpectralShape {
   const { frame, frequency, lane } = start;
-  const scale = band.scale();
+  const scale = viewport.scale();
   switch (tool) {
     case 'marquee':
       return { type: 'rect', t0: frame, t1: frame, f0: frequency, f1: frequency };
     case 'lasso':
       return { type: 'poly', points: [[frame, frequency]], log: scale.log };
     default: {
-      const { brushSize, brushOpacity } = getSpectralSettings(band.view.app.prefs);
+      const { brushSize, brushOpacity } = getSpectralSettings(viewport.view.app.prefs);
       const radius = brushSize / 2;
       const span = scale.log ? Math.log2(scale.hi / scale.lo) : scale.hi - scale.lo;
       const shape: BrushShape = {
         type: 'brush',
         dots: [],
-        rt: Math.max(1, radius * band.view.fpp),
+        rt: Math.max(1, radius * viewport.view.fpp),
         rf: (span * radius) / (lane.bottom - lane.top),
         log: scale.log,
         opacity: tool === 'heal' ? 1 : brushOpacity,

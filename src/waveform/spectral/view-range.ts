@@ -19,7 +19,7 @@ export function getSpectralViewRange(document: AudioDocument): { lo: number; hi:
 }
 
 /** The same as they spread over the height of each lane. */
-export function shownFrequencies(app: App, document: AudioDocument): FrequencyScale {
+export function visibleFrequencyScale(app: App, document: AudioDocument): FrequencyScale {
   return frequencyScale({ log: app.prefs.get('spectralLog'), ...getSpectralViewRange(document) });
 }
 

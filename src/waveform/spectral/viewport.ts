@@ -3,7 +3,7 @@ import type { Lane } from '../view/lanes';
 import type { WaveformView } from '../view/waveform-view';
 
 /** Where the pointer is on the spectral display. */
-export interface SpectralPlace {
+export interface SpectralPosition {
   /** Layout pixels from the upper left corner of the band. */
   readonly x: number;
   readonly y: number;
@@ -13,16 +13,16 @@ export interface SpectralPlace {
 }
 
 /** The spectral display as its rulers and tools know it. All heights count from its own top. */
-export interface SpectralBand {
+export interface SpectralViewport {
   readonly view: WaveformView;
   /** One for each channel; none while the band is hidden. */
   lanes(): Lane[];
   scale(): FrequencyScale;
   /** Null above the band. With a lane, the nearest place in that one. */
-  placeOf(event: MouseEvent, within?: Lane): SpectralPlace | null;
+  positionAt(event: MouseEvent, within?: Lane): SpectralPosition | null;
 }
 
 /** The height at which a frequency lies within a lane. */
-export function heightOf(frequency: number, { top, bottom }: Lane, scale: FrequencyScale): number {
+export function frequencyToY(frequency: number, { top, bottom }: Lane, scale: FrequencyScale): number {
   return bottom - scale.toFrac(frequency) * (bottom - top);
 }

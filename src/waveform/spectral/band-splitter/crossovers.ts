@@ -21,10 +21,10 @@ export const crossoverSlopes: readonly (readonly [slope: CrossoverSlope, label: 
   [48, '48 dB/octave (steeper)'],
 ];
 export const bandMinFrequency = 20;
-const mostBands = 8;
+const maxBands = 8;
 /** Crossovers that move keep at least so far from each other and from the highest frequency. */
-const nearestRatio = 1.06;
-const highestShare = 0.98;
+const minRatio = 1.06;
+const maxNyquistShare = 0.98;
 
 export const builtInBandPresets: readonly BandPreset[] = [
   { name: '(Default)', crossovers: [2000] },
@@ -60,9 +60,9 @@ export function moveCrossover(
   frequency: number,
   rate: number,
 ): number[] {
-  const lowest = index > 0 ? crossovers[index - 1] * nearestRatio : bandMinFrequency;
+  const lowest = index > 0 ? crossovers[index - 1] * minRatio : bandMinFrequency;
   const highest =
-    index < crossovers.length - 1 ? crossovers[index + 1] / nearestRatio : (highestShare * rate) / 2;
+    index < crossovers.length - 1 ? crossovers[index + 1] / minRatio : (maxNyquistShare * rate) / 2;
   return crossovers.with(index, roundCrossover(Math.min(highest, Math.max(lowest, frequency))));
 }
 
@@ -80,8 +80,8 @@ export function changeBandCount(crossovers: readonly number[], count: number, ra
 /** The crossovers of a preset that lie below half the sample rate. */
 export function fitCrossovers({ crossovers }: BandPreset, rate: number): number[] {
   const fitting = crossovers
-    .filter((frequency) => frequency < (highestShare * rate) / 2)
-    .slice(0, mostBands - 1);
+    .filter((frequency) => frequency < (maxNyquistShare * rate) / 2)
+    .slice(0, maxBands - 1);
   return fitting.length > 0 ? fitting : defaultCrossovers(2, rate);
 }
 
@@ -109,7 +109,7 @@ export function readBandPresets(stored: readonly unknown[]): BandPreset[] {
 }
 
 export function isFrequencyList(value: unknown): value is number[] {
-  return Array.isArray(value) && value.length > 0 && value.length < mostBands && value.every(Number.isFinite);
+  return Array.isArray(value) && value.length > 0 && value.length < maxBands && value.every(Number.isFinite);
 }
 
 export function bandRanges(

@@ -42,7 +42,7 @@ interface Choice extends Crossovers {
 }
 
 /** Shows the choice as it is now. */
-type Show = (choice: Choice) => void;
+type Updater = (choice: Choice) => void;
 type Change = (change: Partial<Choice>) => void;
 
 /** Asks into which bands to split a document. Null when cancelled. */
@@ -51,16 +51,16 @@ export async function openBandSplitterDialog(app: App, document: AudioDocument):
   let choice = lastChoice(app, rate);
   const error = buildElement('div.dialog-error', { role: 'alert' });
   const flow = buildElement('p.note');
-  const shows: Show[] = [];
+  const updaters: Updater[] = [];
   const change: Change = (changes) => {
     choice = { ...choice, ...changes };
-    for (const show of shows) show(choice);
+    for (const show of updaters) show(choice);
   };
-  const add = ({ el, show }: { el: HTMLElement; show: Show }) => {
-    shows.push(show);
+  const add = ({ el, show }: { el: HTMLElement; show: Updater }) => {
+    updaters.push(show);
     return el;
   };
-  shows.push(({ crossovers }) => {
+  updaters.push(({ crossovers }) => {
     error.textContent = crossoverError(crossovers, rate);
     const source = hasSelection ? 'from the selection' : 'whole file';
     const channels = channelCount === 1 ? 'Mono' : 'L, R';
@@ -141,23 +141,23 @@ function buildGraph(rate: number, current: () => Choice, change: Change) {
       context.fillRect(xOf(min), 0, xOf(max) - xOf(min), bottom);
     });
     context.globalAlpha = 1;
-    const shown =
+    const gridFrequencies =
       current().scale === 'log'
         ? logGrid.filter((frequency) => frequency < nyquist)
         : linearFrequencyGrid(nyquist);
-    const places = shown.map((frequency) => toX(frequency) * width);
-    drawPlotGrid(context, width, bottom, places, [], readCssVar('--divider'));
+    const gridX = gridFrequencies.map((frequency) => toX(frequency) * width);
+    drawPlotGrid(context, width, bottom, gridX, [], readCssVar('--divider'));
     bands.slice(1).forEach(({ min }, i) => {
       context.fillStyle = bandColors[i + 1];
       context.fillRect(xOf(min) - 1, 0, 2, bottom);
     });
-    let free = 0;
-    places.forEach((x, i) => {
-      const label = formatTickHz(shown[i]);
+    let labelsEnd = 0;
+    gridX.forEach((x, i) => {
+      const label = formatTickHz(gridFrequencies[i]);
       const half = context.measureText(label).width / 2;
-      if (x - half < free || x + half > width) return;
+      if (x - half < labelsEnd || x + half > width) return;
       drawPlotLabel(context, label, x, bottom + 4, 'center');
-      free = x + half + 6;
+      labelsEnd = x + half + 6;
     });
   });
   const move = (index: number, frequency: number) =>

@@ -4,7 +4,7 @@ import type { CrossoverSlope } from './crossovers';
 type Samples = Float32Array<ArrayBuffer>;
 
 /** Of the two halves that make a crossover: Butterworth filters, each applied twice. */
-const qualities: Record<CrossoverSlope, readonly number[]> = {
+const butterworthQ: Record<CrossoverSlope, readonly number[]> = {
   24: [Math.SQRT1_2],
   48: [0.5411961, 1.306563],
 };
@@ -20,7 +20,7 @@ export function crossoverSections(
   slope: CrossoverSlope,
 ): BiquadCoefficients[] {
   const usable = Math.min(0.499 * rate, Math.max(1, frequency));
-  const corners = qualities[slope].map((q) => cornerAt(rate, usable, q));
+  const corners = butterworthQ[slope].map((q) => cornerAt(rate, usable, q));
   if (kind === 'allpass') return corners.map((corner) => shapes.bell(corner, -1, 1));
   return [...corners, ...corners].map((corner) => shapes[kind](corner));
 }
@@ -60,7 +60,7 @@ class BiquadCascade {
 export class BandSplitter {
   readonly #low: BiquadCascade[];
   readonly #high: BiquadCascade[];
-  readonly #alignment: BiquadCascade[];
+  readonly #phaseCompensation: BiquadCascade[];
 
   constructor(crossovers: readonly number[], rate: number, slope: CrossoverSlope = 24) {
     const sorted = crossovers.toSorted((a, b) => a - b);
@@ -68,7 +68,7 @@ export class BandSplitter {
       crossoverSections(kind, frequency, rate, slope);
     this.#low = sorted.map((frequency) => new BiquadCascade(sections('lowpass', frequency)));
     this.#high = sorted.map((frequency) => new BiquadCascade(sections('highpass', frequency)));
-    this.#alignment = sorted.map(
+    this.#phaseCompensation = sorted.map(
       (_, band) =>
         new BiquadCascade(sorted.slice(band + 1).flatMap((frequency) => sections('allpass', frequency))),
     );
@@ -80,7 +80,7 @@ export class BandSplitter {
     const bands = this.#low.map((low, band) => {
       const below = low.run(rest);
       rest = this.#high[band].run(rest);
-      return this.#alignment[band].run(below);
+      return this.#phaseCompensation[band].run(below);
     });
     return [...bands, rest as Samples];
   }
