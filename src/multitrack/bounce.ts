@@ -150,7 +150,7 @@ export async function bounce(
     name: clip.name,
     channels: isSurround ? (original?.channels ?? 6) : 2,
     afterId: findTrack(state, belowId)?.type === 'audio' ? belowId : undefined,
-    like: original && unrenderedSettings(original, preFader, isSurround),
+    template: original && unrenderedSettings(original, preFader, isSurround),
   });
   const bounced = addClips(extended, [{ ...clip, trackId: track.id }]);
   session.apply('Bounce to New Track', bounced, { clips: [clip.id], track: track.id });

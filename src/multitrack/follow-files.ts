@@ -26,7 +26,7 @@ export function followFiles(app: App): void {
     for (const file of closed) dropUnsavedEdits(app, file);
     for (const session of app.documents.filter(isSession)) {
       if (!known.has(session)) {
-        session.findFiles = () =>
+        session.linkedFiles = () =>
           openAudioDocuments(app).filter((file) => mirrorsOf(session, file).length > 0);
         resyncSession(app, session);
       }

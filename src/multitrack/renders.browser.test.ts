@@ -53,7 +53,7 @@ test('a stretch that came with a stored session is rendered only when its origin
   await session.renders!.whenIdle();
   const { sourceId } = session.state.clips[0];
   session.addSource({ id: sourceId, name: 'Tone', channels: [tone(300)] });
-  session.pool.noteOrigin(sourceId, undefined);
+  session.pool.setDerivation(sourceId, undefined);
   expect(session.renders!.busy).toBe(false);
   changeSound(session, original, [tone(880)]);
   await session.renders!.whenIdle();

@@ -17,7 +17,7 @@ export function addTone(session: SessionDocument, level = 0.5, seconds = 1): str
 
 /** Has a source sound differently, as an edit of its file does. */
 export function changeSound(session: SessionDocument, id: string, channels: readonly SampleChannel[]): void {
-  session.pool.playFile(id, { name: 'Tone', channels });
+  session.pool.updateFromFile(id, { name: 'Tone', channels });
 }
 
 /** A session with these clips, each on the first track and of a second of tone unless it says otherwise. */

@@ -10,7 +10,7 @@ export const gainLimits = { min: -48, max: 24 };
 /** Enough for a level, and much faster than all of them. */
 const sampleStep = 4;
 /** Read in one go, between two looks at the clock. */
-const pieceFrames = 1 << 20;
+const blockFrames = 1 << 20;
 
 /** The average level that a clip plays at, in dB RMS: its gain counts, its envelopes do not. -Infinity without media. */
 export async function clipRmsLevel({ pool }: SessionDocument, clip: Clip): Promise<number> {
@@ -22,8 +22,8 @@ export async function clipRmsLevel({ pool }: SessionDocument, clip: Clip): Promi
     const once = Math.min(clip.length, channel.length);
     for (const { offset, length } of loopPieces(clip, clip.start, clip.start + once, channel.length)) {
       const end = offset + length;
-      for (let start = offset; start < end; start += pieceFrames) {
-        channel.forEachRun(start, Math.min(end, start + pieceFrames), (samples) => {
+      for (let start = offset; start < end; start += blockFrames) {
+        channel.forEachRun(start, Math.min(end, start + blockFrames), (samples) => {
           for (let i = 0; i < samples.length; i += sampleStep) sum += samples[i] * samples[i];
           count += Math.ceil(samples.length / sampleStep);
         });

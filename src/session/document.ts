@@ -103,18 +103,18 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
 
   /** A picture is watched to its end, and in an empty session the metronome beats as long as there is room. */
   get playedLength(): number {
-    return endWithPicture(this) || this.extent;
+    return endWithVideo(this) || this.extent;
   }
 
   /** Room to work in behind the last clip. */
   override get extent(): number {
     const { sampleRate, recordedTo } = this;
-    const end = Math.max(endWithPicture(this), recordedTo);
+    const end = Math.max(endWithVideo(this), recordedTo);
     return Math.max(end + 30 * sampleRate, 60 * sampleRate);
   }
 
   override get fullViewLength(): number {
-    return Math.min(this.extent, Math.max(1.05 * endWithPicture(this), 30 * this.sampleRate));
+    return Math.min(this.extent, Math.max(1.05 * endWithVideo(this), 30 * this.sampleRate));
   }
 
   /** By their start. Kept, since a menu that opens asks for it with each of its rows. */
@@ -184,10 +184,10 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     const { selectedClips, state } = this;
     const clips = this.groupsSuspended ? [...new Set(ids)] : expandGroups(state, ids);
     if (clips.length > 0) this.focusClipId = clips[0];
-    const takesAway = mode === 'toggle' && clips.every((id) => selectedClips.has(id));
+    const deselects = mode === 'toggle' && clips.every((id) => selectedClips.has(id));
     const chosen = new Set(mode === 'set' ? [] : selectedClips);
     for (const id of clips) {
-      if (takesAway) chosen.delete(id);
+      if (deselects) chosen.delete(id);
       else chosen.add(id);
     }
     this.selectedClips = chosen;
@@ -238,10 +238,10 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     if (this.#coalescing?.index !== this.history.index) this.#coalescing = null;
     const { clips, tracks } = this.state;
     if (this.selectedClips.size > 0) {
-      const there = new Set(clips.map(({ id }) => id));
-      this.selectedClips = keepSet(
+      const existing = new Set(clips.map(({ id }) => id));
+      this.selectedClips = reuseSet(
         this.selectedClips,
-        [...this.selectedClips].filter((id) => there.has(id)),
+        [...this.selectedClips].filter((id) => existing.has(id)),
       );
     }
     if (!this.trackSelection) this.selectedTrack = tracks[0]?.id ?? null;
@@ -269,20 +269,20 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     const last = joins ? history.index - 1 : history.index;
     const { state: before } = history.entries[last];
     const ducked = regenerateDucking(before, state);
-    const isBack = joins && isSameMix(before, ducked);
-    if (isBack) {
+    const isReverted = joins && isSameMix(before, ducked);
+    if (isReverted) {
       // Who moves a control back to where it was has changed nothing.
       history.goTo(last);
       history.dropRedo();
     } else if (joins) history.amend(ducked);
     else history.push(label, ducked);
-    this.#coalescing = coalesce && !isBack ? { key: coalesce, index: history.index } : null;
+    this.#coalescing = coalesce && !isReverted ? { key: coalesce, index: history.index } : null;
   }
 
   protected override applyPlacement(placement: SessionPlacement = {}): void {
     super.applyPlacement(placement);
     const { clips, track } = placement;
-    if (clips) this.selectedClips = keepSet(this.selectedClips, clips);
+    if (clips) this.selectedClips = reuseSet(this.selectedClips, clips);
     if (track !== undefined) this.selectedTrack = track;
   }
 }
@@ -298,11 +298,11 @@ function isSameMix(a: SessionState, b: SessionState): boolean {
 }
 
 /** The ids as a set: the one that there is, as long as it has no others. */
-function keepSet(set: ReadonlySet<string>, ids: Iterable<string>): ReadonlySet<string> {
+function reuseSet(set: ReadonlySet<string>, ids: Iterable<string>): ReadonlySet<string> {
   const next = new Set(ids);
   return next.size === set.size && [...next].every((id) => set.has(id)) ? set : next;
 }
 
-function endWithPicture({ length, state: { video } }: SessionDocument): number {
+function endWithVideo({ length, state: { video } }: SessionDocument): number {
   return Math.max(length, video ? clipEnd(video) : 0);
 }

@@ -1,21 +1,21 @@
 import { type FrameSpan, gapsBetween } from '../core/frame-spans';
 import { lowerBound } from '../core/lower-bound';
 import { WeakMemo } from '../core/weak-memo';
-import type { Ramp } from '../engine/mix/graph';
-import type { Overlap } from './edits/overlaps';
-import { clipEnd, clipsOnTrack } from './queries';
-import { type Clip, type ClipEdge, fadeFields, type SessionState, type Slope } from './records';
+import type { OverlapFade } from '../engine/mix/graph';
 import {
   depthAt,
   edges,
   frameAt,
-  isOver,
-  isSameSlope,
+  isCrossfade,
+  isSameFade,
   opposite,
-  ownSlope,
+  ownFade,
   spanBetween,
-  wholeEdge,
-} from './slopes';
+  uncutEdge,
+} from './clip-edges';
+import type { Overlap } from './edits/overlaps';
+import { clipEnd, clipsOnTrack } from './queries';
+import { type Clip, type ClipEdge, type EdgeFade, fadeFields, type SessionState } from './records';
 
 /*
  * The audible parts of overlapping clips. Each frame of a track plays the topmost unmuted clip there. Where one visible
@@ -32,11 +32,11 @@ import {
 export interface Layer {
   readonly parts: readonly FrameSpan[];
   /** Null: no fade, or one of the `ramps`. */
-  readonly slopes: Readonly<Record<ClipEdge, Slope | null>>;
+  readonly fades: Readonly<Record<ClipEdge, EdgeFade | null>>;
   /** The fades without `ClipFade.kept`. */
-  readonly computed: Readonly<Record<ClipEdge, Slope | null>>;
+  readonly computedFades: Readonly<Record<ClipEdge, EdgeFade | null>>;
   /** The other side of crossfades with higher clips. */
-  readonly ramps: readonly Ramp[];
+  readonly overlapFades: readonly OverlapFade[];
 }
 
 export interface Stack {
@@ -53,13 +53,13 @@ interface Run {
   /** The position in the stacking order, from the bottom. */
   readonly rank: number;
   /** The span of the run with all other pieces of the clip that adjoin it since the time between them was deleted. */
-  readonly reach: [start: number, end: number];
+  readonly uncutSpan: [start: number, end: number];
   parts: FrameSpan[];
-  readonly slopes: Record<ClipEdge, Slope | null>;
-  readonly computed: Record<ClipEdge, Slope | null>;
+  readonly fades: Record<ClipEdge, EdgeFade | null>;
+  readonly computedFades: Record<ClipEdge, EdgeFade | null>;
   /** The lower run that it crossfades with at each edge. */
   readonly below: Record<ClipEdge, Run | null>;
-  readonly ramps: Ramp[];
+  readonly overlapFades: OverlapFade[];
 }
 
 const stacks = new WeakMemo<readonly Clip[], Stack>();
@@ -67,10 +67,10 @@ const stacks = new WeakMemo<readonly Clip[], Stack>();
 /** The layers of a track. Cached for each list of clips. */
 export function stackOf(state: SessionState, trackId: string): Stack {
   const clips = clipsOnTrack(state, trackId);
-  return stacks.get(clips, [state.autoCrossfade], () => layClips(clips, state));
+  return stacks.get(clips, [state.autoCrossfade], () => computeStack(clips, state));
 }
 
-function layClips(clips: readonly Clip[], state: SessionState): Stack {
+function computeStack(clips: readonly Clip[], state: SessionState): Stack {
   const runs = findRuns(clips);
   for (const [left, right] of findVisible(runs)) crossfade(left, right, state);
   for (const run of runs) for (const edge of edges) applyKept(run, edge, runs);
@@ -84,7 +84,7 @@ function layClips(clips: readonly Clip[], state: SessionState): Stack {
     for (const edge of edges) {
       const lower = run.below[edge];
       if (!lower) continue;
-      fadeOver(run, edge, lower);
+      extendBelow(run, edge, lower);
       crossfades.push(...(edge === 'in' ? findPairs(lower, run) : findPairs(run, lower)));
     }
     for (const [clip, layer] of layersOf(run)) layers.set(clip.id, layer);
@@ -99,26 +99,26 @@ export function findRuns(clips: readonly Clip[]): Run[] {
   for (const clip of clips.filter(({ mute }) => !mute).sort((a, b) => a.z - b.z)) {
     const last = runs.at(-1);
     const isCut = last !== undefined && isCutBetween(last.pieces.at(-1)!, clip);
-    const reach: Run['reach'] = isCut ? last.reach : [clip.start, 0];
-    reach[1] = clipEnd(clip);
+    const uncutSpan: Run['uncutSpan'] = isCut ? last.uncutSpan : [clip.start, 0];
+    uncutSpan[1] = clipEnd(clip);
     if (isCut && isSplitBetween(last.pieces.at(-1)!, clip)) {
       last.pieces.push(clip);
       last.length += clip.length;
-      last.slopes.out = last.computed.out = ownSlope(clip, 'out');
+      last.fades.out = last.computedFades.out = ownFade(clip, 'out');
       continue;
     }
-    const own = { in: ownSlope(clip, 'in'), out: ownSlope(clip, 'out') };
+    const own = { in: ownFade(clip, 'in'), out: ownFade(clip, 'out') };
     runs.push({
       start: clip.start,
       length: clip.length,
       pieces: [clip],
       rank: runs.length,
-      reach,
+      uncutSpan,
       parts: [],
-      slopes: own,
-      computed: { ...own },
+      fades: own,
+      computedFades: { ...own },
       below: { in: null, out: null },
-      ramps: [],
+      overlapFades: [],
     });
   }
   return runs;
@@ -133,7 +133,7 @@ function isCutBetween(left: Clip, right: Clip): boolean {
 /** Whether no time was deleted between adjacent pieces. Their outer edges can have been trimmed since the split. */
 function isSplitBetween(left: Clip, right: Clip): boolean {
   const continues = left.offset + left.length === right.offset;
-  return continues || edges.some((edge) => wholeEdge(left, edge) === wholeEdge(right, edge));
+  return continues || edges.some((edge) => uncutEdge(left, edge) === uncutEdge(right, edge));
 }
 
 /** Finds the parts of each run that no other one covers. Returns the runs that are visible side by side. */
@@ -161,60 +161,61 @@ function findVisible(runs: readonly Run[]): [left: Run, right: Run][] {
 /** Crossfades two runs over their overlap, unless one contains the other or their edges refuse. */
 function crossfade(left: Run, right: Run, { autoCrossfade }: SessionState): void {
   const length = clipEnd(left) - right.start;
-  if (length <= 0 || right.reach[0] <= left.start || left.reach[1] >= clipEnd(right)) return;
+  if (length <= 0 || right.uncutSpan[0] <= left.start || left.uncutSpan[1] >= clipEnd(right)) return;
   const [out, into] = [left.pieces.at(-1)!, right.pieces[0]];
-  const wishes = [out.fadeOut.xf, into.fadeIn.xf];
-  if (wishes.includes(false) || !(wishes.includes(true) || autoCrossfade)) return;
+  const choices = [out.fadeOut.xf, into.fadeIn.xf];
+  if (choices.includes(false) || !(choices.includes(true) || autoCrossfade)) return;
   const { curve } = into.fadeIn;
   const curves = { in: curve, out: into.crossfade === 'symmetric' ? curve : out.fadeOut.curve };
   const edge = left.rank > right.rank ? 'out' : 'in';
   const [upper, lower] = edge === 'out' ? [left, right] : [right, left];
   upper.below[edge] = lower;
-  upper.computed[edge] = { from: 0, to: length, curve: curves[edge], over: curves[opposite[edge]] };
-  upper.slopes[edge] = upper.computed[edge];
+  upper.computedFades[edge] = { from: 0, to: length, curve: curves[edge], over: curves[opposite[edge]] };
+  upper.fades[edge] = upper.computedFades[edge];
 }
 
 /** Applies the fade that an edge has kept, unless the computed one has changed since. */
 function applyKept(run: Run, edge: ClipEdge, runs: readonly Run[]): void {
   const { kept } = run.pieces.at(edge === 'in' ? 0 : -1)![fadeFields[edge]];
-  if (!kept || !isSameSlope(kept.instead, run.computed[edge])) return;
+  if (!kept || !isSameFade(kept.instead, run.computedFades[edge])) return;
   const { heard } = kept;
-  const lower = isOver(heard) ? findBelow(run, edge, heard, runs) : null;
-  if (isOver(heard) && !lower) return;
+  const lower = isCrossfade(heard) ? findLower(run, edge, heard, runs) : null;
+  if (isCrossfade(heard) && !lower) return;
   run.below[edge] = lower;
-  run.slopes[edge] = heard;
+  run.fades[edge] = heard;
 }
 
 /** The topmost lower run that begins before a fade and lasts throughout it, seen from the edge inwards. */
-function findBelow(run: Run, edge: ClipEdge, { from, to }: Slope, runs: readonly Run[]): Run | null {
+function findLower(run: Run, edge: ClipEdge, { from, to }: EdgeFade, runs: readonly Run[]): Run | null {
   const [start, end] = spanBetween(run, edge, 0, Math.min(run.length, to));
-  const isThere = (lower: Run) =>
+  const underlies = (lower: Run) =>
     lower.start <= start &&
     clipEnd(lower) >= end &&
-    depthAt(run, edge, wholeEdge(lower.pieces[0], edge)) < from;
-  return runs.slice(0, run.rank).findLast(isThere) ?? null;
+    depthAt(run, edge, uncutEdge(lower.pieces[0], edge)) < from;
+  return runs.slice(0, run.rank).findLast(underlies) ?? null;
 }
 
 /** Shortens the crossfades at the edges of a run that is too short for both. */
-function limitCrossfades({ length, slopes }: Run): void {
-  const { in: fadeIn, out: fadeOut } = slopes;
-  if (!isOver(fadeIn) || !isOver(fadeOut)) return;
+function limitCrossfades({ length, fades }: Run): void {
+  const { in: fadeIn, out: fadeOut } = fades;
+  if (!isCrossfade(fadeIn) || !isCrossfade(fadeOut)) return;
   const excess = fadeIn.to + fadeOut.to - length;
   if (excess <= 0) return;
-  slopes.in = { ...fadeIn, to: fadeIn.to - Math.floor(excess / 2) };
-  slopes.out = { ...fadeOut, to: fadeOut.to - Math.ceil(excess / 2) };
+  fades.in = { ...fadeIn, to: fadeIn.to - Math.floor(excess / 2) };
+  fades.out = { ...fadeOut, to: fadeOut.to - Math.ceil(excess / 2) };
 }
 
 /** Makes the lower run of a crossfade audible below the upper one. */
-function fadeOver(run: Run, edge: ClipEdge, lower: Run): void {
-  const { from, to, over } = run.slopes[edge]!;
+function extendBelow(run: Run, edge: ClipEdge, lower: Run): void {
+  const { from, to, over } = run.fades[edge]!;
   const [silent, full] = [frameAt(run, edge, to), frameAt(run, edge, from)];
   const [start, end] = spanBetween(run, edge, Math.max(0, from), Math.min(run.length, to));
   lower.parts.push(...run.parts.flatMap((part) => overlapOf(part, [start, end])));
-  for (const ramp of run.ramps) if (ramp.start < end && ramp.end > start) lower.ramps.push(ramp);
-  lower.ramps.push({ start, end, silent, full, curve: over! });
+  for (const fade of run.overlapFades)
+    if (fade.start < end && fade.end > start) lower.overlapFades.push(fade);
+  lower.overlapFades.push({ start, end, silent, full, curve: over! });
   // The crossfade replaces the lower run's own fade.
-  if (!lower.below[opposite[edge]]) lower.slopes[opposite[edge]] = null;
+  if (!lower.below[opposite[edge]]) lower.fades[opposite[edge]] = null;
 }
 
 /** The pieces of two overlapping runs that overlap each other. */
@@ -241,10 +242,10 @@ function layersOf(run: Run): [Clip, Layer][] {
     const near = run.parts.slice(lowerBound(ends, span[0] + 1), lowerBound(starts, span[1]));
     const layer = {
       parts: near.flatMap((part) => overlapOf(part, span)),
-      slopes: { in: slopeOf(clip, 'in', run), out: slopeOf(clip, 'out', run) },
-      computed: run.computed,
-      ramps: run.ramps.flatMap((ramp) =>
-        overlapOf([ramp.start, ramp.end], span).map(([start, end]) => ({ ...ramp, start, end })),
+      fades: { in: fadeOf(clip, 'in', run), out: fadeOf(clip, 'out', run) },
+      computedFades: run.computedFades,
+      overlapFades: run.overlapFades.flatMap((fade) =>
+        overlapOf([fade.start, fade.end], span).map(([start, end]) => ({ ...fade, start, end })),
       ),
     };
     return [clip, layer];
@@ -252,14 +253,15 @@ function layersOf(run: Run): [Clip, Layer][] {
 }
 
 /** The fade at an edge of a piece: at a split, the rest of the run's crossfade or a fade of its own. */
-function slopeOf(clip: Clip, edge: ClipEdge, run: Run): Slope | null {
-  const slope = run.slopes[edge];
-  const away = depthAt(run, edge, frameAt(clip, edge));
-  const rest = slope && slope.to > away ? { ...slope, from: slope.from - away, to: slope.to - away } : null;
-  if (away === 0 || isOver(rest)) return rest;
-  const own = ownSlope(clip, edge);
-  const playsOwn = slope === run.computed[edge] && !isOver(slope);
-  return playsOwn || own?.from === 0 ? own : rest;
+function fadeOf(clip: Clip, edge: ClipEdge, run: Run): EdgeFade | null {
+  const fade = run.fades[edge];
+  const distance = depthAt(run, edge, frameAt(clip, edge));
+  const rest =
+    fade && fade.to > distance ? { ...fade, from: fade.from - distance, to: fade.to - distance } : null;
+  if (distance === 0 || isCrossfade(rest)) return rest;
+  const own = ownFade(clip, edge);
+  const hasOwnFade = fade === run.computedFades[edge] && !isCrossfade(fade);
+  return hasOwnFade || own?.from === 0 ? own : rest;
 }
 
 /** Sorts spans within another one and joins those that touch: they are the gaps between their gaps. */

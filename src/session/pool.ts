@@ -70,7 +70,7 @@ export interface DerivedRenders {
 export type Pool = ReadonlyMap<string, PoolSource>;
 
 /** Matches no stored version: the file in that place holds something else. */
-const otherVersion = -1;
+const unknownVersion = -1;
 
 /**
  * The sources of a session by their ids, in the order in which they came. Nothing leaves it while the session is open.
@@ -85,7 +85,7 @@ export class MediaPool extends Map<string, PoolSource> {
   }
 
   /** The file that a source plays has another state, or goes back to one. */
-  playFile(
+  updateFromFile(
     id: string,
     { name, channels, stateRef }: Pick<PoolSource, 'name' | 'channels' | 'stateRef'>,
   ): void {
@@ -93,22 +93,22 @@ export class MediaPool extends Map<string, PoolSource> {
   }
 
   /** An open file takes the place of media that could not be found. */
-  linkFile(id: string, file: Omit<PoolSource, 'id' | 'offline'>): void {
+  relink(id: string, file: Omit<PoolSource, 'id' | 'offline'>): void {
     // The file that could not be read may be the only copy, and must not be replaced. The link is still to be saved.
     this.#updateSource(id, { ...file, offline: false, stored: { channels: null } });
   }
 
   /** What a source plays is now open as a file. */
-  mirrorFile(id: string, { id: docId, state: stateRef, sampleRate }: AudioDocument): void {
+  linkToFile(id: string, { id: docId, state: stateRef, sampleRate }: AudioDocument): void {
     this.#updateSource(id, { docId, stateRef, sampleRate });
   }
 
   /** A render is due. Until it is there, `standIn` is heard, or else what was there before. */
-  awaitRender(id: string, derived: PoolSource['derived'], standIn = this.get(id)?.channels): void {
-    this.#updateSource(id, { channels: standIn, derived, pending: true, offline: false });
+  markRenderPending(id: string, derived: PoolSource['derived'], placeholder = this.get(id)?.channels): void {
+    this.#updateSource(id, { channels: placeholder, derived, pending: true, offline: false });
   }
 
-  playRender(id: string, channels: PoolSource['channels'], derived = this.get(id)?.derived): void {
+  setRender(id: string, channels: PoolSource['channels'], derived = this.get(id)?.derived): void {
     // A stored render may be open as a file of its own, which does not have the new one.
     const file = { docId: null, stateRef: undefined };
     const state = { pending: false, failed: false, offline: false };
@@ -121,18 +121,18 @@ export class MediaPool extends Map<string, PoolSource> {
     this.#updateSource(id, { pending: false, derived: derived && { ...derived, fromRef: [] } });
   }
 
-  failRender(id: string): void {
+  markRenderFailed(id: string): void {
     this.#updateSource(id, { pending: false, failed: true });
   }
 
   /** Frees the memory of a render that can be made anew. */
-  dropRender(id: string): void {
+  evictRender(id: string): void {
     const stored = { ...this.get(id)?.stored, channels: undefined };
     this.#updateSource(id, { channels: [], render: undefined, pending: true, stored });
   }
 
   /** A render that was stored counts as made from what came with it. */
-  noteOrigin(id: string, derived: PoolSource['derived']): void {
+  setDerivation(id: string, derived: PoolSource['derived']): void {
     const { channels, render = channels } = this.get(id)!;
     this.#updateSource(id, { derived, render });
   }
@@ -141,7 +141,7 @@ export class MediaPool extends Map<string, PoolSource> {
    * What a source plays is stored. `written` says what is known of that, such as the sound that it had at that time, and
    * `path` where its file is by now.
    */
-  noteStored(id: string, written: StoredMedia = {}, path = this.get(id)?.path): void {
+  markStored(id: string, written: StoredMedia = {}, path = this.get(id)?.path): void {
     const { stored, channels } = this.get(id)!;
     this.#updateSource(id, { stored: { ...stored, channels, ...written }, path });
   }
@@ -150,7 +150,7 @@ export class MediaPool extends Map<string, PoolSource> {
    * Another tab has stored something newer in the place of a source's own media, and the source plays that. It no
    * longer follows the open file that it came from: the next edit there would replace the newer sound.
    */
-  becomeOwnCopy(id: string, version: number): void {
+  unlinkFromFile(id: string, version: number): void {
     const { stored, channels, render } = this.get(id)!;
     const path = stored?.path ?? null;
     const own = { docId: null, path, render: render && channels };
@@ -158,8 +158,8 @@ export class MediaPool extends Map<string, PoolSource> {
   }
 
   /** The sound of a source was saved in a download, and not among the session's own media. */
-  noteDownloaded(id: string, channels: PoolSource['channels']): void {
-    this.noteStored(id, { channels, version: otherVersion });
+  markDownloaded(id: string, channels: PoolSource['channels']): void {
+    this.markStored(id, { channels, version: unknownVersion });
   }
 
   /** What was stored belongs to another version of the session. */
@@ -168,7 +168,7 @@ export class MediaPool extends Map<string, PoolSource> {
   }
 
   /** A source is again as it was last stored. */
-  playStored(id: string): void {
+  revertToStored(id: string): void {
     const { stored, channels } = this.get(id)!;
     this.#updateSource(id, { channels: stored?.channels ?? channels });
   }
@@ -193,7 +193,7 @@ export function isEditedRender({ channels, render }: PoolSource): boolean {
 }
 
 /** Whether a session has changed by what a source plays. */
-export function awaitsStoring(source: PoolSource): boolean {
+export function isUnsaved(source: PoolSource): boolean {
   return source.stored?.channels !== undefined && !isStored(source);
 }
 

@@ -3,8 +3,8 @@ import { newId } from '../core/documents/new-id';
 import { type EditPlacement, TimelineDocument } from '../core/documents/timeline-document';
 import { ClipFitter } from './clip-fitter';
 import {
-  awaitsStoring,
   type DerivedRenders,
+  isUnsaved,
   MediaPool,
   type PoolSource,
   sourceLength,
@@ -29,7 +29,7 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
   /** The queue of stretched and remixed clips, once there are any. */
   renders?: DerivedRenders;
   /** Finds the open files that clips play. Set by what makes the session follow their edits. */
-  findFiles: () => readonly AudioDocument[] = () => [];
+  linkedFiles: () => readonly AudioDocument[] = () => [];
   /** How long a source would have to be for its clips to be as they were before a step that has led to these. */
   readonly #shortenings = new WeakMap<
     readonly Clip[],
@@ -61,7 +61,7 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
 
   /** Includes edits of the files that clips play, and the rendering of stretched clips. */
   override get pendingWork(): readonly Promise<unknown>[] {
-    const edits = this.findFiles().flatMap(({ pendingWork }) => pendingWork);
+    const edits = this.linkedFiles().flatMap(({ pendingWork }) => pendingWork);
     return [...super.pendingWork, ...edits, ...(this.renders?.busy ? [this.renders.whenIdle()] : [])];
   }
 
@@ -70,13 +70,13 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
    * this; where the session was edited in between, the clips grow back in a step of their own.
    */
   fitClips(sourceId: string): void {
-    const canTakeBack = () => {
+    const canUndoFit = () => {
       const { history, state } = this;
       const last = this.#shortenings.get(state.clips);
       const isLastStep = history.entries[history.index - 1]?.state.clips !== state.clips;
       return last && isLastStep && this.sourceLength(last.sourceId) >= last.needed;
     };
-    while (canTakeBack() && this.history.undo());
+    while (canUndoFit() && this.history.undo());
 
     const { clips } = this.state;
     const fitted = this.#fitter.fit(this.state, sourceId, this.sourceLength(sourceId));
@@ -97,7 +97,7 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
     if (this.#unsavedMedia.poolVersion !== poolVersion || this.#unsavedMedia.state !== state) {
       const found = [...this.usedSources].some((id) => {
         const source = this.pool.get(id);
-        return source !== undefined && awaitsStoring(source);
+        return source !== undefined && isUnsaved(source);
       });
       this.#unsavedMedia = { poolVersion, state, found };
     }

@@ -39,12 +39,15 @@ export function audioTracks({ tracks }: Pick<SessionState, 'tracks'>): Track[] {
 }
 
 /** The rows that clips can be put on so that one sees them. */
-export function audioTracksInSight(state: Pick<SessionState, 'tracks'>): Track[] {
+export function visibleAudioTracks(state: Pick<SessionState, 'tracks'>): Track[] {
   return audioTracks(state).filter(({ hidden }) => !hidden);
 }
 
 /** The clips on tracks that are shown. What selects many leaves the others alone: nobody would see them go. */
-export function clipsInSight({ clips, tracks }: Pick<SessionState, 'clips' | 'tracks'>): readonly Clip[] {
+export function clipsOnVisibleTracks({
+  clips,
+  tracks,
+}: Pick<SessionState, 'clips' | 'tracks'>): readonly Clip[] {
   const hidden = new Set(tracks.filter((track) => track.hidden).map(({ id }) => id));
   return hidden.size > 0 ? clips.filter(({ trackId }) => !hidden.has(trackId)) : clips;
 }
@@ -61,7 +64,7 @@ const clipsByTrack = memoize((clips: readonly Clip[]) => {
     if (list) list.push(clip);
     else lists.set(clip.trackId, [clip]);
   }
-  return new Map([...lists].map(([id, list]) => [id, knownList(list)]));
+  return new Map([...lists].map(([id, list]) => [id, reuseList(list)]));
 });
 
 /** The latest list that begins with a clip. */
@@ -77,7 +80,7 @@ export function clipsOnTrack({ clips }: Pick<SessionState, 'clips'>, trackId: st
 
 const noClips: readonly Clip[] = [];
 
-function knownList(list: readonly Clip[]): readonly Clip[] {
+function reuseList(list: readonly Clip[]): readonly Clip[] {
   const known = listsByFirst.get(list[0]);
   if (known?.length === list.length && known.every((clip, index) => clip === list[index])) return known;
   listsByFirst.set(list[0], list);

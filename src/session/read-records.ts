@@ -16,9 +16,9 @@ import {
   type ClipSeed,
   createClip,
   createTrack,
+  type EdgeFade,
   type Envelope,
   type EnvelopePoint,
-  type Slope,
   silentVolume,
   type Track,
   type TrackChannels,
@@ -133,7 +133,7 @@ export function readTrack(stored: unknown): Track | null {
   return fields ? createTrack(fields) : null;
 }
 
-const slopeFields = fieldsOf<Slope>({
+const slopeFields = fieldsOf<EdgeFade>({
   from: anyFrame,
   to: anyFrame,
   curve: clampedNumber(-10, 10),

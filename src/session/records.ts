@@ -152,11 +152,11 @@ export interface ClipFade {
    * The fade that was audible here before a cut, and the one that the rules for overlaps gave after it. The first
    * applies until the rules give another one.
    */
-  readonly kept?: { readonly heard: Slope | null; readonly instead: Slope | null };
+  readonly kept?: { readonly heard: EdgeFade | null; readonly instead: EdgeFade | null };
 }
 
 /** The audible fade at an edge of a clip, in frames from that edge inwards. */
-export interface Slope {
+export interface EdgeFade {
   /** Where it is silent. Below zero in a piece that was cut within the fade. */
   readonly from: number;
   /** Where the clip reaches its full level. */

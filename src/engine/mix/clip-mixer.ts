@@ -1,4 +1,4 @@
-import { ClipReader, type ClipTable, rampFields } from './clip-table';
+import { ClipReader, type ClipTable, overlapFadeFields } from './clip-table';
 import { envelopeAt } from './envelope';
 import { fadeCurve } from './fade';
 import { automationFrames, automationOffset, type Gains } from './fader';
@@ -120,17 +120,17 @@ export class ClipMixer {
     const position = first - start + base;
     const isLevel = position >= fadeIn && full - (position + frames - 1) >= fadeOut;
     if (isLevel && !this.#meetsRamp(first, frames)) return false;
-    const { fadeInCurve, fadeOutCurve, ramps, rampsFrom, rampsTo } = this.#clip;
+    const { fadeInCurve, fadeOutCurve, overlapFades, overlapFadesFrom, overlapFadesTo } = this.#clip;
     for (let i = 0; i < frames; i++) {
       const passed = position + i;
       const left = full - passed;
       const risen = passed < fadeIn ? fadeCurve(passed / fadeIn, fadeInCurve) : 1;
       fades[i] = left < fadeOut ? risen * fadeCurve(left / fadeOut, fadeOutCurve) : risen;
     }
-    for (let at = rampsFrom; at < rampsTo; at += rampFields) {
-      const [silent, whole, curve] = [ramps[at + 2], ramps[at + 3], ramps[at + 4]];
-      const last = Math.min(frames, ramps[at + 1] - first);
-      for (let i = Math.max(0, ramps[at] - first); i < last; i++) {
+    for (let at = overlapFadesFrom; at < overlapFadesTo; at += overlapFadeFields) {
+      const [silent, whole, curve] = [overlapFades[at + 2], overlapFades[at + 3], overlapFades[at + 4]];
+      const last = Math.min(frames, overlapFades[at + 1] - first);
+      for (let i = Math.max(0, overlapFades[at] - first); i < last; i++) {
         fades[i] *= fadeCurve((first + i - silent) / (whole - silent), curve);
       }
     }
@@ -138,9 +138,9 @@ export class ClipMixer {
   }
 
   #meetsRamp(first: number, frames: number): boolean {
-    const { ramps, rampsFrom, rampsTo } = this.#clip;
-    for (let at = rampsFrom; at < rampsTo; at += rampFields) {
-      if (ramps[at] < first + frames && ramps[at + 1] > first) return true;
+    const { overlapFades, overlapFadesFrom, overlapFadesTo } = this.#clip;
+    for (let at = overlapFadesFrom; at < overlapFadesTo; at += overlapFadeFields) {
+      if (overlapFades[at] < first + frames && overlapFades[at + 1] > first) return true;
     }
     return false;
   }

@@ -1,5 +1,5 @@
 import { cosineCurve } from './fade';
-import type { Handover, MixClip, MixEnvelopePoint, Ramp } from './graph';
+import type { MixClip, MixEnvelopePoint, OverlapFade, SpliceFade } from './graph';
 
 /**
  * Clips as rows of numbers, so that tens of thousands are quickly sent to another thread, and those at a frame are
@@ -12,18 +12,18 @@ export interface ClipTable {
   /** The envelopes of all clips, concatenated. */
   readonly envelopes: Float64Array;
   /** The ramps of all clips, each as `start`, `end`, `silent`, `full` and `curve`. */
-  readonly ramps: Float64Array;
+  readonly overlapFades: Float64Array;
 }
 
 export const emptyTable: ClipTable = {
   rows: new Float64Array(),
   sources: [],
   envelopes: new Float64Array(),
-  ramps: new Float64Array(),
+  overlapFades: new Float64Array(),
 };
 
 const fields = 20;
-export const rampFields = 5;
+export const overlapFadeFields = 5;
 
 /** Packs all clips that are not muted. */
 export function packClips(clips: readonly MixClip[]): ClipTable {
@@ -36,12 +36,12 @@ export function packClips(clips: readonly MixClip[]): ClipTable {
     for (const { t, v } of points) envelopes.push(t, v);
     return [start, envelopes.length];
   };
-  const ramps: number[] = [];
-  const keepRamps = ({ start, length, handover, ramps: others = [] }: MixClip) => {
-    const from = ramps.length;
-    const all = handover ? [rampOf(handover, start, start + length), ...others] : others;
-    for (const ramp of all) ramps.push(ramp.start, ramp.end, ramp.silent, ramp.full, ramp.curve);
-    return [from, ramps.length];
+  const overlapFades: number[] = [];
+  const addOverlapFades = ({ start, length, spliceFade, overlapFades: others = [] }: MixClip) => {
+    const from = overlapFades.length;
+    const all = spliceFade ? [asOverlapFade(spliceFade, start, start + length), ...others] : others;
+    for (const ramp of all) overlapFades.push(ramp.start, ramp.end, ramp.silent, ramp.full, ramp.curve);
+    return [from, overlapFades.length];
   };
   let reach = Number.NEGATIVE_INFINITY;
   heard.forEach((clip, row) => {
@@ -54,17 +54,17 @@ export function packClips(clips: readonly MixClip[]): ClipTable {
     const fades = [clip.fadeIn, fadeInCurve, clip.fadeOut, fadeOutCurve];
     const channels = [clip.channels, clip.mono ? 1 : 0];
     const levels = [clip.gain, ...keep(clip.gainEnv), ...keep(clip.panEnv)];
-    rows.set([...place, ...fades, ...channels, ...levels, ...keepRamps(clip)], row * fields);
+    rows.set([...place, ...fades, ...channels, ...levels, ...addOverlapFades(clip)], row * fields);
   });
   return {
     rows,
     sources: [...sources.keys()],
     envelopes: Float64Array.from(envelopes),
-    ramps: Float64Array.from(ramps),
+    overlapFades: Float64Array.from(overlapFades),
   };
 }
 
-function rampOf([silent, full]: Handover, start: number, end: number): Ramp {
+function asOverlapFade([silent, full]: SpliceFade, start: number, end: number): OverlapFade {
   return { start, end, silent, full, curve: cosineCurve };
 }
 
@@ -73,15 +73,15 @@ export class ClipReader {
   readonly count: number;
   /** The envelopes and ramps of all clips. */
   readonly envelopes: Float64Array;
-  readonly ramps: Float64Array;
+  readonly overlapFades: Float64Array;
   readonly #rows: Float64Array;
   readonly #sources: readonly string[];
   #at = 0;
 
-  constructor({ rows, sources, envelopes, ramps }: ClipTable) {
+  constructor({ rows, sources, envelopes, overlapFades }: ClipTable) {
     this.count = rows.length / fields;
     this.envelopes = envelopes;
-    this.ramps = ramps;
+    this.overlapFades = overlapFades;
     this.#rows = rows;
     // Copied, since the JIT compiler treats arrays from another thread as another type.
     this.#sources = [...sources];
@@ -184,11 +184,11 @@ export class ClipReader {
   }
 
   /** The range of the clip's ramps in `ramps`. */
-  get rampsFrom(): number {
+  get overlapFadesFrom(): number {
     return this.#rows[this.#at + 18];
   }
 
-  get rampsTo(): number {
+  get overlapFadesTo(): number {
     return this.#rows[this.#at + 19];
   }
 }

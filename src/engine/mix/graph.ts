@@ -88,9 +88,9 @@ export interface MixClip {
    * A crossfade with an adjacent clip: the timeline frames at which this clip is silent and at full level. Both follow
    * a raised cosine, so that their gains add up to 1.
    */
-  handover?: Handover;
+  spliceFade?: SpliceFade;
   /** The fades that overlapping clips above this one cause. */
-  ramps?: readonly Ramp[];
+  overlapFades?: readonly OverlapFade[];
   /** The tail of the chain after its last clip, in frames. */
   fxTail?: number;
   /**
@@ -100,12 +100,12 @@ export interface MixClip {
   preRoll?: number;
 }
 
-export type Handover = readonly [silent: number, full: number];
+export type SpliceFade = readonly [silent: number, full: number];
 
 /**
  * A fade between `start` and `end` on the timeline, from the frame where the clip is silent to that of its full level.
  */
-export interface Ramp {
+export interface OverlapFade {
   readonly start: number;
   readonly end: number;
   readonly silent: number;

@@ -5,7 +5,7 @@ import { type ClipTable, packClips } from './clip-table';
 import { type Envelope, packEnvelope } from './envelope';
 import { cosineCurve } from './fade';
 import { automationFrames } from './fader';
-import type { Handover, MixClip, MixGraph, MixMaster, MixTrack } from './graph';
+import type { MixClip, MixGraph, MixMaster, MixTrack, SpliceFade } from './graph';
 
 /** Clips that are processed together: all without effects, or all that share a chain. */
 export interface ClipGroup {
@@ -97,8 +97,8 @@ const groupClips = memoize((clips: readonly MixClip[]): ClipGroup[] => {
 });
 
 /** The length of a fade in that hides what still rings from the pre-roll when a clip fades in. */
-function fadeInAfterPreRoll({ handover, fadeIn, base = 0 }: MixClip): number {
-  if (handover) return handover[1] - handover[0];
+function fadeInAfterPreRoll({ spliceFade, fadeIn, base = 0 }: MixClip): number {
+  if (spliceFade) return spliceFade[1] - spliceFade[0];
   return base > 0 ? 0 : clamp(fadeIn, 0, automationFrames);
 }
 
@@ -111,12 +111,12 @@ const fadingShare = 0.25;
 
 /** The pre-roll of a clip, as a clip before it, at the level at which that begins. */
 function preRollOf(clip: MixClip): MixClip[] {
-  const { preRoll = 0, base = 0, fadeIn, handover } = clip;
+  const { preRoll = 0, base = 0, fadeIn, spliceFade } = clip;
   if (preRoll === 0) return [];
   const before = {
     ...clip,
-    handover: handover && mirrored(handover),
-    ramps: undefined,
+    spliceFade: spliceFade && mirrored(spliceFade),
+    overlapFades: undefined,
     start: clip.start - preRoll,
     offset: clip.offset - preRoll,
     length: preRoll,
@@ -130,6 +130,6 @@ function preRollOf(clip: MixClip): MixClip[] {
 }
 
 /** Mirrors a crossfade at its silent frame: the pre-roll fades out before it as the clip fades in behind it. */
-function mirrored([silent, full]: Handover): Handover {
+function mirrored([silent, full]: SpliceFade): SpliceFade {
   return [silent, 2 * silent - full];
 }

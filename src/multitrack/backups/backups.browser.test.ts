@@ -689,7 +689,7 @@ test('of a backup that is noted several times at once, the last note stays', asy
 test('a backup begins with what the session has not saved yet', async () => {
   const { session, backups } = await open('order');
   const [{ sourceId }] = session.state.clips;
-  session.pool.noteStored(sourceId);
+  session.pool.markStored(sourceId);
   const bounce = session.addSource({ name: 'Bounce', channels: [createChannel(100, () => 0.2)] });
   const clip = { ...session.state.clips[0], id: 'bounce', sourceId: bounce };
   session.apply('Bounce', { ...session.state, clips: [...session.state.clips, clip] });

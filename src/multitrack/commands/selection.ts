@@ -2,7 +2,13 @@ import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { activeSession } from '../../core/session';
 import type { SessionDocument } from '../../session/document';
-import { allTracks, clipsBeforeOrAfter, clipsInSight, clipsSpan, trackClips } from '../../session/queries';
+import {
+  allTracks,
+  clipsBeforeOrAfter,
+  clipsOnVisibleTracks,
+  clipsSpan,
+  trackClips,
+} from '../../session/queries';
 import type { Clip } from '../../session/records';
 import { hasClips, onSession, selectedAudioTrack, sessionCommand, sessionView } from './session-command';
 
@@ -91,7 +97,9 @@ export const sessionSelectionCommands: Command[] = [
 
 /** What every editor selects, as a session does it. */
 export const sessionSelection: Record<string, Partial<Command>> = {
-  'edit.selectAll': onSession({ run: (session) => session.selectClips(idsOf(clipsInSight(session.state))) }),
+  'edit.selectAll': onSession({
+    run: (session) => session.selectClips(idsOf(clipsOnVisibleTracks(session.state))),
+  }),
   'edit.deselect': onSession({
     run(session) {
       session.selectClips([]);
@@ -114,7 +122,7 @@ function selectCommand(
     label,
     enabled,
     run(session, app) {
-      const shown = new Set(clipsInSight(session.state));
+      const shown = new Set(clipsOnVisibleTracks(session.state));
       session.selectClips(idsOf(clips(session, app).filter((clip) => shown.has(clip))));
     },
   });

@@ -9,7 +9,7 @@ import {
 import { pluralize } from '../../core/pluralize';
 import { activeSession } from '../../core/session';
 import type { SessionDocument } from '../../session/document';
-import { clipsInSight, findClip, findTrack } from '../../session/queries';
+import { clipsOnVisibleTracks, findClip, findTrack } from '../../session/queries';
 import type { Clip, Track } from '../../session/records';
 import type { MultitrackView } from '../view/multitrack-view';
 
@@ -29,7 +29,7 @@ export function tellsOfUnseen(run: DocumentHandler<SessionDocument>): DocumentHa
   return async (session, app, args) => {
     const { tracks } = session.state;
     const { clipSelection: clips } = session;
-    const seen = new Set(clipsInSight({ tracks, clips }));
+    const seen = new Set(clipsOnVisibleTracks({ tracks, clips }));
     await run(session, app, args);
     const left = new Set(session.state.clips);
     const unseen = clips.filter((clip) => !seen.has(clip) && !left.has(clip)).length;

@@ -14,7 +14,7 @@ import {
   type NewTrack,
   updateTrack,
 } from '../../session/edits/tracks';
-import { trackInSight } from '../../session/edits/visibility';
+import { nearestVisibleTrack } from '../../session/edits/visibility';
 import { allTracks } from '../../session/queries';
 import { automationModes, type Track } from '../../session/records';
 import { openColorMenu } from '../color-menu';
@@ -61,7 +61,7 @@ export const trackCommands: Command[] = [
       const row = session.state.tracks.findIndex((track) => track.id === id);
       const state = deleteTracks(session.state, [id]);
       const next = state.tracks[row] ?? state.tracks.at(-1);
-      session.apply('Delete Track', state, { track: next && trackInSight(state, next.id).id });
+      session.apply('Delete Track', state, { track: next && nearestVisibleTrack(state, next.id).id });
       announce(`${name} deleted`);
     },
   }),

@@ -6,11 +6,11 @@ import { updateTrack } from '../../session/edits/tracks';
 import {
   hasVisibilityPreset,
   loadVisibilityPreset,
+  nearestVisibleTrack,
   saveVisibilityPreset,
   setHiddenTracks,
   setTrackHidden,
   showOnlyTracks,
-  trackInSight,
   tracksWithClipsAt,
   tracksWithClipsInRange,
 } from '../../session/edits/visibility';
@@ -101,7 +101,7 @@ function changeSight(session: SessionDocument, change: (state: SessionState) => 
     );
   }
   if (isHidden(session.selectedKeys?.owner ?? null)) session.selectedKeys = null;
-  session.selectTrack(trackInSight(state, selectedTrack).id);
+  session.selectTrack(nearestVisibleTrack(state, selectedTrack).id);
 }
 
 /** Shows of the audio tracks only those that the session gives now. */

@@ -51,7 +51,7 @@ export async function alignSelectedClips(
     name: `${original?.name ?? 'Track'} Aligned`,
     channels: original?.channels ?? (Math.min(2, document.channelCount) as TrackChannels),
     afterId: original?.id,
-    like: original,
+    template: original,
   });
   const clip = createClip({
     trackId: track.id,

@@ -210,7 +210,7 @@ async function download(
   if (!copy) {
     for (const source of sources) {
       const { id, channels } = source;
-      if (channels.length > 0 && !isStored(source)) session.pool.noteDownloaded(id, channels);
+      if (channels.length > 0 && !isStored(source)) session.pool.markDownloaded(id, channels);
     }
     session.markSaved(state);
   }

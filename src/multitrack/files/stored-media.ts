@@ -125,7 +125,7 @@ export function updateStoredSources(
     const source = session.pool.get(id)!;
     const file = findOwnFile(app, source) ?? (fileState && findNewFile(app, source));
     const filePath = file || isOwnCopy(source) ? path : source.path;
-    session.pool.noteStored(id, { path, version, channels }, filePath);
+    session.pool.markStored(id, { path, version, channels }, filePath);
     if (file) file.source = { type: 'ombrix', path, modified: version };
     if (file && fileState) {
       file.markSaved(fileState);

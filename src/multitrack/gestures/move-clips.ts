@@ -1,6 +1,6 @@
 import { announce } from '../../core/ui/toast';
 import { moveClips } from '../../session/edits/clips';
-import { audioTracksInSight, clipEnd } from '../../session/queries';
+import { clipEnd, visibleAudioTracks } from '../../session/queries';
 import type { SessionState } from '../../session/records';
 import { nearestTarget } from '../../timeline/snapping';
 import type { MultitrackView } from '../view/multitrack-view';
@@ -76,6 +76,6 @@ export class MoveClips extends EditGesture {
   }
 
   #rowOf(track: string | undefined): number {
-    return audioTracksInSight(this.before).findIndex(({ id }) => id === track);
+    return visibleAudioTracks(this.before).findIndex(({ id }) => id === track);
   }
 }

@@ -1,11 +1,11 @@
 import { readCssVar } from '../../core/ui/colors';
 import { fadeCurve } from '../../engine/mix/fade';
-import type { Ramp } from '../../engine/mix/graph';
+import type { OverlapFade } from '../../engine/mix/graph';
+import { frameAt } from '../../session/clip-edges';
 import type { ClipParts } from '../../session/graph/parts';
 import { clipEnd } from '../../session/queries';
 import type { Clip, ClipEdge, ClipFade } from '../../session/records';
 import { remixSeamPositions } from '../../session/remix/settings';
-import { frameAt } from '../../session/slopes';
 import { drawBand } from './clip-band';
 import { type ClipRect, isWhole } from './clip-rects';
 import type { PreviewedClip } from './clip-waves';
@@ -89,18 +89,18 @@ function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
 }
 
 /** Where a clip comes and goes, by itself or for others. */
-function fadesOf(clip: Clip, { fadeIn, fadeOut, ramps = [] }: ClipParts): Ramp[] {
-  const edgeFade = (edge: ClipEdge, { length, curve, cut = [0, 0] }: ClipFade): Ramp => {
+function fadesOf(clip: Clip, { fadeIn, fadeOut, overlapFades = [] }: ClipParts): OverlapFade[] {
+  const edgeFade = (edge: ClipEdge, { length, curve, cut = [0, 0] }: ClipFade): OverlapFade => {
     const [near, far, silent, full] = [0, length, -cut[0], length + cut[1]].map((depth) =>
       frameAt(clip, edge, depth),
     );
     return { start: Math.min(near, far), end: Math.max(near, far), silent, full, curve };
   };
-  return [edgeFade('in', fadeIn), edgeFade('out', fadeOut), ...ramps];
+  return [edgeFade('in', fadeIn), edgeFade('out', fadeOut), ...overlapFades];
 }
 
 /** Above its curve, a fade sinks the sound into the ground. */
-function drawFade(view: MultitrackView, rect: ClipRect, fade: Ramp): void {
+function drawFade(view: MultitrackView, rect: ClipRect, fade: OverlapFade): void {
   const { waveTop, waveHeight } = rect;
   const { start, end, silent, full } = fade;
   const from = view.xOf(start);

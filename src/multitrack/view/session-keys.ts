@@ -1,7 +1,7 @@
 import { scrollToFrame } from '../../core/documents/scroll-to-frame';
 import { announce } from '../../core/ui/toast';
 import { audioTypes } from '../../session/assistant/choices';
-import { audioTracks, clipEnd, clipsInSight, findTrack } from '../../session/queries';
+import { audioTracks, clipEnd, clipsOnVisibleTracks, findTrack } from '../../session/queries';
 import type { Clip } from '../../session/records';
 import type { MultitrackView } from './multitrack-view';
 
@@ -28,7 +28,7 @@ function selectNextClip(view: MultitrackView, by: number): boolean {
   const { state, selectedClips } = doc;
   const rows = new Map(audioTracks(state).map(({ id }, row) => [id, row]));
   const rowOf = ({ trackId }: Clip) => rows.get(trackId) ?? 0;
-  const clips = clipsInSight(state).toSorted((a, b) => a.start - b.start || rowOf(a) - rowOf(b));
+  const clips = clipsOnVisibleTracks(state).toSorted((a, b) => a.start - b.start || rowOf(a) - rowOf(b));
   const index = clips.findIndex(({ id }) => selectedClips.has(id));
   const clip = index < 0 && by < 0 ? undefined : clips[index + by];
   if (!clip) return false;

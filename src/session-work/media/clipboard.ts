@@ -6,7 +6,7 @@ import type { App } from '../../core/app';
 import { stripExtension } from '../../core/file-names';
 import { createYielder } from '../../core/yielder';
 import type { SessionDocument } from '../../session/document';
-import { type ArrivingClip, placeClips, rowInSight } from '../../session/edits/place-clips';
+import { nearestVisibleRow, placeClips, type UnplacedClip } from '../../session/edits/place-clips';
 import { fitClipsToSource, piecesWithin } from '../../session/edits/trim';
 import { insertOptions } from '../../session/insert-options';
 import { clipSourceIds, type Pool } from '../../session/pool';
@@ -98,7 +98,7 @@ export async function pasteIntoSession(
       : [await bringAudio(app, session, clipboard)];
   const placed = placeClips(session.state, clips, {
     at,
-    row: Math.max(0, rowInSight(session.state, trackId)),
+    row: Math.max(0, nearestVisibleRow(session.state, trackId)),
     avoidsOverlap: insertOptions.avoidOverlap,
   });
   const ids = placed.clips.map(({ id }) => id);
@@ -110,7 +110,7 @@ export async function pasteIntoSession(
 function fitToSources(
   session: SessionDocument,
   state: SessionState,
-  clips: readonly ArrivingClip[],
+  clips: readonly UnplacedClip[],
 ): SessionState {
   return clips.reduce((fitted, { sourceId }) => {
     const length = session.sourceLength(sourceId);
@@ -123,7 +123,7 @@ async function bringAudio(
   app: App,
   session: SessionDocument,
   { channels: copied, sampleRate }: AudioClipboard,
-): Promise<ArrivingClip> {
+): Promise<UnplacedClip> {
   const rate = session.sampleRate;
   const channels: readonly SampleChannel[] =
     sampleRate === rate ? copied : await resampleChannels(copied, sampleRate, rate, createYielder());

@@ -6,7 +6,7 @@ import type { OpenItem } from '../../core/file-service';
 import { pluralize } from '../../core/pluralize';
 import { announce } from '../../core/ui/toast';
 import type { SessionDocument } from '../../session/document';
-import { type ArrivingClip, placeClips, rowInSight } from '../../session/edits/place-clips';
+import { nearestVisibleRow, placeClips, type UnplacedClip } from '../../session/edits/place-clips';
 import { insertOptions } from '../../session/insert-options';
 import { type Clip, createClip, type SessionState } from '../../session/records';
 import { sourceFromDocument } from './mirrors';
@@ -51,7 +51,7 @@ export async function insertDocs(
     .filter((document) => document instanceof AudioDocument)
     .filter(({ length }) => length > 0);
   if (audio.length === 0) return [];
-  const arriving: ArrivingClip[] = [];
+  const arriving: UnplacedClip[] = [];
   const inRow = insertOptions.sameTrack && audio.length > 1;
   let start = 0;
   for (const doc of audio) {
@@ -68,7 +68,7 @@ export async function insertDocs(
     before = session.state;
     ({ state, clips } = placeClips(before, arriving, {
       at: Math.max(0, Math.round(at)),
-      row: rowInSight(before, trackId === undefined ? selectedTrack : trackId),
+      row: nearestVisibleRow(before, trackId === undefined ? selectedTrack : trackId),
       avoidsOverlap: trackId === undefined || insertOptions.avoidOverlap,
       aboveBuses: true,
     }));

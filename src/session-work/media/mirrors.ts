@@ -18,7 +18,7 @@ export async function sourceFromDocument(session: SessionDocument, document: Aud
   const channels = await atSessionRate(session, state);
   // Another call may have made one meanwhile.
   let id = (known ?? mirrorsOf(session, document)[0])?.id;
-  if (id) session.pool.playFile(id, { name, channels, stateRef: state });
+  if (id) session.pool.updateFromFile(id, { name, channels, stateRef: state });
   else {
     const { id: docId, sampleRate, source } = document;
     const path = source.path ?? null;
@@ -38,7 +38,7 @@ export async function linkSource(
   const { id: docId, name, sampleRate, source, state } = document;
   const channels = await atSessionRate(session, state);
   const path = source.path ?? null;
-  session.pool.linkFile(sourceId, { name, channels, sampleRate, docId, path, stateRef: state });
+  session.pool.relink(sourceId, { name, channels, sampleRate, docId, path, stateRef: state });
   session.fitClips(sourceId);
 }
 
@@ -96,7 +96,7 @@ export async function playState(
     channels = isSameRate ? state.channels : await atSessionRate(session, state);
   }
   if (!isWanted()) return;
-  session.pool.playFile(id, { name, channels, stateRef: state });
+  session.pool.updateFromFile(id, { name, channels, stateRef: state });
   session.fitClips(id);
 }
 

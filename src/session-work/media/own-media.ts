@@ -16,7 +16,7 @@ export function followSavedFile(app: App, document: AudioDocument): void {
   for (const session of app.documents.filter(isSession)) {
     for (const source of mirrorsOf(session, document)) {
       if (source.stored?.path === path && source.stateRef === document.state)
-        session.pool.noteStored(source.id, { version });
+        session.pool.markStored(source.id, { version });
     }
   }
 }
@@ -43,7 +43,7 @@ async function playNewer(session: SessionDocument, source: PoolSource, path: str
   const state = await readState(path, name, version);
   if (!state) return;
   await playState(session, source, { name, state }, () => session.pool.get(id) === source);
-  if (session.pool.get(id)?.stateRef === state) session.pool.becomeOwnCopy(id, version);
+  if (session.pool.get(id)?.stateRef === state) session.pool.unlinkFromFile(id, version);
 }
 
 /**
@@ -70,9 +70,9 @@ async function playStored(
   const state = stored instanceof Promise ? await stored : stored;
   if (state) {
     await playState(session, source, { name, state });
-    if (isOwnCopy(source)) session.pool.noteStored(id);
+    if (isOwnCopy(source)) session.pool.markStored(id);
   } else if (source.stored?.channels) {
-    session.pool.playStored(id);
+    session.pool.revertToStored(id);
     session.fitClips(id);
   }
   // Another tab may have stored something newer while it was edited here.
@@ -103,7 +103,7 @@ export function relinkMedia(app: App, session: SessionDocument): void {
     const file = files.find((document) => document.source.path === path);
     const isSame = file?.source.modified === stored?.version && file?.sampleRate === session.sampleRate;
     if (!file || file.dirty || !isSame) continue;
-    session.pool.mirrorFile(id, file);
+    session.pool.linkToFile(id, file);
   }
 }
 
@@ -123,6 +123,6 @@ export function openSource(app: App, session: SessionDocument, source: PoolSourc
   });
   if (hasPlace && !isStored(source)) document.savedState = null;
   app.addDocument(document, { activate: false });
-  session.pool.mirrorFile(source.id, document);
+  session.pool.linkToFile(source.id, document);
   return document;
 }

@@ -201,9 +201,9 @@ export class ClipRemixer {
     const derived: DerivedRemix = { from, fromRef: original.channels, remix: true, segments, xfade };
     if (!source) {
       this.derived(from, segments, xfade, key);
-      pool.noteOrigin(key, derived);
+      pool.setDerivation(key, derived);
     } else if (source.channels.length > 0 && !source.derived) {
-      pool.noteOrigin(key, derived);
+      pool.setDerivation(key, derived);
     } else if (
       source.derived &&
       source.derived.fromRef !== original.channels &&
@@ -218,7 +218,7 @@ export class ClipRemixer {
       );
     } else if (source.derived?.fromRef !== original.channels || source.pending) {
       this.#kept.delete(key);
-      pool.playRender(key, renderRemix(original.channels, segments, xfade), derived);
+      pool.setRender(key, renderRemix(original.channels, segments, xfade), derived);
     }
   }
 

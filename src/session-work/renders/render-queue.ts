@@ -90,14 +90,14 @@ export class RenderQueue implements DerivedRenders {
       const channels = await this.#render({ original, source, signal, onProgress });
       if (signal.aborted) return;
       if (this.#session.pool.get(key)?.derived?.fromRef === original.channels) {
-        this.#session.pool.playRender(key, channels);
+        this.#session.pool.setRender(key, channels);
         this.#session.fitClips(key);
         this.#app.setStatus(`${label} done`);
       } else this.#keys.push(key);
     } catch (error) {
       if (isCancellation(error)) return;
       console.error('[stretch]', error);
-      this.#session.pool.failRender(key);
+      this.#session.pool.markRenderFailed(key);
       const name = original?.name || 'the clip';
       this.#app.notify(`Could not stretch ${name}: ${failureText(error)}`, { error: true });
     } finally {
@@ -116,7 +116,7 @@ export class RenderQueue implements DerivedRenders {
       if (!derived || derived.remix || docId || channels.length === 0 || usedSources.has(id)) continue;
       if (isEditedRender(source)) continue;
       bytes += channels.length * channels[0].length * Float32Array.BYTES_PER_ELEMENT;
-      if (bytes > mostForUndo) pool.dropRender(id);
+      if (bytes > mostForUndo) pool.evictRender(id);
     }
   }
 }

@@ -101,12 +101,12 @@ export class ClipStretcher {
     const derived = recipe(original, settings);
     if (!source) this.derived(original.id, settings, key);
     else if (source.channels.length === 0) {
-      pool.awaitRender(key, derived, this.#makePlaceholder(original, settings));
-    } else if (!source.derived) pool.noteOrigin(key, derived);
+      pool.markRenderPending(key, derived, this.#makePlaceholder(original, settings));
+    } else if (!source.derived) pool.setDerivation(key, derived);
     else if (isEditedRender(source)) this.#keepEdited(source, original);
     else if (source.derived.fromRef !== original.channels) {
       this.#kept.delete(key);
-      pool.awaitRender(key, derived);
+      pool.markRenderPending(key, derived);
     }
     if (pool.get(key)?.pending) this.#queue.add(key);
   }

@@ -1,6 +1,6 @@
 import { newId } from '../../core/documents/new-id';
 import { clamp } from '../../core/numbers';
-import { audioTracksInSight } from '../queries';
+import { visibleAudioTracks } from '../queries';
 import type { Clip, SessionState } from '../records';
 import { withChanges } from './with-changes';
 
@@ -55,18 +55,18 @@ export function moveClips(
   const listed = toSet(ids);
   const moving = state.clips.filter(({ id, locked }) => listed.has(id) && !locked);
   if (moving.length === 0) return state;
-  const tracks = audioTracksInSight(state);
+  const tracks = visibleAudioTracks(state);
   const rows = new Map(tracks.map(({ id }, row) => [id, row]));
-  const by = Math.max(Math.round(frames), -Math.min(...moving.map(({ start }) => start)));
+  const frameShift = Math.max(Math.round(frames), -Math.min(...moving.map(({ start }) => start)));
   const movingRows = moving.flatMap(({ trackId }) => rows.get(trackId) ?? []);
   const [top, bottom] = [Math.min(...movingRows), Math.max(...movingRows)];
-  const down = movingRows.length > 0 ? clamp(rowsDown, -top, tracks.length - 1 - bottom) : 0;
-  if (by === 0 && down === 0 && !copy) return state;
+  const rowShift = movingRows.length > 0 ? clamp(rowsDown, -top, tracks.length - 1 - bottom) : 0;
+  if (frameShift === 0 && rowShift === 0 && !copy) return state;
   const levels = restack(moving, topLevel(state) + 1);
   const move = (clip: Clip): Clip => {
     const row = rows.get(clip.trackId);
-    const trackId = row === undefined ? clip.trackId : tracks[row + down].id;
-    return { ...clip, start: clip.start + by, trackId, z: levels.get(clip.z)! };
+    const trackId = row === undefined ? clip.trackId : tracks[row + rowShift].id;
+    return { ...clip, start: clip.start + frameShift, trackId, z: levels.get(clip.z)! };
   };
   if (copy) return addClips(state, copyClips(moving.map(move)));
   return replaceClips(state, listed, (clip) => (clip.locked ? clip : move(clip)));

@@ -1,7 +1,7 @@
+import { edges, isSameFade } from '../clip-edges';
 import { stackOf } from '../layers';
 import { clipEnd } from '../queries';
-import { type Clip, type ClipEdge, fadeFields, type SessionState, type Slope } from '../records';
-import { edges, isSameSlope } from '../slopes';
+import { type Clip, type ClipEdge, type EdgeFade, fadeFields, type SessionState } from '../records';
 import { replaceClips } from './clips';
 
 /**
@@ -11,56 +11,60 @@ import { replaceClips } from './clips';
 export function cutClips(
   state: SessionState,
   ids: Iterable<string> | null,
-  cutUp: (clip: Clip) => readonly Clip[],
+  cut: (clip: Clip) => readonly Clip[],
 ): SessionState {
   /** The clip that each piece comes from, by the piece's id. An uncut clip comes from itself. */
   const origins = new Map(state.clips.map((clip) => [clip.id, clip]));
   const tracks = new Set<string>();
   const after = replaceClips(state, ids, (clip) => {
-    const pieces = cutUp(clip);
+    const pieces = cut(clip);
     if (pieces[0] !== clip) tracks.add(clip.trackId);
     for (const { id } of pieces) origins.set(id, clip);
     return pieces;
   });
-  return keepSlopes(after, tracks, (piece, edge) => {
+  return keepFades(after, tracks, (piece, edge) => {
     const clip = origins.get(piece.id)!;
     const beyond = edge === 'in' ? piece.start - clip.start : clipEnd(clip) - clipEnd(piece);
-    const slope = slopeOf(state, clip, edge);
-    if (!slope || slope.to <= beyond || slope.from - beyond >= piece.length) return null;
-    return { ...slope, from: slope.from - beyond, to: slope.to - beyond };
+    const fade = audibleFade(state, clip, edge);
+    if (!fade || fade.to <= beyond || fade.from - beyond >= piece.length) return null;
+    return { ...fade, from: fade.from - beyond, to: fade.to - beyond };
   });
 }
 
 /** Keeps the fades that the clips of some tracks had before they were moved together. */
-export function keepSound(before: SessionState, after: SessionState, tracks: Iterable<string>): SessionState {
+export function preserveFades(
+  before: SessionState,
+  after: SessionState,
+  tracks: Iterable<string>,
+): SessionState {
   const clips = new Map(before.clips.map((clip) => [clip.id, clip]));
-  return keepSlopes(after, new Set(tracks), ({ id }, edge) => slopeOf(before, clips.get(id)!, edge));
+  return keepFades(after, new Set(tracks), ({ id }, edge) => audibleFade(before, clips.get(id)!, edge));
 }
 
-function slopeOf(state: SessionState, clip: Clip, edge: ClipEdge): Slope | null {
-  return stackOf(state, clip.trackId).layers.get(clip.id)?.slopes[edge] ?? null;
+function audibleFade(state: SessionState, clip: Clip, edge: ClipEdge): EdgeFade | null {
+  return stackOf(state, clip.trackId).layers.get(clip.id)?.fades[edge] ?? null;
 }
 
-function keepSlopes(
+function keepFades(
   state: SessionState,
   tracks: ReadonlySet<string>,
-  slopeBefore: (clip: Clip, edge: ClipEdge) => Slope | null,
+  fadeBefore: (clip: Clip, edge: ClipEdge) => EdgeFade | null,
 ): SessionState {
   const kept = replaceClips(state, null, (clip) => {
     const layer = tracks.has(clip.trackId) && stackOf(state, clip.trackId).layers.get(clip.id);
     if (!layer) return clip;
-    let keeping = clip;
+    let changed = clip;
     for (const edge of edges) {
-      const heard = slopeBefore(clip, edge);
-      if (isSameSlope(layer.slopes[edge], heard)) continue;
+      const heard = fadeBefore(clip, edge);
+      if (isSameFade(layer.fades[edge], heard)) continue;
       const field = fadeFields[edge];
-      const instead = layer.computed[edge];
+      const instead = layer.computedFades[edge];
       const { kept } = clip[field];
-      if (kept && isSameSlope(kept.heard, heard) && isSameSlope(kept.instead, instead)) continue;
-      keeping = { ...keeping, [field]: { ...clip[field], kept: { heard, instead } } };
+      if (kept && isSameFade(kept.heard, heard) && isSameFade(kept.instead, instead)) continue;
+      changed = { ...changed, [field]: { ...clip[field], kept: { heard, instead } } };
     }
-    return keeping;
+    return changed;
   });
   // A crossfade that one clip keeps changes the fades of the other one.
-  return kept === state ? state : keepSlopes(kept, tracks, slopeBefore);
+  return kept === state ? state : keepFades(kept, tracks, fadeBefore);
 }

@@ -91,15 +91,15 @@ export function insertEnvelopePoint(
   length?: number,
   base = 0,
 ): { points: Envelope; index: number } {
-  const line = length !== undefined && points.length === 0;
-  const there = line
+  const needsLine = length !== undefined && points.length === 0;
+  const existing = needsLine
     ? [
         { t: 0, v: base },
         { t: length, v: base },
       ]
     : points;
   const point = { t: Math.round(t), v };
-  const all = byTime([...there, point]);
+  const all = byTime([...existing, point]);
   return { points: all, index: all.findIndex((other) => other.t === point.t && other.v === v) };
 }
 

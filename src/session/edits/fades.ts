@@ -1,11 +1,11 @@
+import { opposite } from '../clip-edges';
 import { type Clip, type ClipEdge, type ClipFade, fadeFields, type SessionState } from '../records';
-import { opposite } from '../slopes';
 import { updateClips } from './clips';
 import { crossfadesOnTrack, findOverlaps, type Overlap } from './overlaps';
 import { withChanges } from './with-changes';
 
 /** How long a fade is with what cuts have taken from it. */
-export function wholeFade({ length, cut = [0, 0] }: ClipFade): number {
+export function uncutFadeLength({ length, cut = [0, 0] }: ClipFade): number {
   return cut[0] + length + cut[1];
 }
 
@@ -14,11 +14,11 @@ export function wholeFade({ length, cut = [0, 0] }: ClipFade): number {
  * `length` frames long.
  */
 export function cutFade(fade: ClipFade, beyond: number, length: number): ClipFade {
-  const whole = wholeFade(fade);
+  const uncutLength = uncutFadeLength(fade);
   const first = Math.max(0, beyond + (fade.cut?.[0] ?? 0));
-  const left = Math.max(0, Math.min(length, whole - first));
-  const isCut = left > 0 && left < whole;
-  const cut = isCut ? ([first, whole - first - left] as const) : undefined;
+  const left = Math.max(0, Math.min(length, uncutLength - first));
+  const isCut = left > 0 && left < uncutLength;
+  const cut = isCut ? ([first, uncutLength - first - left] as const) : undefined;
   if (beyond <= 0) return withChanges(fade, { length: left, cut });
   const lost = (fade.beyond ?? 0) + beyond;
   // An edge that a cut has made is a new one, unless something goes on there.
@@ -54,8 +54,13 @@ export function setClipFadeMode(
   const overlapping = new Set(overlaps.map((overlap) => overlap[edge]));
   if (mode === 'crossfade') {
     const neighbours = overlaps.map((overlap) => overlap[opposite[edge]]);
-    const ask = () => ({ xf: true });
-    return changeFades(changeFades(state, overlapping, edge, ask), neighbours, opposite[edge], ask);
+    const requested = () => ({ xf: true });
+    return changeFades(
+      changeFades(state, overlapping, edge, requested),
+      neighbours,
+      opposite[edge],
+      requested,
+    );
   }
   return changeFades(state, listed, edge, (clip, { length }) => ({
     length: mode === 'none' ? 0 : length || defaultFadeLength(clip, state.sampleRate),

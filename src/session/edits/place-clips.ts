@@ -1,19 +1,19 @@
 import type { FrameRange } from '../../core/frame-range';
-import { audioTracks, audioTracksInSight, clipEnd, trackClips } from '../queries';
+import { audioTracks, clipEnd, trackClips, visibleAudioTracks } from '../queries';
 import { type Clip, createClip, type SessionState, type Track, type TrackChannels } from '../records';
 import { addClips, restack, topLevel } from './clips';
 import { addTrack } from './tracks';
-import { trackInSight } from './visibility';
+import { nearestVisibleTrack } from './visibility';
 
 /** A clip that comes into a session, where its track is still to be found. Its start counts from where it is put. */
-export interface ArrivingClip extends Clip {
+export interface UnplacedClip extends Clip {
   /** Rows below the first one. */
   readonly trackOffset: number;
   /** How many channels its audio has, for a track that has to be made for it. Default: two. */
   readonly channels?: number;
 }
 
-export interface ClipPlace {
+export interface ClipPlacement {
   readonly at: number;
   /** The first row, counted in audio tracks in sight. Below zero: on new tracks. */
   readonly row: number;
@@ -24,8 +24,8 @@ export interface ClipPlace {
 }
 
 /** The row of a track or, while that is hidden, of the next one in sight. Below zero where it holds no clips. */
-export function rowInSight(state: SessionState, trackId: string | null): number {
-  return audioTracksInSight(state).indexOf(trackInSight(state, trackId));
+export function nearestVisibleRow(state: SessionState, trackId: string | null): number {
+  return visibleAudioTracks(state).indexOf(nearestVisibleTrack(state, trackId));
 }
 
 /**
@@ -34,31 +34,31 @@ export function rowInSight(state: SessionState, trackId: string | null): number 
  */
 export function placeClips(
   before: SessionState,
-  arriving: readonly ArrivingClip[],
-  { at, row, avoidsOverlap, aboveBuses }: ClipPlace,
+  unplaced: readonly UnplacedClip[],
+  { at, row, avoidsOverlap, aboveBuses }: ClipPlacement,
 ): { state: SessionState; clips: readonly Clip[] } {
-  const blocks = arriving.map(({ trackOffset, start, length }) => ({
+  const blocks = unplaced.map(({ trackOffset, start, length }) => ({
     trackOffset,
     start: at + start,
     end: at + start + length,
   }));
-  const first = row < 0 ? audioTracksInSight(before).length : row;
+  const first = row < 0 ? visibleAudioTracks(before).length : row;
   const top = avoidsOverlap ? first + freeTrackOffset(before, first, blocks) : first;
-  const levels = restack(arriving, topLevel(before));
+  const levels = restack(unplaced, topLevel(before));
   const placed: Clip[] = [];
   /** What each track was taken for. */
   const offsets = new Map<string, number>();
   let state = before;
-  for (const [i, { trackOffset, channels = 2, ...clip }] of arriving.entries()) {
+  for (const [i, { trackOffset, channels = 2, ...clip }] of unplaced.entries()) {
     const needed =
       state.master.channels === 6 && channels >= 6 ? 6 : (Math.min(2, channels) as TrackChannels);
-    let track: Track | undefined = audioTracksInSight(state)[top + trackOffset];
+    let track: Track | undefined = visibleAudioTracks(state)[top + trackOffset];
     // Audio of six channels may have gone there from a row above.
     const isTaken = track && (offsets.get(track.id) ?? trackOffset) !== trackOffset;
     if (isTaken) track = undefined;
     else if (track && needed === 6 && track.channels !== 6)
       track = freeSurroundTrack(addClips(state, placed), blocks[i]);
-    while (!track || audioTracksInSight(state).length <= top + trackOffset) {
+    while (!track || visibleAudioTracks(state).length <= top + trackOffset) {
       const afterId = aboveBuses ? audioTracks(state).at(-1)?.id : undefined;
       ({ state, track } = addTrack(state, { channels: needed, afterId }));
     }
@@ -78,7 +78,7 @@ export function placeClips(
 
 /** Where audio of six channels keeps all of them. */
 function freeSurroundTrack(state: SessionState, span: FrameRange): Track | undefined {
-  return audioTracksInSight(state).find(({ id, channels }) => channels === 6 && isFree(state, id, span));
+  return visibleAudioTracks(state).find(({ id, channels }) => channels === 6 && isFree(state, id, span));
 }
 
 interface Block extends FrameRange {
@@ -88,7 +88,7 @@ interface Block extends FrameRange {
 
 /** By how many rows blocks have to go down to lie over no clip. */
 function freeTrackOffset(state: SessionState, firstRow: number, blocks: readonly Block[]): number {
-  const tracks = audioTracksInSight(state);
+  const tracks = visibleAudioTracks(state);
   for (let down = 0; down < tracks.length; down++) {
     const fits = (block: Block) => {
       const track = tracks[firstRow + down + block.trackOffset];

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { automationFrames } from '../../engine/mix/fader';
-import { hearSession, makeSource } from '../graph/test-hear';
+import { makeSource, renderSession } from '../graph/test-render';
 import type { Pool } from '../pool';
 import { clipEnd } from '../queries';
 import type { SessionState } from '../records';
@@ -65,7 +65,7 @@ const mix: SessionState = (() => {
 const whole = hear(mix);
 
 function hear(state: SessionState): Float32Array[] {
-  return hearSession(state, pool, length);
+  return renderSession(state, pool, length);
 }
 
 /** The largest difference between two renders, over frames of the first one and as many of the other one. */
@@ -171,7 +171,7 @@ test.each([2, 3, 4, 5])(
     const sampleRate = 8000;
     /** Two handovers between clips. */
     const nearby = 0.004 * sampleRate;
-    const hearFew = (state: SessionState) => hearSession(state, pool, frames);
+    const hearFew = (state: SessionState) => renderSession(state, pool, frames);
     for (let round = 0; round < 200; round++) {
       const place = (source: number) => {
         const start = below(500);

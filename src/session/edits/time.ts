@@ -3,7 +3,7 @@ import { clipEnd, trackClips } from '../queries';
 import type { Clip, SessionState, Track } from '../records';
 import { deleteFromVideo } from '../video';
 import { removeClips, replaceClips, updateClips } from './clips';
-import { cutClips, keepSound } from './cut-clips';
+import { cutClips, preserveFades } from './cut-clips';
 import { deleteFromEnvelope } from './envelopes';
 import { type SourceLengths, splitClip } from './trim';
 import { withChanges } from './with-changes';
@@ -51,23 +51,23 @@ export function rippleDeleteTime(
   const tracks = trackIds && new Set(trackIds);
   const cut = cutTimeFromClips(state, from, to, { ids: listed, trackIds: tracks, sourceLength });
   /** With listed clips, their right pieces follow, too. */
-  const there = listed && new Set(state.clips.map(({ id }) => id));
+  const existing = listed && new Set(state.clips.map(({ id }) => id));
   const follows = ({ id, trackId }: Clip) =>
-    (!listed || listed.has(id) || !there!.has(id)) && (!tracks || tracks.has(trackId));
+    (!listed || listed.has(id) || !existing!.has(id)) && (!tracks || tracks.has(trackId));
   const closed = replaceClips(cut, null, (clip) =>
     clip.start >= to && follows(clip) ? { ...clip, start: clip.start - (to - from) } : clip,
   );
   const deleteFrom = (track: Track) => deleteFromAutomation(track, from, to);
-  const deleteWhere = (isMoved: (id: string) => boolean) =>
+  const deleteFromTracks = (isMoved: (id: string) => boolean) =>
     state.tracks.map((track) => (isMoved(track.id) ? deleteFrom(track) : track));
   if (listed) {
     const later = state.clips.filter((clip) => clipEnd(clip) > from);
     const moving = new Set(later.filter(({ id }) => listed.has(id)).map(({ trackId }) => trackId));
     for (const { id, trackId, mute } of later) if (!listed.has(id) && !mute) moving.delete(trackId);
-    return withChanges(closed, { tracks: deleteWhere((id) => moving.has(id)) });
+    return withChanges(closed, { tracks: deleteFromTracks((id) => moving.has(id)) });
   }
-  const kept = keepSound(cut, closed, tracks ?? state.tracks.map(({ id }) => id));
-  const cleared = withChanges(kept, { tracks: deleteWhere((id) => !tracks || tracks.has(id)) });
+  const kept = preserveFades(cut, closed, tracks ?? state.tracks.map(({ id }) => id));
+  const cleared = withChanges(kept, { tracks: deleteFromTracks((id) => !tracks || tracks.has(id)) });
   if (tracks) return cleared;
   return deleteFromVideo(
     withChanges(cleared, {

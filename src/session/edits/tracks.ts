@@ -34,16 +34,16 @@ export interface NewTrack {
   /** Where it leads. Default: the master. */
   output?: string | null;
   /** The track whose levels, automation, effects and routing it takes over, or some of these. */
-  like?: Partial<Track> | null;
+  template?: Partial<Track> | null;
 }
 
 /** Adds a track with the next free name and colour. */
 export function addTrack(
   state: SessionState,
-  { type = 'audio', channels = 2, name, afterId, like, output = like?.output }: NewTrack = {},
+  { type = 'audio', channels = 2, name, afterId, template, output = template?.output }: NewTrack = {},
 ): { track: Track; state: SessionState } {
   const track = createTrack({
-    ...like,
+    ...template,
     id: undefined,
     arm: false,
     monitor: false,
@@ -94,19 +94,19 @@ export function duplicateTrack(state: SessionState, id: string): SessionState {
 
 /** Removes tracks with their clips. What went to one of them goes to the master; sends to it lead nowhere. */
 export function deleteTracks(state: SessionState, ids: Iterable<string>): SessionState {
-  const gone = new Set(ids);
-  const isLeft = ({ id }: Track) => !gone.has(id);
-  if (state.tracks.every(isLeft)) return state;
+  const deleted = new Set(ids);
+  const remains = ({ id }: Track) => !deleted.has(id);
+  if (state.tracks.every(remains)) return state;
   const reroute = (track: Track) =>
     withChanges(track, {
-      output: track.output && gone.has(track.output) ? 'master' : track.output,
+      output: track.output && deleted.has(track.output) ? 'master' : track.output,
       sends: track.sends.map((send) =>
-        send.target && gone.has(send.target) ? { ...send, target: null } : send,
+        send.target && deleted.has(send.target) ? { ...send, target: null } : send,
       ),
     });
   return withChanges(state, {
-    tracks: state.tracks.filter(isLeft).map(reroute),
-    clips: state.clips.filter(({ trackId }) => !gone.has(trackId)),
+    tracks: state.tracks.filter(remains).map(reroute),
+    clips: state.clips.filter(({ trackId }) => !deleted.has(trackId)),
   });
 }
 

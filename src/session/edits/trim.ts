@@ -13,13 +13,13 @@ import { withChanges } from './with-changes';
 /** How long a source is, by its id. One that is missing, or that nobody asks for, has no end. */
 export type SourceLengths = (sourceId: string) => number | undefined;
 
-const endless: SourceLengths = () => undefined;
+const unknownLength: SourceLengths = () => undefined;
 
 /** Cuts a clip in two, or gives null when the frame lies outside it. The left piece keeps the clip's id. */
 export function splitClip(
   clip: Clip,
   frame: number,
-  sourceLength = endless,
+  sourceLength = unknownLength,
 ): [left: Clip, right: Clip] | null {
   const at = Math.round(frame) - clip.start;
   const rest = clip.length - at;
@@ -68,8 +68,8 @@ export function piecesWithin(
   const listed = new Set(clipsInRange({ clips }, start, end));
   const cut = cutClips(state, null, (clip) => {
     if (!listed.has(clip)) return [];
-    const [begun] = splitClip(clip, end) ?? [clip];
-    return [splitClip(begun, start, sourceLength)?.[1] ?? begun];
+    const [beforeEnd] = splitClip(clip, end) ?? [clip];
+    return [splitClip(beforeEnd, start, sourceLength)?.[1] ?? beforeEnd];
   });
   return cut.clips;
 }
@@ -91,11 +91,11 @@ export function selectionAfterSplit(
   selected: ReadonlySet<string>,
 ): string[] {
   const known = new Set(before.clips.map(({ id }) => id));
-  const behind = new Map<string, string>();
+  const rightPieces = new Map<string, string>();
   for (const [index, { id }] of after.clips.entries()) {
-    if (!known.has(id)) behind.set(after.clips[index - 1].id, id);
+    if (!known.has(id)) rightPieces.set(after.clips[index - 1].id, id);
   }
-  return Array.from(selected, (id) => behind.get(id) ?? id);
+  return Array.from(selected, (id) => rightPieces.get(id) ?? id);
 }
 
 /**
@@ -118,13 +118,13 @@ export function trimClipsToRange(
   ids: Iterable<string>,
   start: number,
   end: number,
-  sourceLength = endless,
+  sourceLength = unknownLength,
 ): SessionState {
   return replaceClips(state, ids, (clip) => {
     if (clip.start >= end || clipEnd(clip) <= start) return clip;
     const length = sourceLength(clip.sourceId);
-    const begun = clip.start < start ? trimEdge(clip, 'in', start, length) : clip;
-    return clipEnd(begun) > end ? trimEdge(begun, 'out', end, length) : begun;
+    const trimmed = clip.start < start ? trimEdge(clip, 'in', start, length) : clip;
+    return clipEnd(trimmed) > end ? trimEdge(trimmed, 'out', end, length) : trimmed;
   });
 }
 
@@ -193,21 +193,21 @@ export function fitClipsToSource(
   state: SessionState,
   sourceId: string,
   sourceLength: number,
-  wholeOf = (clip: Clip) => clip,
+  originalOf = (clip: Clip) => clip,
 ): SessionState {
   return replaceClips(state, null, (clip) => {
     if (clip.sourceId !== sourceId || clip.loop) return clip;
-    const whole = wholeOf(clip);
-    const offset = Math.min(whole.offset, Math.max(0, sourceLength - 1));
-    const length = Math.max(1, Math.min(whole.length, sourceLength - offset));
+    const original = originalOf(clip);
+    const offset = Math.min(original.offset, Math.max(0, sourceLength - 1));
+    const length = Math.max(1, Math.min(original.length, sourceLength - offset));
     if (offset === clip.offset && length === clip.length) return clip;
-    const fadeIn = shortenFade(whole.fadeIn, length);
-    const fadeOut = shortenFade(whole.fadeOut, length);
+    const fadeIn = shortenFade(original.fadeIn, length);
+    const fadeOut = shortenFade(original.fadeOut, length);
     return { ...clip, offset, length, fadeIn, fadeOut };
   });
 }
 
 /** A fade that reaches no further than the clip. */
-export function shortenFade(fade: ClipFade, longest: number): ClipFade {
-  return fade.length > longest ? withChanges(fade, { length: longest, cut: undefined }) : fade;
+export function shortenFade(fade: ClipFade, maxLength: number): ClipFade {
+  return fade.length > maxLength ? withChanges(fade, { length: maxLength, cut: undefined }) : fade;
 }

@@ -13,7 +13,7 @@ export function setTrackHidden(state: SessionState, trackId: string, hidden: boo
 }
 
 /** The track itself while it is shown, else the next one that is, or the last one before it. */
-export function trackInSight(state: SessionState, trackId: string | null): Track {
+export function nearestVisibleTrack(state: SessionState, trackId: string | null): Track {
   const { tracks, master } = state;
   const row = tracks.findIndex(({ id }) => id === trackId);
   if (row < 0) return master;

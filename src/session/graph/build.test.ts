@@ -2,15 +2,15 @@ import { describe, expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import { createRackSlot } from '../../effects/rack/rack';
 import { EffectHost } from '../../engine/mix/effect-host';
+import { edges } from '../clip-edges';
 import { addClips, removeClips } from '../edits/clips';
 import { setClipFadeMode } from '../edits/fades';
 import { cutTimeFromClips, rippleDeleteTime } from '../edits/time';
 import { splitClipsAt } from '../edits/trim';
 import { metronomeBar } from '../metronome';
 import { type ClipSeed, createClip, createSessionState, type SessionState, type Track } from '../records';
-import { edges } from '../slopes';
 import { buildSessionGraph } from './build';
-import { hearSession, makeSource } from './test-hear';
+import { makeSource, renderSession } from './test-render';
 
 const rate = 48000;
 
@@ -30,7 +30,7 @@ function session(clips: Partial<ClipSeed>[], tracks: Partial<Track>[] = [{ id: '
 
 /** The left channel of what is heard. */
 function hear(state: SessionState, frames = 2 * rate): Float32Array {
-  return hearSession(state, pool, frames, { mixer: { effects: new EffectHost(makeDsp().x, rate) } })[0];
+  return renderSession(state, pool, frames, { mixer: { effects: new EffectHost(makeDsp().x, rate) } })[0];
 }
 
 const passing = [{}, { sourceId: 'quarter', start: 24000 }];

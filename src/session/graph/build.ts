@@ -53,7 +53,7 @@ export function buildSessionGraph(
   };
   if (surround) graph.surround = true;
   if (panLaw?.mode === 'equalPower') graph.panLaw = panLaw;
-  return sameAsBefore(pool, { graph, sources });
+  return reuseGraph(pool, { graph, sources });
 }
 
 interface MixContext extends ClipContext {
@@ -77,7 +77,7 @@ function trackOf(track: Track, mix: MixContext): MixTrack {
     const six = surround && track.channels === 6;
     const place = { rate: state.sampleRate, channels: six ? 6 : 2 };
     const chain = trackChainEntries(track, place);
-    const made: MixTrack = {
+    const mixTrack: MixTrack = {
       id: track.id,
       gain: volumeLane ? 1 : dbToGain(volume ?? track.volume),
       pan: panLane ? 0 : (pan ?? track.pan) / 100,
@@ -87,19 +87,19 @@ function trackOf(track: Track, mix: MixContext): MixTrack {
       fx: [...chain.fx!, ...equalizerChain(track, place)],
       clips,
     };
-    if (track.invert) made.invert = true;
-    if (six) made.six = true;
+    if (track.invert) mixTrack.invert = true;
+    if (six) mixTrack.six = true;
     else if (surround) {
-      made.surround = track.surround ?? surroundDefaults;
-      if (track.channels === 1) made.monoIn = true;
+      mixTrack.surround = track.surround ?? surroundDefaults;
+      if (track.channels === 1) mixTrack.monoIn = true;
     }
-    if (volumeLane) made.volumeEnv = dbEnvelopeToGain(volumeLane);
-    if (panLane) made.panEnv = panEnvelopeToUnit(panLane);
+    if (volumeLane) mixTrack.volumeEnv = dbEnvelopeToGain(volumeLane);
+    if (panLane) mixTrack.panEnv = panEnvelopeToUnit(panLane);
     if (track.type === 'bus') {
-      made.bus = true;
-      if (track.channels === 1) made.mono = true;
+      mixTrack.bus = true;
+      if (track.channels === 1) mixTrack.mono = true;
     }
-    return Object.assign(made, routingOf(track, buses));
+    return Object.assign(mixTrack, routingOf(track, buses));
   });
 }
 
@@ -121,15 +121,15 @@ function masterOf(master: Track, { state, surround, overrides }: MixContext): Mi
     const lane = laneOf(master, 'volume', volume);
     const place = { rate: state.sampleRate, channels: surround ? 6 : 2 };
     const chain = trackChainEntries(master, place);
-    const made: MixMaster = {
+    const mixMaster: MixMaster = {
       gain: lane ? 1 : dbToGain(volume ?? master.volume),
       ...chain,
       fx: [...chain.fx!, ...equalizerChain(master, place)],
     };
-    if (master.invert) made.invert = true;
-    if (lane) made.volumeEnv = dbEnvelopeToGain(lane);
-    if (master.channels === 1) made.mono = true;
-    return made;
+    if (master.invert) mixMaster.invert = true;
+    if (lane) mixMaster.volumeEnv = dbEnvelopeToGain(lane);
+    if (master.channels === 1) mixMaster.mono = true;
+    return mixMaster;
   });
 }
 
@@ -142,12 +142,12 @@ function laneOf({ mode, automation }: Track, level: TrackLevel, override?: numbe
 const lastGraphs = new WeakMap<Pool, PlaybackGraph>();
 
 /** The engine need not be told what it has already. */
-function sameAsBefore(pool: Pool, playback: PlaybackGraph): PlaybackGraph {
+function reuseGraph(pool: Pool, playback: PlaybackGraph): PlaybackGraph {
   const last = lastGraphs.get(pool);
   if (
     last &&
-    sameGraph(last.graph, playback.graph) &&
-    sameList(last.sources.keys(), playback.sources.keys())
+    isSameGraph(last.graph, playback.graph) &&
+    isSameList(last.sources.keys(), playback.sources.keys())
   ) {
     return last;
   }
@@ -155,7 +155,7 @@ function sameAsBefore(pool: Pool, playback: PlaybackGraph): PlaybackGraph {
   return playback;
 }
 
-function sameGraph(one: MixGraph, other: MixGraph): boolean {
+function isSameGraph(one: MixGraph, other: MixGraph): boolean {
   const facts = ({ master, rate, surround, panLaw }: MixGraph) => [
     master,
     rate,
@@ -163,10 +163,10 @@ function sameGraph(one: MixGraph, other: MixGraph): boolean {
     panLaw?.mode,
     panLaw?.centerDb,
   ];
-  return sameList(facts(one), facts(other)) && sameList(one.tracks, other.tracks);
+  return isSameList(facts(one), facts(other)) && isSameList(one.tracks, other.tracks);
 }
 
-function sameList(one: Iterable<unknown>, other: Iterable<unknown>): boolean {
+function isSameList(one: Iterable<unknown>, other: Iterable<unknown>): boolean {
   const [a, b] = [[...one], [...other]];
   return a.length === b.length && a.every((entry, index) => entry === b[index]);
 }

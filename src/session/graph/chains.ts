@@ -7,7 +7,7 @@ import type { ChainHost } from '../../engine/mix/graph';
 import type { Track } from '../records';
 import { dbToGain } from './levels';
 
-export interface ChainPlace {
+export interface ChainContext {
   /** Keeps the effects of a mix apart. */
   readonly prefix: string;
   readonly rate: number;
@@ -18,25 +18,25 @@ export interface ChainPlace {
 const chainsOf = memoize((_: object) => new Map<string, ChainEntry[]>());
 
 /** Slots as the engine plays them, with their tables. The same slots in the same place give the same list. */
-export function slotChain(slots: RackSlots, place: ChainPlace): ChainEntry[] {
-  return keep(slots, place, () => {
+export function slotChain(slots: RackSlots, place: ChainContext): ChainEntry[] {
+  return cacheChain(slots, place, () => {
     const { prefix, rate: sampleRate, channels } = place;
     return slotsToGraphFx(slots, { prefix, channels, doc: { sampleRate } });
   });
 }
 
 /** The equalizer of a track, which plays whether its effects are on or not. */
-export function equalizerChain({ id, eq }: Track, place: Omit<ChainPlace, 'prefix'>): ChainEntry[] {
+export function equalizerChain({ id, eq }: Track, place: Omit<ChainContext, 'prefix'>): ChainEntry[] {
   if (!eq.on) return [];
   const prefix = `eq:${id}`;
-  return keep(eq, { ...place, prefix }, () => {
+  return cacheChain(eq, { ...place, prefix }, () => {
     const slot = { id: 'eq', effect: 'parametricEq', values: eq.values, enabled: true };
     return slotsToGraphFx([slot], { prefix, channels: place.channels, doc: { sampleRate: place.rate } });
   });
 }
 
 /** The effects of a track with their levels and their mix, which only count while there is an effect. */
-export function trackChainEntries(track: Track, place: Omit<ChainPlace, 'prefix'>): ChainHost {
+export function trackChainEntries(track: Track, place: Omit<ChainContext, 'prefix'>): ChainHost {
   const { fx: slots, fxPower, fxIn, fxOut } = track;
   const prefix = `trk:${track.id}`;
   const effects = fxPower ? slotChain(slots, { ...place, prefix }) : [];
@@ -58,7 +58,11 @@ export function effectsTail(slots: RackSlots, rate: number): number {
   return tail;
 }
 
-function keep(owner: object, { prefix, rate, channels }: ChainPlace, make: () => ChainEntry[]): ChainEntry[] {
+function cacheChain(
+  owner: object,
+  { prefix, rate, channels }: ChainContext,
+  make: () => ChainEntry[],
+): ChainEntry[] {
   const byPlace = chainsOf(owner);
   const key = `${prefix} ${rate} ${channels} ${chainCacheKey()}`;
   let chain = byPlace.get(key);

@@ -2,18 +2,18 @@ import type { SampleChannel } from '../../audio/samples';
 import { modulo } from '../../core/numbers';
 import { WeakMemo } from '../../core/weak-memo';
 import { chainCacheKey } from '../../effects/rack/rack-chain';
-import type { MixClip, Ramp } from '../../engine/mix/graph';
+import type { MixClip, OverlapFade } from '../../engine/mix/graph';
 import { sourceKey } from '../../engine/mix/sources';
-import { wholeFade } from '../edits/fades';
+import { uncutFadeLength } from '../edits/fades';
 import type { Pool } from '../pool';
 import { clipEnd, clipsOnTrack } from '../queries';
 import type { Clip, ClipEdge, SessionState, Track } from '../records';
 import { effectsTail, slotChain } from './chains';
 import { hasClick } from './clicks';
-import { type PlayedClip, playedSpans } from './handovers';
 import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, levelAt, panEnvelopeToUnit } from './levels';
-import { type ClipParts, clipRenderParts, fadedAt, loopPieces } from './parts';
-import { shareChains, soundOf } from './shared-chains';
+import { type ClipParts, clipRenderParts, fadeGainAt, loopPieces } from './parts';
+import { chainFingerprint, shareChains } from './shared-chains';
+import { type PlayedClip, playedSpans } from './splices';
 
 export interface ClipContext {
   readonly state: SessionState;
@@ -33,39 +33,39 @@ export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): Mi
   if (track.type !== 'audio') return noClips;
   const clips = clipsOnTrack(state, track.id);
   if (clips.length === 0) return noClips;
-  const heard = clips.map(({ sourceId }) => pool.get(sourceId)?.channels);
+  const sources = clips.map(({ sourceId }) => pool.get(sourceId)?.channels);
   const mono = track.channels === 1;
   const { sampleRate: rate } = state;
-  const inputs = [clipIds, mono, state.autoCrossfade, rate, chainCacheKey(), ...heard];
+  const inputs = [clipIds, mono, state.autoCrossfade, rate, chainCacheKey(), ...sources];
   return clipLists.get(clips, inputs, () => {
     const rendered = clipRenderParts(state, track.id);
     const played = new Map<Clip, MixedClip>();
     for (const [index, clip] of clips.entries()) {
-      const channels = heard[index];
+      const channels = sources[index];
       const parts = rendered.get(clip.id);
       if (channels?.[0]?.length && parts) {
         played.set(clip, mixedClip(clip, channels, { ...parts, mono, rate }));
       }
     }
-    const pieces = playedSpans([...played.values()], rate).flatMap(({ clip, start, end, handover }) => {
+    const pieces = playedSpans([...played.values()], rate).flatMap(({ clip, start, end, spliceFade }) => {
       if (clipIds && !clipIds.has(clip.id)) return [];
-      const { whole, before, sourceLength, ramps } = played.get(clip)!;
+      const { common, fadeOffset, sourceLength, overlapFades } = played.get(clip)!;
       return loopPieces(clip, start, end, sourceLength).map((piece): MixClip => {
-        const made = { ...whole, ...piece, base: piece.start - clip.start + before };
-        if (handover) made.handover = handover;
+        const made = { ...common, ...piece, base: piece.start - clip.start + fadeOffset };
+        if (spliceFade) made.spliceFade = spliceFade;
         // What goes on below an edge does so as if nothing began or ended there.
-        const edge = handover?.[1];
-        const under = ramps?.filter(
-          (ramp) =>
-            ramp.start < piece.start + piece.length &&
-            ramp.end > piece.start &&
-            ramp.start !== edge &&
-            ramp.end !== edge,
+        const edge = spliceFade?.[1];
+        const fadesBelow = overlapFades?.filter(
+          (fade) =>
+            fade.start < piece.start + piece.length &&
+            fade.end > piece.start &&
+            fade.start !== edge &&
+            fade.end !== edge,
         );
-        if (under?.length) made.ramps = under;
+        if (fadesBelow?.length) made.overlapFades = fadesBelow;
         // Beyond its own edges, a clip without a fade is as loud as within.
-        if (start >= clipEnd(clip) && whole.fadeOut === 0) made.full = Number.POSITIVE_INFINITY;
-        if (start < clip.start && whole.fadeIn === 0) made.fadeIn = Number.NEGATIVE_INFINITY;
+        if (start >= clipEnd(clip) && common.fadeOut === 0) made.full = Number.POSITIVE_INFINITY;
+        if (start < clip.start && common.fadeIn === 0) made.fadeIn = Number.NEGATIVE_INFINITY;
         return made;
       });
     });
@@ -74,9 +74,9 @@ export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): Mi
 }
 
 interface MixedClip extends PlayedClip {
-  readonly whole: WholeClip;
+  readonly common: CommonFields;
   /** The frames of a fade that come before this piece of a clip. */
-  readonly before: number;
+  readonly fadeOffset: number;
   readonly sourceLength: number;
 }
 
@@ -84,74 +84,74 @@ type Rendered = ClipParts & { readonly mono: boolean; readonly rate: number };
 
 function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Rendered): MixedClip {
   const { parts, fadeIn } = rendered;
-  const ramps = rendered.ramps?.map((ramp) => goOnBeyond(clip, ramp));
-  const before = fadeIn.cut?.[0] ?? 0;
-  const whole = wholeClip(clip, channels, rendered, before);
+  const overlapFades = rendered.overlapFades?.map((fade) => extendBeyondEdges(clip, fade));
+  const fadeOffset = fadeIn.cut?.[0] ?? 0;
+  const common = commonFields(clip, channels, rendered, fadeOffset);
   const sourceLength = channels[0].length;
   const { start, offset, loop } = clip;
-  const place = loop ? modulo(offset - start, sourceLength) : offset - start;
-  const recording = `${whole.source} ${place}`;
-  const sound = `${recording} ${whole.gain} ${whole.fx && soundOf(whole.fx)}`;
-  const soundAt = (edge: ClipEdge) => {
-    const faded = fadedAt(clip, edge, rendered);
-    if (faded === 0) return null;
+  const position = loop ? modulo(offset - start, sourceLength) : offset - start;
+  const alignment = `${common.source} ${position}`;
+  const soundKey = `${alignment} ${common.gain} ${common.fx && chainFingerprint(common.fx)}`;
+  const edgeSound = (edge: ClipEdge) => {
+    const fadeGain = fadeGainAt(clip, edge, rendered);
+    if (fadeGain === 0) return null;
     const frame = edge === 'in' ? 0 : clip.length;
     const levels = [levelAt(clip.volumeEnv, 'volume', frame), levelAt(clip.panEnv, 'pan', frame)];
-    return [sound, start + frame, faded, ...levels].join(' ');
+    return [soundKey, start + frame, fadeGain, ...levels].join(' ');
   };
-  const heardAt = { in: soundAt('in'), out: soundAt('out') };
-  const lead = whole.fadeIn === 0 ? offset : Math.min(offset, before);
+  const edgeSounds = { in: edgeSound('in'), out: edgeSound('out') };
+  const framesBefore = common.fadeIn === 0 ? offset : Math.min(offset, fadeOffset);
   return {
     clip,
     parts,
-    recording,
-    heardAt,
-    ramps,
-    lead,
+    alignment,
+    edgeSounds,
+    overlapFades,
+    framesBefore,
     hasClick(frame, side) {
       const at = offset + frame - start;
       return hasClick(channels, loop ? modulo(at, sourceLength) : at, side, rendered.rate);
     },
-    whole,
-    before,
+    common,
+    fadeOffset,
     sourceLength,
   };
 }
 
 /** A ramp at an edge of a clip, which also holds for what is heard of the clip's source beyond that. */
-function goOnBeyond(clip: Clip, ramp: Ramp): Ramp {
+function extendBeyondEdges(clip: Clip, fade: OverlapFade): OverlapFade {
   return {
-    ...ramp,
-    start: ramp.start === clip.start ? Number.NEGATIVE_INFINITY : ramp.start,
-    end: ramp.end === clipEnd(clip) ? Number.POSITIVE_INFINITY : ramp.end,
+    ...fade,
+    start: fade.start === clip.start ? Number.NEGATIVE_INFINITY : fade.start,
+    end: fade.end === clipEnd(clip) ? Number.POSITIVE_INFINITY : fade.end,
   };
 }
 
 /** What all the heard pieces of a clip have in common. */
-type WholeClip = Omit<MixClip, 'start' | 'offset' | 'length' | 'base'>;
+type CommonFields = Omit<MixClip, 'start' | 'offset' | 'length' | 'base'>;
 
-function wholeClip(
+function commonFields(
   clip: Clip,
   channels: readonly SampleChannel[],
   { fadeIn, fadeOut, mono, rate }: Rendered,
-  before: number,
-): WholeClip {
-  const whole: WholeClip = {
+  fadeOffset: number,
+): CommonFields {
+  const fields: CommonFields = {
     id: clip.id,
     source: sourceKey(channels),
     channels: channels.length,
     gain: dbToGain(clip.gain),
-    fadeIn: wholeFade(fadeIn),
+    fadeIn: uncutFadeLength(fadeIn),
     fadeInCurve: fadeIn.curve,
-    fadeOut: wholeFade(fadeOut),
+    fadeOut: uncutFadeLength(fadeOut),
     fadeOutCurve: fadeOut.curve,
-    full: before + clip.length + (fadeOut.cut?.[0] ?? 0),
+    full: fadeOffset + clip.length + (fadeOut.cut?.[0] ?? 0),
   };
-  if (mono && channels.length > 1) whole.mono = true;
+  if (mono && channels.length > 1) fields.mono = true;
   const { volumeEnv, panEnv, length } = clip;
-  if (volumeEnv.length > 0) whole.gainEnv = dbEnvelopeToGain(envelopeOfPiece(volumeEnv, length, before));
-  if (panEnv.length > 0) whole.panEnv = panEnvelopeToUnit(envelopeOfPiece(panEnv, length, before));
+  if (volumeEnv.length > 0) fields.gainEnv = dbEnvelopeToGain(envelopeOfPiece(volumeEnv, length, fadeOffset));
+  if (panEnv.length > 0) fields.panEnv = panEnvelopeToUnit(envelopeOfPiece(panEnv, length, fadeOffset));
   const fx = clip.fx.length > 0 ? slotChain(clip.fx, { prefix: 'clip', rate }) : [];
-  if (fx.length > 0) Object.assign(whole, { fx, fxTail: effectsTail(clip.fx, rate) });
-  return whole;
+  if (fx.length > 0) Object.assign(fields, { fx, fxTail: effectsTail(clip.fx, rate) });
+  return fields;
 }

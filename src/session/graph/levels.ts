@@ -20,8 +20,8 @@ function gainToDb(gain: number): number {
 }
 
 /** Steps in dB that still sound even when the mixer draws them as straight lines in gain. */
-const evenStep = 3;
-const mostSteps = 16;
+const maxStepDb = 3;
+const maxSteps = 16;
 
 /** An envelope in dB as one in gain, with points between where it is steep. */
 export const dbEnvelopeToGain = memoize((points: Envelope): MixEnvelopePoint[] =>
@@ -53,7 +53,7 @@ export function levelAt(points: Envelope, level: TrackLevel, t: number, none = 0
   if (low === 0) return points[0].v;
   return low === points.length
     ? points[low - 1].v
-    : levelOn(lineThrough(points[low - 1], points[low], level), level, t);
+    : valueOnLine(lineThrough(points[low - 1], points[low], level), level, t);
 }
 
 /**
@@ -81,12 +81,12 @@ export function cutPoints(
   const cameFrom = following && following[0].t < t ? last + 1 : next;
   return [
     point(
-      leading ? levelOn(leading, level, t) : ((points[next] ?? points.at(-1))?.v ?? 0),
+      leading ? valueOnLine(leading, level, t) : ((points[next] ?? points.at(-1))?.v ?? 0),
       lineTo(goesOn),
       lineTo(goesOn + 1),
     ),
     point(
-      following ? levelOn(following, level, t) : (points[Math.max(0, last)]?.v ?? 0),
+      following ? valueOnLine(following, level, t) : (points[Math.max(0, last)]?.v ?? 0),
       lineTo(cameFrom),
       lineTo(cameFrom - 1),
     ),
@@ -117,12 +117,12 @@ export function shiftEnvelope(points: Envelope, frames: number): Envelope {
 /** The line between two neighbours. Where a cut has left only a piece of one, it is still that. */
 function lineThrough(before: EnvelopePoint, point: EnvelopePoint, level: TrackLevel): EnvelopeLine {
   const isOn = (line: EnvelopeLine, { t, v }: EnvelopePoint) =>
-    t >= line[0].t && t <= line[1].t && Math.abs(levelOn(line, level, t) - v) < 1e-6;
+    t >= line[0].t && t <= line[1].t && Math.abs(valueOnLine(line, level, t) - v) < 1e-6;
   const cut = [point.on, before.on].find((line) => line && isOn(line, before) && isOn(line, point));
   return cut ?? [before, point];
 }
 
-function levelOn(line: EnvelopeLine, level: TrackLevel, t: number): number {
+function valueOnLine(line: EnvelopeLine, level: TrackLevel, t: number): number {
   const [from, to] = line;
   if (t <= from.t) return from.v;
   if (t >= to.t) return to.v;
@@ -141,7 +141,7 @@ function stepsBetween(before: EnvelopePoint, point: EnvelopePoint): MixEnvelopeP
 /** The steps of a line, without its ends. */
 function stepsOf([from, to]: EnvelopeLine): MixEnvelopePoint[] {
   const rise = to.t > from.t ? to.v - from.v : 0;
-  const steps = Math.min(mostSteps, Math.ceil(Math.abs(rise) / evenStep));
+  const steps = Math.min(maxSteps, Math.ceil(Math.abs(rise) / maxStepDb));
   return Array.from({ length: Math.max(0, steps - 1) }, (_, index) => {
     const share = (index + 1) / steps;
     return { t: from.t + (to.t - from.t) * share, v: dbToGain(from.v + rise * share) };

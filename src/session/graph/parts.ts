@@ -1,19 +1,19 @@
 import type { FrameSpan } from '../../core/frame-spans';
 import { WeakMemo } from '../../core/weak-memo';
 import { fadeCurve } from '../../engine/mix/fade';
-import type { Ramp } from '../../engine/mix/graph';
-import { cutFade, wholeFade } from '../edits/fades';
+import type { OverlapFade } from '../../engine/mix/graph';
+import { depthAt, edges, frameAt, frameInside } from '../clip-edges';
+import { cutFade, uncutFadeLength } from '../edits/fades';
 import { type Layer, stackOf } from '../layers';
 import { clipsOnTrack } from '../queries';
 import {
   type Clip,
   type ClipEdge,
   type ClipFade,
+  type EdgeFade,
   fadeFields,
   type SessionState,
-  type Slope,
 } from '../records';
-import { depthAt, edges, frameAt, frameBehind } from '../slopes';
 
 /** Where a clip is audible, and its fades. */
 export interface ClipParts {
@@ -21,10 +21,10 @@ export interface ClipParts {
   readonly fadeIn: ClipFade;
   readonly fadeOut: ClipFade;
   /** Further fades for clips above it. */
-  readonly ramps?: readonly Ramp[];
+  readonly overlapFades?: readonly OverlapFade[];
 }
 
-const known = new WeakMemo<readonly Clip[], ReadonlyMap<string, ClipParts>>();
+const partsByClips = new WeakMemo<readonly Clip[], ReadonlyMap<string, ClipParts>>();
 
 /**
  * What is audible of the clips of a track, for playback and for drawing. Muted clips have no entry. Computed once for
@@ -32,7 +32,7 @@ const known = new WeakMemo<readonly Clip[], ReadonlyMap<string, ClipParts>>();
  */
 export function clipRenderParts(state: SessionState, trackId: string): ReadonlyMap<string, ClipParts> {
   const clips = clipsOnTrack(state, trackId);
-  return known.get(clips, [state.autoCrossfade], () => {
+  return partsByClips.get(clips, [state.autoCrossfade], () => {
     const { layers } = stackOf(state, trackId);
     const audible = clips.filter(({ mute }) => !mute);
     return new Map(audible.map((clip) => [clip.id, partsOf(clip, layers.get(clip.id))]));
@@ -41,46 +41,50 @@ export function clipRenderParts(state: SessionState, trackId: string): ReadonlyM
 
 function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
   if (!layer) return { parts: [], fadeIn: clip.fadeIn, fadeOut: clip.fadeOut };
-  const ramps = new Set(layer.ramps);
+  const overlapFades = new Set(layer.overlapFades);
   // A fade at an edge counts as the clip's own, even if a clip above causes it: the clip's effects then come in with
   // it.
-  const slopeAt = (edge: ClipEdge): Slope | null => {
-    if (layer.slopes[edge]) return layer.slopes[edge];
-    for (const ramp of ramps) {
-      const slope = slopeBy(ramp, clip, edge);
-      if (slope && ramps.delete(ramp)) return slope;
+  const edgeFadeAt = (edge: ClipEdge): EdgeFade | null => {
+    if (layer.fades[edge]) return layer.fades[edge];
+    for (const fade of overlapFades) {
+      const edgeFade = asEdgeFade(fade, clip, edge);
+      if (edgeFade && overlapFades.delete(fade)) return edgeFade;
     }
     return null;
   };
   const fadeAt = (edge: ClipEdge): ClipFade => {
-    const slope = slopeAt(edge);
-    if (!slope) return { length: 0, curve: clip[fadeFields[edge]].curve };
-    const { from, to, curve } = slope;
+    const edgeFade = edgeFadeAt(edge);
+    if (!edgeFade) return { length: 0, curve: clip[fadeFields[edge]].curve };
+    const { from, to, curve } = edgeFade;
     return cutFade({ length: to - from, curve }, -from, clip.length);
   };
   const [fadeIn, fadeOut] = [fadeAt('in'), fadeAt('out')];
-  return { parts: layer.parts, fadeIn, fadeOut, ramps: [...ramps] };
+  return { parts: layer.parts, fadeIn, fadeOut, overlapFades: [...overlapFades] };
 }
 
 /** The gain that the fades and ramps of a clip have at one of its edges. */
-export function fadedAt(clip: Clip, edge: ClipEdge, rendered: ClipParts): number {
-  const [frame, inside] = [frameAt(clip, edge), frameBehind(clip, edge, 0)];
+export function fadeGainAt(clip: Clip, edge: ClipEdge, rendered: ClipParts): number {
+  const [frame, inside] = [frameAt(clip, edge), frameInside(clip, edge, 0)];
   const gains = edges.map((side) => {
     const fade = rendered[fadeFields[side]];
     const passed = (fade.cut?.[0] ?? 0) + depthAt(clip, side, frame);
-    return fade.length > 0 ? fadeCurve(passed / wholeFade(fade), fade.curve) : 1;
+    return fade.length > 0 ? fadeCurve(passed / uncutFadeLength(fade), fade.curve) : 1;
   });
-  for (const { start, end, silent, full, curve } of rendered.ramps ?? []) {
+  for (const { start, end, silent, full, curve } of rendered.overlapFades ?? []) {
     if (start <= inside && end > inside) gains.push(fadeCurve((frame - silent) / (full - silent), curve));
   }
   return gains.reduce((product, gain) => product * gain);
 }
 
 /** A ramp as the fade at an edge. Null where it does not reach from that edge up to its full level. */
-function slopeBy({ start, end, silent, full, curve }: Ramp, clip: Clip, edge: ClipEdge): Slope | null {
+function asEdgeFade(
+  { start, end, silent, full, curve }: OverlapFade,
+  clip: Clip,
+  edge: ClipEdge,
+): EdgeFade | null {
   const [from, to, ...ends] = [silent, full, start, end].map((frame) => depthAt(clip, edge, frame));
-  const isAll = from < to && Math.min(...ends) === 0 && Math.max(...ends) === Math.min(to, clip.length);
-  return isAll ? { from, to, curve } : null;
+  const isWholeFade = from < to && Math.min(...ends) === 0 && Math.max(...ends) === Math.min(to, clip.length);
+  return isWholeFade ? { from, to, curve } : null;
 }
 
 /** One pass through the source. */
@@ -92,7 +96,7 @@ export interface LoopPiece {
 }
 
 /** More passes of a source than this are no loop that anyone hears as such. Its samples would fill the memory. */
-const mostPasses = 100_000;
+const maxPasses = 100_000;
 
 /** The parts of the source that play in a part of a clip: repeated if it loops, else up to the end of the source. */
 export function loopPieces(
@@ -100,7 +104,7 @@ export function loopPieces(
   start: number,
   end: number,
   sourceLength: number,
-  most = mostPasses,
+  maxPieces = maxPasses,
 ): LoopPiece[] {
   const from = clip.offset + (start - clip.start);
   if (!clip.loop || sourceLength <= 0) {
@@ -108,7 +112,7 @@ export function loopPieces(
     return length > 0 ? [{ start, offset: from, length }] : [];
   }
   const pieces: LoopPiece[] = [];
-  for (let frame = start; frame < end && pieces.length < most; ) {
+  for (let frame = start; frame < end && pieces.length < maxPieces; ) {
     const offset = (clip.offset + (frame - clip.start)) % sourceLength;
     const length = Math.min(end - frame, sourceLength - offset);
     pieces.push({ start: frame, offset, length });

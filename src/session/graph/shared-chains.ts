@@ -18,7 +18,7 @@ export function shareChains(clips: MixClip[], rate: number): MixClip[] {
   for (const clip of clips.toSorted((a, b) => a.start - b.start)) {
     const { id, fx, source, start, offset, length } = clip;
     if (!fx) continue;
-    const place = (frame: number, from: number) => [frame, from, source, soundOf(fx)].join(' ');
+    const place = (frame: number, from: number) => [frame, from, source, chainFingerprint(fx)].join(' ');
     const known = ends.get(place(start, offset));
     const chain = known ?? (names.has(id) ? `${id} ${start}` : id);
     names.add(chain);
@@ -36,7 +36,7 @@ function preRollOf(chain: readonly ChainEntry[], rate: number): number {
 }
 
 /** The same for chains that sound the same, whatever their effects are called. */
-export const soundOf = memoize((chain: readonly ChainEntry[]) =>
+export const chainFingerprint = memoize((chain: readonly ChainEntry[]) =>
   JSON.stringify(
     chain.map(({ key, data = [], ...entry }) => [entry, data.map(({ slot, id }) => [slot, id])]),
   ),

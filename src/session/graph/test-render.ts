@@ -18,7 +18,7 @@ export function makeSource(
 }
 
 /** Both channels of what is heard of a session, from its beginning. */
-export function hearSession(
+export function renderSession(
   state: SessionState,
   pool: Pool,
   frames: number,

@@ -1,6 +1,6 @@
 import type { FrameSpan } from '../core/frame-spans';
 import { clipEnd } from './queries';
-import { type Clip, type ClipEdge, fadeFields, type Slope } from './records';
+import { type Clip, type ClipEdge, type EdgeFade, fadeFields } from './records';
 
 type Span = Pick<Clip, 'start' | 'length'>;
 
@@ -14,7 +14,7 @@ export function frameAt(clip: Span, edge: ClipEdge, depth = 0): number {
 }
 
 /** The frame that follows such a place inwards. A depth of -1 gives the frame next to the clip, outside of it. */
-export function frameBehind(clip: Span, edge: ClipEdge, depth: number): number {
+export function frameInside(clip: Span, edge: ClipEdge, depth: number): number {
   return frameAt(clip, edge, depth) - (edge === 'in' ? 0 : 1);
 }
 
@@ -30,17 +30,17 @@ export function depthAt(clip: Span, edge: ClipEdge, frame: number): number {
 }
 
 /** Where an edge of a clip lay before it was cut. */
-export function wholeEdge(clip: Clip, edge: ClipEdge): number {
+export function uncutEdge(clip: Clip, edge: ClipEdge): number {
   return frameAt(clip, edge, -(clip[fadeFields[edge]].beyond ?? 0));
 }
 
 /** The fade that is set at an edge of a clip. */
-export function ownSlope(clip: Clip, edge: ClipEdge): Slope | null {
+export function ownFade(clip: Clip, edge: ClipEdge): EdgeFade | null {
   const { length, curve, cut = [0, 0] } = clip[fadeFields[edge]];
   return length > 0 ? { from: -cut[0], to: length + cut[1], curve } : null;
 }
 
-export function isSameSlope(one: Slope | null, other: Slope | null): boolean {
+export function isSameFade(one: EdgeFade | null, other: EdgeFade | null): boolean {
   if (!one || !other) return one === other;
   return (
     one.from === other.from && one.to === other.to && one.curve === other.curve && one.over === other.over
@@ -48,6 +48,6 @@ export function isSameSlope(one: Slope | null, other: Slope | null): boolean {
 }
 
 /** Whether a fade is a crossfade with a lower clip, and not from or to silence. */
-export function isOver(slope: Slope | null): slope is Slope & { readonly over: number } {
-  return slope?.over !== undefined;
+export function isCrossfade(fade: EdgeFade | null): fade is EdgeFade & { readonly over: number } {
+  return fade?.over !== undefined;
 }
