@@ -55,7 +55,7 @@ export interface DocumentView {
   amp?: number;
 }
 
-/** Where a document came from and where Save writes it. */
+/** The origin of a document, to which Save writes it. */
 export interface DocumentSource {
   type: 'new' | 'local' | 'ombrix' | 'download' | 'recovered';
   path?: string;

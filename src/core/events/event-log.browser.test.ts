@@ -8,7 +8,7 @@ import { Prefs } from '../prefs';
 import { EventLog, installEventLog, sortEvents } from './event-log';
 import { createEventsPanel } from './events-panel';
 
-test('the log keeps the newest, and ids go on counting', () => {
+test('the log keeps the newest events, and never reuses ids', () => {
   const log = new EventLog(3, () => 0);
   for (const message of ['a', 'b', ' ', 'c', 'd']) log.add({ message });
   log.remove([4]);
@@ -34,7 +34,7 @@ test.each([
   expect(sortEvents(log.entries, column, direction).map(({ id }) => id)).toEqual(ids);
 });
 
-test('it hears notices, status lines, dropouts and errors that nobody handled', async () => {
+test('the log records notices, status messages, dropouts and unhandled errors', async () => {
   const app = new App(new AudioEngine(), new Prefs(null));
   const log = installEventLog(app);
   app.notify('No room', { error: true });
@@ -58,7 +58,7 @@ test('it hears notices, status lines, dropouts and errors that nobody handled', 
   ]);
 });
 
-test('the table is worked by mouse and keyboard, and names stay text', async () => {
+test('rows are selected and deleted by mouse and keyboard, and messages are not parsed as HTML', async () => {
   const app = new App(new AudioEngine(), new Prefs(null));
   const log = installEventLog(app);
   for (const message of ['a', 'b', '<b>c</b>', 'd']) log.add({ message });

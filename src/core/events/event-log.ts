@@ -2,7 +2,7 @@ import type { App } from '../app';
 import { isCancellation } from '../command';
 import { Emitter } from '../emitter';
 
-/** In the order in which they sort. */
+/** The types in sort order. */
 export const eventTypes = [
   { id: 'error', label: 'Error', icon: 'circle-alert' },
   { id: 'warning', label: 'Warning', icon: 'triangle-alert' },
@@ -12,12 +12,12 @@ export const eventTypes = [
 export type EventType = (typeof eventTypes)[number]['id'];
 
 export interface EventEntry {
-  /** Counts up and is never used again. */
+  /** Increases with every event and is never reused. */
   readonly id: number;
   readonly type: EventType;
   /** Milliseconds since 1970. */
   readonly time: number;
-  /** What it concerns: a document, the program or the audio engine. */
+  /** The source of the event: a document, the program or the audio engine. */
   readonly name: string;
   readonly message: string;
 }
@@ -25,7 +25,7 @@ export interface EventEntry {
 export type EventColumn = 'type' | 'time' | 'name' | 'event';
 export type SortDirection = 'asc' | 'desc';
 
-/** What the program has told the user and what went wrong, for as long as the page stands. */
+/** The notices, status messages and errors since the page was opened. */
 export class EventLog extends Emitter<{ change: [{ added?: EventEntry }] }> {
   /** Oldest first. */
   entries: readonly EventEntry[] = [];
@@ -39,7 +39,7 @@ export class EventLog extends Emitter<{ change: [{ added?: EventEntry }] }> {
     this.#now = now;
   }
 
-  /** Null when there is nothing to say. */
+  /** Adds an event. Returns null if the message is empty. */
   add(event: { type?: EventType; name?: string; message: string }): EventEntry | null {
     const message = event.message.trim();
     if (!message) return null;
@@ -64,10 +64,10 @@ export class EventLog extends Emitter<{ change: [{ added?: EventEntry }] }> {
 }
 
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
-const rank = new Map<string, number>(eventTypes.map(({ id }, index) => [id, index]));
+const typeOrder = new Map<string, number>(eventTypes.map(({ id }, index) => [id, index]));
 
 const comparisons: Record<EventColumn, (a: EventEntry, b: EventEntry) => number> = {
-  type: (a, b) => rank.get(a.type)! - rank.get(b.type)!,
+  type: (a, b) => typeOrder.get(a.type)! - typeOrder.get(b.type)!,
   time: (a, b) => a.time - b.time,
   name: (a, b) => collator.compare(a.name, b.name),
   event: (a, b) => collator.compare(a.message, b.message),
@@ -82,7 +82,7 @@ export function sortEvents(
   return entries.toSorted((a, b) => sign * (comparisons[column](a, b) || a.id - b.id));
 }
 
-/** Starts the log: from now on it hears notices, status lines, dropouts and errors nobody handled. */
+/** Creates the log of the App, which records notices, status messages, dropouts and unhandled errors. */
 export function installEventLog(app: App): EventLog {
   const log = new EventLog();
   app.eventLog = log;

@@ -21,7 +21,7 @@ export interface EventsPanel extends PanelInstance {
   deleteSelected(): void;
 }
 
-/** The event log as a table that can be sorted and cleared. */
+/** The event log as a sortable table. */
 export function createEventsPanel(app: App): EventsPanel {
   const log = app.eventLog!;
   let sort: { column: EventColumn; direction: SortDirection } = { column: 'time', direction: 'asc' };
@@ -107,7 +107,7 @@ export function createEventsPanel(app: App): EventsPanel {
     event.stopPropagation();
   }
 
-  /** Selects what stands next to the deleted rows, so that the keyboard can go on from there. */
+  /** Deletes the selected events and selects the next one, for the keyboard. */
   function deleteSelected(): void {
     const { ids } = selection;
     if (ids.size === 0) return;
@@ -141,7 +141,7 @@ function emptyRow(): HTMLElement {
   return buildElement('tr', buildElement('td.no-events', { colSpan: columns.length }, text));
 }
 
-/** The time of day, after the date when it is not today. */
+/** Formats the time of day, with the date if that is not today. */
 export function formatEventTime(time: number, now = Date.now()): string {
   const date = new Date(time);
   const clock = formatLocalTime(date);

@@ -1,7 +1,7 @@
 import type { App } from '../app';
 import type { Command } from '../command';
 
-/** The project's page, where a build of the program names one. */
+/** The URL of the project's page, if the build sets one. */
 const projectPage: string | undefined = import.meta.env.VITE_PROJECT_PAGE;
 
 export function registerHelp(app: App): void {

@@ -9,7 +9,7 @@ import './getting-started.css';
 interface Topic {
   title: string;
   icon: string;
-  /** What to do, and the command whose key stands behind it. */
+  /** Instructions, each with the command whose shortcut follows it. */
   steps: readonly [text: string, command?: string][];
 }
 
@@ -83,7 +83,7 @@ const topics: readonly Topic[] = [
   },
 ];
 
-/** Explains the first steps of everything that this build of the program can do. */
+/** Shows the first steps with each feature that this build contains. */
 export function showGettingStarted(app: App): Promise<unknown> {
   const { commands, documentKinds } = app;
   const possible = topics.filter(({ steps: [[, first]] }) => first && commands.isEnabled(first));

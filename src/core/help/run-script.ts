@@ -8,7 +8,7 @@ import './run-script.css';
 
 export interface ScriptResult {
   ok: boolean;
-  /** What the script logged and returned, a line each. */
+  /** The log of the script and its result, one line each. */
   output: string[];
   error?: unknown;
 }
@@ -17,7 +17,7 @@ const AsyncFunction = (async () => undefined).constructor as new (
   ...source: string[]
 ) => (...args: unknown[]) => Promise<unknown>;
 
-/** Lets the user pick a script and, after a warning, runs it with the full power of the program. */
+/** Opens a file picker for a script, which runs with full access after a warning. */
 export async function runScriptFile(app: App): Promise<void> {
   const [file] = await app.files!.pickLocalFiles({ accept: '.js,.mjs,text/javascript', multiple: false });
   if (!file) return;
@@ -37,8 +37,8 @@ export async function runScriptFile(app: App): Promise<void> {
 }
 
 /**
- * Runs the text as the body of an asynchronous function that knows `app`, `run`, `log` and `files`. Only
- * Run Script may lead here: nothing else that comes from outside is ever compiled.
+ * Runs the text as the body of an asynchronous function with the parameters `app`, `run`, `log` and `files`. Only Run
+ * Script may call this: no other external text is ever evaluated.
  */
 export async function runScriptText(app: App, text: string, name = 'script'): Promise<ScriptResult> {
   const output: string[] = [];

@@ -60,7 +60,7 @@ export function createTransportPanel(app: App): PanelInstance {
   return { el: buttonRow('toolbar', 'Transport', list), show, hide };
 }
 
-/** The toolbar's editor switch, tools and displays as a panel. */
+/** A panel with the editor switch, the tools and the displays of the toolbar. */
 export function createToolsPanel(app: App): PanelInstance {
   const editors = createEditorSwitch(app, (name) => `${name} Editor`);
   const tools = commandButtonRow(app, toolButtons, buttonLook).list;

@@ -10,7 +10,7 @@ import { createTimePanel } from './time-panel';
 const frequencyAxis =
   '<path d="M4 3v18M4 6h3M4 12h3M4 18h3"/><circle cx="14.5" cy="11" r="5.5"/><path d="m18.5 15 3 3"/>';
 
-/** Registers the small panels that carry controls of the bars as tabs, and starts the event log. */
+/** Registers the small panels with controls of the toolbar and the transport bar, and starts the event log. */
 export function registerWorkspacePanels(app: App): void {
   registerIcons({
     'zoom-in-freq': `${frequencyAxis}<path d="M14.5 8.7v4.6M12.2 11h4.6"/>`,

@@ -6,7 +6,7 @@ import { redrawWhileShown } from '../ui/frames';
 import { neighbourTimeFormat, timeFormatPrefKeys, timeFormats } from '../ui/time-format';
 import './time-panel.css';
 
-/** The playhead's time, as large as the panel allows. */
+/** A panel with the playhead's time, as large as it fits. */
 export function createTimePanel(app: App): PanelInstance {
   const time = buildElement('span.time-panel-digits', { translate: 'no' });
   const format = buildElement('span.time-panel-format', { 'aria-hidden': 'true' });

@@ -7,7 +7,7 @@ import { buildMenuButton } from '../ui/menu-button';
 import { buildMenuItems } from '../ui/menu-items';
 import './app-bar.css';
 
-/** The window's first row: the name, the menus, and what is open. */
+/** The first row of the window: the name, the menus and the title of the active document. */
 export function createAppBar(app: App) {
   const menus = mainMenu.filter(({ submenu }) => buildMenuItems(app, submenu).length > 0);
   const menuButton = buildMenuButton(app, 'menu', 'Menu', menus, {

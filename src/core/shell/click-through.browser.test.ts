@@ -19,7 +19,7 @@ beforeAll(() => {
 });
 beforeEach(() => pressed.mockClear());
 
-test('a double-click on OK presses nothing beneath the dialog, but the next click and Enter do', async () => {
+test('a double-click on OK clicks nothing below the dialog, but the next click and Enter do', async () => {
   const answer = ask();
   await userEvent.dblClick(ok);
   expect(await answer).toBe(true);
@@ -30,7 +30,7 @@ test('a double-click on OK presses nothing beneath the dialog, but the next clic
   expect(pressed.mock.calls.flat()).toEqual(['click', 'pointerdown', 'mousedown', 'click']);
 });
 
-test('two quick taps on OK press nothing beneath the dialog', async () => {
+test('a double tap on OK clicks nothing below the dialog', async () => {
   const answer = ask();
   const { x, y } = ok.element().getBoundingClientRect();
   for (const offset of [5, 12]) {
@@ -41,7 +41,7 @@ test('two quick taps on OK press nothing beneath the dialog', async () => {
   expect(pressed).not.toHaveBeenCalled();
 });
 
-test('a double-click on what opens a dialog presses nothing in it', async () => {
+test('a double-click that opens a dialog clicks nothing in it', async () => {
   const body = buildElement('button', { style: { width: '300px', height: '300px' }, onclick: pressed });
   editor.addEventListener('click', () => showDialog({ title: 'Title', body }), { once: true });
   await userEvent.dblClick(editor);

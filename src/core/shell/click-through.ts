@@ -19,7 +19,7 @@ export function preventClickThrough(): void {
     else pressedLayer = layer;
   };
   const onMouseEvent = (event: MouseEvent) => {
-    // Keys and screen readers click without a press.
+    // Clicks by keys and screen readers have no pointer press before them.
     if (!ignored || event.detail === 0) return;
     event.preventDefault();
     event.stopImmediatePropagation();

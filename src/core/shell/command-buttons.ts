@@ -3,14 +3,14 @@ import type { CommandArguments } from '../command';
 import { buildIconButton } from '../ui/icon-button';
 import type { IconName } from '../ui/icons';
 
-/** A row of a table of buttons: what it runs, how it looks, what it is called, and whose key follows the name. */
-export type ButtonEntry = readonly [command: string, icon: IconName, label: string, keyOf?: string];
+/** A button in a list of buttons: its command, icon and label, and the command whose shortcut the tooltip shows. */
+export type ButtonEntry = readonly [command: string, icon: IconName, label: string, shortcutOf?: string];
 
 export interface CommandButtonOptions {
   className?: string;
   size?: number;
-  /** The command whose key the name ends with, as in "Play (Space)". */
-  keyOf?: string;
+  /** The command whose shortcut follows the label, as in "Play (Space)". */
+  shortcutOf?: string;
   args?: CommandArguments;
 }
 
@@ -31,17 +31,17 @@ export const zoomButtons: readonly ButtonEntry[] = [
   ['view.zoomInTrack', 'zoom-in-track', 'Zoom In Full (Selected Track)'],
 ];
 
-/** An icon button that runs a command. Its name and state follow the command by `refreshCommandButtons`. */
+/** An icon button that runs a command. `refreshCommandButtons` updates its label and state. */
 export function commandButton(
   app: App,
   command: string,
   icon: IconName,
   label: string,
-  { className, size = 16, keyOf, args }: CommandButtonOptions = {},
+  { className, size = 16, shortcutOf, args }: CommandButtonOptions = {},
 ): HTMLButtonElement {
   const button = buildIconButton(icon, label, {
     size,
-    dataset: { command, ...(keyOf && { label, keyOf }) },
+    dataset: { command, ...(shortcutOf && { label, shortcutOf }) },
     onclick: () => app.commands.run(command, args),
   });
   if (className) button.classList.add(...className.split(' '));
@@ -51,38 +51,41 @@ export function commandButton(
 export function commandButtonRow(
   app: App,
   table: readonly ButtonEntry[] = zoomButtons,
-  look: CommandButtonOptions = {},
+  options: CommandButtonOptions = {},
 ) {
-  const list = table.map(([command, icon, label, keyOf]) =>
-    commandButton(app, command, icon, label, { ...look, keyOf }),
+  const list = table.map(([command, icon, label, shortcutOf]) =>
+    commandButton(app, command, icon, label, { ...options, shortcutOf }),
   );
   return { list, update: () => refreshCommandButtons(app, list, { pressed: false }) };
 }
 
-/** A name with the key that a command has by now, such as "Play (Space)". */
+/** Appends the current shortcut of a command to a name, as in "Play (Space)". */
 export function withShortcut({ commands }: App, name: string, command: string): string {
   const key = commands.shortcutLabel(command);
   return key ? `${name} (${key})` : name;
 }
 
-/** The same as the name of a button that shows a glyph alone. */
+/** Sets the label and the tooltip of an icon button to a name with the current shortcut of a command. */
 export function updateShortcutLabel(app: App, button: HTMLElement, name: string, command: string): void {
   const named = withShortcut(app, name, command);
   if (button.title !== named) button.title = button.ariaLabel = named;
 }
 
-/** Hides buttons of unknown commands, disables those of disabled ones, and shows which are on, and their keys. */
+/**
+ * Updates buttons from their commands: hides those of unknown commands, disables those of disabled ones, and shows
+ * which are checked, and their shortcuts.
+ */
 export function refreshCommandButtons(
   app: App,
   buttons: Iterable<HTMLButtonElement>,
   { pressed = true } = {},
 ): void {
   for (const button of buttons) {
-    const { command: id = '', label = '', keyOf } = button.dataset;
+    const { command: id = '', label = '', shortcutOf } = button.dataset;
     const command = app.commands.get(id);
     button.hidden = !command;
     if (!command) continue;
-    if (keyOf) updateShortcutLabel(app, button, label, keyOf);
+    if (shortcutOf) updateShortcutLabel(app, button, label, shortcutOf);
     button.disabled = !app.commands.isEnabled(id);
     if (pressed && command.checked) setPressed(button, app.commands.isChecked(id));
   }
@@ -92,8 +95,8 @@ export function setPressed(button: HTMLElement, pressed: boolean): void {
   button.setAttribute('aria-pressed', String(pressed));
 }
 
-/** Runs the button's command again and again, in small steps, for as long as it is held. */
-export function holdToRepeat(app: App, button: HTMLButtonElement, command: string): void {
+/** Runs the button's command repeatedly, in small steps, while it is held. */
+export function repeatWhileHeld(app: App, button: HTMLButtonElement, command: string): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const repeat = () => {
     app.commands.run(command, { shuttle: true });

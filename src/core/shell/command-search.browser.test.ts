@@ -5,7 +5,7 @@ import { App } from '../app';
 import { Prefs } from '../prefs';
 import { createCommandSearch } from './command-search';
 
-test('Enter runs the command of the typed name, and no other where that one is off', async () => {
+test('Enter runs the command of the typed name, and no other if that is disabled', async () => {
   const app = new App(new AudioEngine(), new Prefs(null));
   const run = vi.fn();
   const command = (id: string, label: string, enabled = true) => ({

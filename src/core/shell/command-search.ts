@@ -8,16 +8,16 @@ import type { CommandItem } from '../ui/menu-items';
 import { isComposing, stopTypingKeys } from '../ui/text-keys';
 import { announce } from '../ui/toast';
 
-const mostMatches = 14;
+const maxMatches = 14;
 
-/** Waits for the end of a word: while someone types, a screen reader says the letters. */
+/** Debounced, since screen readers say the letters while someone types. */
 const announceSoon = debounce(announce, 250);
 
-/** The box that finds and runs any command by a part of its name. */
+/** The search field that finds and runs commands by a part of their name. */
 export function createCommandSearch(app: App): HTMLElement {
   let results: PopupMenu | null = null;
-  /** What Enter runs. */
-  let choice: HTMLElement | null = null;
+  /** The row of the command that Enter runs. */
+  let selectedRow: HTMLElement | null = null;
 
   const input = buildElement('input', {
     type: 'search',
@@ -40,10 +40,10 @@ export function createCommandSearch(app: App): HTMLElement {
     if (!query) return;
     const matches = findCommands(app, query);
     if (matches.length === 0) matches.push(noMatch);
-    // Who has typed a whole name wants no command of another.
-    const named = matches.filter(({ label }) => distance(label, query) < 2);
-    const wanted = named.length > 0 ? named : matches;
-    const found = wanted.find(({ enabled }) => enabled) ?? wanted[0];
+    // If a whole name was typed, Enter must not run a command with a longer one.
+    const exactMatches = matches.filter(({ label }) => matchRank(label, query) < 2);
+    const candidates = exactMatches.length > 0 ? exactMatches : matches;
+    const found = candidates.find(({ enabled }) => enabled) ?? candidates[0];
     announceSoon(found.enabled || found === noMatch ? found.label : `${found.label} unavailable`);
     const { left, bottom } = el.getBoundingClientRect();
     results = app.openMenu(matches, {
@@ -57,24 +57,24 @@ export function createCommandSearch(app: App): HTMLElement {
         if (reason === 'activate') leave();
       },
     });
-    choice = found.enabled ? rowOf(matches.indexOf(found)) : null;
-    choice?.classList.add('menu-choice');
+    selectedRow = found.enabled ? rowOf(matches.indexOf(found)) : null;
+    selectedRow?.classList.add('menu-choice');
     input.focus();
   }
 
   function handleKey(event: KeyboardEvent): void {
     if (event.key === 'Escape') {
-      if (input.value) clear();
+      if (input.value) clearInput();
       else leave();
     } else if (event.key === 'ArrowDown') {
       event.preventDefault();
       if (results) firstResult()?.focus();
     } else if (event.key === 'Enter') {
-      // Else the same press would also reach the button that the command's dialog focuses.
+      // Otherwise the same key press would also activate the button that the command's dialog focuses.
       event.preventDefault();
-      if (!results || !choice) return;
-      choice.click();
-      clear();
+      if (!results || !selectedRow) return;
+      selectedRow.click();
+      clearInput();
     }
   }
 
@@ -91,7 +91,7 @@ export function createCommandSearch(app: App): HTMLElement {
     return results!.el.querySelectorAll<HTMLElement>('[role^=menuitem]')[index] ?? null;
   }
 
-  function clear(): void {
+  function clearInput(): void {
     input.value = '';
     results?.close('search');
   }
@@ -99,21 +99,24 @@ export function createCommandSearch(app: App): HTMLElement {
 
 const noMatch: CommandItem = { type: 'cmd', label: 'No matching commands', enabled: false };
 
-/** The best matches first. Those that match alike stay in the order in which features register them. */
+/** Returns the matching commands, the best matches first. Those of equal rank stay in the order of registration. */
 function findCommands({ commands }: App, query: string): CommandItem[] {
   return [...commands.commands.keys()]
     .map((id) => ({ id, label: commandDisplayLabel(id, commands.label(id)) }))
     .filter(({ id, label }) => label.toLowerCase().includes(query) || id.toLowerCase().includes(query))
-    .sort((one, other) => distance(one.label, query) - distance(other.label, query))
-    .slice(0, mostMatches)
+    .sort((one, other) => matchRank(one.label, query) - matchRank(other.label, query))
+    .slice(0, maxMatches)
     .map(({ id, label }) => {
       const shortcut = commands.shortcutLabel(id);
       return { type: 'cmd', id, label, shortcut, enabled: commands.isEnabled(id) };
     });
 }
 
-/** How far a command's name is from what was typed: below 2 for just that name, with or without its menu. */
-function distance(label: string, query: string): number {
+/**
+ * Ranks how well a command's label matches the query. Lower is better. Below 2: the whole name was typed, with or
+ * without its submenu.
+ */
+function matchRank(label: string, query: string): number {
   const name = label.toLowerCase();
   if (name === query) return 0;
   if (name.endsWith(`> ${query}`)) return 1;

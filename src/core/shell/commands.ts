@@ -2,7 +2,7 @@ import type { App } from '../app';
 import type { Command } from '../command';
 import { switchCommand } from '../setting-switch';
 
-/** Commands on the window's bars, its colours and the tool in hand. */
+/** Commands for the bars of the window, the theme and the current tool. */
 export const shellCommands: Command[] = [
   switchCommand('view.statusBar', 'Show Status Bar', 'statusBar'),
   switchCommand('view.editorControls', 'Show Editor Panel Controls', 'editorControls'),
@@ -19,7 +19,7 @@ export const shellCommands: Command[] = [
   toolCommand('heal', 'Spot Healing Brush'),
 ];
 
-/** Shows in the page what its style sheets need to know of the view settings. */
+/** Sets the attribute by which style sheets hide the controls of the editor. */
 export function applyEditorControls({ prefs }: App): void {
   const show = () => {
     document.documentElement.dataset.editorControls = prefs.get('editorControls') ? 'on' : 'off';

@@ -3,7 +3,7 @@ import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
 import './drop-files.css';
 
-/** Opens files that are dropped anywhere on the window, and says so while they hover over it. */
+/** Opens files that are dropped anywhere on the window, and shows a hint while they are dragged over it. */
 export function acceptDroppedFiles(app: App): void {
   const hint = buildElement('div.drop-hint', { hidden: true }, [
     createIcon('download', 28),
@@ -21,7 +21,7 @@ export function acceptDroppedFiles(app: App): void {
   addEventListener('dragleave', moveBy(-1));
   addEventListener('dragover', (event) => {
     if (!carriesFiles(event)) return;
-    // What takes them itself shows where they go.
+    // An element that accepts the files itself shows its own drop position.
     hint.hidden = event.defaultPrevented;
     event.preventDefault();
   });

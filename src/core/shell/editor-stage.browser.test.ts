@@ -30,7 +30,7 @@ beforeEach(() => {
 const openFile = (name: string) => app.addDocument(AudioDocument.blank({ name, seconds: 1 }));
 const stage = () => panel.el.querySelector('.editor-stage')!.textContent;
 
-/** How often the view is drawn in the next display frames. */
+/** The number of times the view is drawn in the next display frames. */
 async function countDraws(frames = 5): Promise<number> {
   await nextFrame();
   frame.mockClear();
@@ -40,7 +40,7 @@ async function countDraws(frames = 5): Promise<number> {
 
 const nextFrame = () => new Promise(requestAnimationFrame);
 
-test('each file has one view, from its first showing until it closes', async () => {
+test('each file keeps the same view until it closes', async () => {
   const [a, b] = ['A', 'B'].map(openFile);
   const viewOfB = app.currentView!;
   app.activate(a);
@@ -54,7 +54,7 @@ test('each file has one view, from its first showing until it closes', async () 
   expect(stage()).toContain('No file open');
 });
 
-test('it draws once a frame when asked, all the time while playing, and never when idle or hidden', async () => {
+test('draws once per frame on request, continuously during playback, and never while idle or hidden', async () => {
   openFile('A');
   await nextFrame();
   expect(await countDraws()).toBe(0);
@@ -68,7 +68,7 @@ test('it draws once a frame when asked, all the time while playing, and never wh
   expect(await countDraws()).toBe(0);
 });
 
-test('a button that names its key names the one that the user has given it', async () => {
+test('the tooltip of a button shows the custom shortcut', async () => {
   app.commands.register(['transport.play', 'transport.toggle'].map((id) => ({ id, label: id, run() {} })));
   openFile('A');
   const play = panel.el.querySelector<HTMLElement>('[data-command="transport.play"]')!;
@@ -85,7 +85,7 @@ test('a button that names its key names the one that the user has given it', asy
   expect(play.title).toBe('Play (Space)');
 });
 
-test('holding Rewind runs it in small steps', async () => {
+test('holding Rewind runs it repeatedly in small steps', async () => {
   const run = vi.fn();
   app.commands.register({ id: 'transport.rewind', label: 'Rewind', run });
   openFile('A');

@@ -9,9 +9,9 @@ import { createEmptyStage } from './empty-stage';
 import { createTransportBar } from './transport-bar';
 
 /**
- * The editor panel: the active document's view above the transport bar, and the one redraw loop of the
- * editors. The loop runs by itself while audio plays or is recorded; else it draws when asked to. `strip` stands
- * between the two.
+ * The editor panel: the view of the active document, the transport bar, and the render loop of all editors. The loop
+ * runs continuously during playback and recording, and otherwise on request. `strip` is an element between view and
+ * transport bar.
  */
 export function createEditorPanel(app: App, strip?: HTMLElement): PanelInstance {
   const stage = buildElement('div.editor-stage');
@@ -24,7 +24,7 @@ export function createEditorPanel(app: App, strip?: HTMLElement): PanelInstance 
 
   function viewOf(document: AppDocument): EditorView | null {
     const known = views.get(document);
-    // While a document closes it is still the active one; it must not get a second view.
+    // A document that is being closed is still the active one, and must not get a second view.
     if (known || !app.documents.includes(document)) return known ?? null;
     const view = app.documentKinds.get(document.kind)?.view?.(app, document);
     if (!view) return null;
@@ -49,9 +49,9 @@ export function createEditorPanel(app: App, strip?: HTMLElement): PanelInstance 
       onStage = view;
       stage.replaceChildren(view?.el ?? createEmptyStage(app));
       if (visible) view?.show?.();
-      // The wheel may turn over it before the next display frame, when it already has to know how wide it is.
+      // Wheel events may come before the next display frame, and need the width of the view.
       view?.layout?.();
-      // What had the focus may just have left the stage, or be the menu by which the document was opened.
+      // The element with the focus may have been removed, or be the menu that opened the document.
       const { activeElement, body } = document;
       if (activeElement === body || activeElement?.closest(mainMenuSelector)) view?.focus();
     }

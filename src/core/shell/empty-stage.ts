@@ -5,17 +5,17 @@ import { createAppIcon, createIcon } from '../ui/icons';
 import type { ButtonEntry } from './command-buttons';
 import './empty-stage.css';
 
-const ways: readonly ButtonEntry[] = [
+const startButtons: readonly ButtonEntry[] = [
   ['file.open', 'folder-open', 'Open'],
   ['file.newAudio', 'file-plus', 'New Audio File'],
   ['file.newSession', 'mode-multitrack', 'New Multitrack Session'],
   ['transport.record', 'mic', 'Record'],
 ];
 
-/** What the editor shows before anything is open: the ways to begin. */
+/** The start page of the editor while no document is open. */
 export function createEmptyStage(app: App): HTMLElement {
   const inBrowser = keepsFilesInBrowser();
-  const known = ways.filter(([command]) => app.commands.get(command));
+  const known = startButtons.filter(([command]) => app.commands.get(command));
   return buildElement('div.empty-stage', [
     createAppIcon(72),
     buildElement('h2', 'No file open'),
@@ -43,7 +43,7 @@ export function createEmptyStage(app: App): HTMLElement {
   ]);
 }
 
-/** Fingers alone have nowhere to drag a file from. */
+/** Whether files can be dragged into the window, which needs a mouse or a pen. */
 function canDropFiles(): boolean {
   return matchMedia('(any-pointer: fine)').matches;
 }

@@ -5,35 +5,39 @@ import { isTextField } from '../ui/text-keys';
 
 const afterTapMs = 300;
 
-/** Has the panels stand as the window has room for them, from now on. */
+/** Adapts the layout of the panels to the size of the window, now and after every resize. */
 export function fitLayoutToWindow(app: App, dock: Dock, onChange: () => void): void {
   let width = 0;
   let height = 0;
-  /** How the panels stood in each layout, for when a phone or tablet is turned back. */
+  /** The last layout of each mode, to restore when a phone or tablet is rotated back. */
   const layouts = new Map<string, LayoutNode>();
   const layoutName = () => `${app.layoutMode} ${app.lowWindow}`;
-  /** The keyboard of a phone or tablet takes half of the window's height for as long as someone types. */
-  const makeRoomToType = (): boolean => {
+  /**
+   * Detects the on-screen keyboard, which takes half of the window's height, and gives the space to the panel with the
+   * field. Returns whether it is shown.
+   */
+  const fitTouchKeyboard = (): boolean => {
     const { activeElement: field, documentElement: root } = document;
-    const types = innerWidth === width && innerHeight < height && isTextField(field);
-    root.toggleAttribute('data-typing', types);
-    // On the columns around it as well: styles that look for it there themselves are worked out with every display frame.
+    const isTyping = innerWidth === width && innerHeight < height && isTextField(field);
+    root.toggleAttribute('data-typing', isTyping);
+    // Marks the surrounding columns, too. Style sheets could find them by `:has()`, but that costs time in every
+    // display frame.
     for (const part of document.querySelectorAll('.panel-group, .dock-row, .dock-col')) {
-      part.toggleAttribute('data-typed-in', types && part.contains(field));
+      part.toggleAttribute('data-typed-in', isTyping && part.contains(field));
     }
-    if (types) field.scrollIntoView({ block: 'nearest' });
-    return types;
+    if (isTyping) field.scrollIntoView({ block: 'nearest' });
+    return isTyping;
   };
   const fitLayout = () => {
-    if (makeRoomToType()) return;
+    if (fitTouchKeyboard()) return;
     width = innerWidth;
     height = innerHeight;
     const low = isLowWindow(width, height);
-    const fitting = layoutModeForWidth(width);
-    const mode = low && fitting === 'tablet' ? 'phone' : fitting;
+    const modeForWidth = layoutModeForWidth(width);
+    const mode = low && modeForWidth === 'tablet' ? 'phone' : modeForWidth;
     if (mode === app.layoutMode && low === app.lowWindow && dock.groups.length > 0) return;
     if (dock.groups.length > 0) layouts.set(layoutName(), dock.layout);
-    // The mode comes first: the dock reports its new layout at once, and only desktop layouts are kept.
+    // The mode is set first, since the dock sends its change event at once, and only desktop layouts are stored.
     app.layoutMode = mode;
     app.lowWindow = low;
     document.documentElement.dataset.layout = mode;
@@ -44,9 +48,9 @@ export function fitLayoutToWindow(app: App, dock: Dock, onChange: () => void): v
   };
   fitLayout();
   addEventListener('resize', fitLayout);
-  // A tap beside a field takes the focus away at once, and is still meant for what lies there.
+  // A tap beside a field moves the focus at once. The layout must not change before the tap has reached its target.
   for (const change of ['focusin', 'focusout'])
-    addEventListener(change, () => setTimeout(makeRoomToType, afterTapMs));
+    addEventListener(change, () => setTimeout(fitTouchKeyboard, afterTapMs));
 }
 
 export function layoutModeForWidth(width: number): LayoutMode {
@@ -54,7 +58,7 @@ export function layoutModeForWidth(width: number): LayoutMode {
   return width < 1100 ? 'tablet' : 'desktop';
 }
 
-/** A phone held sideways, or a laptop at twice the usual zoom. */
+/** Whether a window is low, as on a phone in landscape, or on a laptop at twice the usual zoom. */
 function isLowWindow(width: number, height: number): boolean {
   return height < 540 && width > height;
 }

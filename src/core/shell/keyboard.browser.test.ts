@@ -80,7 +80,7 @@ test.each([
   expect(run.mock.calls.flat()).toEqual(command ? [command] : []);
 });
 
-test('whoever cannot see it hears what a key has switched, and that a command is off', async () => {
+test('shortcuts announce the state of a toggle, and that a command is disabled', async () => {
   const spoken = buildElement('div#live-region');
   document.body.replaceChildren(spoken);
   let on = false;
@@ -95,7 +95,7 @@ test('whoever cannot see it hears what a key has switched, and that a command is
   await expect.element(page.elementLocator(spoken)).toHaveTextContent('Q unavailable');
 });
 
-test('pressed buttons leave the focus where it is, but what was typed counts first', async () => {
+test('clicked buttons take no focus, but commit the text of a field first', async () => {
   document.body.innerHTML =
     `<main>${field}<div id="canvas" tabindex="0"></div>` +
     '<button>Play</button><label class="check"><input type="checkbox">Auto-play</label></main>';
@@ -115,7 +115,7 @@ test('pressed buttons leave the focus where it is, but what was typed counts fir
   expect(document.activeElement).toBe(canvas);
 });
 
-test('the focus comes back from a list that a press has opened, with a choice or without', async () => {
+test('the focus returns from a select element that was opened by pointer, with or without a choice', async () => {
   document.body.innerHTML =
     '<main><div id="canvas" tabindex="0"></div><select id="target"><option>Off<option>Read</select></main>';
   preventButtonFocus(document.querySelector('main')!);
@@ -137,7 +137,7 @@ test('the focus comes back from a list that a press has opened, with a choice or
   expect(document.activeElement).toBe(canvas);
 });
 
-test('the browser scrolls where a command is off, and never sees the keys of one that is on', async () => {
+test('arrow keys of disabled commands scroll the page, all other shortcuts are prevented', async () => {
   document.body.innerHTML = '<div id="target" tabindex="0"></div>';
   document.getElementById('target')!.focus();
   enabled = false;
@@ -148,7 +148,7 @@ test('the browser scrolls where a command is off, and never sees the keys of one
   expect(run).not.toHaveBeenCalled();
 });
 
-test('a sign typed with AltGr is no shortcut, and a held key acts once, but for what goes on', () => {
+test('a character typed with AltGr is no shortcut, and a held key only repeats commands with autoRepeats', () => {
   document.body.innerHTML = field;
   const target = document.getElementById('target')!;
   const press = (init: KeyboardEventInit) =>

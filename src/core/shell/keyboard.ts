@@ -2,18 +2,21 @@ import type { App } from '../app';
 import { isComposing, isTextField, isTypingKey } from '../ui/text-keys';
 import { runWithAnnouncement } from './run-with-announcement';
 
-/** A selected tab or option has no use for Space: there it plays, as everywhere else. */
-const ownSpaceAndEnter =
+/**
+ * Selects controls that are activated by Space and Enter. Selected tabs and options ignore Space, which then starts
+ * playback.
+ */
+const usingSpaceAndEnter =
   'button:not([aria-selected=true]), a, summary, input, [role=button], [role^=menuitem], [role=link], ' +
   '[role=option]:not([aria-selected=true])';
 
 /**
- * What has no use for Space either: knobs, sliders and numbers, which one turns to listen, and where the focus rests
- * after a choice.
+ * Selects controls on which Space starts playback: knobs, sliders and numbers, which users adjust while they listen,
+ * and elements that keep the focus after a choice.
  */
-const leavesSpace = '[role=slider], [role=spinbutton], input[type=range], [data-enter-only]';
+const ignoringSpace = '[role=slider], [role=spinbutton], input[type=range], [data-enter-only]';
 
-const ownNavigation = [
+const usingNavigationKeys = [
   ...['menu', 'listbox', 'grid', 'tree', 'treegrid', 'tablist', 'tab', 'slider', 'radiogroup', 'spinbutton'],
   'separator',
 ]
@@ -26,7 +29,7 @@ const navigationKeys = new Set([
   ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'],
 ]);
 
-/** Runs the command of a key press, unless the press belongs to the control that has the focus. */
+/** Runs the command of a key press, unless the control with the focus uses that key. */
 export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   if (event.defaultPrevented || isComposing(event)) return;
   const target = event.target instanceof Element ? event.target : null;
@@ -35,23 +38,23 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
   if (!id) return;
   if (document.querySelector('.dialog-backdrop')) {
     if (id !== 'file.save') return;
-    // Else the browser would offer to save the page.
+    // Otherwise the browser would offer to save the page.
     event.preventDefault();
     if (document.querySelector('.dialog-backdrop > :not(.lets-save)')) return;
   }
   const plain = !event.ctrlKey && !event.metaKey && !event.altKey;
-  if (plain && event.key === 'Enter' && target?.closest(ownSpaceAndEnter)) return;
+  if (plain && event.key === 'Enter' && target?.closest(usingSpaceAndEnter)) return;
   if (plain && event.key === ' ' && !event.shiftKey && usesSpace(target)) return;
   if (plain && navigationKeys.has(event.key)) {
-    if (target?.closest(ownNavigation) || !app.commands.isEnabled(id)) return;
+    if (target?.closest(usingNavigationKeys) || !app.commands.isEnabled(id)) return;
   }
   event.preventDefault();
   if (event.repeat && !app.commands.get(id)?.autoRepeats) return;
-  if (isTextField(target)) endTyping(target);
+  if (isTextField(target)) commitTyping(target);
   runWithAnnouncement(app, id, event.repeat);
 }
 
-/** Has Space play in a dialog too, wherever nothing else has a use for it. */
+/** Makes Space toggle playback in a dialog, unless the control with the focus uses it. */
 export function playOnSpace(dialog: HTMLElement, toggle: () => unknown): void {
   dialog.addEventListener('keydown', (event) => {
     const isAlone = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey;
@@ -61,13 +64,15 @@ export function playOnSpace(dialog: HTMLElement, toggle: () => unknown): void {
   });
 }
 
-/** Whether Space is for the control that has the focus. Elsewhere it plays. */
+/** Whether the control with the focus uses Space. */
 function usesSpace(target: Element | null): boolean {
-  return isTextField(target) || (!target?.closest(leavesSpace) && Boolean(target?.closest(ownSpaceAndEnter)));
+  return (
+    isTextField(target) || (!target?.closest(ignoringSpace) && Boolean(target?.closest(usingSpaceAndEnter)))
+  );
 }
 
-/** Has what was typed count before a command acts. The field keeps the focus. */
-function endTyping(field: HTMLElement): void {
+/** Commits the text of a field before a command runs. The field keeps the focus. */
+function commitTyping(field: HTMLElement): void {
   field.blur();
   if (field.isConnected) field.focus({ preventScroll: true });
 }

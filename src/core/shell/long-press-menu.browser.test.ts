@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { touch } from '../ui/test-pointer';
 import { openMenuOnLongPress } from './long-press-menu';
 
-test('a finger that rests asks for a menu where there is one, and then clicks on nothing', async () => {
+test('a long press opens a context menu, and then doesn’t click', async () => {
   document.body.innerHTML =
     '<button>Track</button><button>Play</button><button role="slider">Volume</button>';
   const clicked = vi.fn();

@@ -1,18 +1,15 @@
-/** A little longer than browsers wait that ask by themselves. */
-const holdMs = 600;
-/** A finger at rest trembles. */
-const restPixels = 10;
+/** Slightly longer than the long press of browsers that send "contextmenu" themselves. */
+const longPressMs = 600;
+/** The tolerance for a finger that doesn't move, in pixels. */
+const maxMovePixels = 10;
 
-/**
- * Has a finger that rests ask for the menu of what lies there, as the second button of a mouse does. Some browsers do so
- * by themselves, those of iPhones and iPads never.
- */
+/** Opens the context menu on a long press. Some browsers do that themselves, those of iPhones and iPads never. */
 export function openMenuOnLongPress(): void {
   let press: PointerEvent | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** Lifted, the finger that has opened a menu would click on what lies under it. */
-  let held = false;
-  const forget = () => {
+  /** Whether the press has opened a menu. Its end must not click on the element below. */
+  let hasOpenedMenu = false;
+  const cancelPress = () => {
     clearTimeout(timer);
     press = null;
   };
@@ -22,42 +19,42 @@ export function openMenuOnLongPress(): void {
     act: (event: WindowEventMap[Name]) => void,
   ) => addEventListener(name, act, { capture: true, passive: false });
   listen('pointerdown', (event) => {
-    forget();
+    cancelPress();
     if (event.pointerType !== 'touch' || !event.isPrimary) return;
-    held = false;
+    hasOpenedMenu = false;
     press = event;
     timer = setTimeout(() => {
       const { clientX, clientY, pointerType } = event;
       const target = event.target as Element;
-      if (isTurned(target) || target.closest('[role=menu]')) return;
+      if (isSlider(target) || target.closest('[role=menu]')) return;
       const place = { clientX, clientY, pointerType, bubbles: true, cancelable: true };
       target.dispatchEvent(new PointerEvent('contextmenu', place));
-    }, holdMs);
+    }, longPressMs);
   });
   listen('pointermove', ({ clientX, clientY }) => {
-    if (press && Math.hypot(clientX - press.clientX, clientY - press.clientY) > restPixels) forget();
+    if (press && Math.hypot(clientX - press.clientX, clientY - press.clientY) > maxMovePixels) cancelPress();
   });
-  for (const end of ['pointerup', 'pointercancel', 'dragstart'] as const) listen(end, forget);
+  for (const end of ['pointerup', 'pointercancel', 'dragstart'] as const) listen(end, cancelPress);
   listen('contextmenu', (event) => {
-    const byFinger = press !== null || (event as PointerEvent).pointerType === 'touch';
-    forget();
-    if (!byFinger) return;
-    if (isTurned(event.target as Element)) {
-      // Whoever holds a knob still is about to turn it.
+    const isTouch = press !== null || (event as PointerEvent).pointerType === 'touch';
+    cancelPress();
+    if (!isTouch) return;
+    if (isSlider(event.target as Element)) {
+      // A long press on a knob is the start of a drag.
       event.preventDefault();
       event.stopImmediatePropagation();
     } else {
       setTimeout(() => {
-        held = event.defaultPrevented;
+        hasOpenedMenu = event.defaultPrevented;
       });
     }
   });
   listen('touchend', (event) => {
-    if (held && event.cancelable) event.preventDefault();
-    held = false;
+    if (hasOpenedMenu && event.cancelable) event.preventDefault();
+    hasOpenedMenu = false;
   });
 }
 
-function isTurned(target: Element): boolean {
+function isSlider(target: Element): boolean {
   return target.closest('[role=slider], [role=spinbutton], input[type=range]') !== null;
 }

@@ -1,16 +1,15 @@
 import type { App } from '../app';
 
 /**
- * Takes the keyboard to a neighbour, or back to the editor, when what had the focus is gone or has turned itself off,
- * such as a button after its last use: the browser would leave it nowhere. Returns the function that looks, to be
- * called when something in the window may have changed.
+ * Moves the focus to a neighbouring button, or to the editor, if the focused element was removed or disabled, such as a
+ * button after its last use. Returns a function that checks this. Call it when elements of the window may have changed.
  */
 export function recoverLostFocus(app: App, container: HTMLElement): () => void {
   let focused: HTMLElement | null = null;
   container.addEventListener('focusin', ({ target }) => {
     focused = target as HTMLElement;
   });
-  const look = () => {
+  const recover = () => {
     if (!focused || document.activeElement !== document.body) return;
     const lost = focused;
     if (lost.isConnected && !lost.matches(':disabled')) return;
@@ -21,6 +20,6 @@ export function recoverLostFocus(app: App, container: HTMLElement): () => void {
     const target = lost.isConnected && neighbour ? neighbour : app.focusTarget();
     target?.focus({ preventScroll: true });
   };
-  // Panels draw in the same frame, and some of them later.
-  return () => void setTimeout(look);
+  // Delayed, since panels redraw in the same frame or later.
+  return () => void setTimeout(recover);
 }

@@ -4,7 +4,7 @@ import { oncePerFrame } from '../ui/frames';
 import './low-window-bar.css';
 import { createTransportBar } from './transport-bar';
 
-/** Time and transport beside the tools, in windows too low to give them a row of their own below the editor. */
+/** Time and transport controls in the toolbar, for windows that are too low for a transport bar below the editor. */
 export class LowWindowBar {
   readonly el = buildElement('div.low-window-bar', { hidden: true });
   readonly #app: App;

@@ -1,7 +1,7 @@
 import type { App } from '../app';
 import { shortcutFromEvent } from '../shortcuts';
 
-/** Has F6 lead to the menus, which are many presses of Tab away from an editor, and from there back to it. */
+/** Moves the focus between the editor and the menus by F6, since the Tab key takes many presses. */
 export function focusMenusOnF6(app: App, appBar: HTMLElement): void {
   addEventListener('keydown', (event) => {
     if (event.defaultPrevented || shortcutFromEvent(event) !== 'f6') return;

@@ -17,13 +17,13 @@ import './mount.css';
 import { createStatusBar } from './status-bar';
 import { createToolbar } from './toolbar';
 
-/** Builds the window in the container and makes it live. Called once; the window lasts as long as the page. */
+/** Builds the user interface in a container. Called once. */
 export function mountShell(app: App, container: HTMLElement): void {
   const rows = [createAppBar(app), createToolbar(app), createStatusBar(app)];
   const [appBar, toolbar, statusBar] = rows.map(({ el }) => el);
   const main = buildElement('main.workspace', { 'aria-label': 'Workspace' });
   container.append(appBar, toolbar, main, statusBar);
-  // Behind the window, its one pixel would make the page longer than the screen.
+  // After the window, its height of one pixel would make the page scroll.
   document.body.prepend(
     buildElement('div#live-region.visually-hidden', { 'aria-live': 'polite', 'aria-atomic': 'true' }),
   );

@@ -2,14 +2,14 @@ import type { App } from '../app';
 import { timeFormatMenuItems } from '../time-format-commands';
 import { timeTextWidth } from '../ui/time-format';
 
-/** The playhead's time in the current format, or the format's zero without a document. */
+/** The playhead's position in the current format. Without a document: 0. */
 export function playheadTimeText(app: App): string {
   return app.active ? app.formatTime(Math.round(app.playhead)) : app.formatTime(0, 48000);
 }
 
 /**
- * How wide that time gets in the document, in ems. With room for its end, nothing around it moves when playback passes ten
- * minutes or an hour.
+ * The width of that text in ems, for the longest time of the document. It keeps the elements around it in place when
+ * playback passes ten minutes or an hour.
  */
 export function playheadTimeWidth(app: App): number {
   const { active } = app;
@@ -17,7 +17,7 @@ export function playheadTimeWidth(app: App): number {
   return Math.max(end, timeTextWidth(playheadTimeText(app)));
 }
 
-/** Lets the user choose the time format, below the element or, with `above`, over it. */
+/** Opens the menu of time formats below an element or, with `above`, over it. */
 export function openTimeFormatMenu(app: App, anchor: HTMLElement, { above = false } = {}): void {
   const { left, top, bottom } = anchor.getBoundingClientRect();
   app.openMenu(timeFormatMenuItems(app), {

@@ -3,28 +3,28 @@ import { commandDisplayLabel } from '../command-labels';
 import { debounce } from '../ui/debounce';
 import { announce, countAnnouncements } from '../ui/toast';
 
-/** Comes after what editors say of an edit, and waits for a focus that moves. */
-const tellDelayMs = 300;
+/** Long enough for the announcements of editors and for changes of the focus. */
+const announceDelayMs = 300;
 
-const tellSoon = debounce((tell: () => void) => tell(), tellDelayMs);
+const announceLater = debounce((tell: () => void) => tell(), announceDelayMs);
 
 /**
- * Runs the command of a key press. Who sees neither its button nor its menu hears when it is off, and how what it has
- * switched stands now, unless the command says more itself or takes the focus elsewhere.
+ * Runs the command of a keyboard shortcut. Announces to screen readers that it is disabled, or the new state of a
+ * toggle, unless the command announces something itself or moves the focus.
  */
 export async function runWithAnnouncement(app: App, id: string, held = false): Promise<void> {
   const { commands } = app;
   const name = commandDisplayLabel(id, commands.label(id));
   const wasOff = !commands.isEnabled(id);
   const wasOn = commands.isChecked(id);
-  const said = countAnnouncements();
+  const announcementsBefore = countAnnouncements();
   const { activeElement } = document;
   await commands.run(id, held ? { held } : undefined);
-  // It runs all the same where it only waited for an edit that was still worked out.
-  if (wasOff && !held && countAnnouncements() === said) announce(`${name} unavailable`);
+  // A disabled command may still run, if it only waited for a pending edit.
+  if (wasOff && !held && countAnnouncements() === announcementsBefore) announce(`${name} unavailable`);
   if (commands.isChecked(id) === wasOn) return;
-  tellSoon(() => {
-    if (countAnnouncements() !== said || document.activeElement !== activeElement) return;
+  announceLater(() => {
+    if (countAnnouncements() !== announcementsBefore || document.activeElement !== activeElement) return;
     announce(`${name}: ${commands.isChecked(id) ? 'on' : 'off'}`);
   });
 }

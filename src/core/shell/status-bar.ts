@@ -3,12 +3,12 @@ import { buildElement } from '../ui/element';
 import './status-bar.css';
 import { statusFieldTexts } from './status-fields';
 
-/** What it takes to read a message. */
-const newsMs = 4000;
+/** The time to read a message. */
+const messageMs = 4000;
 
 /**
- * The window's last row: what just happened at the left, facts about the sound at the right. The live region
- * says the message, also while this row is hidden; here it would be read a second time.
+ * The last row of the window: messages at the left, facts about the audio at the right. The live region announces the
+ * messages, even while this row is hidden, so that screen readers ignore them here.
  */
 export function createStatusBar(app: App) {
   const message = buildElement('div.status-message', { role: 'status', 'aria-live': 'off' });
@@ -25,11 +25,11 @@ export function createStatusBar(app: App) {
     });
   }
 
-  let reading: ReturnType<typeof setTimeout>;
+  let messageTimer: ReturnType<typeof setTimeout>;
   app.on('status', (text) => {
     el.toggleAttribute('data-news', text !== '');
-    clearTimeout(reading);
-    reading = setTimeout(() => el.removeAttribute('data-news'), newsMs);
+    clearTimeout(messageTimer);
+    messageTimer = setTimeout(() => el.removeAttribute('data-news'), messageMs);
   });
   app.on('status-live', updateCells);
   return {

@@ -7,7 +7,7 @@ import { formatFreeTime, registerStatusFields, statusFieldTexts } from './status
 
 const gigabyte = 1024 ** 3;
 
-test('the status bar tells what it is asked to tell of a file', async () => {
+test('the status bar shows the chosen fields of a file', async () => {
   const app = new App(new AudioEngine(), new Prefs(null));
   registerStatusFields(app);
   const live = { cursor: null, freeBytes: 2 * gigabyte, dropped: 1 };

@@ -4,7 +4,7 @@ import { freeStorage } from '../free-storage';
 import { formatBytes } from '../ui/byte-size';
 import { oncePerFrame } from '../ui/frames';
 
-/** What the pointer is over in an editor: a level at a frame, in a channel where that is certain. */
+/** The audio under the pointer in an editor: a level at a frame, and its channel if that is unambiguous. */
 export interface CursorData {
   frame: number;
   rate: number;
@@ -12,16 +12,16 @@ export interface CursorData {
   db: number;
 }
 
-/** What the status bar shows and no document knows. */
+/** The readouts of the status bar that don't come from a document. */
 export interface StatusLive {
   cursor: CursorData | null;
-  /** Free storage. Null when the browser does not say. */
+  /** Free storage. Null: the browser doesn't report it. */
   freeBytes: number | null;
-  /** Times that audio did not arrive while playing, since playback started. */
+  /** The number of dropouts since playback started. */
   dropped: number;
 }
 
-/** In the order of the status bar's cells. */
+/** The fields in the order of the cells. */
 const statusFields = [
   { id: 'cursor', label: 'Data Under Cursor', shown: true },
   { id: 'frameRate', label: 'Video Frame Rate', shown: true },
@@ -60,7 +60,7 @@ export function statusFieldTexts(app: App, live: StatusLive): string[] {
   return statusFields.flatMap(({ id }) => (shown[id] && texts.get(id)) || []);
 }
 
-/** Registers the switches of the status bar's cells and keeps the readouts live. */
+/** Registers the commands that toggle the cells of the status bar, and updates the live readouts. */
 export function registerStatusFields(app: App): void {
   const live: StatusLive = { cursor: null, freeBytes: null, dropped: 0 };
   app.statusLive = live;
@@ -138,7 +138,7 @@ function fileStatus(app: App, document: AppDocument): string {
   return document.source.type === 'new' ? 'Not saved' : 'Saved';
 }
 
-/** How long a recording the free storage takes, held as 32-bit float. */
+/** The duration of a recording in 32-bit float that fits in the free storage, in seconds. */
 function freeSeconds(bytes: number, rate: number, channels: number): number {
   return bytes / (rate * Math.max(1, channels * 4));
 }
@@ -146,13 +146,13 @@ function freeSeconds(bytes: number, rate: number, channels: number): number {
 declare module '../services' {
   interface AppServices {
     statusLive?: StatusLive;
-    /** Frames a second of the video that a document shows or came from. */
+    /** The frame rate of the video that a document shows or came from. */
     videoFrameRate?(document: AppDocument): number | undefined;
   }
   interface AppEvents {
-    /** A live readout of the status bar changed. At most once a display frame. */
+    /** A live readout of the status bar has changed. Sent at most once per display frame. */
     'status-live': [];
-    /** The pointer moved over audio, or left it. */
+    /** The pointer has moved over audio, or left it. */
     'cursor-data': [data: CursorData | null];
   }
 }

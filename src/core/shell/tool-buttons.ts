@@ -24,7 +24,7 @@ const editors = [
   { kind: 'session', name: 'Multitrack', command: 'view.multitrack', icon: 'mode-multitrack' },
 ];
 
-/** Switches between the editors. With only one editor in the program there is nothing to switch. */
+/** The buttons that switch between the editors. Hidden if the program has only one. */
 export function createEditorSwitch(app: App, nameOf = (editor: string) => editor) {
   const buttons = editors.map(({ name, command, icon }) =>
     buildElement(

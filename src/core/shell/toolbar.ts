@@ -7,7 +7,10 @@ import { createEditorSwitch, displayButtons, toolButtons } from './tool-buttons'
 import './toolbar.css';
 import { createWorkspaceTabs } from './workspace-tabs';
 
-/** The window's second row: editor, displays and tools at the left, workspaces and the search at the right. */
+/**
+ * The second row of the window: editors, displays and tools at the left, workspaces and the command search at the
+ * right.
+ */
 export function createToolbar(app: App) {
   const editorSwitch = createEditorSwitch(app);
   const displays = commandButtonRow(app, displayButtons).list;

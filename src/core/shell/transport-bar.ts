@@ -5,7 +5,7 @@ import { openTimeFormatMenu, playheadTimeText, playheadTimeWidth } from './playh
 import './transport-bar.css';
 import { transportButtonBar } from './transport-buttons';
 
-/** The bar under the editor: the time, the transport and the zoom. */
+/** The bar below the editor: time, transport and zoom. */
 export function createTransportBar(app: App) {
   const transport = transportButtonBar(app);
   const zoom = commandButtonRow(app);
@@ -29,7 +29,7 @@ export function createTransportBar(app: App) {
 
   let width = 0;
 
-  /** Writes the time when it has changed. Cheap enough for every display frame. */
+  /** Updates the time. Cheap enough for every display frame, since it only writes changes. */
   function tick(): void {
     const text = playheadTimeText(app);
     const needed = playheadTimeWidth(app);

@@ -3,13 +3,13 @@ import {
   type ButtonEntry,
   type CommandButtonOptions,
   commandButtonRow,
-  holdToRepeat,
   refreshCommandButtons,
+  repeatWhileHeld,
   setPressed,
 } from './command-buttons';
 import './transport-buttons.css';
 
-/** In bar order. */
+/** In the order of the transport bar. */
 export const transportButtons: readonly ButtonEntry[] = [
   ['transport.stop', 'transport-stop', 'Stop'],
   ['transport.play', 'transport-play', 'Play', 'transport.toggle'],
@@ -23,15 +23,15 @@ export const transportButtons: readonly ButtonEntry[] = [
   ['transport.skipSelection', 'transport-skip-selection', 'Skip Selection'],
 ];
 
-/** The transport's buttons with their states, for the editor's bar and for the Transport panel. */
+/** The transport buttons, for the transport bar and the Transport panel. `update` refreshes their states. */
 export function transportButtonBar(app: App, look?: CommandButtonOptions) {
   const { list } = commandButtonRow(app, transportButtons, look);
   const [play, rewind, forward, record] = ['play', 'rewind', 'forward', 'record'].map(
     (action) => list.find(({ dataset }) => dataset.command === `transport.${action}`)!,
   );
   record.classList.add('record-button');
-  holdToRepeat(app, rewind, 'transport.rewind');
-  holdToRepeat(app, forward, 'transport.forward');
+  repeatWhileHeld(app, rewind, 'transport.rewind');
+  repeatWhileHeld(app, forward, 'transport.forward');
   return {
     list,
     update() {
@@ -44,7 +44,7 @@ export function transportButtonBar(app: App, look?: CommandButtonOptions) {
 
 declare module '../services' {
   interface AppServices {
-    /** True while audio is being recorded, into whatever document. */
+    /** Whether audio is being recorded into any document. */
     recording?: boolean;
   }
 }

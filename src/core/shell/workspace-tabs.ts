@@ -8,7 +8,7 @@ import './workspace-tabs.css';
 
 const workspaceMenu = ['workspace.reset', 'workspace.saveChanges', 'workspace.saveAs', '-', 'workspace.edit'];
 
-/** The chosen few workspaces as tabs, with a menu on the current one, and a button for all of them. */
+/** The tabs of the toolbar's workspaces, with a menu on the current one, and a button for all workspaces. */
 export function createWorkspaceTabs(app: App) {
   const tabs = buildElement('div.tabs', { role: 'tablist', 'aria-label': 'Workspaces' });
   const allButton = buildMenuButton(
