@@ -129,7 +129,7 @@ export class LagFinder {
    * Writes the phase differences around each bin that `lag` does not explain, as complex numbers. Their magnitude is 1
    * where neighbouring bins agree, and less otherwise. For the frame that was searched last.
    */
-  writeTurns(frames: OverlapAdd, lag: f32, re: usize, im: usize): void {
+  writePhaseDifferences(frames: OverlapAdd, lag: f32, re: usize, im: usize): void {
     const step = (-2 * Math.PI * lag) / frames.size;
     const stepRe = Math.cos(step);
     const stepIm = Math.sin(step);

@@ -1,7 +1,7 @@
 import { OverlapAdd } from '../kit/overlap-add';
 import { SpectralGate } from '../noise/spectral-gate';
+import { frameSizeFrom } from './crossfaded-effect';
 import { NoiseEffect } from './noise-effect';
-import { frameSizeFrom } from './sized-effect';
 
 const reduceBy = 0;
 const noisiness = 1;

@@ -10,7 +10,7 @@ import { allocateFloats } from '../kit/memory';
 import { Saturation } from '../kit/saturation';
 import { Sections } from '../kit/sections';
 import { smoothstep } from '../kit/smoothstep';
-import { SweptEffect } from './swept-effect';
+import { ModulatedEffect } from './modulated-effect';
 
 const mode = 0;
 const dryLevel = 1;
@@ -24,24 +24,24 @@ const highCut = 8;
 
 const analog = 2;
 
-const longestTime: f32 = 8;
+const maxDelay: f32 = 8;
 /** The additional delay of the right channel at a spread of 100 %, as a share of the delay. */
 const spreadShare: f32 = 0.08;
 
 /** Wow and flutter: the speed of a tape varies slowly with its reels, and faster with its capstan. In Hz. */
-const reelSpeed = 0.6;
-const capstanSpeed = 5.3;
-const capstanShare: f32 = 0.2;
-const mostWaver: f32 = 0.003;
-const longestWaver: f32 = 0.0004;
+const slowFrequency = 0.6;
+const fastFrequency = 5.3;
+const fastShare: f32 = 0.2;
+const maxFlutter: f32 = 0.003;
+const maxFlutterSeconds: f32 = 0.0004;
 
 /**
- * The delay glides to a new value, which bends the pitch, as when a tape changes its speed. If the speed would have to
- * be much higher, the sound is faded out for a moment instead, and in again at the new delay.
+ * The delay ramps to a new value, which bends the pitch, as when a tape changes its speed. If the speed would have to
+ * be much higher, the echo is faded out for a moment instead, and in again at the new delay.
  */
-const moveSeconds: f32 = 0.3;
-const longestMove: f32 = 0.3;
-const liftSeconds: f32 = 0.02;
+const rampSeconds: f32 = 0.3;
+const maxRampSeconds: f32 = 0.3;
+const fadeSeconds: f32 = 0.02;
 
 /** The drive of the saturation for each medium, and how much full Trash adds. */
 const tapeDrive: f32 = 0.6;
@@ -54,15 +54,15 @@ const tubeBias: f32 = 0.4;
  * flutter, and with a tube an asymmetric saturation. The bucket-brigade device has a steady pitch, steeper filters and
  * an earlier saturation.
  */
-export class AnalogDelay extends SweptEffect {
-  private left: Loop = new Loop(this.rate);
-  private right: Loop = new Loop(this.rate);
+export class AnalogDelay extends ModulatedEffect {
+  private left: FeedbackLoop = new FeedbackLoop(this.rate);
+  private right: FeedbackLoop = new FeedbackLoop(this.rate);
   private design: FilterDesign = new FilterDesign(this.rate);
   private filters: Sections = new Sections(4);
-  private reel: Lfo = new Lfo(this.rate);
-  private capstan: Lfo = new Lfo(this.rate);
-  private reelRow: usize = allocateFloats(lfoFrames);
-  private capstanRow: usize = allocateFloats(lfoFrames);
+  private slowLfo: Lfo = new Lfo(this.rate);
+  private fastLfo: Lfo = new Lfo(this.rate);
+  private slowRow: usize = allocateFloats(lfoFrames);
+  private fastRow: usize = allocateFloats(lfoFrames);
   private drive: f32 = 0;
   private bias: f32 = 0;
 
@@ -71,12 +71,12 @@ export class AnalogDelay extends SweptEffect {
     this.left.clear();
     this.right.clear();
     this.filters.clear();
-    this.reel.restart(0.25);
-    this.capstan.restart(0.25);
+    this.slowLfo.restart(0.25);
+    this.fastLfo.restart(0.25);
   }
 
   tune(step: i32): void {
-    const frames = this.slideFrames;
+    const frames = this.rampFrames;
     const isAnalog = <i32>this.setting(mode) == analog;
     this.design.onePoleHighpass(this.filters.at(0), clamp(this.setting(lowCut), 10, 2000), frames);
     const edge = clamp(this.setting(highCut), 500, 20000);
@@ -84,67 +84,70 @@ export class AnalogDelay extends SweptEffect {
     if (!isAnalog) this.filters.at(2).rampToBypass(frames);
     this.design.restoreHighs(this.filters.at(3));
 
-    const grit = clamp(this.value(trash) / 100, 0, 1);
+    const trashAmount = clamp(this.value(trash) / 100, 0, 1);
     const medium = clamp(this.value(mode), 0, <f32>analog);
-    this.drive = tapeDrive + max<f32>(0, medium - 1) * (analogDrive - tapeDrive) + trashDrive * grit * grit;
+    this.drive =
+      tapeDrive +
+      max<f32>(0, medium - 1) * (analogDrive - tapeDrive) +
+      trashDrive * trashAmount * trashAmount;
     this.bias = (tubeBias * (1 - abs(medium - 1))) / this.drive;
     // Compensates the level that the saturation costs.
-    const lift = Mathf.sqrt(1 + 0.06 * this.drive * this.drive);
-    const back = clamp(this.value(feedback) / 100, 0, 2);
+    const makeup = Mathf.sqrt(1 + 0.06 * this.drive * this.drive);
+    const feedbackGain = clamp(this.value(feedback) / 100, 0, 2);
     const dry = clamp(this.value(dryLevel) / 100, 0, 2);
-    const wet = clamp(this.value(wetLevel) / 100, 0, 2) * lift;
-    this.left.slide(dry, wet, back, step);
-    this.right.slide(dry, wet, back, step);
+    const wet = clamp(this.value(wetLevel) / 100, 0, 2) * makeup;
+    this.left.rampTo(dry, wet, feedbackGain, step);
+    this.right.rampTo(dry, wet, feedbackGain, step);
   }
 
-  protected plan(): void {
-    const wanted = (clamp(this.setting(time), 10, 8000) / 1000) * this.rate;
-    const wavers: f32 = 1 - clamp(this.value(mode) - 1, 0, 1);
-    const later: f32 = 1 + spreadShare * clamp(this.setting(spread) / 100, 0, 2);
-    this.left.head.moveTo(wanted, wavers, this.fresh);
-    this.right.head.moveTo(later * wanted, wavers, this.fresh);
-    this.reel.setFrequency(reelSpeed);
-    this.capstan.setFrequency(capstanSpeed);
-    this.reel.writeSine(this.reelRow, 0);
-    this.capstan.writeSine(this.capstanRow, 0);
-    this.reel.advance();
-    this.capstan.advance();
+  protected updateModulation(): void {
+    const targetDelay = (clamp(this.setting(time), 10, 8000) / 1000) * this.rate;
+    const flutterAmount: f32 = 1 - clamp(this.value(mode) - 1, 0, 1);
+    const rightRatio: f32 = 1 + spreadShare * clamp(this.setting(spread) / 100, 0, 2);
+    this.left.head.setDelay(targetDelay, flutterAmount, this.isCleared);
+    this.right.head.setDelay(rightRatio * targetDelay, flutterAmount, this.isCleared);
+    this.slowLfo.setFrequency(slowFrequency);
+    this.fastLfo.setFrequency(fastFrequency);
+    this.slowLfo.writeSine(this.slowRow, 0);
+    this.fastLfo.writeSine(this.fastRow, 0);
+    this.slowLfo.advance();
+    this.fastLfo.advance();
     for (let i = 0; i < lfoFrames; i++) {
-      const reel: f32 = 2 * floatAt(this.reelRow, i) - 1;
-      const capstan: f32 = 2 * floatAt(this.capstanRow, i) - 1;
-      const waver = reel + capstanShare * (capstan - reel);
-      setFloat(this.left.delays, i, this.left.head.nextDelay(waver));
-      setFloat(this.right.delays, i, this.right.head.nextDelay(waver));
+      const slow: f32 = 2 * floatAt(this.slowRow, i) - 1;
+      const fast: f32 = 2 * floatAt(this.fastRow, i) - 1;
+      const flutter = slow + fastShare * (fast - slow);
+      setFloat(this.left.delays, i, this.left.head.nextDelay(flutter));
+      setFloat(this.right.delays, i, this.right.head.nextDelay(flutter));
     }
   }
 
-  protected renderPlanned(left: usize, right: usize, from: i32, count: i32): void {
-    this.left.hear(from, count, this.drive, this.bias);
-    this.right.hear(from, count, this.drive, this.bias);
+  protected renderModulated(left: usize, right: usize, from: i32, count: i32): void {
+    this.left.readEcho(from, count, this.drive, this.bias);
+    this.right.readEcho(from, count, this.drive, this.bias);
     this.filters.process(this.left.echo, this.right.echo, count);
-    this.left.finish(left, count);
-    this.right.finish(right, count);
+    this.left.mix(left, count);
+    this.right.mix(right, count);
   }
 }
 
 /** The feedback loop of one channel. */
-class Loop {
-  /** The delay of each of the 32 planned samples, in frames. */
+class FeedbackLoop {
+  /** The delay of each of the next 32 samples, in frames. */
   delays: usize = allocateFloats(lfoFrames);
   echo: usize = allocateFloats(lfoFrames);
-  private sent: usize = allocateFloats(lfoFrames);
+  private feedbackSamples: usize = allocateFloats(lfoFrames);
   private line: DelayLine;
-  readonly head: Head;
+  readonly head: PlaybackHead;
   private tap: FractionalTap = new FractionalTap();
   private saturation: Saturation = new Saturation();
   private dry: Gain = new Gain();
   private wet: Gain = new Gain();
-  private back: Gain = new Gain();
+  private feedbackGain: Gain = new Gain();
 
   constructor(rate: f32) {
-    this.head = new Head(rate);
-    const furthest = longestTime * (1 + 2 * spreadShare) * (1 + mostWaver);
-    this.line = new DelayLine(<i32>(furthest * rate) + lfoFrames);
+    this.head = new PlaybackHead(rate);
+    const maxSeconds = maxDelay * (1 + 2 * spreadShare) * (1 + maxFlutter);
+    this.line = new DelayLine(<i32>(maxSeconds * rate) + lfoFrames);
   }
 
   clear(): void {
@@ -152,29 +155,29 @@ class Loop {
     this.saturation.clear();
   }
 
-  slide(dry: f32, wet: f32, back: f32, frames: i32): void {
+  rampTo(dry: f32, wet: f32, feedbackGain: f32, frames: i32): void {
     this.dry.rampTo(dry, frames);
     this.wet.rampTo(wet, frames);
-    this.back.rampTo(back, frames);
+    this.feedbackGain.rampTo(feedbackGain, frames);
   }
 
   /** Reads the next samples of the echo from the delay line, and saturates them. */
-  hear(from: i32, count: i32, drive: f32, bias: f32): void {
+  readEcho(from: i32, count: i32, drive: f32, bias: f32): void {
     for (let i = 0; i < count; i++) {
       // The saturation adds half a sample of delay.
       this.tap.setDelay(floatAt(this.delays, from + i) - <f32>i - 0.5);
-      setFloat(this.echo, i, this.head.contact.next() * this.tap.read(this.line));
+      setFloat(this.echo, i, this.head.gain.next() * this.tap.read(this.line));
     }
     this.saturation.apply(this.echo, count, drive, bias);
   }
 
-  /** Sends the sound and its echo on their way, and mixes them. */
-  finish(samples: usize, count: i32): void {
-    copyFloats(this.sent, this.echo, count);
-    this.back.apply(this.sent, count);
-    addFloats(this.sent, samples, count);
-    sanitizeSamples(this.sent, count);
-    this.line.write(this.sent, count);
+  /** Writes the input and the feedback to the delay line, and mixes the input with the echo. */
+  mix(samples: usize, count: i32): void {
+    copyFloats(this.feedbackSamples, this.echo, count);
+    this.feedbackGain.apply(this.feedbackSamples, count);
+    addFloats(this.feedbackSamples, samples, count);
+    sanitizeSamples(this.feedbackSamples, count);
+    this.line.write(this.feedbackSamples, count);
     this.dry.apply(samples, count);
     this.wet.apply(this.echo, count);
     addFloats(samples, this.echo, count);
@@ -182,34 +185,37 @@ class Loop {
 }
 
 /** The playback head of a channel. */
-class Head {
-  /** Its gain: 0 while it is lifted off the tape. */
-  readonly contact: LinearRamp = new LinearRamp();
-  private touch: f32 = 1;
+class PlaybackHead {
+  /** 0 while the delay jumps. */
+  readonly gain: LinearRamp = new LinearRamp();
+  private fadePosition: f32 = 1;
   /** The current delay and its target, in frames. */
-  private place: f32 = 0;
-  private aim: f32 = 0;
-  private delay: LinearRamp = new LinearRamp();
-  private waver: LinearRamp = new LinearRamp();
+  private currentDelay: f32 = 0;
+  private targetDelay: f32 = 0;
+  private delayRamp: LinearRamp = new LinearRamp();
+  private flutterRamp: LinearRamp = new LinearRamp();
 
   constructor(private rate: f32) {}
 
-  /** Plans the next 32 frames on the way to a delay of `wanted` frames. `wavers` is the amount of wow and flutter. */
-  moveTo(wanted: f32, wavers: f32, atOnce: bool): void {
-    const isFar = abs(wanted - this.aim) > longestMove * this.rate;
-    const lands = atOnce || (isFar && this.touch == 0);
-    const share: f32 = 1 - Mathf.exp((-2 * <f32>lfoFrames) / (moveSeconds * this.rate));
-    if (lands) this.place = this.aim = wanted;
-    else if (!isFar) this.aim += share * (wanted - this.aim);
-    this.place += share * (this.aim - this.place);
-    this.delay.rampTo(this.place, lands);
-    this.waver.rampTo(wavers * min(mostWaver * this.place, longestWaver * this.rate), lands);
-    const step = <f32>lfoFrames / (liftSeconds * this.rate);
-    this.touch = atOnce ? 1 : clamp(this.touch + (isFar && !lands ? -step : step), 0, 1);
-    this.contact.rampTo(smoothstep(this.touch), atOnce);
+  /** Computes the next 32 frames of the ramp to a delay in frames. `flutterAmount` is that of wow and flutter. */
+  setDelay(delay: f32, flutterAmount: f32, atOnce: bool): void {
+    const isFar = abs(delay - this.targetDelay) > maxRampSeconds * this.rate;
+    const jumps = atOnce || (isFar && this.fadePosition == 0);
+    const smoothing: f32 = 1 - Mathf.exp((-2 * <f32>lfoFrames) / (rampSeconds * this.rate));
+    if (jumps) this.currentDelay = this.targetDelay = delay;
+    else if (!isFar) this.targetDelay += smoothing * (delay - this.targetDelay);
+    this.currentDelay += smoothing * (this.targetDelay - this.currentDelay);
+    this.delayRamp.rampTo(this.currentDelay, jumps);
+    this.flutterRamp.rampTo(
+      flutterAmount * min(maxFlutter * this.currentDelay, maxFlutterSeconds * this.rate),
+      jumps,
+    );
+    const step = <f32>lfoFrames / (fadeSeconds * this.rate);
+    this.fadePosition = atOnce ? 1 : clamp(this.fadePosition + (isFar && !jumps ? -step : step), 0, 1);
+    this.gain.rampTo(smoothstep(this.fadePosition), atOnce);
   }
 
-  nextDelay(waver: f32): f32 {
-    return this.delay.next() + this.waver.next() * waver;
+  nextDelay(flutter: f32): f32 {
+    return this.delayRamp.next() + this.flutterRamp.next() * flutter;
   }
 }

@@ -1,8 +1,8 @@
 import { pointerTo } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
+import { frameSizeFrom } from './crossfaded-effect';
 import { NoiseEffect, overlapFor } from './noise-effect';
-import { frameSizeFrom } from './sized-effect';
 
 const smallest = 256;
 const largest = 16384;
@@ -47,7 +47,7 @@ export abstract class CapturedNoiseEffect extends NoiseEffect {
     return row;
   }
 
-  protected accept(_slot: i32): void {
+  protected onTableChanged(_slot: i32): void {
     this.known.fill(false);
   }
 

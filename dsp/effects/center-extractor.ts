@@ -2,7 +2,7 @@ import { decibelsToGain } from '../kit/decibels';
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
-import { frameSizeFrom } from './sized-effect';
+import { frameSizeFrom } from './crossfaded-effect';
 import { SpectralEffect } from './spectral-effect';
 
 const target = 0;
@@ -26,18 +26,18 @@ const rightOnly = 2;
 const surround = 3;
 const custom = 4;
 
-const smallest = 512;
-const largest = 16384;
+const minSize = 512;
+const maxSize = 16384;
 
 const zero = f32x4.splat(0);
 const one = f32x4.splat(1);
 const two = f32x4.splat(2);
 const three = f32x4.splat(3);
-const leastPower = f32x4.splat(1e-20);
+const minPower = f32x4.splat(1e-20);
 
 /** The width of the soft border behind the discriminations, as a multiple of them. */
-const narrowestBorder: f32 = 0.3;
-const widestBorder: f32 = 4;
+const minTransition: f32 = 0.3;
+const maxTransition: f32 = 4;
 
 /** The time, in seconds, after which the share given by Spectral Decay Rate is left of a bin's membership. */
 const decaySeconds: f32 = 0.01;
@@ -52,72 +52,72 @@ const decaySeconds: f32 = 0.01;
  */
 export class CenterExtractor extends SpectralEffect {
   /** The membership of each bin in the centre, from 0 to 1, in the last frame of both sets. */
-  private members: usize;
-  private memberStride: usize;
+  private memberships: usize;
+  private membershipStride: usize;
   /** A complex factor for each bin that compensates the phase and time of the right channel. */
-  private turnRe: usize;
-  private turnIm: usize;
+  private rotationRe: usize;
+  private rotationIm: usize;
   private band: usize;
 
   constructor(rate: f32, channels: i32) {
-    super(rate, channels, smallest, largest);
-    const row = largest / 2 + 4;
-    this.memberStride = pointerTo(0, row);
-    this.members = allocateFloats(2 * row);
-    this.turnRe = allocateFloats(row);
-    this.turnIm = allocateFloats(row);
+    super(rate, channels, minSize, maxSize);
+    const row = maxSize / 2 + 4;
+    this.membershipStride = pointerTo(0, row);
+    this.memberships = allocateFloats(2 * row);
+    this.rotationRe = allocateFloats(row);
+    this.rotationIm = allocateFloats(row);
     this.band = allocateFloats(row);
   }
 
   protected frameSize(): i32 {
-    return frameSizeFrom(this.setting(fftSize), smallest, largest);
+    return frameSizeFrom(this.setting(fftSize), minSize, maxSize);
   }
 
   protected restartFrames(frames: OverlapAdd): void {
-    memory.fill(this.membersOf(frames), 0, this.memberStride);
+    memory.fill(this.membershipsOf(frames), 0, this.membershipStride);
   }
 
   changeSpectra(frames: OverlapAdd, _part: i32): void {
     if (this.channels < 2) return;
-    this.writeTurns(frames);
-    this.turnRight(frames, 1);
+    this.writeRotations(frames);
+    this.rotateRight(frames, 1);
     const position = this.position();
     const left = <f32>Math.cos(position);
     const right = <f32>Math.sin(position);
-    this.judge(frames, left, right);
+    this.classifyBins(frames, left, right);
     this.mix(frames, left, right);
-    this.turnRight(frames, -1);
+    this.rotateRight(frames, -1);
   }
 
   /** Compensates the phase and time of the right channel, or restores them with a `direction` of -1. */
-  private turnRight(frames: OverlapAdd, direction: f32): void {
+  private rotateRight(frames: OverlapAdd, direction: f32): void {
     const choice = <i32>this.setting(target);
     if (choice != surround && choice != custom) return;
     const sign = f32x4.splat(direction);
     for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
       const re = v128.load(frames.re(1) + at);
       const im = v128.load(frames.im(1) + at);
-      const turnRe = v128.load(this.turnRe + at);
-      const turnIm = f32x4.mul(sign, v128.load(this.turnIm + at));
-      v128.store(frames.re(1) + at, f32x4.sub(f32x4.mul(re, turnRe), f32x4.mul(im, turnIm)));
-      v128.store(frames.im(1) + at, f32x4.add(f32x4.mul(re, turnIm), f32x4.mul(im, turnRe)));
+      const rotationRe = v128.load(this.rotationRe + at);
+      const rotationIm = f32x4.mul(sign, v128.load(this.rotationIm + at));
+      v128.store(frames.re(1) + at, f32x4.sub(f32x4.mul(re, rotationRe), f32x4.mul(im, rotationIm)));
+      v128.store(frames.im(1) + at, f32x4.add(f32x4.mul(re, rotationIm), f32x4.mul(im, rotationRe)));
     }
   }
 
   /** Decides how much of each bin belongs to a source that reaches the channels by the given shares. */
-  private judge(frames: OverlapAdd, left: f32, right: f32): void {
-    const levelReach = <f32>Math.sin(Math.atan(decibelsToGain(this.value(ampDisc))) - Math.PI / 4);
-    const phaseReach = <f32>(2 * Math.sin((this.value(phaseDisc) * Math.PI) / 360));
+  private classifyBins(frames: OverlapAdd, left: f32, right: f32): void {
+    const levelTolerance = <f32>Math.sin(Math.atan(decibelsToGain(this.value(ampDisc))) - Math.PI / 4);
+    const phaseTolerance = <f32>(2 * Math.sin((this.value(phaseDisc) * Math.PI) / 360));
     // A source in a single channel has no phase difference.
     const phaseWeight: f32 = 2.0 * left * right;
-    const perLevel = f32x4.splat(1 / max<f32>(levelReach, 0.005));
-    const perPhase = f32x4.splat(phaseWeight / max<f32>(phaseReach, 0.01));
-    const perBorder = f32x4.splat(1 / (narrowestBorder + widestBorder * (this.value(bleed) / 100)));
+    const perLevel = f32x4.splat(1 / max<f32>(levelTolerance, 0.005));
+    const perPhase = f32x4.splat(phaseWeight / max<f32>(phaseTolerance, 0.01));
+    const perBorder = f32x4.splat(1 / (minTransition + maxTransition * (this.value(bleed) / 100)));
     const steps = <f32>frames.hop / (this.rate * decaySeconds);
     const kept = f32x4.splat(<f32>Math.pow(this.value(decay) / 100, steps));
     const leftShare = f32x4.splat(left);
     const rightShare = f32x4.splat(right);
-    const members = this.membersOf(frames);
+    const memberships = this.membershipsOf(frames);
     for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
       const leftRe = v128.load(frames.re(0) + at);
       const leftIm = v128.load(frames.im(0) + at);
@@ -127,12 +127,12 @@ export class CenterExtractor extends SpectralEffect {
       const rightPower = f32x4.add(f32x4.mul(rightRe, rightRe), f32x4.mul(rightIm, rightIm));
       const leftSize = f32x4.sqrt(leftPower);
       const rightSize = f32x4.sqrt(rightPower);
-      const size = f32x4.sqrt(f32x4.add(f32x4.add(leftPower, rightPower), leastPower));
+      const size = f32x4.sqrt(f32x4.add(f32x4.add(leftPower, rightPower), minPower));
 
       const aside = f32x4.sub(f32x4.mul(rightSize, leftShare), f32x4.mul(leftSize, rightShare));
       const levelError = f32x4.mul(f32x4.div(aside, size), perLevel);
       const common = f32x4.add(f32x4.mul(leftRe, rightRe), f32x4.mul(leftIm, rightIm));
-      const cosine = f32x4.div(common, f32x4.add(f32x4.mul(leftSize, rightSize), leastPower));
+      const cosine = f32x4.div(common, f32x4.add(f32x4.mul(leftSize, rightSize), minPower));
       const chord = f32x4.sqrt(f32x4.max(zero, f32x4.mul(two, f32x4.sub(one, cosine))));
       const phaseError = f32x4.mul(chord, perPhase);
 
@@ -140,7 +140,7 @@ export class CenterExtractor extends SpectralEffect {
       const beyond = f32x4.mul(f32x4.sub(f32x4.sqrt(errors), one), perBorder);
       const inside = f32x4.min(one, f32x4.max(zero, f32x4.sub(one, beyond)));
       const eased = f32x4.mul(f32x4.mul(inside, inside), f32x4.sub(three, f32x4.mul(two, inside)));
-      v128.store(members + at, f32x4.max(eased, f32x4.mul(kept, v128.load(members + at))));
+      v128.store(memberships + at, f32x4.max(eased, f32x4.mul(kept, v128.load(memberships + at))));
     }
   }
 
@@ -152,14 +152,14 @@ export class CenterExtractor extends SpectralEffect {
     const change = f32x4.splat(decibelsToGain(this.value(centerLevel)) - sides);
     const leftShare = f32x4.splat(left);
     const rightShare = f32x4.splat(right);
-    const members = this.membersOf(frames);
+    const memberships = this.membershipsOf(frames);
     for (let part = 0; part < 2; part++) {
       const lefts = part == 0 ? frames.re(0) : frames.im(0);
       const rights = part == 0 ? frames.re(1) : frames.im(1);
       for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
         const l = v128.load(lefts + at);
         const r = v128.load(rights + at);
-        const amount = f32x4.mul(f32x4.mul(change, v128.load(members + at)), v128.load(this.band + at));
+        const amount = f32x4.mul(f32x4.mul(change, v128.load(memberships + at)), v128.load(this.band + at));
         const center = f32x4.mul(amount, f32x4.add(f32x4.mul(l, leftShare), f32x4.mul(r, rightShare)));
         v128.store(lefts + at, f32x4.add(f32x4.mul(l, sideGain), f32x4.mul(center, leftShare)));
         v128.store(rights + at, f32x4.add(f32x4.mul(r, sideGain), f32x4.mul(center, rightShare)));
@@ -167,8 +167,8 @@ export class CenterExtractor extends SpectralEffect {
     }
   }
 
-  private membersOf(frames: OverlapAdd): usize {
-    return frames.firstLane ? this.members + this.memberStride : this.members;
+  private membershipsOf(frames: OverlapAdd): usize {
+    return frames.firstLane ? this.memberships + this.membershipStride : this.memberships;
   }
 
   /** The panning angle of the source, from 0 on the left to π / 2 on the right. */
@@ -185,7 +185,7 @@ export class CenterExtractor extends SpectralEffect {
     }
   }
 
-  private writeTurns(frames: OverlapAdd): void {
+  private writeRotations(frames: OverlapAdd): void {
     const isCustom = <i32>this.setting(target) == custom;
     const degrees = isCustom ? this.value(phaseAngle) : <f32>180;
     const seconds = isCustom ? this.value(delay) / 1000 : <f32>0;
@@ -196,8 +196,8 @@ export class CenterExtractor extends SpectralEffect {
     let re = Math.cos(first);
     let im = Math.sin(first);
     for (let bin = 0; bin < frames.bins; bin++) {
-      setFloat(this.turnRe, bin, <f32>re);
-      setFloat(this.turnIm, bin, <f32>im);
+      setFloat(this.rotationRe, bin, <f32>re);
+      setFloat(this.rotationIm, bin, <f32>im);
       const next = re * stepRe - im * stepIm;
       im = re * stepIm + im * stepRe;
       re = next;

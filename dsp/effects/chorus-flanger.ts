@@ -6,7 +6,7 @@ import { allocateFloats } from '../kit/memory';
 import { Comb } from '../modulation/comb';
 import { FeedbackMix } from '../modulation/feedback-mix';
 import { TransientBoost } from '../modulation/transient-boost';
-import { SweptEffect } from './swept-effect';
+import { ModulatedEffect } from './modulated-effect';
 
 const mode = 0;
 const speed = 1;
@@ -17,98 +17,101 @@ const mix = 5;
 
 /** The centre of the chorus's sweep, the start of the flanger's, and the range of both, in ms. */
 const chorusDelay: f32 = 17;
-const chorusWay: f32 = 18;
+const chorusSweep: f32 = 18;
 const flangerDelay: f32 = 0.3;
-const flangerWay: f32 = 5.5;
-const longestDelay: f32 = 26;
-const slowest: f32 = 0.05;
-const fastest: f32 = 10;
+const flangerSweep: f32 = 5.5;
+const maxDelay: f32 = 26;
+const minSpeed: f32 = 0.05;
+const maxSpeed: f32 = 10;
 /**
  * The highest pitch deviation of the chorus, and the product of its range in ms and its frequency in Hz that causes it.
  */
-const mostBend: f32 = 0.03;
-const mostMotion: f32 = (1000 * mostBend) / <f32>Math.PI;
+const maxPitchDeviation: f32 = 0.03;
+const maxRangeSpeed: f32 = (1000 * maxPitchDeviation) / <f32>Math.PI;
 /** The time constant with which the range of the chorus changes, smoothed by two one-pole filters in series. */
 const settlingSeconds: f32 = 0.03;
 
 /** Kind 73: a chorus or a flanger with one delayed copy per channel. Transience emphasizes attacks in the copies. */
-export class ChorusFlanger extends SweptEffect {
-  private left: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
-  private right: Comb = new Comb(<i32>((longestDelay / 1000) * this.rate) + 2);
-  private sweep: Lfo = new Lfo(this.rate);
+export class ChorusFlanger extends ModulatedEffect {
+  private left: Comb = new Comb(<i32>((maxDelay / 1000) * this.rate) + 2);
+  private right: Comb = new Comb(<i32>((maxDelay / 1000) * this.rate) + 2);
+  private lfo: Lfo = new Lfo(this.rate);
   /** The range of the chorus's sweep in ms, and its target. */
   private chorusRange: f32 = 0;
   private nextRange: f32 = 0;
-  private leftPlaces: usize = allocateFloats(lfoFrames);
-  private rightPlaces: usize = allocateFloats(lfoFrames);
-  private nearest: LinearRamp = new LinearRamp();
-  private way: LinearRamp = new LinearRamp();
-  private back: LinearRamp = new LinearRamp();
-  private lift: LinearRamp = new LinearRamp();
-  private attacks: TransientBoost = new TransientBoost(this.rate);
-  private shares: FeedbackMix = new FeedbackMix();
+  private leftPositions: usize = allocateFloats(lfoFrames);
+  private rightPositions: usize = allocateFloats(lfoFrames);
+  private minDelay: LinearRamp = new LinearRamp();
+  private sweepRange: LinearRamp = new LinearRamp();
+  private feedbackGain: LinearRamp = new LinearRamp();
+  private transientGain: LinearRamp = new LinearRamp();
+  private transientBoost: TransientBoost = new TransientBoost(this.rate);
+  private feedbackMix: FeedbackMix = new FeedbackMix();
 
   clear(): void {
     super.clear();
     this.left.clear();
     this.right.clear();
-    this.attacks.clear();
-    this.sweep.restart(0);
+    this.transientBoost.clear();
+    this.lfo.restart(0);
   }
 
-  protected plan(): void {
-    const fresh = this.fresh;
+  protected updateModulation(): void {
+    const atOnce = this.isCleared;
     const isFlanger = clamp(this.value(mode), 0, 1);
     const range = clamp(this.value(width) / 100, 0, 1);
-    const chorusRange = this.followRange(chorusWay * range);
-    const nearest =
+    const chorusRange = this.smoothRange(chorusSweep * range);
+    const minDelay =
       chorusDelay - chorusRange / 2 + isFlanger * (flangerDelay - chorusDelay + chorusRange / 2);
-    const way = chorusRange + isFlanger * (flangerWay * range - chorusRange);
-    const back = clamp(this.value(intensity) / 100, 0, 1) * 0.9 * (0.5 + 0.5 * isFlanger);
-    this.nearest.rampTo((nearest / 1000) * this.rate, fresh);
-    this.way.rampTo((way / 1000) * this.rate, fresh);
-    this.back.rampTo(back, fresh);
-    this.lift.rampTo(clamp(this.value(transience) / 100, 0, 1), fresh);
-    this.shares.rampTo(clamp(this.value(mix) / 100, 0, 1), back, 1, fresh);
+    const sweepRange = chorusRange + isFlanger * (flangerSweep * range - chorusRange);
+    const feedbackGain = clamp(this.value(intensity) / 100, 0, 1) * 0.9 * (0.5 + 0.5 * isFlanger);
+    this.minDelay.rampTo((minDelay / 1000) * this.rate, atOnce);
+    this.sweepRange.rampTo((sweepRange / 1000) * this.rate, atOnce);
+    this.feedbackGain.rampTo(feedbackGain, atOnce);
+    this.transientGain.rampTo(clamp(this.value(transience) / 100, 0, 1), atOnce);
+    this.feedbackMix.rampTo(clamp(this.value(mix) / 100, 0, 1), feedbackGain, 1, atOnce);
     // The current range limits the frequency of the chorus.
-    const pace = clamp(this.value(speed), slowest, fastest);
-    const calmPace = min(pace, mostMotion / max<f32>(chorusRange, 0.001));
-    this.sweep.setFrequency(calmPace + isFlanger * (pace - calmPace));
-    this.sweep.writeSine(this.leftPlaces, 0);
-    this.sweep.writeSine(this.rightPlaces, 0.25);
-    this.sweep.advance();
+    const frequency = clamp(this.value(speed), minSpeed, maxSpeed);
+    const chorusFrequency = min(frequency, maxRangeSpeed / max<f32>(chorusRange, 0.001));
+    this.lfo.setFrequency(chorusFrequency + isFlanger * (frequency - chorusFrequency));
+    this.lfo.writeSine(this.leftPositions, 0);
+    this.lfo.writeSine(this.rightPositions, 0.25);
+    this.lfo.advance();
   }
 
-  /** Smooths the range of the chorus towards `widest`, or towards what its frequency allows. */
-  private followRange(widest: f32): f32 {
-    const wanted = min(widest, mostMotion / clamp(this.setting(speed), slowest, fastest));
-    const share: f32 = this.fresh ? 1 : <f32>lfoFrames / (settlingSeconds * this.rate);
-    this.nextRange += share * (wanted - this.nextRange);
+  /** Smooths the range of the chorus towards `target`, or towards what its frequency allows. */
+  private smoothRange(target: f32): f32 {
+    const limited = min(target, maxRangeSpeed / clamp(this.setting(speed), minSpeed, maxSpeed));
+    const share: f32 = this.isCleared ? 1 : <f32>lfoFrames / (settlingSeconds * this.rate);
+    this.nextRange += share * (limited - this.nextRange);
     this.chorusRange += share * (this.nextRange - this.chorusRange);
     return this.chorusRange;
   }
 
-  protected renderPlanned(left: usize, right: usize, from: i32, count: i32): void {
+  protected renderModulated(left: usize, right: usize, from: i32, count: i32): void {
     for (let i = 0; i < count; i++) {
       const frame = from + i;
-      const nearest = this.nearest.next();
-      const way = this.way.next();
-      const back = this.back.next();
-      const dry = this.shares.dry.next();
-      const wet = this.shares.wet.next();
+      const minDelay = this.minDelay.next();
+      const sweepRange = this.sweepRange.next();
+      const feedbackGain = this.feedbackGain.next();
+      const dry = this.feedbackMix.dry.next();
+      const wet = this.feedbackMix.wet.next();
       const leftSample = floatAt(left, i);
       const rightSample = floatAt(right, i);
-      const lift = this.attacks.next(max(abs(leftSample), abs(rightSample)), this.lift.next());
+      const transientGain = this.transientBoost.next(
+        max(abs(leftSample), abs(rightSample)),
+        this.transientGain.next(),
+      );
       const leftCopy = this.left.next(
-        lift * leftSample,
-        nearest + way * floatAt(this.leftPlaces, frame),
-        back,
+        transientGain * leftSample,
+        minDelay + sweepRange * floatAt(this.leftPositions, frame),
+        feedbackGain,
         1,
       );
       const rightCopy = this.right.next(
-        lift * rightSample,
-        nearest + way * floatAt(this.rightPlaces, frame),
-        back,
+        transientGain * rightSample,
+        minDelay + sweepRange * floatAt(this.rightPositions, frame),
+        feedbackGain,
         1,
       );
       setFloat(left, i, dry * leftSample + wet * leftCopy);

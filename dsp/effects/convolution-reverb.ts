@@ -6,7 +6,7 @@ import { addFloats, copyFloats, pointerTo } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { allocateFloats, closeInstance, openInstance } from '../kit/memory';
 import { StereoMatrix } from '../kit/stereo-matrix';
-import { BlendEffect, blendPiece } from './blend-effect';
+import { DryWetEffect, maxWetFrames } from './dry-wet-effect';
 
 const mix = 1;
 const preDelay = 5;
@@ -44,7 +44,7 @@ const halfPower: f32 = Mathf.SQRT1_2;
  * `centerWet` the level of the mid signal of the reverberation, unchanged at 50 %. Half of the mid signal always
  * stays, or mono sound would get none. The balance between front and back adds what the rear speakers would play.
  */
-export class ConvolutionReverb extends BlendEffect {
+export class ConvolutionReverb extends DryWetEffect {
   private room: ConvolutionRoom;
   private surround: bool;
   /** The sends and returns of the centre and the LFE. */
@@ -55,7 +55,7 @@ export class ConvolutionReverb extends BlendEffect {
   private send: StereoMatrix = new StereoMatrix();
   private front: StereoMatrix = new StereoMatrix();
   private back: StereoMatrix = new StereoMatrix();
-  private spare: usize = allocateFloats(blendPiece);
+  private spare: usize = allocateFloats(maxWetFrames);
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels, convolverLatency);
@@ -78,7 +78,7 @@ export class ConvolutionReverb extends BlendEffect {
 
   tune(frames: i32): void {
     this.room.delay = this.setting(preDelay) / 1000;
-    this.blend(this.part(mix, 1), decibelsToGain(clamp(this.value(gain), -24, 18)), frames);
+    this.setMix(this.part(mix, 1), decibelsToGain(clamp(this.value(gain), -24, 18)), frames);
     const side = clamp(this.value(balance) / 100, -1, 1);
     const left = min<f32>(1, 1 - side);
     const right = min<f32>(1, 1 + side);
@@ -107,7 +107,7 @@ export class ConvolutionReverb extends BlendEffect {
     slideWidth(this.back, left * behind, right * behind, middle, sides, frames);
   }
 
-  protected change(samples: usize, stride: usize, frames: i32): void {
+  protected renderWet(samples: usize, stride: usize, frames: i32): void {
     while (frames > 0) {
       const count = min(frames, this.room.ready);
       if (this.surround) this.fillSurround(samples, stride, count);

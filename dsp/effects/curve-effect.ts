@@ -1,9 +1,9 @@
 import { makeTransforms } from '../kit/overlap-add';
 import { ResponseSource, SpectralFilter } from '../kit/spectral-filter';
-import { frameSizeFrom, SizedEffect } from './sized-effect';
+import { CrossfadedEffect, frameSizeFrom } from './crossfaded-effect';
 
 /** A linear effect whose frequency response is a drawn curve. */
-export abstract class CurveEffect extends SizedEffect implements ResponseSource {
+export abstract class CurveEffect extends CrossfadedEffect implements ResponseSource {
   private sets: StaticArray<SpectralFilter> = new StaticArray<SpectralFilter>(2);
   private lastVariant: i32 = -1;
 
@@ -11,14 +11,14 @@ export abstract class CurveEffect extends SizedEffect implements ResponseSource 
     rate: f32,
     channels: i32,
     private sizeIndex: i32,
-    private smallest: i32,
-    private largest: i32,
-    flatness: f32,
+    private minSize: i32,
+    private maxSize: i32,
+    flatShare: f32,
   ) {
     super(rate, channels);
-    const transforms = makeTransforms(2 * smallest, 2 * largest);
+    const transforms = makeTransforms(2 * minSize, 2 * maxSize);
     for (let set = 0; set < 2; set++) {
-      this.sets[set] = new SpectralFilter(transforms, rate, channels, flatness);
+      this.sets[set] = new SpectralFilter(transforms, rate, channels, flatShare);
     }
   }
 
@@ -32,15 +32,15 @@ export abstract class CurveEffect extends SizedEffect implements ResponseSource 
   tune(_frames: i32): void {
     if (this.variant() == this.lastVariant) return;
     this.lastVariant = this.variant();
-    this.renew();
+    this.invalidate();
   }
 
-  protected accept(_slot: i32): void {
-    this.renew();
+  protected onTableChanged(_slot: i32): void {
+    this.invalidate();
   }
 
   protected frameSize(): i32 {
-    return frameSizeFrom(this.setting(this.sizeIndex), this.smallest, this.largest);
+    return frameSizeFrom(this.setting(this.sizeIndex), this.minSize, this.maxSize);
   }
 
   isSetUp(set: i32): bool {
@@ -55,7 +55,7 @@ export abstract class CurveEffect extends SizedEffect implements ResponseSource 
     this.sets[set].process(samples, stride, frames, this);
   }
 
-  private renew(): void {
+  private invalidate(): void {
     for (let set = 0; set < 2; set++) this.sets[set].invalidate();
   }
 }

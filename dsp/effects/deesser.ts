@@ -9,7 +9,7 @@ import { GainSmoother } from '../levels/gain-smoother';
 import { CompressionCurve } from '../levels/level-curve';
 import { PeakHold } from '../levels/peak-hold';
 import { Ramp } from '../levels/ramp';
-import { StereoEffect, stereoPiece } from './stereo-effect';
+import { maxStereoFrames, StereoEffect } from './stereo-effect';
 
 const mode = 0;
 const frequency = 1;
@@ -32,83 +32,83 @@ const widening: f64 = 0.6436;
  */
 export class DeEsser extends StereoEffect {
   private design: FilterDesign = new FilterDesign(this.rate);
-  private ear: Sections = new Sections(2);
-  private band: Sections = new Sections(1);
+  private sidechainFilter: Sections = new Sections(2);
+  private bandFilter: Sections = new Sections(1);
   private detector: StereoDetector = new StereoDetector(this.rate);
   private curve: CompressionCurve = new CompressionCurve();
-  private follower: GainSmoother = new GainSmoother(this.rate);
+  private smoother: GainSmoother = new GainSmoother(this.rate);
   /** Crossfades to the attenuation of the band alone, and to the removed sibilance as the output. */
   private bandOnly: Ramp = new Ramp(1);
-  private takenOnly: Ramp = new Ramp(0);
-  private turnedDown: PeakHold = new PeakHold(0);
+  private removedOnly: Ramp = new Ramp(0);
+  private gainReduction: PeakHold = new PeakHold(0);
   /** Copies of both channels to filter. */
-  private left: usize = allocateFloats(stereoPiece);
-  private right: usize = allocateFloats(stereoPiece);
+  private left: usize = allocateFloats(maxStereoFrames);
+  private right: usize = allocateFloats(maxStereoFrames);
 
   clear(): void {
-    this.ear.clear();
-    this.band.clear();
+    this.sidechainFilter.clear();
+    this.bandFilter.clear();
     this.detector.restart();
-    this.follower.restart(0);
-    this.turnedDown.restart();
+    this.smoother.restart(0);
+    this.gainReduction.restart();
   }
 
   tune(frames: i32): void {
-    this.bandOnly.rampTo(this.onShare(mode), frames);
-    this.takenOnly.rampTo(this.onShare(sibilanceOnly), frames);
-    const rest = this.slideFrames;
-    const middle = clamp(this.setting(frequency), 1000, 16000);
-    const reach = clamp(this.setting(bandwidth), 100, 10000) / 2;
-    const low: f64 = max<f32>(20, middle - reach);
-    const high: f64 = max(1.05 * low, min(min<f64>(20000, 0.48 * this.rate), middle + reach));
+    this.bandOnly.rampTo(this.switchAmount(mode), frames);
+    this.removedOnly.rampTo(this.switchAmount(sibilanceOnly), frames);
+    const rampFrames = this.rampFrames;
+    const centreFrequency = clamp(this.setting(frequency), 1000, 16000);
+    const halfWidth = clamp(this.setting(bandwidth), 100, 10000) / 2;
+    const low: f64 = max<f32>(20, centreFrequency - halfWidth);
+    const high: f64 = max(1.05 * low, min(min<f64>(20000, 0.48 * this.rate), centreFrequency + halfWidth));
     const centre = Math.sqrt(low * high);
     const q = centre / (high - low);
-    this.design.bandpass(this.ear.at(0), centre, q * widening, rest);
-    this.design.bandpass(this.ear.at(1), centre, q * widening, rest);
-    const most = clamp(this.setting(reduction), 0, 40);
-    this.design.bandpass(this.band.at(0), centre, q * Math.pow(10, -most / 40), rest);
+    this.design.bandpass(this.sidechainFilter.at(0), centre, q * widening, rampFrames);
+    this.design.bandpass(this.sidechainFilter.at(1), centre, q * widening, rampFrames);
+    const maxReduction = clamp(this.setting(reduction), 0, 40);
+    this.design.bandpass(this.bandFilter.at(0), centre, q * Math.pow(10, -maxReduction / 40), rampFrames);
     this.curve.set(clamp(this.value(threshold), -80, 0), Infinity, knee, clamp(this.value(reduction), 0, 40));
-    this.follower.set(attack, release);
+    this.smoother.set(attack, release);
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
-    this.takeCopy(left, right, frames);
-    this.ear.process(this.left, this.right, frames);
+    this.copyInput(left, right, frames);
+    this.sidechainFilter.process(this.left, this.right, frames);
     this.detector.measure(this.left, this.right, frames);
-    this.follower.process(this.detector.left, this.curve, frames);
-    this.turnedDown.add(-floatAt(this.follower.gains, frames - 1));
-    toFactors(this.follower.gains, frames);
-    this.takeCopy(left, right, frames);
-    this.band.process(this.left, this.right, frames);
-    this.takeOut(left, this.left, frames);
-    this.takeOut(right, this.right, frames);
+    this.smoother.process(this.detector.left, this.curve, frames);
+    this.gainReduction.add(-floatAt(this.smoother.gains, frames - 1));
+    toFactors(this.smoother.gains, frames);
+    this.copyInput(left, right, frames);
+    this.bandFilter.process(this.left, this.right, frames);
+    this.removeSibilance(left, this.left, frames);
+    this.removeSibilance(right, this.right, frames);
     this.bandOnly.advance(frames);
-    this.takenOnly.advance(frames);
+    this.removedOnly.advance(frames);
   }
 
   /** The gain reduction, in negative dB. */
   readout(out: usize): i32 {
-    setFloat(out, 0, -this.turnedDown.read());
+    setFloat(out, 0, -this.gainReduction.read());
     return 1;
   }
 
-  private takeCopy(left: usize, right: usize, frames: i32): void {
+  private copyInput(left: usize, right: usize, frames: i32): void {
     copyFloats(this.left, left, frames);
     copyFloats(this.right, right, frames);
   }
 
   /** Replaces the sibilance of a channel, `band`, by the output of the channel. */
-  private takeOut(samples: usize, band: usize, frames: i32): void {
+  private removeSibilance(samples: usize, band: usize, frames: i32): void {
     for (let i = 0; i < frames; i += 4) {
-      const place = pointerTo(0, i);
-      const whole = v128.load(samples + place);
-      const others = f32x4.sub(whole, v128.load(band + place));
-      const sibilance = f32x4.sub(whole, f32x4.mul(this.bandOnly.at(i), others));
-      const stays = v128.load(this.follower.gains + place);
-      const taken = f32x4.sub(sibilance, f32x4.mul(stays, sibilance));
-      const rest = f32x4.sub(whole, taken);
-      const change = f32x4.mul(this.takenOnly.at(i), f32x4.sub(taken, rest));
-      v128.store(band + place, f32x4.add(rest, change));
+      const offset = pointerTo(0, i);
+      const input = v128.load(samples + offset);
+      const others = f32x4.sub(input, v128.load(band + offset));
+      const sibilance = f32x4.sub(input, f32x4.mul(this.bandOnly.at(i), others));
+      const gains = v128.load(this.smoother.gains + offset);
+      const removed = f32x4.sub(sibilance, f32x4.mul(gains, sibilance));
+      const output = f32x4.sub(input, removed);
+      const change = f32x4.mul(this.removedOnly.at(i), f32x4.sub(removed, output));
+      v128.store(band + offset, f32x4.add(output, change));
     }
     copyFloats(samples, band, frames);
   }

@@ -2,7 +2,7 @@ import { clamp } from '../kit/clamp';
 import { copyFloats, floatAt, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { Section, Sections } from '../kit/sections';
-import { StereoEffect, stereoPiece } from './stereo-effect';
+import { maxStereoFrames, StereoEffect } from './stereo-effect';
 
 const frequency = 0;
 const q = 1;
@@ -11,14 +11,14 @@ const harmonics = 3;
 const harmonicSlope = 4;
 const humOnly = 5;
 
-const mostNotches = 20;
+const maxNotches = 20;
 
 /** Kind 130: notches at a frequency and its harmonics, or only what they remove. */
 export class DeHummer extends StereoEffect {
-  private sections: Sections = new Sections(mostNotches);
-  private leftInput: usize = allocateFloats(stereoPiece);
-  private rightInput: usize = allocateFloats(stereoPiece);
-  private humShare: f32 = 0;
+  private sections: Sections = new Sections(maxNotches);
+  private leftInput: usize = allocateFloats(maxStereoFrames);
+  private rightInput: usize = allocateFloats(maxStereoFrames);
+  private humAmount: f32 = 0;
   private humSlope: f32 = 0;
 
   clear(): void {
@@ -26,12 +26,12 @@ export class DeHummer extends StereoEffect {
   }
 
   tune(step: i32): void {
-    const frames = this.slideFrames;
+    const frames = this.rampFrames;
     const first = clamp(this.setting(frequency), 20, 1000);
-    const count = <i32>Math.round(clamp(this.setting(harmonics), 1, <f32>mostNotches));
+    const count = <i32>Math.round(clamp(this.setting(harmonics), 1, <f32>maxNotches));
     const slope = clamp(this.setting(harmonicSlope), 0, 100) / 100;
     let depth: f64 = clamp(this.setting(gain), -80, 0);
-    for (let i = 0; i < mostNotches; i++) {
+    for (let i = 0; i < maxNotches; i++) {
       const center = <f64>first * (i + 1);
       const section = this.sections.at(i);
       if (i < count && center < 0.45 * this.rate) this.notch(section, center, depth, frames);
@@ -39,47 +39,47 @@ export class DeHummer extends StereoEffect {
       depth *= slope;
     }
     const share = clamp(this.value(humOnly), 0, 1);
-    this.humSlope = step > 0 ? (share - this.humShare) / <f32>step : 0;
-    if (step == 0) this.humShare = share;
+    this.humSlope = step > 0 ? (share - this.humAmount) / <f32>step : 0;
+    if (step == 0) this.humAmount = share;
   }
 
   /** Designs a notch from poles and zeros at the same angle. Their radii determine its width and depth. */
   private notch(section: Section, center: f64, depth: f64, frames: i32): void {
-    const turn = (2 * Math.PI * center) / this.rate;
-    const reach = 1 - Math.exp((-Math.PI * center) / (clamp(this.setting(q), 5, 200) * this.rate));
-    const zero = 1 - Math.pow(10, depth / 20) * reach;
-    const pole = 1 - reach;
+    const angle = (2 * Math.PI * center) / this.rate;
+    const width = 1 - Math.exp((-Math.PI * center) / (clamp(this.setting(q), 5, 200) * this.rate));
+    const zero = 1 - Math.pow(10, depth / 20) * width;
+    const pole = 1 - width;
     // The distances from 0 Hz and from the end of the spectrum, squared, say what the analog filter behind it is.
-    const low = distance(pole, turn);
-    const high = distance(pole, Math.PI - turn);
+    const low = distance(pole, angle);
+    const high = distance(pole, Math.PI - angle);
     const edge = Math.sqrt(low / high);
     const damping = (2 * (1 - pole * pole)) / (edge * high);
-    const top = distance(zero, Math.PI - turn) / high;
+    const top = distance(zero, Math.PI - angle) / high;
     const band = (2 * (1 - zero * zero)) / (edge * high) - damping * top;
-    section.rampTo(edge, damping, top, band, distance(zero, turn) / low - top, frames);
+    section.rampTo(edge, damping, top, band, distance(zero, angle) / low - top, frames);
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
-    if (this.humShare == 0 && this.humSlope == 0) return this.sections.process(left, right, frames);
+    if (this.humAmount == 0 && this.humSlope == 0) return this.sections.process(left, right, frames);
     copyFloats(this.leftInput, left, frames);
     copyFloats(this.rightInput, right, frames);
     this.sections.process(left, right, frames);
     for (let i = 0; i < frames; i++) {
-      this.humShare += this.humSlope;
-      takeAway(left, this.leftInput, i, this.humShare);
-      takeAway(right, this.rightInput, i, this.humShare);
+      this.humAmount += this.humSlope;
+      mixHum(left, this.leftInput, i, this.humAmount);
+      mixHum(right, this.rightInput, i, this.humAmount);
     }
   }
 }
 
-/** Turns what is left of a sample into what was removed, by a share on the way there. */
-function takeAway(output: usize, input: usize, i: i32, share: f32): void {
-  const rest = floatAt(output, i);
-  const hum = floatAt(input, i) - rest;
-  setFloat(output, i, rest + share * (hum - rest));
+/** Crossfades from the filtered sample to the removed hum. */
+function mixHum(output: usize, input: usize, i: i32, share: f32): void {
+  const filtered = floatAt(output, i);
+  const hum = floatAt(input, i) - filtered;
+  setFloat(output, i, filtered + share * (hum - filtered));
 }
 
-/** From a point on the circle to one at `radius`, `angle` further round, squared. */
+/** The squared distance of a point on the unit circle from one at `radius`, `angle` further round. */
 function distance(radius: f64, angle: f64): f64 {
   const half = Math.sin(angle / 2);
   return (1 - radius) * (1 - radius) + 4 * radius * half * half;

@@ -13,8 +13,8 @@ const mix = 1;
 const invert = 2;
 const channelParameters = 3;
 
-const longestLead: f32 = 500;
-const longestTime: f32 = 2000;
+const maxLead: f32 = 500;
+const maxDelay: f32 = 2000;
 
 /** Kind 60: mixes each channel with a delayed copy, or with an earlier one if the time is negative. */
 export class Delay extends Effect {
@@ -27,7 +27,7 @@ export class Delay extends Effect {
   }
 
   private frames(channel: i32): i32 {
-    const milliseconds = clamp(this.setting(channelParameters * channel + time), -longestLead, longestTime);
+    const milliseconds = clamp(this.setting(channelParameters * channel + time), -maxLead, maxDelay);
     return milliseconds < 0 ? -toFrames(-milliseconds, this.rate) : toFrames(milliseconds, this.rate);
   }
 
@@ -66,7 +66,7 @@ class DelayedChannel {
   private copy: usize = allocateFloats(maxTapFrames);
 
   constructor(rate: f32) {
-    this.line = new DelayLine(toFrames(longestLead + longestTime, rate) + maxTapFrames);
+    this.line = new DelayLine(toFrames(maxLead + maxDelay, rate) + maxTapFrames);
     this.dryTap = new CrossfadingTap(rate);
     this.wetTap = new CrossfadingTap(rate);
   }

@@ -4,7 +4,7 @@ import { clamp } from '../kit/clamp';
 import { decibelsToGain } from '../kit/decibels';
 import { FilterDesign } from '../kit/filter-design';
 import { Sections } from '../kit/sections';
-import { BlendEffect } from './blend-effect';
+import { DryWetEffect } from './dry-wet-effect';
 
 const drive = 0;
 const positive = 1;
@@ -22,16 +22,16 @@ const output = 11;
 const latency: i32 = 27;
 
 /**
- * Kind 90: bends each half-wave by a curve of its own, built in or drawn. `curveSmoothing` rounds the curves
- * towards a soft saturation; with `timeSmoothing`, they bend less of every wave and more of the level over
- * time.
+ * Kind 90: a waveshaper with a transfer curve for each polarity, built in or drawn. `curveSmoothing` rounds the curves
+ * towards soft saturation. The more `timeSmoothing`, the less they shape each wave, and the more they only set its
+ * level, like a slow compressor.
  */
-export class Distortion extends BlendEffect {
+export class Distortion extends DryWetEffect {
   private shaper: LiveWaveshaper;
   private filter: Sections = new Sections(1);
   private design: FilterDesign;
-  /** The choices that the curves were drawn for. */
-  private drawn: i32 = -1;
+  /** The settings that the curves were computed for. */
+  private drawnChoices: i32 = -1;
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels, latency);
@@ -45,38 +45,38 @@ export class Distortion extends BlendEffect {
     this.shaper.clear();
   }
 
-  protected accept(_slot: i32): void {
-    this.drawn = -1;
+  protected onTableChanged(_slot: i32): void {
+    this.drawnChoices = -1;
   }
 
   tune(frames: i32): void {
-    this.draw();
-    const rest = this.slideFrames;
+    this.updateCurves();
+    const rampFrames = this.rampFrames;
     const gain = decibelsToGain(clamp(this.setting(drive), 0, 48));
     const smoothing = clamp(this.setting(timeSmoothing) / 100, 0, 1);
-    this.shaper.tune(gain, smoothing, rest);
-    this.tuneFilter(rest);
+    this.shaper.tune(gain, smoothing, rampFrames);
+    this.tuneFilter(rampFrames);
     const level = decibelsToGain(clamp(this.value(output), -24, 12));
-    this.blend(clamp(this.value(mix) / 100, 0, 1), level, frames);
+    this.setMix(clamp(this.value(mix) / 100, 0, 1), level, frames);
   }
 
-  protected change(samples: usize, stride: usize, frames: i32): void {
+  protected renderWet(samples: usize, stride: usize, frames: i32): void {
     this.shaper.process(samples, stride, frames);
     this.filter.process(samples, this.channels > 1 ? samples + stride : samples, frames);
   }
 
-  /** Draws the curves anew when a choice has changed. */
-  private draw(): void {
-    const own = this.isOn(symmetric) ? 0 : 1;
+  /** Computes the curves again if a setting has changed. */
+  private updateCurves(): void {
+    const isSeparate = this.isOn(symmetric) ? 0 : 1;
     const smoothing = <i32>clamp(this.setting(curveSmoothing), 0, 100);
     const upper = this.shapeAt(positive);
-    const lower = this.shapeAt(own ? negative : positive);
-    const choices = (smoothing << 16) + (own << 8) + (upper << 4) + lower;
-    if (choices == this.drawn) return;
-    this.drawn = choices;
+    const lower = this.shapeAt(isSeparate ? negative : positive);
+    const choices = (smoothing << 16) + (isSeparate << 8) + (upper << 4) + lower;
+    if (choices == this.drawnChoices) return;
+    this.drawnChoices = choices;
     const share = <f64>smoothing / 100;
     writeShape(this.shaper.upper, upper, share, this.table(0), this.tableLength(0));
-    writeShape(this.shaper.lower, lower, share, this.table(own), this.tableLength(own));
+    writeShape(this.shaper.lower, lower, share, this.table(isSeparate), this.tableLength(isSeparate));
     this.shaper.updateCurves();
   }
 

@@ -7,7 +7,7 @@ import { allocateFloats } from '../kit/memory';
 import { maxLevelFrames } from '../levels/detector';
 import { DrawnCurve } from '../levels/drawn-curve';
 import { DrawnDynamics } from '../levels/drawn-dynamics';
-import { SizedEffect } from './sized-effect';
+import { CrossfadedEffect } from './crossfaded-effect';
 
 const detection = 1;
 const attack = 2;
@@ -20,13 +20,13 @@ const highCut = 8;
 const makeup = 9;
 
 /** Kind 39: a compressor and expander with a drawn transfer curve, given as pairs of an input and an output level. */
-export class DynamicsProcessing extends SizedEffect {
+export class DynamicsProcessing extends CrossfadedEffect {
   private design: FilterDesign;
   private curve: DrawnCurve = new DrawnCurve();
   private sets: StaticArray<DrawnDynamics> = new StaticArray<DrawnDynamics>(2);
   private level: Gain = new Gain();
   /** The second channel for mono sound: a copy. */
-  private double: usize = allocateFloats(maxLevelFrames);
+  private monoCopy: usize = allocateFloats(maxLevelFrames);
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels);
@@ -35,16 +35,16 @@ export class DynamicsProcessing extends SizedEffect {
   }
 
   tune(frames: i32): void {
-    const rest = this.slideFrames;
-    this.curve.advanceRamp(frames, rest);
+    const rampFrames = this.rampFrames;
+    this.curve.advanceRamp(frames, rampFrames);
     this.level.rampToDecibels(clamp(this.value(makeup), -30, 30), frames);
     for (let set = 0; set < 2; set++) {
       const dynamics = this.sets[set];
-      dynamics.detector.set(this.onShare(detection), this.onShare(link));
+      dynamics.detector.set(this.switchAmount(detection), this.switchAmount(link));
       dynamics.setTimes(clamp(this.value(attack), 0, 500), clamp(this.value(release), 0, 5000));
       const low = clamp(this.setting(lowCut), 20, 20000);
       const high = clamp(this.setting(highCut), 20, 20000);
-      dynamics.setSidechainBand(this.design, this.isOn(bandLimit), low, high, rest);
+      dynamics.setSidechainBand(this.design, this.isOn(bandLimit), low, high, rampFrames);
     }
   }
 
@@ -55,13 +55,13 @@ export class DynamicsProcessing extends SizedEffect {
 
   /** The detected level and the gain, in dB. */
   readout(out: usize): i32 {
-    const heard = this.sets[this.isSetUp(0) ? 0 : 1];
-    setFloat(out, 0, heard.detector.input.latest);
-    setFloat(out, 1, heard.gain + clamp(this.setting(makeup), -30, 30));
+    const active = this.sets[this.isSetUp(0) ? 0 : 1];
+    setFloat(out, 0, active.detector.input.latest);
+    setFloat(out, 1, active.gain + clamp(this.setting(makeup), -30, 30));
     return 2;
   }
 
-  protected accept(_slot: i32): void {
+  protected onTableChanged(_slot: i32): void {
     this.curve.setPoints(this.table(0), this.tableLength(0) >> 1);
   }
 
@@ -80,8 +80,8 @@ export class DynamicsProcessing extends SizedEffect {
   run(set: i32, samples: usize, stride: usize, frames: i32): void {
     for (; frames > 0; frames -= maxLevelFrames) {
       const count = min(frames, maxLevelFrames);
-      if (this.channels == 1) copyFloats(this.double, samples, count);
-      const right = this.channels == 1 ? this.double : samples + stride;
+      if (this.channels == 1) copyFloats(this.monoCopy, samples, count);
+      const right = this.channels == 1 ? this.monoCopy : samples + stride;
       this.sets[set].process(samples, right, this.curve, count);
       samples = pointerTo(samples, count);
     }

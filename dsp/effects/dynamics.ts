@@ -49,8 +49,8 @@ export class Dynamics extends StereoEffect {
   }
 
   tune(frames: i32): void {
-    this.detector.set(this.onShare(detection), this.onShare(link));
-    this.limiterDetector.set(0, this.onShare(link));
+    this.detector.set(this.switchAmount(detection), this.switchAmount(link));
+    this.limiterDetector.set(0, this.switchAmount(link));
     this.tuneCompressor(frames);
     this.tuneExpander(frames);
     this.tuneGate(frames);
@@ -84,12 +84,12 @@ export class Dynamics extends StereoEffect {
     );
     this.compressor.setTimes(clamp(this.value(attack), 0, 500), clamp(this.value(release), 0, 5000));
     this.compressor.makeup.rampTo(clamp(this.value(makeup), -30, 30), frames);
-    this.compressor.amount.rampTo(this.onShare(compressorOn), frames);
+    this.compressor.amount.rampTo(this.switchAmount(compressorOn), frames);
   }
 
   private tuneExpander(frames: i32): void {
     if (this.expander.amount.isConstantAt(0)) this.expander.restart();
-    this.expander.amount.rampTo(this.onShare(expanderOn), frames);
+    this.expander.amount.rampTo(this.switchAmount(expanderOn), frames);
     this.expander.curve.set(
       clamp(this.value(expanderThreshold), -80, 0),
       clamp(this.value(expanderRatio), 1, 30),
@@ -100,7 +100,7 @@ export class Dynamics extends StereoEffect {
 
   private tuneGate(frames: i32): void {
     if (this.gate.amount.isConstantAt(0)) this.gate.restart();
-    this.gate.amount.rampTo(this.onShare(gateOn), frames);
+    this.gate.amount.rampTo(this.switchAmount(gateOn), frames);
     this.gate.set(
       clamp(this.value(gateThreshold), -80, 0),
       clamp(this.value(gateAttack), 0, 100),
@@ -114,7 +114,7 @@ export class Dynamics extends StereoEffect {
       this.limiterDetector.restart();
       this.limiter.restart();
     }
-    this.limiter.amount.rampTo(this.onShare(limiterOn), frames);
+    this.limiter.amount.rampTo(this.switchAmount(limiterOn), frames);
     this.limiter.curve.setLimit(clamp(this.value(limiterThreshold), -30, 0));
     this.limiter.setTimes(0, clamp(this.value(limiterRelease), 0, 1000));
   }

@@ -9,7 +9,7 @@ import { allocateFloats } from '../kit/memory';
 import { Sections } from '../kit/sections';
 import { softClip } from '../kit/soft-clip';
 import { StereoMatrix } from '../kit/stereo-matrix';
-import { StereoEffect, stereoPiece } from './stereo-effect';
+import { maxStereoFrames, StereoEffect } from './stereo-effect';
 
 /** Both channels have a time, a feedback and a level. */
 const time = 0;
@@ -21,7 +21,7 @@ const bounce = 7;
 const firstBand = 8;
 const dryLevel = 16;
 
-const longestTime: f32 = 5000;
+const maxDelay: f32 = 5000;
 
 const bands = 8;
 const centers = memory.data<f32>([100, 200, 400, 800, 1600, 3200, 6400, 12800]);
@@ -29,8 +29,8 @@ const octaveQ = Math.SQRT2;
 
 /** Kind 61: echoes with an equalizer in the feedback loop. */
 export class Echo extends StereoEffect {
-  private leftLine: DelayLine = new DelayLine(toFrames(longestTime, this.rate));
-  private rightLine: DelayLine = new DelayLine(toFrames(longestTime, this.rate));
+  private leftLine: DelayLine = new DelayLine(toFrames(maxDelay, this.rate));
+  private rightLine: DelayLine = new DelayLine(toFrames(maxDelay, this.rate));
   private leftTap: CrossfadingTap = new CrossfadingTap(this.rate);
   private rightTap: CrossfadingTap = new CrossfadingTap(this.rate);
   private design: FilterDesign = new FilterDesign(this.rate);
@@ -39,15 +39,15 @@ export class Echo extends StereoEffect {
   private sliders: usize = allocateFloats(bands);
   /** The routing of the input and of the echoes to the delay lines, and their output levels. */
   private send: StereoMatrix = new StereoMatrix();
-  private circle: StereoMatrix = new StereoMatrix();
+  private feedbackMatrix: StereoMatrix = new StereoMatrix();
   private dry: StereoMatrix = new StereoMatrix();
   private wet: StereoMatrix = new StereoMatrix();
-  private leftEcho: usize = allocateFloats(stereoPiece);
-  private rightEcho: usize = allocateFloats(stereoPiece);
-  private leftBack: usize = allocateFloats(stereoPiece);
-  private rightBack: usize = allocateFloats(stereoPiece);
-  private leftSent: usize = allocateFloats(stereoPiece);
-  private rightSent: usize = allocateFloats(stereoPiece);
+  private leftEcho: usize = allocateFloats(maxStereoFrames);
+  private rightEcho: usize = allocateFloats(maxStereoFrames);
+  private leftFeedback: usize = allocateFloats(maxStereoFrames);
+  private rightFeedback: usize = allocateFloats(maxStereoFrames);
+  private leftInput: usize = allocateFloats(maxStereoFrames);
+  private rightInput: usize = allocateFloats(maxStereoFrames);
 
   clear(): void {
     this.leftLine.clear();
@@ -58,36 +58,36 @@ export class Echo extends StereoEffect {
   }
 
   tune(_step: i32): void {
-    const frames = this.slideFrames;
+    const frames = this.rampFrames;
     this.leftTap.setDelay(this.delay(0));
     this.rightTap.setDelay(this.delay(right));
-    const leftFeedback = this.share(feedback);
-    const rightFeedback = this.share(right + feedback);
+    const leftFeedback = this.factor(feedback);
+    const rightFeedback = this.factor(right + feedback);
     if (this.isOn(bounce)) {
       // Both channels start on the left, so that centred sound bounces from side to side, too.
       this.send.rampTo(0.5, 0.5, 0, 0, frames);
-      this.circle.rampTo(0, rightFeedback, leftFeedback, 0, frames);
+      this.feedbackMatrix.rampTo(0, rightFeedback, leftFeedback, 0, frames);
     } else {
       this.send.rampTo(1, 0, 0, 1, frames);
-      this.circle.rampTo(leftFeedback, 0, 0, rightFeedback, frames);
+      this.feedbackMatrix.rampTo(leftFeedback, 0, 0, rightFeedback, frames);
     }
     const dry = clamp(this.setting(dryLevel) / 100, 0, 1);
     this.dry.rampTo(dry, 0, 0, dry, frames);
-    this.wet.rampTo(this.share(level), 0, 0, this.share(right + level), frames);
+    this.wet.rampTo(this.factor(level), 0, 0, this.factor(right + level), frames);
     this.tuneEqualizer(frames);
   }
 
-  /** The left channel's value counts for both while they are locked. */
-  private chosen(index: i32): f32 {
+  /** The setting of the left channel counts for both while they are locked. */
+  private channelSetting(index: i32): f32 {
     return this.setting(index >= right && this.isOn(lock) ? index - right : index);
   }
 
-  private share(index: i32): f32 {
-    return clamp(this.chosen(index) / 100, 0, 1);
+  private factor(index: i32): f32 {
+    return clamp(this.channelSetting(index) / 100, 0, 1);
   }
 
   private delay(channel: i32): i32 {
-    return max(1, toFrames(clamp(this.chosen(channel + time), 1, longestTime), this.rate));
+    return max(1, toFrames(clamp(this.channelSetting(channel + time), 1, maxDelay), this.rate));
   }
 
   private tuneEqualizer(frames: i32): void {
@@ -106,14 +106,14 @@ export class Echo extends StereoEffect {
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
     while (frames > 0) {
-      // No echo sets out before it is heard.
+      // A block must not be longer than the shortest delay.
       const count = min(frames, min(this.leftTap.minDelay, this.rightTap.minDelay));
       this.leftTap.read(this.leftLine, 0, this.leftEcho, count);
       this.rightTap.read(this.rightLine, 0, this.rightEcho, count);
       this.equalizer.process(this.leftEcho, this.rightEcho, count);
       softClip(this.leftEcho, count);
       softClip(this.rightEcho, count);
-      this.feed(left, right, count);
+      this.writeDelayLines(left, right, count);
       this.dry.apply(left, right, count);
       this.wet.apply(this.leftEcho, this.rightEcho, count);
       addFloats(left, this.leftEcho, count);
@@ -125,16 +125,16 @@ export class Echo extends StereoEffect {
   }
 
   /** Writes the input and the feedback to the delay lines. */
-  private feed(left: usize, right: usize, count: i32): void {
-    copyFloats(this.leftSent, left, count);
-    copyFloats(this.rightSent, right, count);
-    copyFloats(this.leftBack, this.leftEcho, count);
-    copyFloats(this.rightBack, this.rightEcho, count);
-    this.send.apply(this.leftSent, this.rightSent, count);
-    this.circle.apply(this.leftBack, this.rightBack, count);
-    addFloats(this.leftSent, this.leftBack, count);
-    addFloats(this.rightSent, this.rightBack, count);
-    this.leftLine.write(this.leftSent, count);
-    this.rightLine.write(this.rightSent, count);
+  private writeDelayLines(left: usize, right: usize, count: i32): void {
+    copyFloats(this.leftInput, left, count);
+    copyFloats(this.rightInput, right, count);
+    copyFloats(this.leftFeedback, this.leftEcho, count);
+    copyFloats(this.rightFeedback, this.rightEcho, count);
+    this.send.apply(this.leftInput, this.rightInput, count);
+    this.feedbackMatrix.apply(this.leftFeedback, this.rightFeedback, count);
+    addFloats(this.leftInput, this.leftFeedback, count);
+    addFloats(this.rightInput, this.rightFeedback, count);
+    this.leftLine.write(this.leftInput, count);
+    this.rightLine.write(this.rightInput, count);
   }
 }

@@ -8,8 +8,8 @@ import {
   release,
 } from '../kit/memory';
 
-const mostParameters = 128;
-const dataSlots = 4;
+const maxParameters = 128;
+const tableSlots = 4;
 
 /** Parameters change in steps of this many frames. Kernels interpolate gains and filters within a step. */
 const stepFrames: i32 = 32;
@@ -23,15 +23,15 @@ export abstract class Effect {
   /** The next effect when a whole chain is processed at once. */
   next: Effect | null = null;
   /** The target values, the current values, and their change per step. */
-  private settings: usize = allocateFloats(mostParameters);
-  private values: usize = allocateFloats(mostParameters);
-  private paces: usize = allocateFloats(mostParameters);
-  private tables: usize = allocate(4 * dataSlots);
-  private tableLengths: usize = allocate(4 * dataSlots);
+  private settings: usize = allocateFloats(maxParameters);
+  private values: usize = allocateFloats(maxParameters);
+  private slopes: usize = allocateFloats(maxParameters);
+  private tables: usize = allocate(4 * tableSlots);
+  private tableLengths: usize = allocate(4 * tableSlots);
   /** Frames until the end of the current step. */
-  private stepRest: i32 = 0;
+  private stepFramesLeft: i32 = 0;
   private stepsLeft: i32 = 0;
-  private sliding: bool = false;
+  private ramping: bool = false;
   private started: bool = false;
 
   constructor(
@@ -49,7 +49,7 @@ export abstract class Effect {
   clear(): void {}
 
   /** The duration of a change of parameters. */
-  protected get slideSeconds(): f32 {
+  protected get rampSeconds(): f32 {
     return 0.05;
   }
 
@@ -62,16 +62,16 @@ export abstract class Effect {
   /** Processes `frames` frames in place. Channel c starts at `samples + c * stride`. */
   abstract render(samples: usize, stride: usize, frames: i32): void;
 
-  /** Writes up to 64 live values for the effect's dialog and answers how many. */
+  /** Writes up to 64 live values for the effect's dialog, and returns their number. */
   readout(_out: usize): i32 {
     return 0;
   }
 
   /**
-   * A table has arrived in `slot`. For kernels that work on tables ahead. `tune` follows step by step, as for a
-   * parameter, so that what the table says can fade in.
+   * Called after a new table in `slot`, for kernels that preprocess it. `tune` follows step by step, as for a
+   * parameter, so that the change can fade in.
    */
-  protected accept(_slot: i32): void {}
+  protected onTableChanged(_slot: i32): void {}
 
   /** The smoothed value of a parameter: for levels, times and frequencies. */
   protected value(index: i32): f32 {
@@ -84,11 +84,11 @@ export abstract class Effect {
   }
 
   /**
-   * Frames until all parameters have reached their targets. Filter sections and others that can glide by themselves
-   * may use the targets at once, and glide for this long, so that switches fade, too.
+   * Frames until all parameters have reached their targets. Filter sections and others that have ramps of their own may
+   * use the targets at once, and ramp for this long, so that switches fade, too.
    */
-  protected get slideFrames(): i32 {
-    return this.sliding ? (this.stepsLeft + 1) * stepFrames : 0;
+  protected get rampFrames(): i32 {
+    return this.ramping ? (this.stepsLeft + 1) * stepFrames : 0;
   }
 
   protected isOn(index: i32): bool {
@@ -96,7 +96,7 @@ export abstract class Effect {
   }
 
   /** The smoothed state of a switch: 0 is off, 1 is on. */
-  protected onShare(index: i32): f32 {
+  protected switchAmount(index: i32): f32 {
     return min<f32>(1, max<f32>(0, this.value(index)));
   }
 
@@ -110,19 +110,18 @@ export abstract class Effect {
   }
 
   set(index: i32, value: f32): void {
-    if (index < 0 || index >= mostParameters || !isFinite(value) || this.setting(index) == value) return;
+    if (index < 0 || index >= maxParameters || !isFinite(value) || this.setting(index) == value) return;
     setFloat(this.settings, index, value);
-    if (this.started) this.slide();
+    if (this.started) this.startRamp();
   }
 
-  /** Starts to move the values to their targets. */
-  private slide(): void {
-    this.stepsLeft = <i32>ceil((this.rate * this.slideSeconds) / <f32>stepFrames);
-    this.sliding = true;
+  private startRamp(): void {
+    this.stepsLeft = <i32>ceil((this.rate * this.rampSeconds) / <f32>stepFrames);
+    this.ramping = true;
   }
 
   setTable(slot: i32, values: usize, count: i32): void {
-    if (slot < 0 || slot >= dataSlots || count < 0) return;
+    if (slot < 0 || slot >= tableSlots || count < 0) return;
     if (!openInstance(defaultReserve + 16 * count, changetype<usize>(this))) return;
     release(this.table(slot));
     const table = allocateFloats(count);
@@ -130,9 +129,9 @@ export abstract class Effect {
     sanitizeSamples(table, count);
     store<u32>(pointerTo(this.tables, slot), <u32>table);
     store<i32>(pointerTo(this.tableLengths, slot), count);
-    this.accept(slot);
+    this.onTableChanged(slot);
     closeInstance(this);
-    if (this.started) this.slide();
+    if (this.started) this.startRamp();
   }
 
   reset(): void {
@@ -145,10 +144,10 @@ export abstract class Effect {
     if (!this.started) this.start();
     const stride = pointerTo(0, frames);
     while (frames > 0) {
-      if (this.sliding && this.stepRest == 0) this.step();
-      const count = this.sliding ? min(frames, this.stepRest) : frames;
+      if (this.ramping && this.stepFramesLeft == 0) this.nextStep();
+      const count = this.ramping ? min(frames, this.stepFramesLeft) : frames;
       this.render(samples, stride, count);
-      if (this.sliding) this.stepRest -= count;
+      if (this.ramping) this.stepFramesLeft -= count;
       samples = pointerTo(samples, count);
       frames -= count;
     }
@@ -156,25 +155,25 @@ export abstract class Effect {
 
   private start(): void {
     this.started = true;
-    this.settle();
+    this.finishRamp();
   }
 
   /** Sets all values to their targets. */
-  private settle(): void {
-    memory.copy(this.values, this.settings, mostParameters << 2);
-    clearFloats(this.paces, mostParameters);
-    this.sliding = false;
-    this.stepRest = 0;
+  private finishRamp(): void {
+    memory.copy(this.values, this.settings, maxParameters << 2);
+    clearFloats(this.slopes, maxParameters);
+    this.ramping = false;
+    this.stepFramesLeft = 0;
     this.stepsLeft = 0;
     this.tune(0);
   }
 
-  private step(): void {
-    if (this.stepsLeft == 0) return this.settle();
-    const part: f32 = 1 / <f32>this.stepsLeft;
-    for (let i = 0; i < mostParameters; i++) this.approach(i, part);
+  private nextStep(): void {
+    if (this.stepsLeft == 0) return this.finishRamp();
+    const progress: f32 = 1 / <f32>this.stepsLeft;
+    for (let i = 0; i < maxParameters; i++) this.advanceValue(i, progress);
     this.stepsLeft--;
-    this.stepRest = stepFrames;
+    this.stepFramesLeft = stepFrames;
     this.tune(stepFrames);
   }
 
@@ -182,16 +181,16 @@ export abstract class Effect {
    * Moves a value on a smooth curve that continues its current slope and ends with a slope of 0 at the target: a
    * corner in the curve of a delay would click.
    */
-  private approach(index: i32, part: f32): void {
+  private advanceValue(index: i32, progress: f32): void {
     const setting = this.setting(index);
-    const way = setting - this.value(index);
-    if (way == 0) return setFloat(this.paces, index, 0);
+    const distance = setting - this.value(index);
+    if (distance == 0) return setFloat(this.slopes, index, 0);
     // Steeper slopes would overshoot.
-    const ahead = min<f32>(3, max<f32>(0, floatAt(this.paces, index) / (part * way)));
-    const rest: f32 = 1 - part;
-    const moved = part * (ahead * rest * rest + part * (3 - 2 * part));
-    const pace = rest * (ahead * (1 - 3 * part) + 6 * part);
-    setFloat(this.values, index, part < 1 ? setting - (1 - moved) * way : setting);
-    setFloat(this.paces, index, part * pace * way);
+    const startSlope = min<f32>(3, max<f32>(0, floatAt(this.slopes, index) / (progress * distance)));
+    const remaining: f32 = 1 - progress;
+    const position = progress * (startSlope * remaining * remaining + progress * (3 - 2 * progress));
+    const endSlope = remaining * (startSlope * (1 - 3 * progress) + 6 * progress);
+    setFloat(this.values, index, progress < 1 ? setting - (1 - position) * distance : setting);
+    setFloat(this.slopes, index, progress * endSlope * distance);
   }
 }

@@ -9,25 +9,25 @@ export abstract class FilterEffect extends Effect {
   protected design: FilterDesign;
   protected sections: Sections;
   /** For Ultra-Quiet: attenuates the noise of pauses, which boosts would raise. */
-  protected hush: PauseExpander;
+  protected pauseExpander: PauseExpander;
   protected level: Gain = new Gain();
 
   constructor(rate: f32, channels: i32, sections: i32) {
     super(rate, channels);
     this.design = new FilterDesign(rate);
     this.sections = new Sections(sections);
-    this.hush = new PauseExpander(rate);
+    this.pauseExpander = new PauseExpander(rate);
   }
 
   clear(): void {
     this.sections.clear();
-    this.hush.clear();
+    this.pauseExpander.clear();
   }
 
   render(samples: usize, stride: usize, frames: i32): void {
     const other = this.channels > 1 ? samples + stride : samples;
     this.sections.process(samples, other, frames);
     this.level.applyToChannels(samples, stride, this.channels, frames);
-    this.hush.apply(samples, other, frames);
+    this.pauseExpander.apply(samples, other, frames);
   }
 }

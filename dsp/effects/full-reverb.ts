@@ -1,5 +1,5 @@
 import { clamp } from '../kit/clamp';
-import { RoomEffect } from './room-effect';
+import { ReverbEffect } from './reverb-effect';
 
 const decay = 0;
 const preDelay = 1;
@@ -27,11 +27,11 @@ const sumInputs = 19;
  * is the hardness of the walls, from absorbent to reflective. With `includeDirect`, the dry sound is panned to the
  * same position.
  */
-export class FullReverb extends RoomEffect {
+export class FullReverb extends ReverbEffect {
   tune(frames: i32): void {
     const room = this.room;
-    const glide = this.slideFrames;
-    const place = clamp(this.value(location) / 100, -1, 1);
+    const rampFrames = this.rampFrames;
+    const position = clamp(this.value(location) / 100, -1, 1);
     room.setSize(
       clamp(this.setting(roomSize), 5, 50000),
       clamp(this.setting(dimension), 0.1, 10),
@@ -39,50 +39,50 @@ export class FullReverb extends RoomEffect {
       clamp(this.setting(perception) / 100, 0, 1),
       this.setting(decay) / 1000,
     );
-    this.ring(decay, 0.4 + 0.5 * this.part(perception));
+    this.setDecay(decay, 0.4 + 0.5 * this.factor(perception));
     room.preDelay.set(clamp(this.setting(preDelay) / 1000, 0, 0.5), 0);
-    room.diffusion = this.part(diffusion);
-    room.setLowCut(clamp(this.setting(highPass), 10, 20000), glide);
+    room.diffusion = this.factor(diffusion);
+    room.setLowCut(clamp(this.setting(highPass), 10, 20000), rampFrames);
     room.design.lowShelf(
       room.equalizer.at(0),
       clamp(this.setting(lowShelfFrequency), 20, 1000),
       Math.SQRT1_2,
-      this.colour(lowShelfGain),
-      glide,
+      this.bandGain(lowShelfGain),
+      rampFrames,
     );
     room.design.bell(
       room.equalizer.at(1),
       clamp(this.setting(midFrequency), 100, 10000),
       clamp(this.setting(midQ), 0.2, 10),
-      this.colour(midGain),
-      glide,
+      this.bandGain(midGain),
+      rampFrames,
     );
     room.design.highShelf(
       room.equalizer.at(2),
       clamp(this.setting(highShelfFrequency), 1000, 20000),
       Math.SQRT1_2,
-      this.colour(highShelfGain),
-      glide,
+      this.bandGain(highShelfGain),
+      rampFrames,
     );
-    room.lateLevel.target = this.part(reverberation, 5);
-    room.earlyLevel.target = this.part(early, 2);
-    this.send(this.toggle(sumInputs), frames);
-    this.hear(1, 1, frames);
-    this.placeDry(this.part(dry, 2), place * this.toggle(includeDirect), frames);
+    room.lateLevel.target = this.factor(reverberation, 5);
+    room.earlyLevel.target = this.factor(early, 2);
+    this.setSend(this.switchAmount(sumInputs), frames);
+    this.setWetLevel(1, 1, frames);
+    this.panDry(this.factor(dry, 2), position * this.switchAmount(includeDirect), frames);
   }
 
-  private colour(index: i32): f32 {
+  private bandGain(index: i32): f32 {
     return clamp(this.setting(index), -15, 15);
   }
 
   /** Pans both channels towards one side, which also gets the sound of the other. */
-  private placeDry(level: f32, place: f32, frames: i32): void {
-    const share = abs(place);
-    const rest = level * Mathf.cos(share * 1.4);
+  private panDry(level: f32, position: f32, frames: i32): void {
+    const share = abs(position);
+    const oppositeGain = level * Mathf.cos(share * 1.4);
     // Sound that both channels share would gain 3 dB in one of them.
-    const moved = level * share * Mathf.SQRT1_2;
-    const own = level * (1 - share * (1 - Mathf.SQRT1_2));
-    if (place > 0) this.live.dry.rampTo(rest, 0, moved, own, frames);
-    else this.live.dry.rampTo(own, moved, 0, rest, frames);
+    const crossGain = level * share * Mathf.SQRT1_2;
+    const ownGain = level * (1 - share * (1 - Mathf.SQRT1_2));
+    if (position > 0) this.reverb.dry.rampTo(oppositeGain, 0, crossGain, ownGain, frames);
+    else this.reverb.dry.rampTo(ownGain, crossGain, 0, oppositeGain, frames);
   }
 }

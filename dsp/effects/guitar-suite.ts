@@ -9,7 +9,7 @@ import { addFloats, copyFloats, pointerTo } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { allocateFloats } from '../kit/memory';
 import { Sections } from '../kit/sections';
-import { BlendEffect, blendPiece } from './blend-effect';
+import { DryWetEffect, maxWetFrames } from './dry-wet-effect';
 
 const compression = 0;
 const pedalType = 1;
@@ -29,7 +29,7 @@ const filterBypass = 13;
 const latency: i32 = 27;
 
 /** Kind 91: a signal chain for guitars, with a compressor, a pedal, a cabinet and a resonant filter. */
-export class GuitarSuite extends BlendEffect {
+export class GuitarSuite extends DryWetEffect {
   private design: FilterDesign;
   private sustainer: Sustainer;
   private tone: Sections = new Sections(pedalSections);
@@ -47,7 +47,7 @@ export class GuitarSuite extends BlendEffect {
     this.design = new FilterDesign(rate);
     this.sustainer = new Sustainer(rate);
     this.pedal = new LiveWaveshaper(rate, channels, latency);
-    this.direct = allocateFloats(channels * blendPiece);
+    this.direct = allocateFloats(channels * maxWetFrames);
   }
 
   clear(): void {
@@ -60,20 +60,20 @@ export class GuitarSuite extends BlendEffect {
   }
 
   tune(frames: i32): void {
-    const rest = this.slideFrames;
-    this.sustainer.amount = this.part(compression) * (1 - clamp(this.value(compressorBypass), 0, 1));
-    this.tunePedal(rest);
-    this.tuneCabinet(frames, rest);
-    this.tuneFilter(rest);
-    this.blend(this.part(mix), decibelsToGain(clamp(this.value(output), -24, 12)), frames);
+    const rampFrames = this.rampFrames;
+    this.sustainer.amount = this.factor(compression) * (1 - clamp(this.value(compressorBypass), 0, 1));
+    this.tunePedal(rampFrames);
+    this.tuneCabinet(frames, rampFrames);
+    this.tuneFilter(rampFrames);
+    this.setMix(this.factor(mix), decibelsToGain(clamp(this.value(output), -24, 12)), frames);
   }
 
-  protected change(samples: usize, stride: usize, frames: i32): void {
+  protected renderWet(samples: usize, stride: usize, frames: i32): void {
     const other = this.channels > 1 ? samples + stride : samples;
     this.sustainer.process(samples, other, frames);
     this.tone.process(samples, other, frames);
     this.pedal.process(samples, stride, frames);
-    const directStride = pointerTo(0, blendPiece);
+    const directStride = pointerTo(0, maxWetFrames);
     for (let channel: usize = 0; channel < <usize>this.channels; channel++) {
       copyFloats(this.direct + channel * directStride, samples + channel * stride, frames);
     }
@@ -86,7 +86,7 @@ export class GuitarSuite extends BlendEffect {
     this.filter.process(samples, other, frames);
   }
 
-  private tunePedal(rest: i32): void {
+  private tunePedal(rampFrames: i32): void {
     const type = this.isOn(pedalBypass) ? 0 : <i32>clamp(this.setting(pedalType) + 1, 1, <f32>lastPedal);
     if (type != this.drawnPedal) {
       this.drawnPedal = type;
@@ -94,32 +94,32 @@ export class GuitarSuite extends BlendEffect {
       writePedal(this.pedal.lower, type, 1);
       this.pedal.updateCurves();
     }
-    tunePedal(this.tone, this.design, type, rest);
+    tunePedal(this.tone, this.design, type, rampFrames);
     const drive = pedalDrive(type, clamp(this.setting(distortion) / 100, 0, 1));
-    this.pedal.tune(decibelsToGain(drive), 0, rest);
+    this.pedal.tune(decibelsToGain(drive), 0, rampFrames);
   }
 
-  private tuneCabinet(frames: i32, rest: i32): void {
+  private tuneCabinet(frames: i32, rampFrames: i32): void {
     const type = this.isOn(cabinetBypass) ? 0 : <i32>clamp(this.setting(cabinetType), 0, <f32>lastCabinet);
-    tuneCabinet(this.cabinet, this.design, type, rest);
-    const share = this.part(cabinetAmount);
+    tuneCabinet(this.cabinet, this.design, type, rampFrames);
+    const share = this.factor(cabinetAmount);
     this.cabinetLevel.rampTo(share, frames);
     this.directLevel.rampTo(1 - share, frames);
   }
 
-  private tuneFilter(rest: i32): void {
+  private tuneFilter(rampFrames: i32): void {
     const section = this.filter.at(0);
     const type = this.isOn(filterBypass) ? 0 : <i32>this.setting(filterType);
     const frequency = clamp(this.setting(filterFrequency), 20, 20000);
     // Up to a peak of 24 dB.
     const q = 0.707 * Mathf.pow(22, clamp(this.setting(resonance) / 100, 0, 1));
-    if (type == 1) this.design.lowpass(section, frequency, q, rest);
-    else if (type == 2) this.design.highpass(section, frequency, q, rest);
-    else if (type == 3) this.design.bandpass(section, frequency, q, rest);
-    else section.rampToBypass(rest);
+    if (type == 1) this.design.lowpass(section, frequency, q, rampFrames);
+    else if (type == 2) this.design.highpass(section, frequency, q, rampFrames);
+    else if (type == 3) this.design.bandpass(section, frequency, q, rampFrames);
+    else section.rampToBypass(rampFrames);
   }
 
-  private part(index: i32): f32 {
+  private factor(index: i32): f32 {
     return clamp(this.value(index) / 100, 0, 1);
   }
 }

@@ -3,7 +3,7 @@ import { sig_round, sig_widen } from '../signal';
 import { Effect } from './effect';
 import { createEffect } from './kinds';
 
-/** A new instance, or 0 for a kind that does not exist, an impossible set-up or exhausted memory. */
+/** Creates an instance. Returns 0 for an unknown kind, invalid settings or exhausted memory. */
 export function fx_new(kind: i32, rate: f32, channels: i32): usize {
   if (!(rate >= 1 && rate <= 1e6) || channels < 1 || channels > 64 || !openInstance()) return 0;
   return closeInstance(createEffect(kind, rate, channels));

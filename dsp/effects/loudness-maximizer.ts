@@ -14,7 +14,7 @@ const lowBoost = 4;
 
 /** Kind 38: upward compression, gain, and a limiter that keeps the true peak at or below a ceiling. */
 export class LoudnessMaximizer extends StereoEffect {
-  private lift: UpwardCompressor = new UpwardCompressor(this.rate);
+  private upwardCompressor: UpwardCompressor = new UpwardCompressor(this.rate);
   private limiter: LiveLimiter = new LiveLimiter(this.rate, 2);
 
   latency(): i32 {
@@ -22,16 +22,16 @@ export class LoudnessMaximizer extends StereoEffect {
   }
 
   clear(): void {
-    this.lift.restart();
+    this.upwardCompressor.restart();
     this.limiter.clear();
   }
 
   tune(frames: i32): void {
-    if (this.lift.amount.isConstantAt(0)) this.lift.restart();
-    this.lift.amount.rampTo(clamp(this.value(lowBoost) / 100, 0, 1), frames);
+    if (this.upwardCompressor.amount.isConstantAt(0)) this.upwardCompressor.restart();
+    this.upwardCompressor.amount.rampTo(clamp(this.value(lowBoost) / 100, 0, 1), frames);
     // The true-peak detector uses up part of the lookahead, which is too short for it at low rates.
-    const rest = this.latency() - truePeakDelay;
-    if (rest > 0) this.limiter.set(rest, true, true);
+    const attackFrames = this.latency() - truePeakDelay;
+    if (attackFrames > 0) this.limiter.set(attackFrames, true, true);
     else this.limiter.set(this.latency(), true, false);
     this.limiter.rampTo(
       decibelsToGain(clamp(this.value(inputBoost), 0, 24)),
@@ -42,7 +42,7 @@ export class LoudnessMaximizer extends StereoEffect {
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
-    if (!this.lift.amount.isConstantAt(0)) this.lift.process(left, right, frames);
+    if (!this.upwardCompressor.amount.isConstantAt(0)) this.upwardCompressor.process(left, right, frames);
     this.limiter.process(left, right - left, frames);
   }
 }

@@ -9,8 +9,8 @@ const integrated = 0;
 const range = 1;
 const momentary = 2;
 const shortTerm = 3;
-const highestMomentary = 4;
-const highestShortTerm = 5;
+const maxMomentary = 4;
+const maxShortTerm = 5;
 const truePeaks = 6;
 
 /** Kind 94: measures the loudness since the last reset. Doesn't change the sound. */
@@ -44,8 +44,8 @@ export class LoudnessMeter extends Effect {
     setFloat(out, 3, floatAt(this.results, range));
     setFloat(out, 4, floatAt(this.results, truePeaks));
     setFloat(out, 5, floatAt(this.results, truePeaks + <i32>this.right));
-    setFloat(out, 6, this.loudness(highestMomentary));
-    setFloat(out, 7, this.loudness(highestShortTerm));
+    setFloat(out, 6, this.loudness(maxMomentary));
+    setFloat(out, 7, this.loudness(maxShortTerm));
     setFloat(out, 8, <f32>this.meter.seconds);
     setFloat(out, 9, this.leftPeak.read());
     setFloat(out, 10, this.rightPeak.read());

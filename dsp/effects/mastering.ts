@@ -9,7 +9,7 @@ import { LiveLimiter } from '../limiter/live-limiter';
 import { Exciter, exciterLatency, lastMode } from '../mastering/exciter';
 import { LiveRoom } from '../reverb/live-room';
 import { Room } from '../reverb/room';
-import { StereoEffect, stereoPiece } from './stereo-effect';
+import { maxStereoFrames, StereoEffect } from './stereo-effect';
 
 const lowShelf = 0;
 const peak = 3;
@@ -29,13 +29,13 @@ const gain = 2;
 const peakQ = 6;
 
 /** The gain at full loudness, and the ceiling for it, in dB. */
-const mostLoudness: f32 = 12;
+const maxLoudness: f32 = 12;
 const ceiling: f32 = -0.3;
 /** Replaces the ceiling where there is no loudness. */
 const noCeiling: f32 = 1000;
 const release: f32 = 90;
 
-const mostReverb: f32 = 0.6;
+const maxReverb: f32 = 0.6;
 
 /** Kind 93: an equalizer, an exciter, a reverb, a widener and a loudness maximizer, in this order. */
 export class Mastering extends StereoEffect {
@@ -52,11 +52,11 @@ export class Mastering extends StereoEffect {
   constructor(rate: f32, channels: i32) {
     super(rate, channels);
     this.design = new FilterDesign(rate);
-    this.exciter = new Exciter(rate, stereoPiece);
+    this.exciter = new Exciter(rate, maxStereoFrames);
     this.ambience = new LiveRoom(rate);
     this.limiter = new LiveLimiter(rate, 2);
     this.lookahead = max(1, <i32>Math.floor(<f64>rate / 200 + 0.5)) - 1;
-    furnish(this.ambience.room);
+    setUpRoom(this.ambience.room);
   }
 
   latency(): i32 {
@@ -71,27 +71,27 @@ export class Mastering extends StereoEffect {
   }
 
   tune(frames: i32): void {
-    const rest = this.slideFrames;
-    this.tuneEqualizer(rest);
+    const rampFrames = this.rampFrames;
+    this.tuneEqualizer(rampFrames);
     const mode = <i32>clamp(this.setting(exciterMode), 0, <f32>lastMode);
-    this.exciter.tune(mode, clamp(this.value(exciter) / 100, 0, 1), frames, rest);
+    this.exciter.tune(mode, clamp(this.value(exciter) / 100, 0, 1), frames, rampFrames);
     const ambience = this.value(reverb);
     const dryOnly = ambience <= 0 && frames == 0;
     if (this.dryOnly && !dryOnly) this.ambience.clear();
     this.dryOnly = dryOnly;
     // A sudden start would click in every reflection.
     const send: f32 = dryOnly ? 0 : 1;
-    this.ambience.send.rampToWidth(send, send, rest);
-    const wet = clamp(ambience / 100, 0, 1) * mostReverb;
+    this.ambience.send.rampToWidth(send, send, rampFrames);
+    const wet = clamp(ambience / 100, 0, 1) * maxReverb;
     this.ambience.wet.rampToWidth(wet, wet, frames);
     this.width.rampToWidth(1, 1 + clamp(this.value(width) / 100, -1, 1), frames);
-    const lift = clamp(this.value(loudness) / 100, 0, 1);
+    const loudnessAmount = clamp(this.value(loudness) / 100, 0, 1);
     const isLoud = this.setting(loudness) > 0;
     const limit = isLoud ? decibelsToGain(ceiling) : noCeiling;
     // The true-peak detector uses up part of the lookahead, which is too short for it at low rates.
-    const betweenSamples = isLoud && this.lookahead > truePeakDelay;
-    this.limiter.set(this.lookahead - (betweenSamples ? truePeakDelay : 0), true, betweenSamples);
-    this.limiter.rampTo(decibelsToGain(lift * mostLoudness), limit, release, frames);
+    const limitsTruePeaks = isLoud && this.lookahead > truePeakDelay;
+    this.limiter.set(this.lookahead - (limitsTruePeaks ? truePeakDelay : 0), true, limitsTruePeaks);
+    this.limiter.rampTo(decibelsToGain(loudnessAmount * maxLoudness), limit, release, frames);
     this.level.rampToDecibels(clamp(this.value(output), -30, 18), frames);
   }
 
@@ -104,36 +104,42 @@ export class Mastering extends StereoEffect {
     this.level.applyToChannels(left, right - left, 2, frames);
   }
 
-  private tuneEqualizer(rest: i32): void {
+  private tuneEqualizer(rampFrames: i32): void {
     const low = this.equalizer.at(0);
     const middle = this.equalizer.at(1);
     const high = this.equalizer.at(2);
-    this.design.lowShelf(low, this.edge(lowShelf), this.sharpness(lowShelfQ), this.boost(lowShelf), rest);
-    this.design.bell(middle, this.edge(peak), this.sharpness(peakQ), this.boost(peak), rest);
+    this.design.lowShelf(
+      low,
+      this.frequencyOf(lowShelf),
+      this.qOf(lowShelfQ),
+      this.gainOf(lowShelf),
+      rampFrames,
+    );
+    this.design.bell(middle, this.frequencyOf(peak), this.qOf(peakQ), this.gainOf(peak), rampFrames);
     this.design.highShelf(
       high,
-      this.edge(highShelf),
-      this.sharpness(highShelfQ),
-      this.boost(highShelf),
-      rest,
+      this.frequencyOf(highShelf),
+      this.qOf(highShelfQ),
+      this.gainOf(highShelf),
+      rampFrames,
     );
   }
 
-  private sharpness(index: i32): f32 {
+  private qOf(index: i32): f32 {
     return clamp(this.setting(index), 0.1, 10);
   }
 
-  private edge(band: i32): f32 {
+  private frequencyOf(band: i32): f32 {
     return clamp(this.setting(band + frequency), 20, 20000);
   }
 
-  private boost(band: i32): f32 {
+  private gainOf(band: i32): f32 {
     return this.isOn(band) ? clamp(this.setting(band + gain), -15, 15) : 0;
   }
 }
 
 /** Sets up a bright, medium-sized room whose tail ends within the two seconds that it gets. */
-function furnish(room: Room): void {
+function setUpRoom(room: Room): void {
   room.setSize(500, 1.4, 0, 0.5, 1.4);
   room.late.setDecay(1.4, 1.4, 0.8);
   room.diffusion = 0.9;

@@ -32,7 +32,7 @@ const link = 37;
 const limiterAttack = 38;
 
 const knee: f32 = 6;
-const longestAttack: f32 = 50;
+const maxAttack: f32 = 50;
 /** Replaces the ceiling without a brick wall limiter. */
 const noCeiling: f32 = 1e6;
 
@@ -43,63 +43,63 @@ const noCeiling: f32 = 1e6;
  * the threshold, it is the threshold, and there is no make-up gain.
  */
 export class MultibandCompressor extends StereoEffect {
-  private split: BandSplitter;
+  private splitter: BandSplitter;
   private bands: StaticArray<Band> = new StaticArray<Band>(bands);
   private level: Gain = new Gain();
   /** Without a brick wall, there is a limiter without lookahead. */
   private softDetector: StereoDetector;
   private softLimiter: Compressor;
-  private wall: LiveLimiter;
+  private brickwallLimiter: LiveLimiter;
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels);
-    this.split = new BandSplitter(rate, bands);
+    this.splitter = new BandSplitter(rate, bands);
     this.softDetector = new StereoDetector(rate);
     this.softLimiter = new Compressor(rate);
-    this.wall = new LiveLimiter(rate, 2, longestAttack);
+    this.brickwallLimiter = new LiveLimiter(rate, 2, maxAttack);
     for (let i = 0; i < bands; i++) this.bands[i] = new Band(rate);
   }
 
   latency(): i32 {
-    const hasWall = this.isOn(limiterOn) && this.isOn(brickwall);
-    return hasWall ? lookaheadFrames(this.setting(limiterAttack), this.rate, longestAttack) : 0;
+    const hasBrickwall = this.isOn(limiterOn) && this.isOn(brickwall);
+    return hasBrickwall ? lookaheadFrames(this.setting(limiterAttack), this.rate, maxAttack) : 0;
   }
 
   clear(): void {
-    this.split.clear();
+    this.splitter.clear();
     for (let i = 0; i < bands; i++) {
       this.bands[i].detector.restart();
       this.bands[i].compressor.restart();
     }
     this.softDetector.restart();
     this.softLimiter.restart();
-    this.wall.clear();
+    this.brickwallLimiter.clear();
   }
 
   tune(frames: i32): void {
-    const rest = this.slideFrames;
+    const rampFrames = this.rampFrames;
     for (let edge = 0; edge < bands - 1; edge++) {
-      this.split.setCrossover(edge, clamp(this.setting(edge), 20, 20000), rest);
+      this.splitter.setCrossover(edge, clamp(this.setting(edge), 20, 20000), rampFrames);
     }
     let soloed = false;
     for (let i = 0; i < bands; i++) soloed = soloed || this.isOn(firstBand + i * perBand + solo);
     for (let i = 0; i < bands; i++) {
       this.tuneBand(this.bands[i], firstBand + i * perBand, frames);
-      const heard = !soloed || this.isOn(firstBand + i * perBand + solo);
-      this.bands[i].heard.rampTo(heard ? 1 : 0, rest);
+      const isAudible = !soloed || this.isOn(firstBand + i * perBand + solo);
+      this.bands[i].soloGain.rampTo(isAudible ? 1 : 0, rampFrames);
     }
     this.tuneLimiter(frames);
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
-    this.split.split(left, right, frames);
+    this.splitter.split(left, right, frames);
     for (let i = 0; i < bands; i++) {
       const band = this.bands[i];
-      const bandLeft = this.split.left(i);
-      const bandRight = this.split.right(i);
+      const bandLeft = this.splitter.left(i);
+      const bandRight = this.splitter.right(i);
       band.detector.measure(bandLeft, bandRight, frames);
       band.compressor.process(bandLeft, bandRight, band.detector, frames);
-      band.heard.applyToChannels(bandLeft, bandRight - bandLeft, 2, frames);
+      band.soloGain.applyToChannels(bandLeft, bandRight - bandLeft, 2, frames);
       if (i == 0) {
         copyFloats(left, bandLeft, frames);
         copyFloats(right, bandRight, frames);
@@ -113,7 +113,7 @@ export class MultibandCompressor extends StereoEffect {
       this.softDetector.measure(left, right, frames);
       this.softLimiter.process(left, right, this.softDetector, frames);
     }
-    this.wall.process(left, right - left, frames);
+    this.brickwallLimiter.process(left, right - left, frames);
   }
 
   /** The input level of each band and its gain reduction, in negative dB. Dialogs expect nine values. */
@@ -127,7 +127,7 @@ export class MultibandCompressor extends StereoEffect {
   }
 
   private tuneBand(band: Band, first: i32, frames: i32): void {
-    const works: f32 = 1 - this.onShare(first + bypass);
+    const amount: f32 = 1 - this.switchAmount(first + bypass);
     const compressor = band.compressor;
     compressor.curve.set(
       clamp(this.value(first + threshold), -60, 0),
@@ -138,17 +138,17 @@ export class MultibandCompressor extends StereoEffect {
       clamp(this.value(first + attack), 0, 500),
       clamp(this.value(first + release), 0, 5000),
     );
-    compressor.amount.rampTo(works, frames);
-    compressor.makeup.rampTo(works * clamp(this.value(first + gain), -18, 18), frames);
-    band.detector.set(0, this.onShare(link));
+    compressor.amount.rampTo(amount, frames);
+    compressor.makeup.rampTo(amount * clamp(this.value(first + gain), -18, 18), frames);
+    band.detector.set(0, this.switchAmount(link));
   }
 
   private tuneLimiter(frames: i32): void {
-    const on = this.onShare(limiterOn);
-    const soft: f32 = on * (1 - this.onShare(brickwall));
+    const on = this.switchAmount(limiterOn);
+    const soft: f32 = on * (1 - this.switchAmount(brickwall));
     const margin = clamp(this.value(limiterMargin), -30, 0);
-    const lift = max<f32>(0, margin - clamp(this.value(limiterThreshold), -30, 0));
-    this.level.rampToDecibels(clamp(this.value(outputGain), -18, 18) + on * lift, frames);
+    const makeup = max<f32>(0, margin - clamp(this.value(limiterThreshold), -30, 0));
+    this.level.rampToDecibels(clamp(this.value(outputGain), -18, 18) + on * makeup, frames);
     if (this.softLimiter.amount.isConstantAt(0)) {
       this.softDetector.restart();
       this.softLimiter.restart();
@@ -156,11 +156,11 @@ export class MultibandCompressor extends StereoEffect {
     const release = clamp(this.value(limiterRelease), 10, 1000);
     this.softLimiter.amount.rampTo(soft, frames);
     this.softLimiter.curve.setLimit(margin);
-    this.softLimiter.setTimes(clamp(this.value(limiterAttack), 0, longestAttack), release);
-    this.softDetector.set(0, this.onShare(link));
-    const hasWall = this.isOn(limiterOn) && this.isOn(brickwall);
-    this.wall.set(this.latency(), this.isOn(link), false);
-    this.wall.rampTo(1, hasWall ? decibelsToGain(margin) : noCeiling, release, frames);
+    this.softLimiter.setTimes(clamp(this.value(limiterAttack), 0, maxAttack), release);
+    this.softDetector.set(0, this.switchAmount(link));
+    const hasBrickwall = this.isOn(limiterOn) && this.isOn(brickwall);
+    this.brickwallLimiter.set(this.latency(), this.isOn(link), false);
+    this.brickwallLimiter.rampTo(1, hasBrickwall ? decibelsToGain(margin) : noCeiling, release, frames);
   }
 }
 
@@ -168,7 +168,7 @@ class Band {
   readonly detector: StereoDetector;
   readonly compressor: Compressor;
   /** 0 while other bands are soloed. */
-  readonly heard: Gain = new Gain();
+  readonly soloGain: Gain = new Gain();
 
   constructor(rate: f32) {
     this.detector = new StereoDetector(rate);

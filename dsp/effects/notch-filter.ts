@@ -21,14 +21,14 @@ export class NotchFilter extends FilterEffect {
 
   tune(step: i32): void {
     this.level.rampToDecibels(clamp(this.value(masterGain), -24, 24), step);
-    this.hush.rampTo(clamp(this.value(ultraQuiet), 0, 1), step);
+    this.pauseExpander.rampTo(clamp(this.value(ultraQuiet), 0, 1), step);
     for (let i = 0; i < notches; i++) {
       const notch = firstNotch + 3 * i;
       const section = this.sections.at(i);
       const depth = this.setting(gain + (this.isOn(fixGains) ? firstNotch : notch));
       const center = clamp(this.setting(notch + frequency), 10, 20000);
-      if (!this.isOn(notch)) section.rampToBypass(this.slideFrames);
-      else this.design.notch(section, center, this.q(), clamp(depth, -90, 0), this.slideFrames);
+      if (!this.isOn(notch)) section.rampToBypass(this.rampFrames);
+      else this.design.notch(section, center, this.q(), clamp(depth, -90, 0), this.rampFrames);
     }
   }
 

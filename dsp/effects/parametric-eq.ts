@@ -28,8 +28,8 @@ export class ParametricEq extends FilterEffect {
 
   tune(step: i32): void {
     this.level.rampToDecibels(clamp(this.value(masterGain), -80, 40), step);
-    this.hush.rampTo(clamp(this.value(ultraQuiet), 0, 1), step);
-    const frames = this.slideFrames;
+    this.pauseExpander.rampTo(clamp(this.value(ultraQuiet), 0, 1), step);
+    const frames = this.rampFrames;
     this.tuneSlope(0, highPass, true, frames);
     this.tuneSlope(slopeSections, lowPass, false, frames);
     let section = 2 * slopeSections;

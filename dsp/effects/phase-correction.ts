@@ -3,7 +3,7 @@ import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { FractionalDelay, FractionalDelayWeights, fractionalDelayHalfWidth } from '../kit/fractional-delay';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
-import { frameSizeFrom } from './sized-effect';
+import { frameSizeFrom } from './crossfaded-effect';
 import { SpectralEffect } from './spectral-effect';
 
 const globalShift = 0;
@@ -15,18 +15,18 @@ const leftShift = 5;
 const rightShift = 6;
 const centerPan = 7;
 
-const smallest = 512;
-const largest = 8192;
+const minSize = 512;
+const maxSize = 8192;
 const leftChannel = 0;
 const rightChannel = 1;
 
-/** Shifts are updated every so many samples, whatever the length of blocks. */
-const pace = 64;
+/** Delays are updated every so many samples, whatever the length of blocks. */
+const updateInterval = 64;
 
 /** Auto Center Panning averages over these seconds, ignores quieter sound than this, and adds at most 12 dB. */
 const levelSeconds: f32 = 3;
 const quietPower: f64 = 1e-6;
-const mostGain: f64 = 4;
+const maxGain: f64 = 4;
 
 /**
  * Kind 137: aligns two channels in time.
@@ -36,29 +36,29 @@ const mostGain: f64 = 4;
  */
 export class PhaseCorrection extends SpectralEffect {
   private finders: StaticArray<LagFinder> = new StaticArray<LagFinder>(2);
-  private shifts: StaticArray<FractionalDelay>;
-  /** The size of each set's frames, and how many samples it has let through since its shifts last looked. */
+  private delays: StaticArray<FractionalDelay>;
+  /** The frame size of each set, and the number of samples since the last update of its delays. */
   private sizes: StaticArray<i32> = new StaticArray<i32>(2);
-  private counts: StaticArray<i32> = new StaticArray<i32>(2);
+  private elapsed: StaticArray<i32> = new StaticArray<i32>(2);
   private levels: StaticArray<f64> = new StaticArray<f64>(2);
   /** The phase shift for each bin, as a complex factor. */
-  private turnRe: usize;
-  private turnIm: usize;
+  private rotationRe: usize;
+  private rotationIm: usize;
 
   constructor(rate: f32, channels: i32) {
-    super(rate, channels, smallest / 2, largest / 2, 2);
-    this.turnRe = allocateFloats(largest / 4 + 4);
-    this.turnIm = allocateFloats(largest / 4 + 4);
-    this.shifts = new StaticArray<FractionalDelay>(2 * channels);
+    super(rate, channels, minSize / 2, maxSize / 2, 2);
+    this.rotationRe = allocateFloats(maxSize / 4 + 4);
+    this.rotationIm = allocateFloats(maxSize / 4 + 4);
+    this.delays = new StaticArray<FractionalDelay>(2 * channels);
     const weights = new FractionalDelayWeights();
-    for (let set = 0; set < 2; set++) this.finders[set] = new LagFinder(largest / 2);
+    for (let set = 0; set < 2; set++) this.finders[set] = new LagFinder(maxSize / 2);
     for (let lane = 0; lane < 2 * channels; lane++) {
-      this.shifts[lane] = new FractionalDelay(rate, weights, largest, pace);
+      this.delays[lane] = new FractionalDelay(rate, weights, maxSize, updateInterval);
     }
   }
 
   latency(): i32 {
-    return frameSizeFrom(this.setting(analysisSize), smallest, largest);
+    return frameSizeFrom(this.setting(analysisSize), minSize, maxSize);
   }
 
   protected frameSize(): i32 {
@@ -66,7 +66,7 @@ export class PhaseCorrection extends SpectralEffect {
   }
 
   latencyFrames(): i32 {
-    // Shifts can hold sound back for half as long again.
+    // The delays can be half as long again.
     return this.latency() + this.latency() / 2;
   }
 
@@ -74,25 +74,25 @@ export class PhaseCorrection extends SpectralEffect {
     const set = this.setOf(frames);
     this.finders[set].restart();
     this.sizes[set] = frames.size;
-    this.counts[set] = 0;
+    this.elapsed[set] = 0;
     this.levels.fill(quietPower);
     for (let channel = 0; channel < this.channels; channel++) {
-      this.shifts[frames.firstLane + channel].restart(this.delayOf(set, channel));
+      this.delays[frames.firstLane + channel].restart(this.delayOf(set, channel));
     }
   }
 
   run(set: i32, samples: usize, stride: usize, frames: i32): void {
     while (frames > 0) {
-      const since = this.counts[set];
-      const count = min(frames, pace - since);
+      const since = this.elapsed[set];
+      const count = min(frames, updateInterval - since);
       for (let channel = 0; channel < this.channels && since == 0; channel++) {
-        this.shifts[set * this.channels + channel].setDelay(this.delayOf(set, channel));
+        this.delays[set * this.channels + channel].setDelay(this.delayOf(set, channel));
       }
       super.run(set, samples, stride, count);
       for (let channel = 0; channel < this.channels; channel++) {
-        this.shifts[set * this.channels + channel].process(samples + <usize>channel * stride, count);
+        this.delays[set * this.channels + channel].process(samples + <usize>channel * stride, count);
       }
-      this.counts[set] = (since + count) % pace;
+      this.elapsed[set] = (since + count) % updateInterval;
       samples = pointerTo(samples, count);
       frames -= count;
     }
@@ -113,8 +113,8 @@ export class PhaseCorrection extends SpectralEffect {
       finder.search(frames, frames.size / 2 - 1);
       return;
     }
-    if (this.value(alignBands) > 0) this.turnBands(finder, frames);
-    this.center(frames);
+    if (this.value(alignBands) > 0) this.rotateBands(finder, frames);
+    this.balanceLevels(frames);
   }
 
   private setOf(frames: OverlapAdd): i32 {
@@ -140,25 +140,30 @@ export class PhaseCorrection extends SpectralEffect {
   }
 
   /** Aligns the phases that still differ after the shift in time, by changing one channel or both. */
-  private turnBands(finder: LagFinder, frames: OverlapAdd): void {
+  private rotateBands(finder: LagFinder, frames: OverlapAdd): void {
     const set = this.setOf(frames);
-    finder.writeTurns(frames, this.shiftOf(set, 0) - this.shiftOf(set, 1), this.turnRe, this.turnIm);
+    finder.writePhaseDifferences(
+      frames,
+      this.shiftOf(set, 0) - this.shiftOf(set, 1),
+      this.rotationRe,
+      this.rotationIm,
+    );
     const amount = this.value(alignBands);
     const choice = <i32>this.setting(adjust);
     // DC reaches the first two bins, and has no phase.
     for (let bin = 2; bin < frames.bins; bin++) {
-      let re = floatAt(this.turnRe, bin) * amount;
-      const im = floatAt(this.turnIm, bin) * amount;
+      let re = floatAt(this.rotationRe, bin) * amount;
+      const im = floatAt(this.rotationIm, bin) * amount;
       // The less the channels agree on a difference, the less of it is undone.
       re += 1 - <f32>Math.sqrt(re * re + im * im);
       const angle = Math.atan2(im, re);
-      if (choice != rightChannel) turn(frames, 0, bin, choice == leftChannel ? -angle : -angle / 2);
-      if (choice != leftChannel) turn(frames, 1, bin, choice == rightChannel ? angle : angle / 2);
+      if (choice != rightChannel) rotateBin(frames, 0, bin, choice == leftChannel ? -angle : -angle / 2);
+      if (choice != leftChannel) rotateBin(frames, 1, bin, choice == rightChannel ? angle : angle / 2);
     }
   }
 
   /** Brings both channels to the same level. */
-  private center(frames: OverlapAdd): void {
+  private balanceLevels(frames: OverlapAdd): void {
     const kept = Math.exp(-(<f64>frames.hop) / (levelSeconds * this.rate));
     const scale = <f64>frames.powerScale;
     for (let channel = 0; channel < 2; channel++) {
@@ -174,7 +179,7 @@ export class PhaseCorrection extends SpectralEffect {
     if (amount == 0) return;
     const both = (this.levels[0] + this.levels[1]) / 2;
     for (let channel = 0; channel < 2; channel++) {
-      const gain = Math.min(mostGain, Math.sqrt(both / this.levels[channel]));
+      const gain = Math.min(maxGain, Math.sqrt(both / this.levels[channel]));
       const factor = f32x4.splat(<f32>(1 + amount * (gain - 1)));
       for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
         const re = frames.re(channel) + at;
@@ -186,7 +191,7 @@ export class PhaseCorrection extends SpectralEffect {
   }
 }
 
-function turn(frames: OverlapAdd, channel: i32, bin: i32, angle: f64): void {
+function rotateBin(frames: OverlapAdd, channel: i32, bin: i32, angle: f64): void {
   const cos = <f32>Math.cos(angle);
   const sin = <f32>Math.sin(angle);
   const re = floatAt(frames.re(channel), bin);

@@ -16,31 +16,31 @@ const fftSize = 5;
 const calibration = 6;
 
 /** The range of pitches of voices and melody instruments, in Hz. */
-const lowest: f32 = 60;
-const highest: f32 = 1500;
+const minPitch: f32 = 60;
+const maxPitch: f32 = 1500;
 
 /** The number of pitch detections within the length of the analysed sound. */
-const steps = 8;
+const stepsPerWindow = 8;
 
 /** The highest share of the sound that changes between periods, per step of Sensitivity: 15 % at 50. */
-const mostChange: f32 = 0.003;
+const maxChange: f32 = 0.003;
 
 /** The time constant of the slowest correction, in seconds. The fastest one is immediate. */
-const slowest: f32 = 0.4;
+const maxSeconds: f32 = 0.4;
 
 /** Kind 121: detects the pitch of one channel and shifts both to the nearest note of a scale. */
 export class PitchCorrection extends SpectralEffect {
   private shifts: StaticArray<SpectralPitchShifter> = new StaticArray<SpectralPitchShifter>(2);
-  private notes: MusicalScale = new MusicalScale();
+  private musicalScale: MusicalScale = new MusicalScale();
   private tracker: PitchDetector;
   /** The latest sound of the reference channel, with room for the step that arrives. */
   private sound: usize;
   private window: i32;
-  private pace: i32;
+  private stepFrames: i32;
   private arrived: i32 = 0;
   /** The pitch shifts of the latest steps in semitones, the newest first. */
-  private moves: StaticArray<f32> = new StaticArray<f32>(steps);
-  private move: f32 = 0;
+  private corrections: StaticArray<f32> = new StaticArray<f32>(stepsPerWindow);
+  private correction: f32 = 0;
   private hertz: f32 = 0;
   private note: i32 = 0;
 
@@ -48,9 +48,9 @@ export class PitchCorrection extends SpectralEffect {
     super(rate, channels, pitchFrameSize(rate, 0), pitchFrameSize(rate, 2), 2);
     const window = 2 * pitchFrameSize(rate, 0);
     this.window = window;
-    this.pace = window / steps;
-    this.sound = allocateFloats(window + window / steps);
-    this.tracker = new PitchDetector(window, <i32>min<f32>(<f32>window / 2, rate / lowest + 1));
+    this.stepFrames = window / stepsPerWindow;
+    this.sound = allocateFloats(window + window / stepsPerWindow);
+    this.tracker = new PitchDetector(window, <i32>min<f32>(<f32>window / 2, rate / minPitch + 1));
     for (let set = 0; set < 2; set++) {
       this.shifts[set] = new SpectralPitchShifter(pitchFrameSize(rate, 2), channels, rate);
     }
@@ -71,65 +71,65 @@ export class PitchCorrection extends SpectralEffect {
   clear(): void {
     super.clear();
     clearFloats(this.sound, this.window);
-    for (let i = 0; i < steps; i++) this.moves[i] = 0;
-    this.notes.reset();
+    for (let i = 0; i < stepsPerWindow; i++) this.corrections[i] = 0;
+    this.musicalScale.reset();
     this.arrived = 0;
-    this.move = 0;
+    this.correction = 0;
     this.hertz = 0;
     this.note = 0;
   }
 
   tune(_frames: i32): void {
-    this.notes.set(<i32>this.setting(scale), <i32>this.setting(key));
+    this.musicalScale.set(<i32>this.setting(scale), <i32>this.setting(key));
   }
 
   render(samples: usize, stride: usize, frames: i32): void {
     const channel = this.channels > 1 && this.isOn(reference) ? stride : 0;
     while (frames > 0) {
-      const count = min(frames, this.pace - this.arrived);
+      const count = min(frames, this.stepFrames - this.arrived);
       copyFloats(pointerTo(this.sound, this.window + this.arrived), samples + channel, count);
       super.render(samples, stride, count);
       this.arrived += count;
-      if (this.arrived == this.pace) this.listen();
+      if (this.arrived == this.stepFrames) this.detectPitch();
       samples = pointerTo(samples, count);
       frames -= count;
     }
   }
 
   /** Detects the pitch of the latest sound, and its distance from the note. */
-  private listen(): void {
+  private detectPitch(): void {
     this.arrived = 0;
-    copyFloats(this.sound, pointerTo(this.sound, this.pace), this.window);
-    const change = mostChange * min<f32>(200, max<f32>(1, this.setting(sensitivity)));
+    copyFloats(this.sound, pointerTo(this.sound, this.stepFrames), this.window);
+    const change = maxChange * min<f32>(200, max<f32>(1, this.setting(sensitivity)));
     const period = this.tracker.findPeriod(this.sound, this.window, change);
-    this.hertz = period > this.rate / highest ? this.rate / period : 0;
-    let wanted: f32 = 0;
+    this.hertz = period > this.rate / maxPitch ? this.rate / period : 0;
+    let target: f32 = 0;
     if (this.hertz > 0) {
       const tuning = min<f32>(470, max<f32>(410, this.setting(calibration)));
       const pitch = <f32>(69 + 12 * Math.log2(this.hertz / tuning));
-      this.note = this.notes.nearestNote(pitch);
-      wanted = <f32>this.note - pitch;
+      this.note = this.musicalScale.nearestNote(pitch);
+      target = <f32>this.note - pitch;
     } else {
-      this.notes.reset();
+      this.musicalScale.reset();
     }
     const slowness: f32 = (10 - min<f32>(10, max<f32>(1, this.setting(attack)))) / 9;
-    const seconds = slowest * slowness * slowness;
-    const kept = seconds > 0 ? <f32>Math.exp(-(<f32>this.pace / this.rate) / seconds) : 0;
-    this.move = wanted + kept * (this.move - wanted);
-    for (let i = steps - 1; i > 0; i--) this.moves[i] = this.moves[i - 1];
-    this.moves[0] = this.move;
+    const seconds = maxSeconds * slowness * slowness;
+    const smoothing = seconds > 0 ? <f32>Math.exp(-(<f32>this.stepFrames / this.rate) / seconds) : 0;
+    this.correction = target + smoothing * (this.correction - target);
+    for (let i = stepsPerWindow - 1; i > 0; i--) this.corrections[i] = this.corrections[i - 1];
+    this.corrections[0] = this.correction;
   }
 
   changeSpectra(frames: OverlapAdd, part: i32): void {
     const shift = this.shiftOf(frames);
     if (part == 0) return shift.analyze(frames);
     // The centre of a long frame is older than that of the sound whose pitch was detected.
-    const ago = max(0, (frames.span - this.window + this.pace) / (2 * this.pace));
-    shift.shift(frames, <f32>Math.pow(2, this.moves[min(steps - 1, ago)] / 12), false);
+    const ago = max(0, (frames.span - this.window + this.stepFrames) / (2 * this.stepFrames));
+    shift.shift(frames, <f32>Math.pow(2, this.corrections[min(stepsPerWindow - 1, ago)] / 12), false);
   }
 
   readout(out: usize): i32 {
-    setFloat(out, 0, 100 * this.move);
+    setFloat(out, 0, 100 * this.correction);
     setFloat(out, 1, this.hertz);
     setFloat(out, 2, <f32>this.note);
     return 3;

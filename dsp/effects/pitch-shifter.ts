@@ -11,8 +11,8 @@ const autoSplice = 4;
 const splice = 5;
 const overlapping = 6;
 
-const lowestSplice: f32 = 10;
-const highestSplice: f32 = 200;
+const minSplice: f32 = 10;
+const maxSplice: f32 = 200;
 
 /** The frame size for pitch shifting with a precision of 0, 1 or 2. It grows with the sample rate. */
 export function pitchFrameSize(rate: f32, precision: f32): i32 {
@@ -22,26 +22,26 @@ export function pitchFrameSize(rate: f32, precision: f32): i32 {
 
 /**
  * Kind 120: shifts the pitch without changing the duration: by a phase vocoder or, with Use Automatic Settings off, by
- * splicing segments of the sound. These are as long as a period of the Splicing Frequency, and Overlapping is the
- * share of a segment that is crossfaded with the next.
+ * splicing segments of the sound. Their delay changes by up to a period of the Splicing Frequency, and Overlapping is
+ * the share of a segment that is crossfaded with the next.
  */
 export class PitchShifter extends SpectralEffect {
-  private shifts: StaticArray<SpectralPitchShifter> = new StaticArray<SpectralPitchShifter>(2);
-  private splicers: StaticArray<SplicingPitchShifter> = new StaticArray<SplicingPitchShifter>(2);
-  /** The distance of the splices of each set. 0: it is a phase vocoder. */
-  private distances: StaticArray<f32> = new StaticArray<f32>(2);
+  private spectralShifters: StaticArray<SpectralPitchShifter> = new StaticArray<SpectralPitchShifter>(2);
+  private splicingShifters: StaticArray<SplicingPitchShifter> = new StaticArray<SplicingPitchShifter>(2);
+  /** The delay range of the splices of each set. 0: it is a phase vocoder. */
+  private delayRanges: StaticArray<f32> = new StaticArray<f32>(2);
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels, pitchFrameSize(rate, 0), pitchFrameSize(rate, 2), 2);
     for (let set = 0; set < 2; set++) {
-      this.shifts[set] = new SpectralPitchShifter(pitchFrameSize(rate, 2), channels, rate);
-      this.splicers[set] = new SplicingPitchShifter(channels, <i32>(rate / lowestSplice) + 8);
+      this.spectralShifters[set] = new SpectralPitchShifter(pitchFrameSize(rate, 2), channels, rate);
+      this.splicingShifters[set] = new SplicingPitchShifter(channels, <i32>(rate / minSplice) + 8);
     }
   }
 
   latency(): i32 {
-    const distance = this.distance();
-    return distance > 0 ? spliceLatency(distance) : this.lag();
+    const delayRange = this.delayRange();
+    return delayRange > 0 ? spliceLatency(delayRange) : this.lag();
   }
 
   protected lag(): i32 {
@@ -57,19 +57,19 @@ export class PitchShifter extends SpectralEffect {
     return this.frameSize() > this.lag() ? 5 : 6;
   }
 
-  private distance(): f32 {
+  private delayRange(): f32 {
     if (this.isOn(autoSplice)) return 0;
-    return max<f32>(8, this.rate / min(highestSplice, max(lowestSplice, this.setting(splice))));
+    return max<f32>(8, this.rate / min(maxSplice, max(minSplice, this.setting(splice))));
   }
 
   isSetUp(set: i32): bool {
-    const distance = this.distance();
-    return this.distances[set] == distance && (distance > 0 || super.isSetUp(set));
+    const distance = this.delayRange();
+    return this.delayRanges[set] == distance && (distance > 0 || super.isSetUp(set));
   }
 
   restart(set: i32): void {
-    this.distances[set] = this.distance();
-    if (this.distances[set] > 0) this.splicers[set].restart(this.distances[set]);
+    this.delayRanges[set] = this.delayRange();
+    if (this.delayRanges[set] > 0) this.splicingShifters[set].restart(this.delayRanges[set]);
     else super.restart(set);
   }
 
@@ -78,9 +78,9 @@ export class PitchShifter extends SpectralEffect {
   }
 
   run(set: i32, samples: usize, stride: usize, frames: i32): void {
-    if (this.distances[set] == 0) return super.run(set, samples, stride, frames);
+    if (this.delayRanges[set] == 0) return super.run(set, samples, stride, frames);
     const overlap = min<f32>(0.5, max<f32>(0.01, this.value(overlapping) / 100));
-    this.splicers[set].process(samples, stride, frames, this.ratio(), overlap);
+    this.splicingShifters[set].process(samples, stride, frames, this.ratio(), overlap);
   }
 
   changeSpectra(frames: OverlapAdd, part: i32): void {
@@ -95,6 +95,6 @@ export class PitchShifter extends SpectralEffect {
   }
 
   private shiftOf(frames: OverlapAdd): SpectralPitchShifter {
-    return this.shifts[frames.firstLane == 0 ? 0 : 1];
+    return this.spectralShifters[frames.firstLane == 0 ? 0 : 1];
   }
 }

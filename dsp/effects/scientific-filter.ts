@@ -4,7 +4,7 @@ import { floatAt, setFloat } from '../kit/floats';
 import { Gain } from '../kit/gain';
 import { allocateFloats } from '../kit/memory';
 import { Sections } from '../kit/sections';
-import { SizedEffect } from './sized-effect';
+import { CrossfadedEffect } from './crossfaded-effect';
 
 const type = 0;
 const mode = 1;
@@ -19,17 +19,17 @@ const designParameters = masterGain;
 
 /** The time in which a new filter settles, in periods of its cutoff frequency or bandwidth. */
 const settlingPeriods: f32 = 4;
-const longestSettling: f32 = 0.08;
+const maxSettling: f32 = 0.08;
 
 /**
- * Kind 15: Butterworth, Chebyshev and Bessel filters. Their sections can't glide one by one, so a new filter is
+ * Kind 15: Butterworth, Chebyshev and Bessel filters. Their sections can't ramp one by one, so a new filter is
  * crossfaded.
  */
-export class ScientificFilter extends SizedEffect {
+export class ScientificFilter extends CrossfadedEffect {
   private sets: StaticArray<Sections> = new StaticArray<Sections>(2);
   private designs: StaticArray<AnalogDesign> = new StaticArray<AnalogDesign>(2);
-  /** The parameters that each set was designed from. */
-  private madeFrom: usize = allocateFloats(2 * designParameters);
+  /** The parameters that each set was designed for. */
+  private designedSettings: usize = allocateFloats(2 * designParameters);
   private level: Gain = new Gain();
 
   constructor(rate: f32, channels: i32) {
@@ -48,19 +48,19 @@ export class ScientificFilter extends SizedEffect {
     const edge = clamp(this.setting(cutoff), 10, 20000);
     const width = abs(clamp(this.setting(highCutoff), 10, 20000) - edge);
     const seconds = settlingPeriods / (<i32>this.setting(mode) < bandPass ? edge : max<f32>(1, width));
-    return <i32>(min(longestSettling, seconds) * this.rate);
+    return <i32>(min(maxSettling, seconds) * this.rate);
   }
 
   isSetUp(set: i32): bool {
     for (let i = 0; i < designParameters; i++) {
-      if (floatAt(this.madeFrom, set * designParameters + i) != this.setting(i)) return false;
+      if (floatAt(this.designedSettings, set * designParameters + i) != this.setting(i)) return false;
     }
     return true;
   }
 
   restart(set: i32): void {
     for (let i = 0; i < designParameters; i++) {
-      setFloat(this.madeFrom, set * designParameters + i, this.setting(i));
+      setFloat(this.designedSettings, set * designParameters + i, this.setting(i));
     }
     this.sets[set].clear();
     this.designs[set].design(

@@ -31,7 +31,7 @@ export class SingleBandCompressor extends StereoEffect {
     );
     compressor.setTimes(clamp(this.value(attack), 0, 500), clamp(this.value(release), 0, 5000));
     compressor.makeup.rampTo(clamp(this.value(outputGain), -30, 30), frames);
-    this.detector.set(this.onShare(detection), this.onShare(link));
+    this.detector.set(this.switchAmount(detection), this.switchAmount(link));
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {

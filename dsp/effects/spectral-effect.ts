@@ -1,11 +1,11 @@
 import { makeTransforms, OverlapAdd, SpectralChange } from '../kit/overlap-add';
-import { SizedEffect } from './sized-effect';
+import { CrossfadedEffect } from './crossfaded-effect';
 
 /**
  * An effect that changes the spectra of overlapping frames. Kernels keep their state separately for each lane: a
  * channel of one of the two sets of frames.
  */
-export abstract class SpectralEffect extends SizedEffect implements SpectralChange {
+export abstract class SpectralEffect extends CrossfadedEffect implements SpectralChange {
   private sets: StaticArray<OverlapAdd> = new StaticArray<OverlapAdd>(2);
 
   constructor(rate: f32, channels: i32, smallest: i32, largest: i32, parts: i32 = 1) {

@@ -81,7 +81,7 @@ export class SpeechLeveler extends StereoEffect {
   tune(frames: i32): void {
     this.detector.set(1, 1);
     if (this.gate.amount.isConstantAt(0)) this.gate.restart();
-    this.gate.amount.rampTo(this.onShare(gateOn), frames);
+    this.gate.amount.rampTo(this.switchAmount(gateOn), frames);
     this.gate.curve.set(clamp(this.value(gateThreshold), -80, -20), gateRatio, gateKnee);
     this.gate.setTimes(gateAttack, gateRelease);
   }

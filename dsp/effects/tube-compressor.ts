@@ -20,10 +20,10 @@ const character = 6;
 const knee: f32 = 10;
 
 /** The peak of a tone whose level is unchanged at high drive: -18 dB. Softer ones gain, louder ones lose. */
-const usualPeak: f32 = 0.125;
+const referencePeak: f32 = 0.125;
 
 /** The lowest drive, which is inaudible. */
-const leastDrive: f32 = 0.001;
+const minDrive: f32 = 0.001;
 
 /** Kind 34: a compressor with a wide knee, and a tube stage behind it. */
 export class TubeCompressor extends StereoEffect {
@@ -32,7 +32,7 @@ export class TubeCompressor extends StereoEffect {
   private drive: Ramp = new Ramp(1);
   private makeup: Ramp = new Ramp(1);
   /** The asymmetry of the tube's curve, from 0 to 1. It shrinks with the drive. */
-  private unevenness: f32 = 0;
+  private asymmetry: f32 = 0;
   private left: Tube = new Tube(this.rate);
   private right: Tube = new Tube(this.rate);
   private level: Gain = new Gain();
@@ -49,18 +49,18 @@ export class TubeCompressor extends StereoEffect {
   tune(frames: i32): void {
     this.compressor.curve.set(clamp(this.value(threshold), -60, 0), clamp(this.value(ratio), 1, 30), knee);
     this.compressor.setTimes(clamp(this.value(attack), 0, 500), clamp(this.value(release), 0, 5000));
-    const factor = max(leastDrive, decibelsToGain(clamp(this.value(drive), 0, 24)) - 1);
+    const factor = max(minDrive, decibelsToGain(clamp(this.value(drive), 0, 24)) - 1);
     this.drive.rampTo(factor, frames);
-    this.unevenness = clamp(this.value(character) / 100, 0, 1) * min<f32>(1, factor);
-    this.makeup.rampTo(Mathf.sqrt(1 + factor * factor * usualPeak * usualPeak), frames);
+    this.asymmetry = clamp(this.value(character) / 100, 0, 1) * min<f32>(1, factor);
+    this.makeup.rampTo(Mathf.sqrt(1 + factor * factor * referencePeak * referencePeak), frames);
     this.level.rampToDecibels(clamp(this.value(outputGain), -30, 30), frames);
   }
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
     this.detector.measure(left, right, frames);
     this.compressor.process(left, right, this.detector, frames);
-    this.left.process(left, this.drive, this.makeup, this.unevenness, frames);
-    this.right.process(right, this.drive, this.makeup, this.unevenness, frames);
+    this.left.process(left, this.drive, this.makeup, this.asymmetry, frames);
+    this.right.process(right, this.drive, this.makeup, this.asymmetry, frames);
     this.drive.advance(frames);
     this.makeup.advance(frames);
     this.level.applyToChannels(left, right - left, 2, frames);

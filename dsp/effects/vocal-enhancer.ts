@@ -7,9 +7,9 @@ const mode = 0;
 const amount = 1;
 
 /**
- * A row for each mode: the frequency in Hz and the gain in dB of a shelf below, of three bells and of a shelf
- * above, at the full amount. Both voices lose rumble and boxiness and gain clarity and air; music opens where
- * speech is understood.
+ * A row for each mode: the frequency in Hz and the gain in dB of a low shelf, of three bells and of a high shelf, at
+ * the full amount. Both voices lose rumble and boxiness, and gain clarity and air. Music is attenuated in the range of
+ * speech.
  */
 // biome-ignore format: a table
 const voicings: StaticArray<f32> = [
@@ -35,7 +35,7 @@ export class VocalEnhancer extends StereoEffect {
   }
 
   tune(_frames: i32): void {
-    const frames = this.slideFrames;
+    const frames = this.rampFrames;
     const share = clamp(this.setting(amount) / 100, 0, 1);
     let field = fields * <i32>clamp(this.setting(mode), 0, 2);
     for (let i = 0; i < bells + 2; i++, field += 2) {
