@@ -12,8 +12,8 @@ export interface FileRow {
   readonly marker?: Marker;
 }
 
-export interface DocumentRowLooks {
-  unfolded: boolean;
+export interface DocumentRowProps {
+  expanded: boolean;
   /** Reached by the Tab key. */
   inTabOrder: boolean;
   revealed: boolean;
@@ -27,7 +27,7 @@ export function createDocumentRow(
   app: App,
   document: AppDocument,
   columns: readonly FileColumn[],
-  { unfolded, inTabOrder, revealed }: DocumentRowLooks,
+  { expanded: unfolded, inTabOrder, revealed }: DocumentRowProps,
 ): HTMLTableRowElement {
   const hasMarkers = (document.state?.markers.length ?? 0) > 0;
   const fold = buildElement(
@@ -40,7 +40,7 @@ export function createDocumentRow(
     if (column.id === 'name') {
       return buildElement(
         'td',
-        { title: text, 'aria-label': text, translate: 'no', colSpan: nameSpan(columns) },
+        { title: text, 'aria-label': text, translate: 'no', colSpan: nameColumnSpan(columns) },
         fold,
         icon,
         buildLongName(text),
@@ -90,6 +90,6 @@ export function createMarkerRow(
 }
 
 /** Alone, the name lies over the two cells that a marker still has. */
-export function nameSpan(columns: readonly FileColumn[]): number {
+export function nameColumnSpan(columns: readonly FileColumn[]): number {
   return columns.length === 1 ? 2 : 1;
 }

@@ -10,7 +10,7 @@ import { buildSearchField } from '../core/ui/search-field';
 import { timeFormatPrefKeys } from '../core/ui/time-format';
 import { fileListColumns, filterFileList, readFileSort, readHiddenFileColumns } from './file-list';
 import { createPreviewBar } from './file-preview-bar';
-import { createDocumentRow, createMarkerRow, type FileRow, fileRowKey, nameSpan } from './file-rows';
+import { createDocumentRow, createMarkerRow, type FileRow, fileRowKey, nameColumnSpan } from './file-rows';
 import './files-panel.css';
 import { SortHeaders } from '../core/ui/table/sorting';
 import { VirtualTable } from '../core/ui/table/virtual-table';
@@ -19,12 +19,12 @@ import { goToMarker } from './go-to-marker';
 /** The open documents as a table, to go from one to the other and to listen into them. */
 export function createFilesPanel(app: App): PanelInstance {
   const { prefs } = app;
-  const unfolded = new Set<string>();
+  const expanded = new Set<string>();
   let revealed: ReadonlySet<string> = new Set();
   let listed: AppDocument[] = [];
   let columns: (typeof fileListColumns)[number][] = [];
   /** The id of the document whose row was last brought into sight, or chosen. */
-  let followed: string | undefined;
+  let lastRevealedId: string | undefined;
 
   const search = buildSearchField('Search files', () => draw());
   const buttons = [
@@ -42,7 +42,7 @@ export function createFilesPanel(app: App): PanelInstance {
       marker
         ? createMarkerRow(app, document, marker, columns)
         : createDocumentRow(app, document, columns, {
-            unfolded: unfolded.has(document.id),
+            expanded: expanded.has(document.id),
             revealed: revealed.has(document.id),
             inTabOrder: document === (listed.includes(app.active!) ? app.active : listed[0]),
           }),
@@ -61,29 +61,29 @@ export function createFilesPanel(app: App): PanelInstance {
     columns = fileListColumns.filter(({ id }) => !hidden.has(id));
     table.el.classList.toggle('shows-status', !hidden.has('status'));
     headers.show(sort);
-    headers.cells.get('name')!.colSpan = nameSpan(columns);
+    headers.cells.get('name')!.colSpan = nameColumnSpan(columns);
     table.setColumns(columns.map(({ id }) => headers.cells.get(id)!));
     table.fitTimes(listed.map(({ length, sampleRate }) => app.formatLength(length, sampleRate)));
     table.show(
       listed.flatMap((document) => [{ document }, ...markerRowsOf(document)]),
       app.documents.length > 0 ? 'No matching files' : 'No open files. Drop audio here or use File > Open.',
     );
-    if (app.active && app.active.id !== followed && table.el.clientHeight > 0) {
+    if (app.active && app.active.id !== lastRevealedId && table.el.clientHeight > 0) {
       table.reveal({ document: app.active });
-      followed = app.active.id;
+      lastRevealedId = app.active.id;
     }
     refreshCommandButtons(app, buttons);
     preview.update();
   }
 
   function markerRowsOf(document: AppDocument): FileRow[] {
-    if (!unfolded.has(document.id)) return [];
+    if (!expanded.has(document.id)) return [];
     return (document.state?.markers ?? []).map((marker) => ({ document, marker }));
   }
 
-  function setFolded(document: AppDocument, folded: boolean): void {
-    if (folded) unfolded.delete(document.id);
-    else if (document.state?.markers.length) unfolded.add(document.id);
+  function setCollapsed(document: AppDocument, collapsed: boolean): void {
+    if (collapsed) expanded.delete(document.id);
+    else if (document.state?.markers.length) expanded.add(document.id);
     draw();
     table.focus({ document });
   }
@@ -91,7 +91,7 @@ export function createFilesPanel(app: App): PanelInstance {
   function choose({ document, marker }: FileRow): void {
     const wasActive = document === app.active;
     // Its row stays under the pointer, also where half of it is out of sight.
-    followed = document.id;
+    lastRevealedId = document.id;
     app.activate(document);
     if (marker) goToMarker(document, marker);
     else if (!wasActive && prefs.get('filesAutoPlay')) void app.play({ from: 0 });
@@ -107,7 +107,7 @@ export function createFilesPanel(app: App): PanelInstance {
     if (!row) return;
     const { document, marker } = row;
     const onArrow = (target as Element).matches('.fold-arrow:not(:empty)');
-    if (onArrow && !marker) setFolded(document, unfolded.has(document.id));
+    if (onArrow && !marker) setCollapsed(document, expanded.has(document.id));
     else choose(row);
   }
 
@@ -122,8 +122,8 @@ export function createFilesPanel(app: App): PanelInstance {
     else if (event.key === 'Enter' && marker) choose(row);
     else if (marker) return;
     else if (event.key === 'Enter') openEditor(document);
-    else if (event.key === 'ArrowRight') setFolded(document, false);
-    else if (event.key === 'ArrowLeft') setFolded(document, true);
+    else if (event.key === 'ArrowRight') setCollapsed(document, false);
+    else if (event.key === 'ArrowLeft') setCollapsed(document, true);
     else if (event.key === 'Delete' || event.key === 'Backspace') void app.closeDocument(document);
     else return;
     event.preventDefault();

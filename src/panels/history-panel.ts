@@ -21,7 +21,7 @@ export function createHistoryPanel(app: App): PanelInstance {
   const clearButton = buildIconButton('trash-2', 'Clear history', { onclick: () => clearHistory(app) });
   const { redraw, show, hide } = redrawWhileShown(draw);
   /** The step that was last brought into sight. */
-  let seen = -1;
+  let lastRevealed = -1;
 
   /** Only what changed is drawn anew: an undo moves the mark, an edit replaces the last lines. */
   function draw(): void {
@@ -37,8 +37,8 @@ export function createHistoryPanel(app: App): PanelInstance {
     count.textContent = `${index} Undo`;
     clearButton.disabled = entries.length < 2;
     // A recording changes its step many times a second, while someone may be looking at other steps.
-    if (index === seen) return;
-    seen = index;
+    if (index === lastRevealed) return;
+    lastRevealed = index;
     list.children[index]?.scrollIntoView({ block: 'nearest' });
   }
 
@@ -61,7 +61,7 @@ export function createHistoryPanel(app: App): PanelInstance {
   }
 
   app.on('active', () => {
-    seen = -1;
+    lastRevealed = -1;
     redraw();
   });
   app.on('doc-change', (document, { kind }) => {

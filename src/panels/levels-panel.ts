@@ -15,7 +15,7 @@ export function createLevelsPanel(app: App): PanelInstance {
   const { engine, prefs } = app;
   const meter = new PeakMeter();
   const picture = new MeterPicture();
-  const lights = ['Left', 'Right'].map((side) =>
+  const clipLights = ['Left', 'Right'].map((side) =>
     buildElement('button.clip-light', {
       type: 'button',
       'aria-label': `${side} channel clip indicator. Click to reset.`,
@@ -28,17 +28,17 @@ export function createLevelsPanel(app: App): PanelInstance {
     picture.scale.el,
     picture.bars.el,
   );
-  const el = buildElement('div.levels-panel', { oncontextmenu: openMenu }, surface, lights);
+  const el = buildElement('div.levels-panel', { oncontextmenu: openMenu }, surface, clipLights);
   const { redraw, show, hide } = redrawWhileShown(draw);
   let settings = readMeterSettings(prefs);
   let showsInput = Boolean(app.recording || app.inputMetering);
-  let laidOut = false;
+  let hasLayout = false;
 
   function layOut(): void {
     const { clientWidth: width, clientHeight: height } = el;
     settings = readMeterSettings(prefs);
-    laidOut = width > 0 && height > 0;
-    if (!laidOut) return;
+    hasLayout = width > 0 && height > 0;
+    if (!hasLayout) return;
     const layout = layOutMeter(width, height, settings);
     picture.layOut(width, height, layout);
     el.classList.toggle('upright', !layout.horizontal);
@@ -47,14 +47,14 @@ export function createLevelsPanel(app: App): PanelInstance {
   }
 
   function draw(): void {
-    if (!laidOut) return;
-    if (!engine.playing) meter.forgetValleys();
+    if (!hasLayout) return;
+    if (!engine.playing) meter.clearValleys();
     picture.draw(meter.channels, settings);
     showReadings();
     const dynamic = settings.peaks === 'dynamic';
-    const moving = engine.playing || meter.isMoving(dynamic);
-    meter.fall(performance.now(), dynamic);
-    if (moving) redraw();
+    const isAnimating = engine.playing || meter.isDecaying(dynamic);
+    meter.decay(performance.now(), dynamic);
+    if (isAnimating) redraw();
   }
 
   function showReadings(): void {
@@ -65,12 +65,12 @@ export function createLevelsPanel(app: App): PanelInstance {
       surface.ariaValueNow = value;
       surface.ariaValueText = `${value} dB`;
     }
-    showClip(lights[0], left.clip);
-    showClip(lights[1], right.clip);
+    showClip(clipLights[0], left.clip);
+    showClip(clipLights[1], right.clip);
   }
 
-  function take(peaks: readonly number[]): void {
-    meter.take(peaks, performance.now(), settings.peaks === 'dynamic');
+  function pushPeaks(peaks: readonly number[]): void {
+    meter.push(peaks, performance.now(), settings.peaks === 'dynamic');
     redraw();
   }
 
@@ -90,10 +90,10 @@ export function createLevelsPanel(app: App): PanelInstance {
   }
 
   engine.on('meters', ({ master }) => {
-    if (!showsInput) take(master);
+    if (!showsInput) pushPeaks(master);
   });
   engine.on('input-meter', (peaks) => {
-    if (showsInput) take(peaks);
+    if (showsInput) pushPeaks(peaks);
   });
   app.on('prefs', (key) => {
     if (!key.startsWith('meter')) return;

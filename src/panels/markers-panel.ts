@@ -12,12 +12,12 @@ import { buildSearchField } from '../core/ui/search-field';
 import { editCell } from '../core/ui/table/cell-editor';
 import { VirtualTable } from '../core/ui/table/virtual-table';
 import { selectedMarkerIds, selectMarkers } from '../timeline/marker-selection';
-import { followMarkers } from './follow-markers';
 import { goToMarker } from './go-to-marker';
 import { batchAction, commandAction, type MarkerAction, playlistAction } from './marker-actions';
 import { changeMarkerField } from './marker-editing';
 import { createMarkerRow, markerFieldText } from './marker-rows';
 import { filterMarkerList, type MarkerColumn, markerListColumns } from './marker-table';
+import { redrawOnMarkerChange } from './redraw-on-marker-change';
 import './markers-panel.css';
 import { RowSelection } from '../core/ui/table/row-selection';
 import { type Sort, SortHeaders } from '../core/ui/table/sorting';
@@ -212,7 +212,7 @@ export function createMarkersPanel(app: App): PanelInstance {
   });
   app.on('marker-selection', redraw);
   app.on('prefs', (key) => key === 'shortcuts' && redraw());
-  followMarkers(app, table, redraw);
+  redrawOnMarkerChange(app, table, redraw);
   const toolbar = buildElement(
     'div.toolbar',
     buttons.map(({ el }) => el),

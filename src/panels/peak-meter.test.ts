@@ -10,36 +10,36 @@ beforeEach(() => {
 const left = () => meter.channels[0];
 
 test.each([8, 16, 50])('levels fall 20 dB in a second, drawn every %d ms', (frameMs) => {
-  meter.take([0.5], 1000, true);
-  for (let now = 1000 + frameMs; now <= 2000; now += frameMs) meter.fall(now, true);
+  meter.push([0.5], 1000, true);
+  for (let now = 1000 + frameMs; now <= 2000; now += frameMs) meter.decay(now, true);
   expect(gainToDb(left().level)).toBeCloseTo(gainToDb(0.5) - 20, 0);
   expect(meter.channels[1].level).toBe(left().level);
-  for (let now = 2000; now <= 8000; now += frameMs) meter.fall(now, true);
-  expect([left().level, meter.isMoving(false)]).toEqual([0, false]);
+  for (let now = 2000; now <= 8000; now += frameMs) meter.decay(now, true);
+  expect([left().level, meter.isDecaying(false)]).toEqual([0, false]);
 });
 
 test('a peak holds for a second and a half while sound goes on, and falls by itself after two and a half', () => {
-  meter.take([0.8], 1000, true);
-  meter.take([0.2], 2500, true);
+  meter.push([0.8], 1000, true);
+  meter.push([0.2], 2500, true);
   expect(left().hold).toBe(0.8);
-  meter.take([0.2], 2501, true);
+  meter.push([0.2], 2501, true);
   expect(left().hold).toBe(0.2);
-  meter.fall(5001, true);
+  meter.decay(5001, true);
   expect(left().hold).toBe(0.2);
-  meter.fall(5101, true);
+  meter.decay(5101, true);
   expect(gainToDb(left().hold)).toBeCloseTo(gainToDb(0.2) - 2);
 });
 
 test('what is no level passes', () => {
-  meter.take([Number.POSITIVE_INFINITY, Number.NaN], 1000, true);
+  meter.push([Number.POSITIVE_INFINITY, Number.NaN], 1000, true);
   expect(meter.channels.map(({ clip }) => clip)).toEqual([true, false]);
-  for (let now = 1100; now <= 12000; now += 100) meter.fall(now, true);
-  expect(meter.isMoving(true)).toBe(false);
+  for (let now = 1100; now <= 12000; now += 100) meter.decay(now, true);
+  expect(meter.isDecaying(true)).toBe(false);
 });
 
 test('static holds and clip marks stay until they are reset', () => {
-  meter.take([0.998, 0.999], 1000, false);
-  for (let now = 1100; now < 9000; now += 100) meter.take([0.1], now, false);
+  meter.push([0.998, 0.999], 1000, false);
+  for (let now = 1100; now < 9000; now += 100) meter.push([0.1], now, false);
   expect(meter.channels.map(({ hold, clip }) => [hold, clip])).toEqual([
     [0.998, false],
     [0.999, true],

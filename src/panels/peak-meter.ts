@@ -12,44 +12,44 @@ export interface ChannelLevel {
   clip: boolean;
 }
 
-const clipAt = 0.999;
+const clipThreshold = 0.999;
 /** 20 dB over full scale. From a broken effect's endless peaks the meter would never come down again. */
-const loudest = 10;
+const maxPeak = 10;
 /** -120 dB: the quiet end of the widest range. */
 const silence = 1e-6;
 /** How long a peak stays before a lower one may take its place, and before it begins to fall by itself. */
 const holdMs = 1500;
-const holdUntilFallMs = 2500;
-const longestStepMs = 100;
+const decayDelayMs = 2500;
+const maxStepMs = 100;
 
 /** The ballistics of a stereo peak meter. With `dynamic` peak holds come down again; else only a reset clears them. */
 export class PeakMeter {
   readonly channels: readonly [ChannelLevel, ChannelLevel] = [silentChannel(), silentChannel()];
-  #fallenAt = 0;
+  #lastDecay = 0;
 
   /** Takes the peaks since the last call. A single one counts for both channels. */
-  take([left = 0, right = left]: readonly number[], now: number, dynamic: boolean): void {
-    this.fall(now, dynamic);
-    takePeak(this.channels[0], left, now, dynamic);
-    takePeak(this.channels[1], right, now, dynamic);
+  push([left = 0, right = left]: readonly number[], now: number, dynamic: boolean): void {
+    this.decay(now, dynamic);
+    updateChannel(this.channels[0], left, now, dynamic);
+    updateChannel(this.channels[1], right, now, dynamic);
   }
 
   /** Lets the levels sink by 20 dB a second of the time since they last did. */
-  fall(now: number, dynamic: boolean): void {
-    const factor = 10 ** (-Math.min(longestStepMs, now - this.#fallenAt) / 1000);
-    this.#fallenAt = now;
+  decay(now: number, dynamic: boolean): void {
+    const factor = 10 ** (-Math.min(maxStepMs, now - this.#lastDecay) / 1000);
+    this.#lastDecay = now;
     for (const channel of this.channels) {
       channel.level = channel.level * factor < silence ? 0 : channel.level * factor;
-      if (dynamic && now - channel.holdAt > holdUntilFallMs) channel.hold *= factor;
+      if (dynamic && now - channel.holdAt > decayDelayMs) channel.hold *= factor;
     }
   }
 
   /** Whether anything will still sink by itself. */
-  isMoving(dynamic: boolean): boolean {
+  isDecaying(dynamic: boolean): boolean {
     return this.channels.some(({ level, hold }) => level > 0 || (dynamic && hold > silence));
   }
 
-  forgetValleys(): void {
+  clearValleys(): void {
     for (const channel of this.channels) channel.valley = 1;
   }
 
@@ -63,8 +63,8 @@ function silentChannel(): ChannelLevel {
   return { level: 0, hold: 0, holdAt: 0, valley: 1, valleyAt: 0, clip: false };
 }
 
-function takePeak(channel: ChannelLevel, measured: number, now: number, dynamic: boolean): void {
-  const peak = Math.min(loudest, measured) || 0;
+function updateChannel(channel: ChannelLevel, measured: number, now: number, dynamic: boolean): void {
+  const peak = Math.min(maxPeak, measured) || 0;
   channel.level = Math.max(peak, channel.level);
   if (peak >= channel.hold || (dynamic && now - channel.holdAt > holdMs)) {
     channel.hold = peak;
@@ -74,5 +74,5 @@ function takePeak(channel: ChannelLevel, measured: number, now: number, dynamic:
     channel.valley = peak;
     channel.valleyAt = now;
   }
-  if (peak >= clipAt) channel.clip = true;
+  if (peak >= clipThreshold) channel.clip = true;
 }

@@ -10,7 +10,6 @@ import type { MenuEntry } from '../core/ui/menu-items';
 import { buildColumnHead, VirtualTable } from '../core/ui/table/virtual-table';
 import { stopTypingKeys } from '../core/ui/text-keys';
 import { selectedMarkerIds } from '../timeline/marker-selection';
-import { followMarkers } from './follow-markers';
 import {
   appendToPlaylist,
   clampLoops,
@@ -22,6 +21,7 @@ import {
   playlistPasses,
   setPlaylist,
 } from './playlist';
+import { redrawOnMarkerChange } from './redraw-on-marker-change';
 import './playlist-panel.css';
 import { RowSelection } from '../core/ui/table/row-selection';
 import { PlaylistPlayer } from './playlist-player';
@@ -221,7 +221,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
     redraw();
   });
   app.on('playlist', redraw);
-  followMarkers(app, table, redraw);
+  redrawOnMarkerChange(app, table, redraw);
   const editButtons = [addButton, addRangesButton, removeButton, upButton, downButton];
   const toolbar = buildElement('div.toolbar', playButton, buildElement('span.spacer'), editButtons);
   const footer = buildElement('div.toolbar', 'Total Duration:', total);

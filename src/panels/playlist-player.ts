@@ -25,7 +25,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
     super();
     this.#app = app;
     app.engine.on('ended', (frame) => this.#passEnded(frame));
-    app.on('transport', (state) => this.#followTransport(state));
+    app.on('transport', (state) => this.#handleTransport(state));
     app.on('active', (document) => {
       if (document !== this.#document) this.stop();
     });
@@ -102,7 +102,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
     else this.stop();
   }
 
-  #followTransport(state: string): void {
+  #handleTransport(state: string): void {
     if (!this.running || this.#starting) return;
     if (state === 'playing') {
       this.stop();

@@ -5,7 +5,7 @@ import { createIcon } from '../core/ui/icons';
 import { buildNumberField } from '../core/ui/number-field';
 import type { PlaylistEntry } from './playlist';
 
-export interface PlaylistRowFacts {
+export interface PlaylistRowProps {
   /** Undefined once it was deleted. */
   readonly marker: Marker | undefined;
   /** How long the entry lasts with all its loops. */
@@ -16,7 +16,7 @@ export interface PlaylistRowFacts {
 export function createPlaylistRow(
   app: App,
   { loops }: PlaylistEntry,
-  { marker, frames, playing }: PlaylistRowFacts,
+  { marker, frames, playing }: PlaylistRowProps,
 ): HTMLTableRowElement {
   const icon = playing ? 'transport-play' : marker?.duration === 0 ? 'flag' : 'bookmark';
   const name = marker ? marker.name || 'Untitled' : 'Deleted marker';

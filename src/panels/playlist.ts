@@ -68,15 +68,15 @@ export function moveEntries(
  */
 export function markerRanges(markers: readonly Marker[], length: number): Map<string, FrameRange> {
   const ranges = new Map<string, FrameRange>();
-  let here = length;
-  let next = length;
+  let position = length;
+  let nextPosition = length;
   for (const marker of sortMarkers(markers).reverse()) {
     const { id, start, duration } = marker;
-    if (start < here) {
-      next = here;
-      here = start;
+    if (start < position) {
+      nextPosition = position;
+      position = start;
     }
-    const end = Math.min(length, duration > 0 ? markerEnd(marker) : next);
+    const end = Math.min(length, duration > 0 ? markerEnd(marker) : nextPosition);
     if (end > start) ranges.set(id, { start, end });
   }
   return ranges;

@@ -21,7 +21,7 @@ export function createPropertiesPanel(app: App): PanelInstance {
   const el = buildElement('div.properties-panel');
   const { redraw, show, hide } = redrawBetweenTyping(el, draw);
   // Outside of `draw`: made there, it would keep the document that was drawn in memory with the section.
-  const storeFolds = () => prefs.set('propertiesCollapsed', [...collapsed]);
+  const storeCollapsed = () => prefs.set('propertiesCollapsed', [...collapsed]);
 
   function draw(): void {
     const { active } = app;
@@ -35,7 +35,7 @@ export function createPropertiesPanel(app: App): PanelInstance {
     if (active.facts.size !== undefined) sections.push(file.update(active));
     // The file's own section stays on the page, so that a press on it lasts while a recording changes it.
     arrangeChildren(el, [createHeader(active), ...sections]);
-    makeSectionsCollapsible(el, collapsed, storeFolds);
+    makeSectionsCollapsible(el, collapsed, storeCollapsed);
   }
 
   app.on('active', redraw);
@@ -84,7 +84,7 @@ function createFileSection(app: App) {
       name.value = document?.name ?? '';
     },
   });
-  const facts: [label: string, read: (document: AppDocument) => string][] = [
+  const properties: [label: string, read: (document: AppDocument) => string][] = [
     ['Location', ({ source }) => displayLocation(source)],
     ['Duration', ({ length, sampleRate }) => app.formatLength(length, sampleRate)],
     ['Sample Rate', ({ sampleRate }) => `${sampleRate} Hz`],
@@ -95,7 +95,7 @@ function createFileSection(app: App) {
     ['Uncompressed Size', ({ facts, length }) => formatBytes(length * facts.channels * 4)],
     ['Markers', ({ state }) => String(state?.markers.length ?? 0)],
   ];
-  const rows = facts.map(([label, read]) => ({ label, read, value: buildElement('span') }));
+  const rows = properties.map(([label, read]) => ({ label, read, value: buildElement('span') }));
   const el = buildPropertySection('File', [
     ['Name', name],
     ...rows.map(({ label, value }) => [label, value] as const),

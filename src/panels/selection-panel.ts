@@ -19,15 +19,15 @@ interface TimeField {
 
 const parts = ['start', 'end', 'duration'] as const;
 
-type Part = (typeof parts)[number];
+type RangePart = (typeof parts)[number];
 
 /** The selection and the visible range as times that can be typed. */
 export function createSelectionPanel(app: App): PanelInstance {
   const fields: TimeField[] = [];
   const names: HTMLElement[] = [];
   let size = { width: 0, height: 0 };
-  let fitted = '';
-  let leastText = 0;
+  let lastFitting = '';
+  let minTextSize = 0;
   const touch = matchMedia('(pointer: coarse)');
   const { redraw, show, hide } = redrawWhileShown(draw);
 
@@ -72,15 +72,15 @@ export function createSelectionPanel(app: App): PanelInstance {
   /** Arranges the table for the panel's size. Style sheets could, but it would cost half of a frame while playing. */
   function fitToPanel(): void {
     const ems = Math.max(timeTextWidth('0:00.000'), ...fields.map(({ shown }) => timeTextWidth(shown)));
-    const fitting = fitTable(size, ems, { touch: touch.matches, least: leastText });
+    const fitting = fitTable(size, ems, { touch: touch.matches, minTextSize });
     const key = JSON.stringify(fitting);
-    if (key === fitted) return;
-    fitted = key;
-    table.className = fitting.looks;
+    if (key === lastFitting) return;
+    lastFitting = key;
+    table.className = fitting.className;
     table.style.setProperty('--text-size', `${fitting.textSize}px`);
     table.style.setProperty('--text-inset', `${fitting.inset}px`);
     table.style.setProperty('--time-width', `${fitting.timeWidth}px`);
-    names[0].textContent = fitting.looks.includes('short-names') ? 'Sel.' : 'Selection';
+    names[0].textContent = fitting.className.includes('short-names') ? 'Sel.' : 'Selection';
   }
 
   function showValue(field: TimeField): void {
@@ -128,17 +128,17 @@ export function createSelectionPanel(app: App): PanelInstance {
   const el = buildElement('div.selection-panel', { onfocusout: redraw }, table);
   new ResizeObserver(([{ contentRect }]) => {
     size = contentRect;
-    leastText = leastTextSize(el);
+    minTextSize = measureMinTextSize(el);
     fitToPanel();
   }).observe(el);
   return { el, show, hide };
 }
 
 /** In pixels, for a mouse and for fingers. */
-const textSizes = { mouse: { smallest: 10, largest: 12 }, touch: { smallest: 12, largest: 16 } };
+const textSizes = { mouse: { min: 10, max: 12 }, touch: { min: 12, max: 16 } };
 
 /** The size below which the browser shows no text. People can set one. */
-function leastTextSize(el: HTMLElement): number {
+function measureMinTextSize(el: HTMLElement): number {
   const probe = buildElement('span', { style: { fontSize: '1px' } });
   el.append(probe);
   const size = Number.parseFloat(getComputedStyle(probe).fontSize);
@@ -150,34 +150,34 @@ function leastTextSize(el: HTMLElement): number {
 function fitTable(
   { width, height }: { width: number; height: number },
   ems: number,
-  { touch, least }: { touch: boolean; least: number },
+  { touch, minTextSize }: { touch: boolean; minTextSize: number },
 ) {
   const sizes = touch ? textSizes.touch : textSizes.mouse;
-  const smallest = Math.max(sizes.smallest, least);
-  const largest = Math.max(sizes.largest, least);
-  const timeWidth = Math.ceil(ems * smallest) + 6;
-  const fits = (room: number) => room >= ems * smallest;
+  const minSize = Math.max(sizes.min, minTextSize);
+  const maxSize = Math.max(sizes.max, minTextSize);
+  const timeWidth = Math.ceil(ems * minSize) + 6;
+  const fits = (room: number) => room >= ems * minSize;
   const narrow = width < 230;
   // What the names and the frames leave to each text.
   const besideNames = (width - 95) / 3;
   const besideShortNames = (width - 71) / 3;
-  const turned = height >= 88 && (narrow || !fits(besideShortNames));
-  const short = !turned && (narrow || !fits(besideNames));
+  const isTransposed = height >= 88 && (narrow || !fits(besideShortNames));
+  const short = !isTransposed && (narrow || !fits(besideNames));
   const nameless = short && !fits(besideShortNames);
   const beside = short ? besideShortNames : besideNames;
-  const room = turned ? (width - 82) / 2 : nameless ? (width - 45) / 3 : beside;
-  const looks = [
-    turned && 'turned',
-    turned && height < (touch ? 140 : 104) && 'dense',
+  const textWidth = isTransposed ? (width - 82) / 2 : nameless ? (width - 45) / 3 : beside;
+  const classes = [
+    isTransposed && 'turned',
+    isTransposed && height < (touch ? 140 : 104) && 'dense',
     short && (nameless ? 'nameless' : 'short-names'),
-    !turned && height < 92 && (height < 66 ? 'lowest' : 'low'),
-    !turned && height < 57 && 'headless',
+    !isTransposed && height < 92 && (height < 66 ? 'lowest' : 'low'),
+    !isTransposed && height < 57 && 'headless',
   ];
   return {
-    looks: looks.filter(Boolean).join(' '),
+    className: classes.filter(Boolean).join(' '),
     timeWidth,
-    textSize: Math.min(largest, Math.max(smallest, Math.floor((room / ems) * 10) / 10)),
-    inset: least > 12 ? 2 : Math.min(8, Math.max(2, Math.floor(2 + (room - ems * largest) / 2))),
+    textSize: Math.min(maxSize, Math.max(minSize, Math.floor((textWidth / ems) * 10) / 10)),
+    inset: minTextSize > 12 ? 2 : Math.min(8, Math.max(2, Math.floor(2 + (textWidth - ems * maxSize) / 2))),
   };
 }
 
@@ -186,11 +186,11 @@ function selectedRange({ cursor, hasSelection, selection }: AppDocument): FrameR
   return hasSelection ? selection : { start: cursor, end: cursor };
 }
 
-function partOf({ start, end }: FrameRange, part: Part): number {
+function partOf({ start, end }: FrameRange, part: RangePart): number {
   return { start, end, duration: end - start }[part];
 }
 
-function changeSelection(document: AppDocument, part: Part, frames: number, { transport }: App): void {
+function changeSelection(document: AppDocument, part: RangePart, frames: number, { transport }: App): void {
   // A recording carries the cursor along, away from a start that was typed just before.
   const { start, end } = transport.isRecordedInto ? document.selection : selectedRange(document);
   const from = part === 'start' ? frames : start;
@@ -202,7 +202,7 @@ function changeSelection(document: AppDocument, part: Part, frames: number, { tr
 }
 
 /** A new start moves the view; the others keep the start and change its width. */
-function changeView(document: AppDocument, part: Part, frames: number): void {
+function changeView(document: AppDocument, part: RangePart, frames: number): void {
   const { start, end } = document.view;
   if (part === 'start') document.setView(frames, frames + end - start);
   else document.setView(start, part === 'end' ? frames : start + frames);

@@ -2,7 +2,7 @@ import type { App } from '../core/app';
 import { timeFormatPrefKeys } from '../core/ui/time-format';
 
 /** Redraws a table of the active document's markers when they change, or when times are to read differently. */
-export function followMarkers(app: App, table: { invalidateRows(): void }, redraw: () => void): void {
+export function redrawOnMarkerChange(app: App, table: { invalidateRows(): void }, redraw: () => void): void {
   app.on('doc-change', (changed, { kind }) => {
     if (changed === app.active && (kind === 'edit' || kind === 'history')) redraw();
   });
