@@ -33,7 +33,7 @@ export interface EffectDialogContext<Values = EffectValues> {
   onReadout(listener: ReadoutListener): () => void;
 }
 
-/** Gives what brings the values of a dialog back to what they are now. */
+/** Takes a snapshot of a dialog's values. Returns a function that restores them. */
 export function snapshotValues<Values>(context: EffectDialogContext<Values>): () => void {
   const { values } = context;
   return () => context.load(values);

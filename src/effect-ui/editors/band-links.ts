@@ -4,7 +4,7 @@ import type { ParamId } from '../../effects/params';
 
 export type MultibandValues = typeof multibandCompressor.defaults;
 
-/** The four bands by the beginning of their parameters' ids. Their colours suit both themes. */
+/** The four bands with the prefix of their parameter ids. The colours suit both themes. */
 export const multibandBandNames = [
   { key: 'band1', name: 'Low', color: '#3f7d93' },
   { key: 'band2', name: 'Low Mid', color: '#a8792e' },
@@ -14,14 +14,14 @@ export const multibandBandNames = [
 
 type MultibandKey = (typeof multibandBandNames)[number]['key'];
 
-/** What every band can be set to, by the end of its parameters' ids. */
+/** The controls of each band, as suffixes of their parameter ids. */
 export const multibandControls = ['Threshold', 'Gain', 'Ratio', 'Attack', 'Release'] as const;
 
 type MultibandControl = (typeof multibandControls)[number];
 
 /**
- * What changes with a control of a band, by id. While the bands are linked, thresholds and gains of the others move as
- * far, and ratios and times by the same factor.
+ * Returns the values that change with a control of a band, by parameter id. If the bands are linked, thresholds and
+ * gains of the others change by the same difference, and ratios and times by the same factor.
  */
 export function linkedBandValues(
   values: MultibandValues,

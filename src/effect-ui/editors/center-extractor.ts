@@ -14,10 +14,10 @@ import {
 } from '../form/bound-controls';
 import { formatFrequencyText } from '../graphs/frequency-axis';
 
-/** The place in both choices that stands for one's own settings. */
+/** The index of the option Custom in both choices. */
 const custom = 4;
 
-/** What counts as the center, beside how loud it and the rest are. */
+/** The definition of the centre, and the levels of centre and sides. */
 export const createCenterExtractorEditor = defineEffectEditor(
   centerChannelExtractor,
   { hides: true, dialogClass: 'fx-wide' },

@@ -13,7 +13,7 @@ import { logFrequencyScale } from '../graphs/graph-scales';
 /** The lowest level of the graph, in dB. */
 const floor = -120;
 
-/** The band in which the effect listens for hissing sounds, beside what it takes away. */
+/** The detection band on a graph, and the gain reduction. */
 export const createDeesserView = defineEffectEditor(deesser, {}, (context) => {
   const meter = createLevelMeter({ label: 'Reduction', kind: 'gr', vertical: true });
   context.onReadout((readout) => meter.set(readout[0]));

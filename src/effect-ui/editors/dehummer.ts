@@ -2,7 +2,7 @@ import { dehummer } from '../../effects/catalogue/dehummer';
 import { snapFrequencies } from '../graphs/frequency-axis';
 import { createResponseGraphEditor } from '../graphs/response-editor';
 
-/** The notches of the hum and its harmonics. */
+/** The response of the notches at the hum and its harmonics. */
 export const dehummerEditor = createResponseGraphEditor(dehummer, {
   label: 'Hum filter response',
   span: [-80, 6],

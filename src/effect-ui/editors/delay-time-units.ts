@@ -8,13 +8,13 @@ import './delay-editors.css';
 import { delayTimeUnitOptions, formatTempo, msToUnit, paramInUnit, tempoContext, unitToMs } from './tempo';
 
 export interface DelayTimeUnits<Values> {
-  /** The row in which the unit is chosen. */
+  /** The form row with the choice of the unit. */
   readonly select: HTMLElement;
-  /** A form of delay times in the chosen unit. */
+  /** Creates a form for delay times in the current unit. */
   rows(ids: readonly ParamId<Values>[]): HTMLElement;
 }
 
-/** Shows an effect's delay times in milliseconds, beats or samples. One choice holds for all effects. */
+/** Creates controls for delay times in milliseconds, beats or samples. All effects share the choice. */
 export function createDelayTimeUnits<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
 ): DelayTimeUnits<Values> {

@@ -4,7 +4,7 @@ import { defineEffectEditor } from '../editor';
 import { fxGroup, paramControls } from '../form/bound-controls';
 import { createDelayTimeUnits } from './delay-time-units';
 
-/** A delay for each side. */
+/** Separate delays for both channels. */
 export const delayEditor = defineEffectEditor(delay, { hides: true }, (context) => {
   const units = createDelayTimeUnits(context);
   const side = (title: string, id: 'left' | 'right') =>

@@ -28,10 +28,13 @@ import {
   withHiddenPoints,
 } from './distortion-shapes';
 
-/** How many levels the curve that is heard is drawn at. */
+/** The number of levels at which the effective curve is calculated. */
 const curvePoints = 161;
 
-/** The curve that bends one half-wave. A built-in one becomes a drawn one as soon as a point is moved. */
+/**
+ * Creates the editor for the waveshaping curve of one half-wave. A built-in curve becomes a drawn one when a point is
+ * moved.
+ */
 export function createDistortionCurveEditor(
   context: EffectDialogContext<DistortionValues>,
   side: DistortionSide,
@@ -47,7 +50,7 @@ export function createDistortionCurveEditor(
     unlink();
     context.set(drawnCurveId(side), points);
     context.set(side, drawnCurveShape);
-    // The points of a built-in curve hold the drive already.
+    // The points of a built-in curve include the drive.
     const bothDrawn = context.values.symmetric || distortionCurveFor(context.values, other).drawn;
     if (!before.drawn && bothDrawn) context.set('drive', 0);
   };
@@ -146,7 +149,7 @@ function createAxes(
   };
 }
 
-/** What really comes out for a level. Drive, smoothing and folds make it differ from the line through the points. */
+/** The effective output for an input level, in dB, including drive and smoothing. */
 function outputLevel(
   { kind, drawn, points }: DistortionCurve,
   { drive, curveSmoothing }: DistortionValues,

@@ -11,7 +11,7 @@ import {
   withHiddenPoints,
 } from './distortion-shapes';
 
-test.each([0, 1, 2, 3, 4, 5, 6])('draws curve %i as the kernel bends the sound', (kind) => {
+test.each([0, 1, 2, 3, 4, 5, 6])('curve %i matches the kernel', (kind) => {
   const steady = (level: number) => {
     const sound = new Float32Array(4000).fill(level);
     return applyEffect(distortion, { positive: kind, drive: 6 }, [sound])[0][2000];
@@ -21,7 +21,7 @@ test.each([0, 1, 2, 3, 4, 5, 6])('draws curve %i as the kernel bends the sound',
   }
 });
 
-test('keeps what a narrow graph does not show', () => {
+test('keeps points outside of the graph', () => {
   const gated = distortion.presets.find(({ name }) => name === 'Gated Fuzz')!.values.posCurve!;
   for (const dbRange of [-36, -48, -120]) {
     const axis = distortionAxis({ linearScale: false, dbRange });
@@ -40,7 +40,7 @@ test('labels every second level from the top', () => {
   expect(labels({ linearScale: true })).toEqual(['0.75', '0.5', '0.25']);
 });
 
-test('has the other half follow while both are linked', () => {
+test('linked half-waves share a curve', () => {
   const values = normalizeValues(distortion, { positive: 2, negative: 6, drive: 0 });
   const curve = distortionCurveFor(values, 'negative');
   expect(curve).toMatchObject({ mirrored: true, kind: 2, drawn: false });

@@ -8,16 +8,16 @@ import type { ValueAxis } from '../graphs/envelope-editor';
 
 export type DistortionValues = typeof distortion.defaults;
 
-/** Levels end here, in dB. */
+/** The lowest level, in dB. */
 export const distortionFloorDb = -120;
 
-/** The place in the choice of curves that stands for the drawn one. */
+/** The option for a drawn curve. */
 export const drawnCurveShape = distortionCurveShapes.indexOf('Drawn Curve');
 
-/** The half-waves that are bent apart. */
+/** The half-waves, which can have different curves. */
 export type DistortionSide = 'positive' | 'negative';
 
-/** What comes out of a built-in curve for an amplitude. The kernel has the same formulas. */
+/** The output amplitude of a built-in curve. The kernel has the same formulas. */
 export function distortionShape(kind: number, a: number): number {
   switch (kind) {
     case 1:
@@ -41,17 +41,17 @@ export function softSaturate(a: number): number {
   return a < 3 ? (a * (27 + a * a)) / (27 + 9 * a * a) : 1;
 }
 
-/** An amplitude in dB, not below the floor. */
+/** Converts an amplitude to dB, at least the floor. */
 export function distortionShapeDb(a: number): number {
   return Math.max(distortionFloorDb, gainToDb(Math.max(1e-9, a)));
 }
 
-/** Where the points of a built-in curve stand. */
+/** The input levels of a built-in curve's points. */
 const distortionCurveLevels = [
   -120, -108, -96, -84, -72, -60, -48, -36, -24, -18, -12, -9, -6, -4, -2, -1, 0,
 ];
 
-/** A built-in curve as points, with the drive in them. */
+/** Samples a built-in curve as points that include the drive. */
 export function distortionShapePoints(kind: number, drive = 0): TransferPoint[] {
   return distortionCurveLevels.map((x) => ({
     x,
@@ -63,11 +63,11 @@ export interface DistortionCurve {
   readonly kind: number;
   readonly drawn: boolean;
   readonly points: readonly TransferPoint[];
-  /** It is the other half's. */
+  /** Whether it is the curve of the other half-wave. */
   readonly mirrored: boolean;
 }
 
-/** The curve that is in use for a half-wave. */
+/** The current curve of a half-wave. */
 export function distortionCurveFor(values: DistortionValues, side: DistortionSide): DistortionCurve {
   const mirrored = side === 'negative' && values.symmetric;
   const source = mirrored ? 'positive' : side;
@@ -77,28 +77,28 @@ export function distortionCurveFor(values: DistortionValues, side: DistortionSid
   return { kind, drawn, points, mirrored };
 }
 
-/** The parameter that holds what was drawn for a half-wave. */
+/** The parameter with the drawn curve of a half-wave. */
 export function drawnCurveId(side: DistortionSide): 'posCurve' | 'negCurve' {
   return side === 'positive' ? 'posCurve' : 'negCurve';
 }
 
-/** What comes out for a level: below the first point as much less as goes in, above the last one no more. */
+/** The output for an input level: with a constant gain below the first point, and a constant level above the last one. */
 export function drawnCurveAt(points: readonly TransferPoint[], x: number): number {
   return linearTransferAt(points, Math.min(x, Math.max(...points.map((point) => point.x))));
 }
 
-/** The levels of a curve's graph, which are the same along both sides. Places run from 0 to 1. */
+/** The scale of both axes of a curve's graph. */
 export interface DistortionAxis extends ControlScale {
   readonly key: string;
   /** The lowest level, in dB. */
   readonly bottom: number;
   readonly param: ValueAxis & { readonly min: number; readonly max: number };
-  /** Levels with a line, the loudest first. Those with a label say so. */
+  /** The grid lines, the loudest first, with labels or empty texts. */
   readonly ticks: readonly { readonly at: number; readonly label: string }[];
   text(level: number): string;
 }
 
-/** The place of a level on the axis that goes up. */
+/** Converts a level to a value of the vertical axis. */
 export function levelToValue({ param: { min, max }, toNormalized }: DistortionAxis, level: number): number {
   return min + toNormalized(level) * (max - min);
 }
@@ -139,13 +139,13 @@ export function distortionAxis({
   };
 }
 
-/** The part of a curve that the axis shows. It begins at the lowest level, where there may be no point. */
+/** The visible part of a curve. Its first point is at the lowest visible level, interpolated if necessary. */
 export function anchorCurve(points: readonly TransferPoint[], { bottom }: DistortionAxis): TransferPoint[] {
   const start = { x: bottom, y: Math.max(distortionFloorDb, drawnCurveAt(points, bottom)) };
   return [start, ...points.filter(({ x }) => x > bottom + 1e-6).sort((a, b) => a.x - b.x)];
 }
 
-/** Puts back what the axis hid of a curve while its shown part was drawn anew. */
+/** Adds the hidden part of a curve to its edited visible part. */
 export function withHiddenPoints(
   shown: readonly TransferPoint[],
   before: readonly TransferPoint[],

@@ -14,7 +14,7 @@ import {
   drawnCurveShape,
 } from './distortion-shapes';
 
-/** A curve for each half-wave, and what comes before and after them. */
+/** The waveshaping curves of both half-waves, and the settings before and after them. */
 export const createDistortionEditor = defineEffectEditor(
   distortion,
   { hides: true, dialogClass: 'fx-wide' },

@@ -5,12 +5,12 @@ import { type DopplerPath, dopplerPitchRatio, dopplerPosition } from '../../effe
 import type { EffectDialogContext } from '../editor';
 import { valueReadout } from '../form/bound-controls';
 
-/** Positions along the path. */
+/** The number of steps along the path. */
 const steps = 96;
-/** Room for the labels around the path, in pixels. */
+/** The margin for labels around the path, in pixels. */
 const margin = 18;
 
-/** The way of the sound around the listener, seen from above, and how far its pitch moves. */
+/** Creates a view from above of the path of the source, with the range of its pitch shift. */
 export function createDopplerPathView(context: EffectDialogContext<DopplerPath>): HTMLElement {
   const { doc, range } = context;
   const seconds = doc && range ? Math.max(0.1, (range[1] - range[0]) / doc.sampleRate) : 5;
@@ -47,7 +47,7 @@ export function createDopplerPathView(context: EffectDialogContext<DopplerPath>)
   return buildElement('div', plot.el, buildElement('p.graph-status', pitch));
 }
 
-/** How far from the listener the sound comes, in metres. */
+/** The maximum distance from the listener, in metres. */
 function maxDistance(values: DopplerPath): number {
   if (values.path === 1) return values.radius + Math.hypot(values.centerFront, values.centerRight);
   return Math.max(values.startDistance, Math.hypot(values.passFront, values.passRight));

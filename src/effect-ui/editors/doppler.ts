@@ -19,7 +19,7 @@ const circularArrow = ['M19.5 9A8 8 0 1 0 20 12', 'M20 4V9H15'];
 const straightControls = ['startDistance', 'velocity', 'comingFrom', 'passFront', 'passRight'] as const;
 const circularControls = ['radius', 'velocity', 'startAngle', 'centerFront', 'centerRight'] as const;
 
-/** Where the sound goes, beside a view from above. */
+/** The settings of the path, and a view from above. */
 export const createDopplerEditor = defineEffectEditor(
   dopplerShifter,
   { hides: true, dialogClass: 'fx-wide' },

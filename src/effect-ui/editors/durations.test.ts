@@ -6,7 +6,7 @@ test.each([
   [3725, '1:02:05.000'],
   [59.9996, '1:00.000'],
   [-1, '0:00.000'],
-])('writes %d s as %s', (seconds, text) => expect(formatDurationText(seconds)).toBe(text));
+])('formats %d s as %s', (seconds, text) => expect(formatDurationText(seconds)).toBe(text));
 
 test.each([
   ['1:30', 90],
@@ -16,4 +16,4 @@ test.each([
   ['', Number.NaN],
   ['1::5', Number.NaN],
   ['soon', Number.NaN],
-])('reads "%s" as %d s', (text, seconds) => expect(parseDurationText(text)).toBe(seconds));
+])('parses "%s" as %d s', (text, seconds) => expect(parseDurationText(text)).toBe(seconds));

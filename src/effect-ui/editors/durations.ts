@@ -3,7 +3,7 @@ import { parseClock } from '../../core/ui/number-text';
 
 /** "1:15.500", "1:02:05.000" */
 export function formatDurationText(seconds: number): string {
-  // In whole milliseconds, so that nothing rounds up to sixty seconds.
+  // In whole milliseconds, since seconds could be rounded to 60.
   const total = Math.round(Math.max(0, seconds) * 1000);
   const hours = Math.floor(total / 3_600_000);
   const minutes = Math.floor(total / 60_000) % 60;
@@ -11,7 +11,7 @@ export function formatDurationText(seconds: number): string {
   return hours > 0 ? `${hours}:${twoDigits(minutes)}:${rest}` : `${minutes}:${rest}`;
 }
 
-/** The seconds in "1:30", "1:00:00" or "12.5 s"; NaN for what is no time. */
+/** Parses "1:30", "1:00:00" or "12.5 s" to seconds. NaN: no duration. */
 export function parseDurationText(text: string): number {
   return parseClock(text.trim().replace(/\s*s$/i, ''));
 }

@@ -14,7 +14,7 @@ import {
   transferSegments,
 } from './transfer-points';
 
-/** The transfer curve with tools for its points, and what each of its segments does in words. */
+/** The transfer curve, tools for its points, and a table of its segments. */
 export const createDynamicsCurveEditor = defineEffectEditor(dynamicsProcessing, {}, (context) => {
   const param = paramOf(context, 'curve', 'transfer');
   const points = () => context.values.curve;
@@ -25,7 +25,7 @@ export const createDynamicsCurveEditor = defineEffectEditor(dynamicsProcessing, 
   const tool = (icon: string, label: string, title: string, change: () => readonly TransferPoint[]) =>
     buildIconButton(icon, label, {
       title,
-      // The point in use keeps the focus, since it is the one that is meant.
+      // Keeps the focus on the point that the tool applies to.
       onmousedown: (event: MouseEvent) => event.preventDefault(),
       onclick: () => context.set('curve', change()),
     });

@@ -11,7 +11,7 @@ import {
 } from '../form/bound-controls';
 import { createDelayTimeUnits } from './delay-time-units';
 
-/** The echoes of both sides, and what each repeat does to their sound. */
+/** The delays of both channels, and the equalizer in their feedback loop. */
 export const createEchoEditor = defineEffectEditor(
   echo,
   { hides: true, dialogClass: 'fx-wide' },

@@ -16,7 +16,7 @@ async function type(name: string, text: string): Promise<void> {
   await userEvent.keyboard(`${text}{Enter}`);
 }
 
-test('delays are set in beats and samples, in every editor that is opened later', async () => {
+test('delay times in beats or samples also apply to editors that are opened later', async () => {
   app.prefs.set('delayTimeUnits', 'bars');
   const delay = showEditor('analogDelay');
   const units = page.getByRole('combobox', { name: 'Delay Time Units' });
@@ -32,14 +32,14 @@ test('delays are set in beats and samples, in every editor that is opened later'
   await expect.element(number('Delay Time').last()).toBeDisabled();
 });
 
-test('a flanger sweeps in time with the music', async () => {
+test('sets the rate of a flanger in beats', async () => {
   const flanger = showEditor('flanger');
   await expect.element(number('Modulation Rate in beats')).toHaveTextContent('6.667beats');
   await type('Modulation Rate in beats', '4');
   expect(flanger.values.rate).toBe(0.5);
 });
 
-test('a smaller range takes the sliders of a graphic equalizer along', async () => {
+test('a smaller range clamps the sliders of a graphic equalizer', async () => {
   const equalizer = showEditor('graphicEq10', { values: { band1: 12, band2: -20, band3: 5 } });
   await type('Range', '12');
   expect(equalizer.values).toMatchObject({ band1: 6, band2: -6, band3: 5 });
@@ -50,7 +50,7 @@ test('a smaller range takes the sliders of a graphic equalizer along', async () 
   expect(equalizer.values.band3).toBe(3);
 });
 
-test('Normalize offers only what counts', async () => {
+test('Normalize shows and enables only relevant controls', async () => {
   showEditor('normalize');
   const offered = () => [number('Target (%)'), number('Target (dB)')].map((each) => each.query() !== null);
   expect(offered()).toEqual([true, false]);
@@ -64,7 +64,7 @@ test('Normalize offers only what counts', async () => {
   await expect.element(number('DC Bias')).toBeEnabled();
 });
 
-test('the tools of a transfer curve work on the point in use', async () => {
+test('the tools of a transfer curve apply to the focused point', async () => {
   const curve = () => (dynamics.values.curve as { x: number }[]).map(({ x }) => x);
   const dynamics = showEditor('dynamicsProcessing');
   await button('Add a point').click();
@@ -78,11 +78,11 @@ test('the tools of a transfer curve work on the point in use', async () => {
   expect(curve()).toEqual([-100, -20, 0]);
 });
 
-test('bands are linked, and crossovers follow pointer and keys', async () => {
+test('bands are linked, and pointer and keys move crossovers', async () => {
   const bands = showEditor('multibandCompressor', { values: { linkBands: true } });
   await type('Low threshold', '-15');
   expect(bands.values).toMatchObject({ band1Threshold: -15, band4Threshold: -15 });
-  // In ten steps, of which each alone would round the times of the others away.
+  // Ten small steps, whose rounding errors must not add up in the linked bands.
   (page.getByRole('spinbutton', { name: 'Low attack' }).element() as HTMLElement).focus();
   await userEvent.keyboard('{ArrowUp}'.repeat(10));
   expect([1, 2, 3, 4].map((band) => bands.values[`band${band}Attack`])).toEqual([20, 10, 6, 2]);
@@ -111,7 +111,7 @@ test('a filter finds the order that a transition needs', async () => {
   await expect.element(slider('High cutoff')).not.toBeInTheDocument();
 });
 
-test('a loudness standard brings its target, and a target names its standard', () => {
+test('a loudness standard sets its target, and a target selects its standard', () => {
   const meter = showEditor('loudnessMeter');
   const settings = () => [meter.values.standard, meter.values.target, meter.values.peakCeiling];
   meter.set('standard', 4);
@@ -124,7 +124,7 @@ test('a loudness standard brings its target, and a target names its standard', (
   expect(settings()).toEqual([5, -23, -1]);
 });
 
-test('the loudness stays readable after playback, and the input falls to nothing', async () => {
+test('after playback, the loudness stays and the input meter is reset', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const meter = showEditor('loudnessMeter');
   const bar = (name: string) => page.getByRole('meter', { name }).element().getAttribute('aria-valuetext');
@@ -139,7 +139,7 @@ test('the loudness stays readable after playback, and the input falls to nothing
   expect([bar('Input loudness'), bar('Momentary loudness')]).toEqual(['-∞ dBTP', '-20.0 LUFS']);
 });
 
-test('a selection is measured without being played', async () => {
+test('measures a selection without playback', async () => {
   const sine = createChannel(96_000, (i) => 0.1 * Math.sin((2 * Math.PI * 1000 * i) / 48_000));
   const doc = openAudio(app, [sine, sine]);
   doc.setSelection(0, 48_000);

@@ -9,7 +9,7 @@ import { enableWhen, paramCheckbox, paramControls, paramFader, paramRadios } fro
 import { createSpectrumView } from '../graphs/playhead-spectrum';
 import './focus.css';
 
-/** How strongly each choice works from the lows to the highs. */
+/** The strength over frequency of each option, as an SVG path. */
 const focusIcons = [
   'M3 12H21',
   'M3 7H9L14 17H21',
@@ -18,7 +18,7 @@ const focusIcons = [
   'M3 7H6L10 17H14L18 7H21',
 ];
 
-/** The spectrum over the controls of an effect that can work on some frequencies more than on others. */
+/** Defines an editor with a spectrum, for effects with a frequency focus. */
 export function createFocusEditor<Values extends typeof denoise.defaults | typeof dereverb.defaults>(
   effect: EffectDefinition<Values>,
   extraIds: readonly ParamId<Values>[],

@@ -39,7 +39,7 @@ const colorationGraph = createResponseGraphEditor(fullReverb, {
     })),
 });
 
-/** The room and the colour of its sound, beside the levels of what is heard of it. */
+/** The settings of the room and its coloration, and the output levels. */
 export const createFullReverbEditor = defineEffectEditor(
   fullReverb,
   { hides: true, dialogClass: 'fx-wide' },

@@ -8,12 +8,12 @@ import { buildParamRow, fxGroup, paramControls, paramHotNumber } from '../form/b
 import { buildParamForm, type ParamForm } from '../form/param-form';
 import { eqCurveEditor } from '../graphs/eq-curve';
 
-/** How far the sliders go up and down when they have a range of so many dB. */
+/** The maximum gain of the sliders for a range in dB. */
 function maxGainOf(range: number): number {
   return range / 2;
 }
 
-/** The bands as they are set within a range. */
+/** The band parameters with their limits for a range. */
 export function graphicEqBandParams({ params, bands }: EffectDefinition, range: number): NumberParam[] {
   const maxGain = clamp(maxGainOf(range), 3, 24);
   return params.flatMap((param) => {
@@ -22,11 +22,11 @@ export function graphicEqBandParams({ params, bands }: EffectDefinition, range: 
   });
 }
 
-/** The curve over a slider for each band. */
+/** Defines an editor with the response and a slider for each band. */
 export function createGraphicEqEditor(dialogClass = ''): EffectEditorFactory {
   return defineEffectEditor(graphicEq10, { hides: true, dialogClass }, (context) => {
     const { def } = context;
-    /** Knows each band only by its id. */
+    /** The same context, without the types of its parameters. */
     const bands: EffectDialogContext = context;
     const sliders = buildElement('div.param-form');
     let shownRange: number;
@@ -48,7 +48,7 @@ export function createGraphicEqEditor(dialogClass = ''): EffectEditorFactory {
       const outOfRange = graphicEqBandParams(def, values.range).find(
         ({ id }) => Math.abs(Number(bands.values[id])) > maxGain + 1e-9,
       );
-      // Each change comes back here, for the next band and in the end for the form.
+      // Clamps one band at a time, since each change calls this again. The form is updated last.
       if (outOfRange) bands.set(outOfRange.id, Math.sign(Number(bands.values[outOfRange.id])) * maxGain);
       else if (values.range !== shownRange) build(values);
       else form.refresh(values);

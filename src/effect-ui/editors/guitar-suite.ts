@@ -2,7 +2,7 @@ import { guitarSuite } from '../../effects/catalogue/guitar-suite';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { enableWhen, fxColumns, fxGroup, paramCheckbox, paramControls } from '../form/bound-controls';
 
-/** A guitar's way through the pedals to the loudspeaker. Each stage can be left out. */
+/** The stages from the pedals to the cabinet. Each can be bypassed. */
 export const createGuitarSuiteEditor = defineEffectEditor(
   guitarSuite,
   { hides: true, dialogClass: 'fx-wide' },

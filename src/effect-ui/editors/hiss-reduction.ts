@@ -14,10 +14,10 @@ import { formatSeconds } from '../seconds-text';
 import { createNoiseFloorGraph } from './noise-floor-graph';
 import { runWithButton } from './task-button';
 
-/** Longer noise tells nothing new. */
+/** Longer captures would not improve the estimate. */
 const maxCaptureSeconds = 30;
 
-/** The noise floor as it was captured, and what is taken away below it. */
+/** The captured noise floor, and the settings of the reduction. */
 export const createHissReductionEditor = defineEffectEditor(hissReduction, { hides: true }, (context) => {
   const { app, doc } = context;
   let channel = 0;
@@ -76,7 +76,7 @@ export const createHissReductionEditor = defineEffectEditor(hissReduction, { hid
   );
 });
 
-/** Measures the noise floor where the document is selected, and sets it. */
+/** Measures the noise floor in the document's selection, and applies it. */
 export async function captureNoiseFloor(
   context: EffectDialogContext<typeof hissReduction.defaults>,
 ): Promise<void> {

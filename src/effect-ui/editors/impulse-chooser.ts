@@ -17,7 +17,7 @@ import { bringImpulses } from '../needed-impulses';
 import './impulse-chooser.css';
 import { runWithButton } from './task-button';
 
-/** Chooses the room that a reverb has: one of its own, or one out of a file. */
+/** Creates the choice of an impulse response: a built-in room or a file. */
 export function createImpulseChooser(context: EffectDialogContext<ImpulseValues>): HTMLElement {
   const load = buildButton(
     'Load...',
@@ -36,7 +36,7 @@ export function createImpulseChooser(context: EffectDialogContext<ImpulseValues>
     onChange: (name) => context.set('impulseName', name),
   });
   const status = buildElement('span.note', { role: 'status' });
-  /** What this device has. Until that is known, nothing counts as missing. */
+  /** The stored impulse responses. Null: still loading, so none is reported as missing. */
   let saved: readonly string[] | null = null;
   const show = ({ impulse, impulseName: current }: ImpulseValues) => {
     const names = new Set([...listLoadedImpulses(), ...(saved ?? [])]);
@@ -70,13 +70,13 @@ function describe(name: string, isMissing: boolean): string {
   return isMissing ? `${name} is not on this device; using Large Hall until you load it again.` : '';
 }
 
-/** Lets the user choose an audio file, and has the reverb sound like it. */
+/** Lets the user choose an audio file, and sets it as the impulse response. */
 export async function loadImpulseFile(context: EffectDialogContext<ImpulseValues>): Promise<void> {
   const files = context.app.files!;
   const [file] = await files.pickLocalFiles({ accept: files.audioFileAccept, multiple: false });
   if (!file) return;
   const { sampleRate: rate, channels } = await files.decodeAudioFile(await file.arrayBuffer(), file.name);
-  // The button says what that means.
+  // `runWithButton` shows the message.
   if (!channels[0]?.length) throw new Error();
   const maxFrames = Math.round(maxImpulseSeconds * rate);
   const impulse = { rate, channels: channels.slice(0, 2).map((samples) => samples.subarray(0, maxFrames)) };

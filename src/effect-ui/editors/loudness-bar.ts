@@ -1,7 +1,7 @@
 import { clamp } from '../../core/numbers';
 import { buildElement } from '../../core/ui/element';
 
-/** A scale whose marks stand `step` apart. Every second one has its label. */
+/** Creates a ruler with ticks every `step`. Every second one has a label. */
 export function createLoudnessRuler(
   low: number,
   high: number,
@@ -22,7 +22,7 @@ export function createLoudnessRuler(
   );
 }
 
-/** What a bar shows. Its fill and its target are places from 0 to 1. */
+/** The state of a bar. `fill` and `target` are positions from 0 to 1. */
 export interface LoudnessBarReading {
   readonly fill: number;
   readonly over: boolean;
@@ -37,7 +37,7 @@ export interface LoudnessBar {
   setRuler(ruler: HTMLElement): void;
 }
 
-/** A level as a bar over its scale, with its number beside it. */
+/** Creates a bar meter with a ruler and a numeric value. */
 export function createLoudnessBar(label: string, { target = true } = {}): LoudnessBar {
   const fill = buildElement('div.fill');
   const marker = target && buildElement('div.target', { title: 'Target' });

@@ -8,10 +8,10 @@ import {
   loudnessScaleRange,
 } from './loudness-readout';
 
-/** How far back the graph reaches. */
+/** The length of the history. */
 export const loudnessHistorySeconds = 60;
 
-/** What the meter has told in the last minute. */
+/** The readouts of the last minute. */
 export class LoudnessHistory {
   #points: LoudnessReadout[] = [];
 
@@ -19,7 +19,7 @@ export class LoudnessHistory {
     return this.#points;
   }
 
-  /** A measurement that starts over begins a new history. */
+  /** Adds a readout. A new measurement clears the history. */
   add(readout: LoudnessReadout): void {
     const last = this.#points.at(-1);
     if (last && readout.seconds < last.seconds) this.clear();
@@ -35,7 +35,7 @@ export class LoudnessHistory {
   }
 }
 
-/** Draws the momentary and the short-term loudness over time, with the newest at the right. */
+/** Draws the momentary and short-term loudness over time, the latest on the right. */
 export function drawLoudnessHistory(
   drawing: CanvasRenderingContext2D,
   width: number,

@@ -25,7 +25,7 @@ import {
   parseLoudnessReadout,
 } from './loudness-readout';
 
-/** How long after the last readout playback counts as stopped. */
+/** The time after the last readout until playback counts as stopped. */
 const meterStopDelayMs = 700;
 const inputMeterFloorDb = -60;
 
@@ -35,7 +35,7 @@ const bars = [
   { key: 'momentary', label: 'Momentary' },
 ] as const;
 
-/** A live meter beside the target of a standard. */
+/** A live loudness meter with the target of a standard. */
 export const createLoudnessMeterView = defineEffectEditor(loudnessMeter, { hides: true }, (context) => {
   syncStandardAndTarget(context);
   return createTabs(
@@ -147,7 +147,8 @@ function createLevels(context: EffectDialogContext<LoudnessValues>): HTMLElement
       last = null;
       history.clear();
       clearTimeout(stopTimer);
-      // Every effect starts anew after a seek, and the meter with them. A take would no longer lie beside what plays.
+      // A seek resets all effects, including the meter. It is skipped while recording a session, since the take would
+      // no longer be in sync.
       if (app.engine.playing && !app.transport.recordedSession) app.engine.seek(app.engine.position);
       show();
       announce('Loudness measurement reset');
@@ -173,7 +174,7 @@ function describeDistance(integrated: number, target: number): string {
   return `${distance} LU ${integrated > target ? 'above' : 'below'} the target`;
 }
 
-/** A large number under its name. */
+/** Creates a large numeric value with a label. */
 function createFigure(label: string) {
   const value = buildElement('span.value');
   const unit = buildElement('span.unit');
@@ -198,7 +199,7 @@ function createStatistic(label: string) {
   };
 }
 
-/** Measures what is selected at once, without playing it. */
+/** Creates a button that measures the selection offline. */
 function createSelectionMeasurement({ doc }: EffectDialogContext): HTMLElement {
   const status = buildElement('span.note', { role: 'status' });
   const measure = async () => {
@@ -237,7 +238,7 @@ function createSettings(context: EffectDialogContext<LoudnessValues>): HTMLEleme
   );
 }
 
-/** A standard brings its target and ceiling, and these name their standard. */
+/** Keeps the standard consistent with target and ceiling: changing one sets the other. */
 function syncStandardAndTarget(context: EffectDialogContext<LoudnessValues>): void {
   let previous = context.values;
   let isSyncing = false;

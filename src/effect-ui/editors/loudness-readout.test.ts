@@ -14,7 +14,7 @@ import {
 const defaults = effectDefaults(loudnessMeter);
 const relative = { ...defaults, units: 1 };
 
-test('loudness reads in LUFS, or by its distance from the target', () => {
+test('formats loudness in LUFS, or relative to the target', () => {
   const both = (level: number) => [defaults, relative].map((values) => formatLoudnessValue(level, values));
   expect(both(-20.04)).toEqual(['-20.0', '+3.0']);
   expect(both(-25)).toEqual(['-25.0', '-2.0']);
@@ -22,17 +22,17 @@ test('loudness reads in LUFS, or by its distance from the target', () => {
   expect([5, 65, 600].map(formatMeasuredTime)).toEqual(['0:05', '1:05', '10:00']);
 });
 
-test('the meters reach around the target', () => {
+test('the range of the meters includes the target', () => {
   expect(loudnessScaleRange(defaults)).toEqual([-41, -14]);
   expect(loudnessScaleRange({ ...defaults, scale: 1 })).toEqual([-59, -5]);
 });
 
-test('a standard is known by its target and its ceiling', () => {
+test('finds a standard by its target and ceiling', () => {
   expect(findLoudnessStandard({ target: -16, peakCeiling: -1 })).toBe(3);
   expect(findLoudnessStandard({ target: -16, peakCeiling: -2 })).toBe(customStandardIndex);
 });
 
-test('peaks come in dB, and missing ones are silence', () => {
+test('converts peaks to dB, and missing ones to silence', () => {
   const readout = [-20, -21, -22, 3, 0.5, 1, -18, -19, 7];
   expect(parseLoudnessReadout(readout)).toMatchObject({
     integrated: -22,
@@ -43,7 +43,7 @@ test('peaks come in dB, and missing ones are silence', () => {
   expect(parseLoudnessReadout(readout.slice(1))).toBeNull();
 });
 
-test('the history holds a minute, and a new measurement begins a new one', () => {
+test('the history is limited to a minute, and cleared by a new measurement', () => {
   const history = new LoudnessHistory();
   const add = (seconds: number) =>
     history.add(parseLoudnessReadout([-20, -20, -20, 0, 1, 1, 0, 0, seconds])!);

@@ -4,14 +4,14 @@ import { type loudnessMeter, loudnessStandards } from '../../effects/catalogue/l
 
 export type LoudnessValues = typeof loudnessMeter.defaults;
 
-/** What the Loudness Meter tells while it measures. Levels are minus infinity where there is nothing to tell. */
+/** A readout of the Loudness Meter. Levels are minus infinity if there is no value. */
 export interface LoudnessReadout {
-  /** LUFS. */
+  /** In LUFS, like `shortTerm` and `integrated`. */
   readonly momentary: number;
   readonly shortTerm: number;
   /** Since the measurement started. */
   readonly integrated: number;
-  /** LU. */
+  /** In LU. */
   readonly range: number;
   readonly truePeakDb: number;
   readonly maxMomentary: number;
@@ -20,7 +20,7 @@ export interface LoudnessReadout {
   readonly inputDb: number;
 }
 
-/** Null for a readout that is none of the meter's. */
+/** Parses the readout of the kernel. Returns null if it is not from this meter. */
 export function parseLoudnessReadout(readout: ArrayLike<number>): LoudnessReadout | null {
   if (readout.length < 9) return null;
   const peakDb = (left: number) => gainToDb(Math.max(readout[left] || 0, readout[left + 1] || 0));
@@ -37,10 +37,10 @@ export function parseLoudnessReadout(readout: ArrayLike<number>): LoudnessReadou
   };
 }
 
-/** The last standard leaves target and ceiling to the user. */
+/** The last option, with which the user sets target and ceiling. */
 export const customStandardIndex = loudnessStandards.length - 1;
 
-/** The standard whose target and ceiling these are. */
+/** Finds the standard with this target and ceiling. */
 export function findLoudnessStandard({
   target,
   peakCeiling,
@@ -51,7 +51,7 @@ export function findLoudnessStandard({
   return index < 0 ? customStandardIndex : index;
 }
 
-/** The loudness at both ends of the meters. */
+/** The range of the meters in LUFS. */
 export function loudnessScaleRange({ scale, target }: LoudnessValues): readonly [low: number, high: number] {
   const [below, above] = scale === 1 ? [36, 18] : [18, 9];
   return [target - below, target + above];
@@ -65,7 +65,7 @@ export function formatMeterValue(value: number, decimals = 1): string {
   return Number.isFinite(value) ? value.toFixed(decimals) : '-∞';
 }
 
-/** A loudness, or how far it is from the target. */
+/** Formats a loudness in LUFS, or relative to the target. */
 export function formatLoudnessValue(value: number, values: LoudnessValues): string {
   if (!isRelative(values)) return formatMeterValue(value);
   if (!Number.isFinite(value)) return '--';
@@ -77,7 +77,7 @@ export function loudnessUnitLabel(values: LoudnessValues): string {
   return isRelative(values) ? 'LU' : 'LUFS';
 }
 
-/** How lines of rulers and graphs read. */
+/** Formats the loudness at a grid line. */
 export function formatLoudnessTick(level: number, values: LoudnessValues): string {
   return `${Math.round(isRelative(values) ? level - values.target : level)}`;
 }

@@ -15,7 +15,7 @@ import './mastering.css';
 
 type Values = typeof mastering.defaults;
 
-/** The bands of the equalizer, each with the parameters that begin with its key. */
+/** The bands of the equalizer. Each key is the prefix of its parameter ids. */
 export const masteringBands = [
   { key: 'lowShelf', name: 'Low Shelf' },
   { key: 'peak', name: 'Peak' },
@@ -36,7 +36,7 @@ const createEqualizerCurve = createResponseGraphEditor(mastering, {
     })),
 });
 
-/** An equalizer beside everything else that finishes a mix. */
+/** The equalizer, and the amounts of all other stages. */
 export const createMasteringEditor = defineEffectEditor(
   mastering,
   { hides: true, dialogClass: 'fx-wide' },

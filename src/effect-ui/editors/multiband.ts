@@ -23,7 +23,7 @@ const crossovers = [
 /** The lowest level of the graph, in dB. */
 const floor = -80;
 
-/** The bands over frequency with what they hear and take away, and the controls of each below. */
+/** A graph with level and gain reduction of each band, and the controls of the bands. */
 export const createMultibandView = defineEffectEditor(multibandCompressor, {}, (context) => {
   const bands = multibandBandNames.map((band) => ({
     ...createBand(context, band),

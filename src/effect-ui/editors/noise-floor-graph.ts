@@ -15,10 +15,12 @@ import { linearFrequencyScale, logFrequencyScale } from '../graphs/graph-scales'
 type Values = typeof hissReduction.defaults;
 
 const quarters = [0.25, 0.5, 0.75];
-/** How far above the floor the reduction begins, in dB. */
+/** The distance of the reduction threshold above the noise floor, in dB. */
 const thresholdAboveFloor = 4;
 
-/** The captured noise floor of a channel, to be drawn anew, and the level under which sound counts as hiss. */
+/**
+ * Creates a graph with the captured noise floor of a channel, which can be edited, and the threshold of the reduction.
+ */
 export function createNoiseFloorGraph(
   context: EffectDialogContext<Values>,
   channelShown: () => number,
@@ -30,7 +32,7 @@ export function createNoiseFloorGraph(
   const idShown = () => (channelShown() === 1 ? 'floorRight' : 'floorLeft');
   const floorOf = (values: Values) => values[idShown()];
 
-  /** A floor begins at 1 Hz, also where the graph begins above that. */
+  /** The first point of a noise floor is at 1 Hz, even if the graph begins higher. */
   const fromGraph = ({ t, v }: RangePoint): CurvePoint => ({
     f: t > 0 ? roundTo(scaleOf(context.values).fromNormalized(t), 1) : 1,
     g: v,

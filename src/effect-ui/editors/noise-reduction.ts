@@ -14,7 +14,7 @@ import { formatSeconds } from '../seconds-text';
 import { createReferenceBar } from './reference-bar';
 import { createThresholdCurveGraph, type ThresholdView } from './threshold-curve';
 
-/** The noise print under the threshold that is drawn over it. */
+/** The noise print, and the threshold curve drawn over it. */
 export const createNoiseReductionEditor = defineEffectEditor(
   noiseReduction,
   { hides: true, dialogClass: 'fx-wide' },

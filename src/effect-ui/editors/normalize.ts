@@ -10,7 +10,7 @@ import {
   showWhen,
 } from '../form/bound-controls';
 
-/** Each switch beside what it switches on. */
+/** Each switch with the controls that it enables. */
 export const createNormalizeEditor = defineEffectEditor(normalize, { hides: true }, (context) => {
   const target = (id: 'targetPercent' | 'targetDb', unit: number) =>
     showWhen(context, paramHotNumber(context, id), (values) => values.unit === unit);

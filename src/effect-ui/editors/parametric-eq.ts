@@ -11,12 +11,12 @@ import {
 } from '../form/bound-controls';
 import { eqCurveEditor } from '../graphs/eq-curve';
 
-/** How far the curve's graph reaches up and down, in dB. */
+/** The maximum gain on the graph, in dB. */
 function maxGainOf({ range }: typeof parametricEq.defaults): number {
   return range === 1 ? 48 : 15;
 }
 
-/** The curve beside the gain of all, over a table of the bands. */
+/** The response and the master gain, over a table of the bands. */
 export const parametricEqEditor = defineEffectEditor(
   parametricEq,
   { hides: true, dialogClass: 'fx-wide' },
@@ -25,7 +25,7 @@ export const parametricEqEditor = defineEffectEditor(
     return buildElement(
       'div.fx-column',
       fxBeside(paramFader(context, 'gain', { label: 'Gain' }), curve, { wide: curve }),
-      // No group, and so the table of the bands alone.
+      // Without sections, this is only the table of the bands.
       paramSections(context, []),
       fxBar(
         paramRadios(context, 'qMode'),

@@ -3,7 +3,7 @@ import { autoPhaseCorrection } from '../../effects/catalogue/auto-phase-correcti
 import { defineEffectEditor } from '../editor';
 import { enableWhen, paramControls } from '../form/bound-controls';
 
-/** The channels are shifted by the effect itself, or by hand. */
+/** Automatic or manual time shifts of the channels. */
 export const phaseCorrectionEditor = defineEffectEditor(autoPhaseCorrection, { hides: true }, (context) =>
   buildElement(
     'div.fx-column',

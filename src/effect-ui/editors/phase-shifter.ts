@@ -15,7 +15,7 @@ import './phase-shifter.css';
 
 type Values = typeof graphicPhaseShifter.defaults;
 
-/** The phase over frequency, drawn by points. */
+/** An editable curve of the phase shift over frequency. */
 export const createPhaseShifterEditor = defineEffectEditor(graphicPhaseShifter, { hides: true }, (context) =>
   buildElement(
     'div.fx-column',

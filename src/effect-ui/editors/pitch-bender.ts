@@ -19,7 +19,7 @@ import './pitch-bender.css';
 
 type Values = typeof pitchBender.defaults;
 
-/** The pitch over the selection, drawn by points on top of its waveform. */
+/** An editable pitch envelope over the waveform of the selection. */
 export const createPitchBenderEditor = defineEffectEditor(
   pitchBender,
   { hides: true, dialogClass: 'fx-wide' },

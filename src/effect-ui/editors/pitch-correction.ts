@@ -6,10 +6,10 @@ import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import { fxBeside, paramControls } from '../form/bound-controls';
 import './pitch-correction.css';
 
-/** How long a correction stays in sight after the last readout. */
+/** The time after the last readout until the meter is reset. */
 const holdMs = 800;
 
-/** The scale, beside how far the sound is being moved right now. */
+/** The scale and key, and a meter of the current correction. */
 export const createPitchCorrectionEditor = defineEffectEditor(
   automaticPitchCorrection,
   { hides: true },

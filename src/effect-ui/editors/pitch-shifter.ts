@@ -16,7 +16,7 @@ import {
   valueReadout,
 } from '../form/bound-controls';
 
-/** The interval as steps or as a ratio, and how the sound is cut up for it. */
+/** The interval in semitones or as a ratio, and the settings of the algorithm. */
 export const createPitchShifterEditor = defineEffectEditor(pitchShifter, { hides: true }, (context) => {
   const rate = context.doc?.sampleRate ?? 48_000;
   const isAutomatic = ({ autoSplice }: typeof context.values) => autoSplice;
@@ -57,7 +57,7 @@ export const createPitchShifterEditor = defineEffectEditor(pitchShifter, { hides
   );
 });
 
-/** Sets semitones and cents by the factor on the frequency. */
+/** Creates a field that sets semitones and cents from a frequency ratio. */
 export function createPitchRatioField(context: EffectDialogContext<typeof pitchShifter.defaults>): HotNumber {
   const current = () => pitchRatio(context.values.semitones, context.values.cents);
   const set = (ratio: number) => {

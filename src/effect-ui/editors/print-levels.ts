@@ -3,13 +3,13 @@ import type { NoisePrint } from '../../effects/noise-print';
 export interface PrintLevels {
   /** The level of each bin in dB. */
   readonly raw: Float32Array;
-  /** The same, each a mean over a semitone to either side. */
+  /** The level of each bin in dB, averaged over a semitone on either side. */
   readonly smooth: Float32Array;
 }
 
 const semitone = 2 ** (1 / 12);
 
-/** The levels of one channel of a noise print. Channels that it has not measured are like its last one. */
+/** The levels of one channel of a noise print. Channels that it does not have use its last one. */
 export function noisePrintLevels({ channels }: NoisePrint, channel: number): PrintLevels {
   const powers = channels[Math.min(channel, channels.length - 1)];
   const levelOf = (power: number) => 10 * Math.log10(power + 1e-20);

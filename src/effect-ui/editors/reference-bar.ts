@@ -8,9 +8,9 @@ import { fxBar } from '../form/bound-controls';
 import { runWithButton } from './task-button';
 
 export interface ReferenceBarOptions {
-  /** What the document remembers. */
+  /** The document's property for the reference. */
   readonly kind: 'noisePrint' | 'soundModel';
-  /** The command that takes it from the selection. */
+  /** The command that learns the reference from the selection. */
   readonly capture: { readonly command: string; readonly label: string; readonly title: string };
   readonly save: {
     readonly label: string;
@@ -20,18 +20,18 @@ export interface ReferenceBarOptions {
   readonly load: {
     readonly label: string;
     readonly title?: string;
-    /** The types of files to choose from. */
+    /** The accepted file types. Default: audio. */
     readonly accept?: string;
-    /** Puts what the file holds into the document. */
+    /** Reads the reference from a file into the document. */
     read(file: File, doc: AudioDocument): Promise<void>;
-    /** What is said when it is there, and when the file says nothing better of why it is not. */
+    /** The announcement of success, and the fallback message for errors. */
     readonly done: string;
     readonly failure: string;
   };
   status(doc: AudioDocument | null): string;
 }
 
-/** Takes what an effect has to know of a sound from the selection or from a file, and keeps it as one. */
+/** Creates a bar to capture, load and save the reference sound that an effect needs: a noise print or a sound model. */
 export function createReferenceBar(
   { app, doc, onClose }: EffectDialogContext,
   { kind, capture, save, load, status }: ReferenceBarOptions,

@@ -19,7 +19,7 @@ function openNoise(seconds: number, rate = 8000) {
   return openAudio(app, [noise], { sampleRate: rate });
 }
 
-test('a noise floor is captured from the first seconds, drawn anew and forgotten', async () => {
+test('captures a noise floor from the first seconds, edits and resets it', async () => {
   const notices = vi.spyOn(app, 'notify');
   const hiss = showEditor('hissReduction', { doc: openNoise(45) });
   const floor = () => hiss.values.floorLeft as readonly CurvePoint[];
@@ -44,7 +44,7 @@ test('a noise floor is captured from the first seconds, drawn anew and forgotten
   await expect.element(status).toHaveTextContent('Tracking the noise floor automatically');
 });
 
-test('points of the threshold keep their order and their limits', async () => {
+test('points of the threshold keep their order and limits', async () => {
   const reduction = showEditor('noiseReduction', { doc: openNoise(1, 48_000) });
   const curve = () => reduction.values.curve as readonly CurvePoint[];
   await userEvent.selectOptions(page.getByRole('combobox', { name: 'Frequency scale' }), 'Logarithmic');
@@ -64,7 +64,7 @@ test('points of the threshold keep their order and their limits', async () => {
   expect(curve()).toHaveLength(2);
 });
 
-test('a noise print is saved, loaded and refused', async () => {
+test('saves and loads a noise print, and rejects invalid ones', async () => {
   const doc = openNoise(1);
   const saved: Blob[] = [];
   let chosen = new File([], '');
@@ -92,7 +92,7 @@ test('a noise print is saved, loaded and refused', async () => {
   expect(parseNoisePrint(await saved[0].text()).channels).toEqual(doc.noisePrint!.channels);
 });
 
-test('a reverb that is taken away sets its own gain', async () => {
+test('Auto Gain of DeReverb disables the manual gain', async () => {
   showEditor('dereverb');
   const gain = page.getByRole('slider', { name: 'Gain' });
   await expect.element(gain).toBeEnabled();

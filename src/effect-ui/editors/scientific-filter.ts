@@ -29,7 +29,7 @@ type Values = typeof scientificFilter.defaults;
 const curvePoints = 360;
 let groupCount = 0;
 
-/** The filter's level, phase or delay over frequency, and what its design comes to. */
+/** A graph of level, phase or group delay, and a summary of the design. */
 export const createScientificFilterView = defineEffectEditor(scientificFilter, {}, (context) => {
   const rate = context.doc?.sampleRate ?? 48_000;
   const top = topFrequency(rate);
@@ -39,7 +39,7 @@ export const createScientificFilterView = defineEffectEditor(scientificFilter, {
   let view: ScientificView = 'db';
 
   let computed: { values: Values; view: ScientificView; response: ScientificResponse } | undefined;
-  /** What is seen now. Drawing and handles both ask for it. */
+  /** The current response, which is cached for drawing and handles. */
   const currentResponse = () => {
     const { values } = context;
     if (computed?.values !== values || computed.view !== view) {
@@ -64,7 +64,7 @@ export const createScientificFilterView = defineEffectEditor(scientificFilter, {
 
     const points: [number, number][] = [];
     response.values.forEach((value, i) => {
-      // From one end of the circle to the other there is no line.
+      // Interrupts the line where the phase wraps around.
       if (view === 'phase' && Math.abs(value - response.values[i - 1]) > 180) points.push([0, Number.NaN]);
       const y = Number.isFinite(value) ? clamp(yOf(value), -2, height + 2) : Number.NaN;
       points.push([(i / (curvePoints - 1)) * width, y]);
@@ -73,7 +73,7 @@ export const createScientificFilterView = defineEffectEditor(scientificFilter, {
       color: readCssVar(scientificViews.find(({ id }) => id === view)!.color),
     });
   });
-  /** On the curve, and never so far out that it could not be taken hold of. */
+  /** The vertical position on the curve from 0 to 1, within the visible part of the graph. */
   const curveYAt = (frequency: unknown) => {
     const { values, top: highest, bottom } = currentResponse();
     const value = values[Math.round(scale.toNormalized(Number(frequency)) * (curvePoints - 1))];
@@ -122,7 +122,7 @@ export const createScientificFilterView = defineEffectEditor(scientificFilter, {
   follow(context, (values) => {
     if (values.designBy === 1) {
       const { order } = minimumFilterOrder(values, rate);
-      // The change comes back here, and then the order is right.
+      // The change calls this function again, with the right order.
       if (order !== values.order) {
         context.set('order', order);
         return;
@@ -134,7 +134,7 @@ export const createScientificFilterView = defineEffectEditor(scientificFilter, {
   return buildElement('div.scientific-filter', views, plot.el, design);
 });
 
-/** How steep the filter is, and how steep it would have to be. */
+/** Describes the slope of the filter, and whether it reaches the requested one. */
 function describeDesign(values: Values, rate: number): string {
   const attenuation = `${values.stopAtten} dB`;
   if (values.designBy === 1) {

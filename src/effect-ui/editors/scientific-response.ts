@@ -5,7 +5,7 @@ import {
   phaseResponseDeg,
 } from '../../effects/filter-design';
 
-/** The ways to look at a filter, and the theme colours that their curves have. */
+/** The views of a filter, with the theme colours of their curves. */
 export const scientificViews = [
   { id: 'db', label: 'Frequency Response (dB)', color: '--wave-2' },
   { id: 'phase', label: 'Phase (deg)', color: '--playhead' },
@@ -14,16 +14,16 @@ export const scientificViews = [
 
 export type ScientificView = (typeof scientificViews)[number]['id'];
 
-/** A curve and the axis that it is drawn on. */
+/** A curve with its vertical axis. */
 export interface ScientificResponse {
   readonly values: Float32Array;
   readonly top: number;
   readonly bottom: number;
-  /** From one line to the next. */
+  /** The distance of the grid lines. */
   readonly step: number;
 }
 
-/** What the sections do at each frequency. `gain` lifts the level by so many dB. */
+/** Calculates the response of a cascade for a view. `gain` is added to the level, in dB. */
 export function scientificResponse(
   view: ScientificView,
   sections: readonly BiquadCoefficients[],
@@ -44,7 +44,7 @@ export function scientificResponse(
   return { values, top: 10, bottom: -60, step: 10 };
 }
 
-/** To 1, 2 or 5 times a power of ten. */
+/** Rounds up to 1, 2 or 5 times a power of ten. */
 function roundUpTo125(value: number): number {
   const power = 10 ** Math.ceil(Math.log10(value));
   return [power / 10, power / 5, power / 2].find((top) => top >= value) ?? power;

@@ -8,7 +8,7 @@ import { fxGroup, paramControls } from '../form/bound-controls';
 import { formatSeconds } from '../seconds-text';
 import { createReferenceBar } from './reference-bar';
 
-/** The sound that was learned, and how it is told from everything else. */
+/** The learned sound model, and the settings of the separation. */
 export const createSoundRemoverEditor = defineEffectEditor(soundRemover, { hides: true }, (context) =>
   buildElement(
     'div.fx-column',

@@ -19,7 +19,7 @@ async function type(name: string, words: string): Promise<void> {
   await userEvent.keyboard(`${words}{Enter}`);
 }
 
-test('a built-in distortion becomes a drawn one, with its drive in the points', async () => {
+test('editing a built-in distortion converts it to a drawn curve that includes the drive', async () => {
   const firstPoint = () => page.getByRole('slider', { name: 'Point 3 of 12' });
   const linked = showEditor('distortion');
   await drag(firstPoint().first().element(), [6, 6], [6, 30]);
@@ -35,7 +35,7 @@ test('a built-in distortion becomes a drawn one, with its drive in the points', 
   expect(apart.values.positive).toBe(2);
 });
 
-test('a curve keeps what its graph has no room for', async () => {
+test('editing a curve keeps points outside of the graph', async () => {
   const slider = (name: string) => page.getByRole('slider', { name }).first().element();
   const posCurve = [-120, -30, -12, 0].map((x) => ({ x, y: x < -12 ? x - 30 : x }));
   const distortion = showEditor('distortion', { values: { positive: 7, posCurve, dbRange: -36 } });
@@ -51,7 +51,7 @@ test('a curve keeps what its graph has no room for', async () => {
   expect((bender.values.envelope as typeof envelope).slice(1)).toEqual(envelope.slice(1));
 });
 
-test('sound is stretched to a length, and goes back to its algorithm', async () => {
+test('stretches to a duration, and restores the algorithm after varispeed', async () => {
   const doc = openAudio(app, [createChannel(80_000, () => 0)], { sampleRate: 8000 });
   const stretch = showEditor('stretchPitch', { doc, values: { algorithm: 1 } });
   await type('New duration', '0:15');
@@ -78,13 +78,13 @@ test.each([
   ['1.5', 7, 2],
   ['4', 24, 0],
   ['0.25', -24, 0],
-])('a ratio of %s is an interval', async (ratio, semitones, cents) => {
+])('converts a ratio of %s to semitones and cents', async (ratio, semitones, cents) => {
   const shifter = showEditor('pitchShifter');
   await type('Ratio', ratio);
   expect(shifter.values).toMatchObject({ semitones, cents });
 });
 
-test('the bend of a tempo sets the height of the graph', async () => {
+test('a range in tempo determines the vertical range of the graph', async () => {
   const bender = showEditor('pitchBender', { values: { tempo: 90, bpmRange: 40 } });
   const start = page.getByRole('slider', { name: 'Point 1 of 2' });
   await expect.element(start).toHaveAttribute('aria-valuemax', '2');
@@ -95,7 +95,7 @@ test('the bend of a tempo sets the height of the graph', async () => {
   expect((bender.values.envelope as { v: number }[])[0].v).toBeCloseTo(6.37, 2);
 });
 
-test('the correction of a pitch reads as a note', () => {
+test('shows the detected note of a pitch correction', () => {
   const correction = showEditor('automaticPitchCorrection');
   correction.measure(-22.25, 445.7, 69);
   expect(text()).toContain('Correction: -22.3 cents, A4 (445.7 Hz in)');
@@ -104,7 +104,7 @@ test('the correction of a pitch reads as a note', () => {
   correction.close();
 });
 
-test('impulse files of one name stay apart, and a missing one is named', async () => {
+test('impulse files with the same name get different ones, and a missing file is reported', async () => {
   const heard: unknown[] = [];
   let length = 9600;
   app.files = {
@@ -131,14 +131,14 @@ test('impulse files of one name stay apart, and a missing one is named', async (
   expect(getLoadedImpulse('ir.wav')?.channels[0]).toHaveLength(8000);
 });
 
-test('a room says how large it is and how long it rings', async () => {
+test('shows the dimensions of a room, and derives its decay from them', async () => {
   const reverb = showEditor('fullReverb', { values: { decay: 100 } });
   expect(text()).toContain('Room: 12.1 x 8.1 x 4.6 m (width x depth x height)');
   await button('Set Decay From Room Size').click();
   expect(reverb.values.decay).toBeGreaterThan(500);
 });
 
-test('what has no say is off', async () => {
+test('disables controls without effect', async () => {
   showEditor('guitarSuite');
   const amount = number('Amount').last();
   await expect.element(amount).toBeEnabled();

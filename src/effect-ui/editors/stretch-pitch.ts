@@ -19,10 +19,10 @@ import './stretch-pitch.css';
 
 type Values = typeof stretchPitch.defaults;
 
-/** The algorithm that moves pitch and speed together, as a tape does. */
+/** The algorithm that changes pitch and speed together, like a tape. */
 const varispeed = 2;
 
-/** The new length as a time or as a share, and the new pitch. */
+/** The new duration as a time or in percent, and the pitch shift. */
 export const createStretchPitchEditor = defineEffectEditor(stretchPitch, { hides: true }, (context) => {
   const { doc, range } = context;
   const seconds = doc && range ? (range[1] - range[0]) / doc.sampleRate : 0;
@@ -62,7 +62,7 @@ export const createStretchPitchEditor = defineEffectEditor(stretchPitch, { hides
   );
 });
 
-/** Sets the stretch by the length that comes of it. */
+/** Creates a field that sets the stretch from the new duration. */
 function createDurationField(context: EffectDialogContext<Values>, seconds: number): HotNumber {
   const { min, max } = paramOf(context, 'stretch', 'number');
   const stretched = (percent: number) => (seconds * percent) / 100;
@@ -85,7 +85,7 @@ function createDurationField(context: EffectDialogContext<Values>, seconds: numb
   return field;
 }
 
-/** Switches to varispeed, and back to the algorithm from before. */
+/** Creates a switch for varispeed, which restores the previous algorithm when it is turned off. */
 function createSpeedLock(context: EffectDialogContext<Values>): HTMLElement {
   let lastAlgorithm = 0;
   const { el, box } = buildCheckBox('Lock Stretch and Pitch (Resample)', false);

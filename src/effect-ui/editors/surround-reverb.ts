@@ -8,7 +8,7 @@ import './surround-reverb.css';
 
 type Values = typeof surroundReverb.defaults;
 
-/** What goes into the room, the room, and what comes out of each speaker. */
+/** The inputs of the reverb, its room, and the output levels. */
 export const createSurroundReverbEditor = defineEffectEditor(
   surroundReverb,
   { hides: true, dialogClass: 'fx-wide' },

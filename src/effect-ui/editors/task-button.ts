@@ -2,7 +2,10 @@ import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
 import { failureText } from '../../core/failure-text';
 
-/** Does what a button asks for, with the button off meanwhile. A failure is told, with these words if it has none. */
+/**
+ * Runs the task of a button, which is disabled meanwhile. Notifies the user of errors, with `failure` as the fallback
+ * message.
+ */
 export async function runWithButton(
   app: App,
   button: HTMLButtonElement,

@@ -6,7 +6,7 @@ import type { EffectDialogContext } from '../editor';
 import { buildParamRow, paramOf } from '../form/bound-controls';
 import { formatTempo, rateToBeats, tempoContext } from './tempo';
 
-/** Sets how fast something swings by the beats that it takes. */
+/** Creates a field that sets a modulation rate as a period in beats. */
 export function createTempoSyncField<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
   id: ParamId<Values>,
@@ -14,7 +14,7 @@ export function createTempoSyncField<Values extends EffectValues>(
   const param = paramOf(context, id, 'number');
   const tempo = tempoContext(context);
   const beats = () => roundTo(rateToBeats(Number(context.values[id]), tempoContext(context)), 3);
-  // The same formula leads back.
+  // The formula is its own inverse.
   const set = (value: number) => context.set(id, rateToBeats(value, tempoContext(context)));
   const field = createHotNumber({
     value: beats(),

@@ -13,7 +13,7 @@ test.for([
   expect(unitToMs(value, unit, tempo)).toBe(ms);
 });
 
-test('a delay keeps its range in another unit', () => {
+test('converts the range of a delay parameter to another unit', () => {
   const delay = numberParam('delay', 'Delay', -500, 2000, 250, 'ms', { step: 0.1 });
   expect(paramInUnit(delay, 'ms', tempo)).toBe(delay);
   expect(paramInUnit(delay, 'beats', tempo)).toMatchObject({
@@ -28,7 +28,7 @@ test('a delay keeps its range in another unit', () => {
   expect(paramInUnit(echo, 'samples', tempo)).toMatchObject({ min: 48, max: 240_000, scale: 'linear' });
 });
 
-test('a rate in beats leads back to the rate', () => {
+test('converts a rate to beats and back', () => {
   expect(rateToBeats(0.3, tempo)).toBeCloseTo(6.667, 3);
   expect(rateToBeats(4, tempo)).toBe(0.5);
 });

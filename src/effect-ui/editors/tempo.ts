@@ -4,7 +4,7 @@ import { getBeatSeconds } from '../../core/ui/time-format';
 import type { NumberParam } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
 
-/** What delay times are shown in. */
+/** The units of delay times. */
 export const delayTimeUnitOptions = [
   { value: 'ms', label: 'Milliseconds' },
   { value: 'beats', label: 'Beats' },
@@ -13,15 +13,15 @@ export const delayTimeUnitOptions = [
 
 export type DelayTimeUnit = (typeof delayTimeUnitOptions)[number]['value'];
 
-/** What turns milliseconds into beats and samples. */
+/** The tempo and sample rate for converting milliseconds to beats and samples. */
 export interface TempoContext {
-  /** Beats a minute. */
+  /** In BPM. */
   readonly tempo: number;
   readonly beatMs: number;
   readonly rate: number;
 }
 
-/** The tempo and the rate of what the effect is heard on. */
+/** The tempo and sample rate of the audio that the effect is applied to. */
 export function tempoContext({ app, doc }: EffectDialogContext): TempoContext {
   const options = app.timeOptions();
   const tempo = (!doc && activeSession(app)?.state.tempo) || options.tempo || 120;
@@ -40,7 +40,7 @@ export function unitToMs(value: number, unit: DelayTimeUnit, { beatMs, rate }: T
   return unit === 'beats' ? value * beatMs : unit === 'samples' ? (value * 1000) / rate : value;
 }
 
-/** A time as it is set in another unit. */
+/** Converts a time parameter to another unit. */
 export function paramInUnit(param: NumberParam, unit: DelayTimeUnit, tempo: TempoContext): NumberParam {
   if (unit === 'ms') return param;
   const step = unit === 'samples' ? 1 : 0.001;
@@ -56,7 +56,7 @@ export function paramInUnit(param: NumberParam, unit: DelayTimeUnit, tempo: Temp
   };
 }
 
-/** How many beats a cycle takes at a rate in Hz, and the other way round. */
+/** Converts a rate in Hz to the period in beats. The inverse is the same function. */
 export function rateToBeats(rate: number, { beatMs }: TempoContext): number {
   return 1000 / (Math.max(1e-6, rate) * beatMs);
 }

@@ -3,7 +3,7 @@ import { getEffect } from '../../effects/registry';
 import { chooseEffectEditor } from '../choose-editor';
 import { createTestContext, type TestContext } from '../test-context';
 
-/** Gives a function that shows the editor which an effect has in its dialog, alone on the page. */
+/** Returns a function that shows the editor of an effect without its dialog. */
 export function editorStage(app: App) {
   return (id: string, options: Parameters<typeof createTestContext>[1] = {}): TestContext => {
     const context = createTestContext(getEffect(id)!, { app, ...options });

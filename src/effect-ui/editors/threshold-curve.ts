@@ -13,27 +13,27 @@ import { drawFrequencyGrid, formatFrequencyText, frequencyGridTicks } from '../g
 import { linearFrequencyScale, logFrequencyScale, transpose } from '../graphs/graph-scales';
 import { noisePrintLevels, type PrintLevels } from './print-levels';
 
-/** What the graph shows beside the dialog's values. */
+/** The view settings of the graph. */
 export interface ThresholdView {
   logarithmic: boolean;
   channel: number;
 }
 
-/** How far the threshold can be moved off the noise, in dB. */
+/** The range of the threshold relative to the noise, in dB. */
 const thresholdPointRange = [-30, 30] as const;
-/** The level that the graph assumes while nothing has been measured, in dB. */
+/** The level that the graph assumes without a noise print, in dB. */
 const missingPrintLevelDb = -80;
 const curvePoints = 241;
-/** Points stay this far apart, as a ratio of their frequencies. */
+/** The minimum ratio between the frequencies of two points. */
 const minRatio = 1.01;
-/** Nearer than this to a point, in octaves, a click makes no other. */
+/** Clicks closer than this to a point, in octaves, don't add another one. */
 const minClickOctaves = 0.05;
-/** Room above and below, in pixels, so that points at the ends can be seen whole. */
+/** The margin above and below in pixels, so that handles at the ends are not clipped. */
 const margin = 6;
 
 /**
- * The noise that was measured, and over it the level from which sound counts as such. Its points are drawn up to reduce
- * a region harder, and down to spare it.
+ * Creates a graph with the noise print and the threshold of the reduction. Raising a point of the threshold increases
+ * the reduction in its region, and lowering it preserves more.
  */
 export function createThresholdCurveGraph(
   context: EffectDialogContext<typeof noiseReduction.defaults>,
@@ -45,7 +45,7 @@ export function createThresholdCurveGraph(
   const scale = () => (view.logarithmic ? scales.logarithmic : scales.linear);
 
   let cached: { print: NoisePrint; channel: number; levels: PrintLevels; bottom: number } | undefined;
-  /** The print's levels and the lowest one that the graph shows. They are worked out once. */
+  /** The levels of the noise print and the lowest level on the graph, which are cached. */
   const measuredPrint = () => {
     const print = doc?.noisePrint;
     if (!print) return undefined;
@@ -111,7 +111,7 @@ export function createThresholdCurveGraph(
     return ((y * height - margin) / (height - 2 * margin)) * bottomLevel();
   };
   const isInner = (index: number) => index > 0 && index < points().length - 1;
-  /** The ends of the curve keep their frequencies. */
+  /** Moves a point. Both ends of the curve keep their frequencies. */
   const move = (index: number, frequency: number, gainAt: (frequency: number) => number) => {
     const curve = points();
     const f = isInner(index)
@@ -141,7 +141,7 @@ export function createThresholdCurveGraph(
       return true;
     },
   });
-  // The press would take the focus away from the point in use.
+  // Keeps the focus on the current point.
   plot.el.addEventListener('mousedown', (event) => event.preventDefault());
   plot.el.addEventListener('click', (event) => {
     if ((event.target as Element).closest('button')) return;
@@ -186,7 +186,7 @@ function frequencyLines(nyquist: number, logarithmic: boolean) {
   }));
 }
 
-/** A dot for each bin, or for as many as there is room for. */
+/** Draws a dot for each bin, or for every few bins if there are too many. */
 function drawPrint(
   drawing: CanvasRenderingContext2D,
   { rate, fftSize }: NoisePrint,

@@ -11,7 +11,7 @@ import {
 const compressor = transfer([-100, -100], [-20, -20], [0, -13.3]);
 const pairs = (points: readonly TransferPoint[]) => points.map(({ x, y }) => [x, y]);
 
-test('segments are told from the loudest down', () => {
+test('lists segments from the loudest down', () => {
   const told = (points: readonly TransferPoint[]) =>
     transferSegments(points).map(({ ratio, type, threshold }) => [formatRatio(ratio), type, threshold]);
   expect(told(compressor)).toEqual([
@@ -25,7 +25,7 @@ test('segments are told from the loudest down', () => {
   ]);
 });
 
-test('a point comes into the longest segment, and an inner one goes', () => {
+test('adds a point to the longest segment, and removes inner points', () => {
   const four = addTransferPoint(compressor);
   expect(pairs(four)).toEqual([
     [-100, -100],
@@ -65,6 +65,6 @@ test.for([
       [0, 0],
     ],
   ],
-] as const)('%j is turned back by %j', ([points, inverted]) => {
+] as const)('the inverse of %j is %j', ([points, inverted]) => {
   expect(pairs(invertTransferCurve(points))).toEqual(inverted);
 });

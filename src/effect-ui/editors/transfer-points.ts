@@ -1,12 +1,12 @@
 import { clamp, roundTo } from '../../core/numbers';
 import type { TransferPoint } from '../../effects/params';
 
-/** What a stretch of a transfer curve does to levels. */
+/** A segment of a transfer curve between two points. */
 export interface TransferSegment {
-  /** dB that go in for each that comes out. */
+  /** The change of the input level per dB of output. */
   readonly ratio: number;
   readonly type: 'Neutral' | 'Limiter' | 'Compressor' | 'Expander';
-  /** Where it holds, such as "Above -20.00 dB". */
+  /** Its range, such as "Above -20.00 dB". */
   readonly threshold: string;
 }
 
@@ -14,7 +14,7 @@ function sortByInput(points: readonly TransferPoint[]): TransferPoint[] {
   return points.toSorted((a, b) => a.x - b.x);
 }
 
-/** The stretches between the points, from the loudest down. */
+/** The segments between the points, from the loudest down. */
 export function transferSegments(points: readonly TransferPoint[]): TransferSegment[] {
   const sorted = sortByInput(points);
   const segments = sorted.slice(1).map((b, i): TransferSegment => {
@@ -42,7 +42,7 @@ export function formatRatio(ratio: number): string {
   return ratio >= 1 ? `${ratio.toFixed(2)}:1` : `1:${(1 / ratio).toFixed(2)}`;
 }
 
-/** With another point in the middle of the longest segment. */
+/** Adds a point in the middle of the longest segment. */
 export function addTransferPoint(points: readonly TransferPoint[]): TransferPoint[] {
   const sorted = sortByInput(points);
   const gaps = sorted.slice(1).map(({ x }, i) => x - sorted[i].x);
@@ -51,13 +51,13 @@ export function addTransferPoint(points: readonly TransferPoint[]): TransferPoin
   return sorted.toSpliced(after + 1, 0, { x: roundTo((a.x + b.x) / 2, 1), y: roundTo((a.y + b.y) / 2, 1) });
 }
 
-/** Without one of the inner points, the last unless `index` is another. */
+/** Removes an inner point: that at `index`, or else the last one. */
 export function removeTransferPoint(points: readonly TransferPoint[], index: number): TransferPoint[] {
   const last = points.length - 2;
   return sortByInput(points).toSpliced(index > 0 && index < last ? index : last, 1);
 }
 
-/** What turns a curve's changes back: a compressor becomes an expander. */
+/** Calculates the inverse of a curve, which turns a compressor into an expander. */
 export function invertTransferCurve(points: readonly TransferPoint[], min = -100, max = 0): TransferPoint[] {
   const swapped = points.map(({ x, y }) => ({ x: y, y: x })).sort((a, b) => a.x - b.x || a.y - b.y);
   const inverted: TransferPoint[] = [];
@@ -70,7 +70,7 @@ export function invertTransferCurve(points: readonly TransferPoint[], min = -100
   if (!first || !last) {
     return [min, max].map((level) => ({ x: level, y: level }));
   }
-  // Beyond its ends the curve goes on with the gain that it has there.
+  // Extends the curve with the gain at its ends.
   if (first.x > min) inverted.unshift({ x: min, y: Math.max(min, roundTo(first.y - (first.x - min), 1)) });
   if (last.x < max) inverted.push({ x: max, y: Math.min(max, roundTo(last.y + (max - last.x), 1)) });
   return inverted.filter(({ x }) => x <= max).map(({ x, y }) => ({ x, y: clamp(y, min, max) }));

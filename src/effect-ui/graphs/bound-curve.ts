@@ -6,25 +6,25 @@ import { createEnvelopeEditor, type EnvelopeEditorOptions, type PointsEditor } f
 import { exactCurve } from './exact-curve';
 
 export interface BoundCurveOptions<Values, Point> {
-  /** The curve's axes. Whenever they change, the graph is built anew. */
+  /** The axes of the graph, which is built again when they change. */
   axes(values: Values): Omit<EnvelopeEditorOptions, 'value' | 'onChange'>;
-  /** Names the axes that the values ask for. */
+  /** A key that changes with the axes. */
   axesKey(values: Values): string;
-  /** What the values hold, as far as the graph shows it. */
+  /** The points of the curve that are on the graph. */
   points(values: Values): readonly Point[];
   toGraph(point: Point, values: Values): RangePoint;
   fromGraph(point: RangePoint, values: Values): Point;
-  /** Sets the values for points that someone has drawn. */
+  /** Writes the edited points to the values. */
   write(points: readonly Point[]): void;
 }
 
 export interface BoundCurve {
   readonly el: HTMLElement;
-  /** For changes of whatever beside the dialog's values the curve depends on. */
+  /** Updates the graph after a change of anything else than the dialog's values. */
   refresh(): void;
 }
 
-/** A drawn curve that sets and follows the dialog's values, on axes that depend on them too. */
+/** Creates a curve editor with a two-way binding to the dialog's values, which can also determine its axes. */
 export function createBoundCurve<Values, Point>(
   context: EffectDialogContext<Values>,
   { axes, axesKey, points, toGraph, fromGraph, write }: BoundCurveOptions<Values, Point>,
@@ -33,7 +33,7 @@ export function createBoundCurve<Values, Point>(
   let editor: PointsEditor<RangePoint>;
   let shownAxes: string | undefined;
   let shownPoints = '';
-  /** The graph has its own points already. Those that come back are rounded. */
+  /** Set while the editor writes its own points, which are not read back because they are rounded. */
   let isWriting = false;
 
   const graphPointsOf = (values: Values) => points(values).map((point) => toGraph(point, values));
@@ -48,7 +48,7 @@ export function createBoundCurve<Values, Point>(
         const { values: before } = context;
         const existing = points(before);
         const graphPoints = normalizeEnvelopeParam(graphPointsOf(before), options.param);
-        // The graph may end before a point does. Who moves another one must not cut it off.
+        // Unchanged points keep their stored values, which can lie outside of the graph.
         const changed = drawn.map((point) => {
           const index = graphPoints.findIndex(({ t, v }) => t === point.t && v === point.v);
           return index < 0 ? fromGraph(point, before) : existing[index];

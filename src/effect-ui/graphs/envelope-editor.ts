@@ -16,14 +16,14 @@ import {
 import { formatParam } from '../../effects/param-text';
 import { numberParam, type RangePoint } from '../../effects/params';
 
-/** What the curve's height stands for. Envelope and curve parameters are such axes. */
+/** The vertical axis. Envelope and curve parameters can be used directly. */
 export interface ValueAxis {
   readonly label: string;
   /** Default 0. */
   readonly min?: number;
   /** Default 100. */
   readonly max?: number;
-  /** The grid of values, if they keep to one. */
+  /** The step that values snap to. Absent: any value. */
   readonly step?: number;
   readonly unit?: string;
 }
@@ -39,38 +39,38 @@ export interface EnvelopeEditorOptions {
   param: ValueAxis;
   value: readonly RangePoint[];
   onChange(points: readonly RangePoint[]): void;
-  /** Gives what brings back all that a drag changes, where that is more than the points. */
+  /** Takes a snapshot before a drag, and returns a function that restores it. Default: only of the points. */
   snapshot?(): () => void;
-  /** The audio that is drawn behind the curve. */
+  /** The audio whose peaks are drawn behind the curve. */
   doc?: AudioDocument | null;
   range?: readonly [start: number, end: number] | null;
-  /** How a place from 0 to 1 reads. Default: in percent. */
+  /** Formats a position from 0 to 1. Default: in percent. */
   xLabel?(t: number): string;
   xTicks?: readonly number[];
   xTickLabels?: readonly string[];
   /** Default: the quarters of the range. */
   yTicks?: readonly number[];
-  /** Draws below the curve. `yOf` gives the place of a value. */
+  /** Draws below the curve. `yOf` converts a value to pixels. */
   underlay?: DrawEnvelopeLayer;
-  /** Draws on top of it. */
+  /** Draws on top of the curve. */
   overlay?: DrawEnvelopeLayer;
   className?: string;
-  /** How a point reads. Default: its place and its value. */
+  /** Formats a point. Default: its position and value. */
   pointText?(point: RangePoint): string;
-  /** The values of the curve at `count` places. Default: lines through the points. */
+  /** Samples the curve at `count` evenly spaced positions. Default: straight lines between the points. */
   render?(points: readonly RangePoint[], count: number): ArrayLike<number>;
 }
 
 export interface PointsEditor<Point> extends HTMLElement {
-  /** Shows other points and tells nobody. */
+  /** Replaces the points without calling `onChange`. */
   setPoints(points: readonly Point[]): void;
   redraw(): void;
 }
 
-/** Room above and below the curve, so that points at the ends can be seen whole. */
+/** The margin above and below the curve in pixels, so that handles at the ends are not clipped. */
 const margin = 6;
 
-/** A level drawn by points, from the start of a range to its end. */
+/** Creates an editor for an envelope over a range. */
 export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEditor<RangePoint> {
   const { param, onChange, underlay, overlay, pointText, render = resamplePoints } = options;
   const { xLabel = (t) => `${Math.round(t * 100)}%`, xTicks = [0.25, 0.5, 0.75], xTickLabels = [] } = options;
@@ -82,7 +82,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
   const shortText = (value: number) => text(value).replace('.0 ', ' ');
   const snap = (value: number) => clamp(snapToStep(value, step), min, max);
   let points: readonly RangePoint[] = normalizeEnvelopeParam(options.value, { min, max });
-  /** The point that a press on the empty plot has just made. A second press would remove it again. */
+  /** The point that was just added by a press. Until the given time, a double-click does not remove it. */
   let lastAdded = { index: -1, until: 0 };
 
   const plot = createPlot(
@@ -103,7 +103,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
           if (tick > min && tick < max) drawPlotLabel(drawing, shortText(tick), 3, yOf(tick) + 2);
         }
       }
-      // The first point stands on the edge, and may stand in a corner.
+      // Moves labels aside if the first point, on the left edge, would cover them.
       const labelX = (value: number) => (Math.abs(yOf(points[0].v) - yOf(value)) < 12 ? 11 : 3);
       drawPlotLabel(drawing, shortText(max), labelX(max), 2);
       drawPlotLabel(drawing, shortText(min), labelX(min), height - 16);
@@ -154,7 +154,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
   };
   const move = (index: number, t: number, value: number) =>
     change(moveEnvelopeParamPoint(points, index, t, snap(value), { min, max }));
-  /** Where another point is too near, nothing happens. */
+  /** Adds a point and returns its index, or -1 if another one is too close. */
   const insert = (t: number, value: number) => {
     const inserted = insertEnvelopeParamPoint(points, t, snap(value));
     if (inserted.index < 0) return -1;
@@ -218,7 +218,7 @@ export function createEnvelopeEditor(options: EnvelopeEditorOptions): PointsEdit
   });
 }
 
-/** A value as the axis shows it. Factors up to 10 are shown in percent. */
+/** Formats a value with the unit of the axis. Factors up to 10 are shown in percent. */
 export function formatEnvelopeValue(
   { label, min = 0, max = 100, step, unit = '' }: ValueAxis,
   value: number,
@@ -230,14 +230,17 @@ export function formatEnvelopeValue(
 
 interface PressActions {
   snapshot(): () => void;
-  /** Answers with the new point's index, -1 where there is no room for one. */
+  /** Returns the index of the new point, or -1 if another one is too close. */
   add(x: number, y: number): number;
   move(index: number, x: number, y: number): void;
 }
 
-/** A press on the empty plot makes a point and drags it on. A finger may only want to scroll: it makes one when it lifts. */
+/**
+ * Adds a point on a press, which can be dragged immediately. With touch, adds it on release, since the gesture may be a
+ * scroll.
+ */
 function addPointsOnPress(plot: HTMLElement, { snapshot, add, move }: PressActions): void {
-  // The press would take the focus away from the new point.
+  // Keeps the focus on the new point.
   plot.addEventListener('mousedown', (event) => event.preventDefault());
   onDrag(plot, (press) => {
     if ((press.target as Element).closest('button')) return undefined;
@@ -255,7 +258,7 @@ function addPointsOnPress(plot: HTMLElement, { snapshot, add, move }: PressActio
 const backgroundColumns = 400;
 const framesPerColumn = 256;
 
-/** The loudness of the range in columns, from the first frames of each. */
+/** The peaks of a range, for a fixed number of columns. Only the first frames of each column are read. */
 export function envelopeBackgroundPeaks(
   doc: AudioDocument | null | undefined,
   range: readonly [start: number, end: number] | null | undefined,

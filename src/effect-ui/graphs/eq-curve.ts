@@ -5,11 +5,11 @@ import { frequencyGridTicks, type GraphLine, snapFrequencies } from './frequency
 import { createResponseGraph, type ResponseHandle } from './response-graph';
 
 export interface EqCurveOptions {
-  /** How far the graph reaches up and down, in dB. Default: as far as the parameters. */
+  /** The maximum gain on the graph in dB, up and down. Default: that of the parameters. */
   range?: number | ((values: EffectValues) => number);
 }
 
-/** The curve of an equalizer with a handle for each band. */
+/** Defines an editor with the response of an equalizer and a handle for each band. */
 export function eqCurveEditor(options: EqCurveOptions = {}): EffectEditorFactory {
   return (context) => {
     const { def } = context;
@@ -37,7 +37,7 @@ export function eqCurveEditor(options: EqCurveOptions = {}): EffectEditorFactory
   };
 }
 
-/** As far as the effect's gains go, within what can still be read. */
+/** The maximum gain of the effect's parameters, limited to a readable scale. */
 function maxGraphGain({ params }: EffectDefinition): number {
   const gains = params.flatMap((param) =>
     param.type === 'number' && param.unit === 'dB' ? [Math.abs(param.min), Math.abs(param.max)] : [],

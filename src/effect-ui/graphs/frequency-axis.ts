@@ -3,7 +3,7 @@ import { formatTickHz } from '../../core/ui/plot/frequency-scale';
 import { drawPlotGrid, drawPlotLabel } from '../../core/ui/plot/plot';
 import { logFrequencyScale } from './graph-scales';
 
-/** A line across a graph. Those with a label say so. */
+/** A grid line, with an optional label. */
 export interface GraphLine {
   readonly at: number;
   readonly label?: string;
@@ -12,8 +12,8 @@ export interface GraphLine {
 const labelled = [100, 1000, 10_000];
 
 /**
- * Frequencies of a curve, evenly spaced as they are heard, with those next to the given places moved onto them. Bands
- * can be narrower than the steps between them, and the curve is to show how far they reach.
+ * Moves the closest frequencies of a logarithmic grid to the targets. Otherwise the curve would miss the peaks of bands
+ * that are narrower than the grid.
  */
 export function snapFrequencies(frequencies: ArrayLike<number>, targets: Iterable<number>): Float64Array {
   const snapped = Float64Array.from(frequencies);
@@ -25,7 +25,7 @@ export function snapFrequencies(frequencies: ArrayLike<number>, targets: Iterabl
   return snapped;
 }
 
-/** Where a graph has its lines from one frequency up to another, in Hz. */
+/** The grid lines from a frequency up to another, in Hz. */
 export function frequencyGridTicks(top = 20_000, from = 30): GraphLine[] {
   return [30, 50, 100, 200, 500, 1000, 2000, 5000, 10_000, 20_000]
     .filter((at) => at >= from && at < top)
@@ -38,7 +38,7 @@ export function formatFrequencyText(frequency: number): string {
   return `${roundTo(frequency / 1000, frequency < 10_000 ? 2 : 1)} kHz`;
 }
 
-/** Draws lines for frequencies, with what they stand for, and for levels at their heights. */
+/** Draws grid lines for frequencies, with labels, and for levels at the given heights. */
 export function drawFrequencyGrid(
   drawing: CanvasRenderingContext2D,
   width: number,
@@ -54,7 +54,10 @@ export function drawFrequencyGrid(
   }
 }
 
-/** Draws lines for levels from `top` dB down to `bottom`, over 20 Hz to 20 kHz. Gives the place of a level. */
+/**
+ * Draws grid lines for levels from `top` dB down to `bottom`, over 20 Hz to 20 kHz. Returns a function that converts a
+ * level to pixels.
+ */
 export function drawDbFrequencyGrid(
   drawing: CanvasRenderingContext2D,
   width: number,

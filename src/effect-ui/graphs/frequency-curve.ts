@@ -19,7 +19,7 @@ export interface FrequencyCurveOptions {
 const scale = logFrequencyScale();
 const ticks = [100, 1000, 10_000];
 
-/** A level drawn by points over frequency, from 20 Hz to 20 kHz. */
+/** Creates an editor for a curve over log frequency, from 20 Hz to 20 kHz. */
 export function createFrequencyCurveEditor(options: FrequencyCurveOptions): PointsEditor<CurvePoint> {
   const { param, value, onChange, render } = options;
   const editor = createEnvelopeEditor({

@@ -5,21 +5,21 @@ import type { EffectValues, ParamId } from '../../effects/params';
 import { type EffectDialogContext, snapshotValues } from '../editor';
 import { logFrequencyScale, transpose } from './graph-scales';
 
-/** A handle that sets one frequency. */
+/** A handle for a frequency parameter. */
 export interface FrequencyHandle<Values> {
-  /** The parameter that it sets. */
+  /** The frequency parameter. */
   readonly id: ParamId<Values>;
   readonly label: string;
-  /** How far down it stands, from 0 to 1. Default: in the middle. */
+  /** The vertical position, from 0 at the top to 1. Default: 0.5. */
   yOf?(values: Values): number;
   hidden?(values: Values): boolean;
-  /** How the frequency reads. Default: in whole Hz. */
+  /** Formats the frequency. Default: in whole Hz. */
   text?(values: Values): string;
 }
 
 /**
- * Puts handles on a graph over frequency that move sideways: by the pointer, or in semitones by the arrow keys. They
- * follow the values; the function that it gives places them anew for other reasons.
+ * Adds handles to a graph over frequency that are moved horizontally: by the pointer, or in semitones by the arrow
+ * keys. They follow the values. Returns a function that updates them after any other change.
  */
 export function createFrequencyHandles<Values extends EffectValues>(
   context: EffectDialogContext<Values>,

@@ -20,7 +20,7 @@ import { eqCurveEditor } from './eq-curve';
 import { transferCurveEditor } from './transfer-curve';
 import { transferViewEditor } from './transfer-view';
 
-/** The graph is 400 by 200 pixels, so that places are round. */
+/** Shows the graph at 400 by 200 pixels, to get round coordinates. */
 function show(element: HTMLElement): HTMLElement {
   const graph = element.matches('.plot') ? element : element.querySelector<HTMLElement>('.plot')!;
   Object.assign(graph.style, { width: '400px', height: '200px', aspectRatio: 'auto', margin: '20px 4px' });
@@ -34,7 +34,7 @@ const showEditor = (editor: EffectEditorFactory, context: ReturnType<typeof crea
 const handle = (name: string) => page.getByRole('slider', { name, exact: true });
 const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
-test('a plot draws once a frame, in sharp pixels, and again when its size changes', async () => {
+test('a plot is drawn once per frame at device resolution, and again after resizing', async () => {
   const draw = vi.fn();
   const plot = createPlot('', 'Plot', draw);
   const el = show(plot.el);
@@ -53,7 +53,7 @@ test('a plot draws once a frame, in sharp pixels, and again when its size change
   expect(draw).toHaveBeenCalledTimes(2);
 });
 
-test('a band of an equalizer follows the pointer, the keys and the wheel', async () => {
+test('pointer, keys and wheel change a band of an equalizer', async () => {
   const context = createTestContext(parametricEq);
   const graph = showEditor(eqCurveEditor({ range: 24 }), context);
   const band = handle('Band 3').element() as HTMLElement;
@@ -71,7 +71,7 @@ test('a band of an equalizer follows the pointer, the keys and the wheel', async
   expect(context.values.band3Q).toBe(1.05);
 });
 
-test('a low pass stays on the line, no band goes beyond the sound, and fixed bands only move up and down', async () => {
+test('low-passes have no gain, frequencies end at half the sample rate, and fixed bands have only a gain', async () => {
   const doc = AudioDocument.blank({ sampleRate: 22_050, seconds: 1 });
   const context = createTestContext(parametricEq, { doc });
   const graph = showEditor(eqCurveEditor(), context);
@@ -92,7 +92,7 @@ test('a low pass stays on the line, no band goes beyond the sound, and fixed ban
   expect(fixed.values.band1).toBe(0.5);
 });
 
-test('notches whose gains are fixed to the first one move with it', async () => {
+test('notches with fixed gains share that of the first one', async () => {
   const context = createTestContext(notchFilter, { values: { fixGains: true, band2Gain: -6 } });
   showEditor(eqCurveEditor(), context);
   (handle('Notch 2').element() as HTMLElement).focus();
@@ -151,7 +151,7 @@ test('points of an envelope are added by a press, moved and removed, and its end
   ]);
 });
 
-test('a transfer curve shows the level that it hears until the sound stops, and takes the points of a preset', async () => {
+test('a transfer curve shows the current level until playback stops, and the points of a preset', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const context = createTestContext(dynamicsProcessing);
   const editor = transferCurveEditor()(context)!;
@@ -192,12 +192,12 @@ test.each<[what: string, effect: EffectDefinition, editor: EffectEditorFactory, 
   ['a band', parametricEq as never, eqCurveEditor({ range: 24 }), [227, 100]],
   ['a new point', dynamicsProcessing as never, transferCurveEditor(), [100, 40]],
   [
-    'a shape that became a drawn one',
+    'a shape that became a drawn curve',
     distortion as never,
     (context) => createDistortionCurveEditor(context as never, 'positive'),
     [100, 40],
   ],
-])('Escape takes back the drag of %s', async (_, effect, editor, [x, y]) => {
+])('Escape reverts the drag of %s', async (_, effect, editor, [x, y]) => {
   const context = createTestContext(effect);
   const { values } = context;
   const graph = showEditor(editor, context);

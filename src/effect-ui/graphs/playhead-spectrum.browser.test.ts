@@ -4,7 +4,7 @@ import { createChannel, createEditorApp, openAudio } from '../../waveform/comman
 import { createTestContext } from '../test-context';
 import { createPlayheadSpectrum } from './playhead-spectrum';
 
-test('the spectrum shows the audio that is heard, and nothing once it stops', async () => {
+test('shows the spectrum of the audio at the playhead, and clears it when playback stops', async () => {
   const app = createEditorApp();
   const bin = 100;
   const sine = createChannel(96_000, (i) => 0.1 * Math.sin((2 * Math.PI * bin * i) / 4096));

@@ -6,21 +6,21 @@ import { drawFrequencyGrid, frequencyGridTicks } from './frequency-axis';
 import { logFrequencyScale } from './graph-scales';
 import './graphs.css';
 
-/** The level of each frequency in the dialog's own audio, where it is heard right now. */
+/** The current spectrum of the dialog's audio at the playhead. */
 export interface PlayheadSpectrum {
-  /** size / 2 + 1 levels in dB. Bin k lies at k * rate / size Hz. */
+  /** The levels of the size / 2 + 1 bins in dB. Bin k is at k * rate / size Hz. */
   readonly levels: Float32Array;
   readonly rate: number;
   readonly size: number;
-  /** Whether there is anything to see. */
+  /** Whether audio is playing. */
   live(): boolean;
 }
 
 const minLevelDb = -120;
-/** How far a level falls from one display frame to the next, in dB. */
+/** The maximum decrease of a level per display frame, in dB. */
 const releaseDb = 1.5;
 
-/** Measures what enters the effect while the dialog's document plays, at every display frame. */
+/** Measures the input of the effect during playback, once per display frame. */
 export function createPlayheadSpectrum(
   context: EffectDialogContext,
   { size = 4096, onFrame }: { size?: number; onFrame?(): void } = {},
@@ -50,7 +50,7 @@ export function createPlayheadSpectrum(
     onFrame?.();
   };
   const prepare = async () => {
-    // Playback tells when the DSP module is missing, and the next one tries again.
+    // Playback reports a missing DSP module. It is loaded again with the next playback.
     const dsp = await loadDsp().catch(() => null);
     if (dsp && !closed) analyzer ??= dsp.analyzer(size);
   };
@@ -76,7 +76,7 @@ export function createPlayheadSpectrum(
   return { levels, rate: doc?.sampleRate ?? 48_000, size, live };
 }
 
-/** Draws a spectrum as a line, or as an area where there is a colour to fill it with. */
+/** Draws a spectrum as a line, or as an area if there is a fill colour. */
 export function drawSpectrum(
   drawing: CanvasRenderingContext2D,
   { levels, rate, size }: PlayheadSpectrum,
@@ -103,7 +103,7 @@ export function drawSpectrum(
 
 const levelLines = [-20, -40, -60, -80];
 
-/** A graph of the spectrum from 20 Hz to half the sample rate. */
+/** Creates a graph of the spectrum from 20 Hz to half the sample rate. */
 export function createSpectrumView(
   context: EffectDialogContext,
   { label = 'Spectrum at the playhead', size }: { label?: string; size?: number } = {},

@@ -4,7 +4,7 @@ import { defineEffectEditor, type EffectEditorFactory } from '../editor';
 import { formatFrequencyText, frequencyGridTicks, type GraphLine } from './frequency-axis';
 import { createResponseGraph, type ResponseHandle } from './response-graph';
 
-/** A band that can be taken hold of. */
+/** A handle for a band. */
 export interface BandHandle<Values> {
   /** Default: "Band" and its number. */
   readonly label?: string;
@@ -14,23 +14,23 @@ export interface BandHandle<Values> {
   readonly gain: number;
   readonly q?: number;
   readonly enabled?: boolean;
-  /** The parameters that it sets. */
+  /** The parameters that the handle changes. */
   readonly ids: ResponseHandle<Values>['ids'];
 }
 
 export interface ResponseEditorOptions<Values> {
   readonly label?: string;
-  /** The levels at the bottom and the top, in dB. */
+  /** The lowest and highest level on the graph, in dB. */
   readonly span?: readonly [bottom: number, top: number];
-  /** dB from one line to the next. */
+  /** The distance of the grid lines in dB. */
   readonly step?: number;
-  /** The level at each frequency in dB. Default: the effect's own response. */
+  /** The response in dB. Default: that of the effect's definition. */
   response?(values: Values, frequencies: ArrayLike<number>, rate: number): ArrayLike<number>;
   handles?(values: Values): readonly BandHandle<Values>[];
   readonly className?: string;
 }
 
-/** The curve that an effect gives to the sound, with a handle for each of its bands. */
+/** Defines an editor with the frequency response of an effect and a handle for each of its bands. */
 export function createResponseGraphEditor<Values extends EffectValues>(
   effect: EffectDefinition<Values>,
   {
@@ -60,7 +60,7 @@ export function createResponseGraphEditor<Values extends EffectValues>(
   );
 }
 
-/** Every second line has its label, or all where there are few. */
+/** Every second line has a label, or all if there are few. */
 function levelLines([bottom, top]: readonly [number, number], step: number): GraphLine[] {
   const first = Math.ceil(bottom / step) * step;
   const count = Math.floor((top - first) / step) + 1;

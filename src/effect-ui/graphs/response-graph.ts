@@ -9,7 +9,7 @@ import { drawFrequencyGrid, type GraphLine } from './frequency-axis';
 import { logFrequencyScale, topFrequency, transpose } from './graph-scales';
 import './graphs.css';
 
-/** A point of the curve that can be taken hold of, and the parameters that it moves. */
+/** A handle on the curve, and the parameters that it changes. */
 export interface ResponseHandle<Values = EffectValues> {
   readonly label: string;
   /** A letter or two in the handle. */
@@ -17,7 +17,7 @@ export interface ResponseHandle<Values = EffectValues> {
   readonly freq: number;
   readonly gain: number;
   readonly enabled?: boolean;
-  /** Whatever has no parameter stays as it is. */
+  /** Settings without a parameter are fixed. */
   readonly ids: { readonly [Setting in 'freq' | 'gain' | 'q']?: ParamId<Values> };
   readonly valueText: string;
   readonly title?: string;
@@ -26,25 +26,25 @@ export interface ResponseHandle<Values = EffectValues> {
 export interface ResponseGraphOptions<Values = EffectValues> {
   readonly label: string;
   readonly className?: string;
-  /** The levels at the bottom and the top, in dB. */
+  /** The lowest and highest level on the graph, in dB. */
   span(values: Values): readonly [bottom: number, top: number];
-  /** Room above and below, in pixels, so that handles at the ends can be seen whole. */
+  /** The margin above and below in pixels, so that handles at the ends are not clipped. */
   readonly margin: number;
-  /** In Hz. Those beyond the top are left out. */
+  /** The vertical grid lines, in Hz. Those above the highest frequency are omitted. */
   readonly frequencies: readonly GraphLine[];
-  /** In dB. */
+  /** The horizontal grid lines, in dB. */
   levels(span: readonly [bottom: number, top: number]): readonly GraphLine[];
-  /** The level at each frequency, in dB. */
+  /** The response at each frequency, in dB. */
   response(values: Values, frequencies: Float64Array, rate: number): ArrayLike<number>;
   handles?(values: Values): readonly ResponseHandle<Values>[];
 }
 
-/** How many frequencies the curve is computed at. */
+/** The number of frequencies at which the curve is calculated. */
 const curvePoints = 320;
 
 /**
- * What an effect does to the level at each frequency, with handles for its bands. They move with the pointer and the
- * arrow keys; the wheel, and Alt with the arrow keys, change their Q.
+ * Creates a graph of an effect's frequency response, with handles for its bands. They are moved by the pointer and the
+ * arrow keys; the wheel, and Alt with the arrow keys, change their Q factor.
  */
 export function createResponseGraph<Values extends EffectValues>(
   context: EffectDialogContext<Values>,

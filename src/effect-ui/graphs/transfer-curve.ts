@@ -8,10 +8,10 @@ import { paramOf } from '../form/bound-controls';
 import { createBoundCurve } from './bound-curve';
 import './graphs.css';
 
-/** How long the level stays on the curve once nothing is heard any more. */
+/** The time after the last readout until the level disappears. */
 const levelTimeoutMs = 600;
 
-/** What comes out for each level that goes in, drawn by points. While the effect plays, a dot shows its level. */
+/** Defines an editor for a transfer curve. During playback, a dot shows the current level. */
 export function transferCurveEditor({ id = 'curve' } = {}): EffectEditorFactory {
   return (context) => {
     const { min: low = -100, max: high = 0 } = paramOf(context, id, 'transfer');
@@ -19,7 +19,7 @@ export function transferCurveEditor({ id = 'curve' } = {}): EffectEditorFactory 
     const levelAt = (position: number) => low + position * (high - low);
     const ticks = Array.from({ length: Math.ceil((high - low) / 20) - 1 }, (_, i) => low + 20 * (i + 1));
 
-    /** What the effect last told of the sound that it hears. */
+    /** The last readout of the effect. Null: nothing is playing. */
     let reading: { level: number; gain: number } | null = null;
 
     const curve = createBoundCurve(context, {

@@ -13,17 +13,17 @@ import { defineEffectEditor, type EffectEditorFactory, snapshotValues } from '..
 import { paramOf } from '../form/bound-controls';
 import './graphs.css';
 
-/** How many inputs the curve is computed at. */
+/** The number of input levels at which the curve is calculated. */
 const curvePoints = 121;
 
 /** The lowest level of the graph, in dB. */
 const floor = -60;
 const gridLevels = [-10, -20, -30, -40, -50];
 
-/** How far up or to the right a level stands, from 0 to 1. */
+/** The position of a level on either axis, from 0 to 1. */
 const positionOf = (level: number) => Math.min(1, Math.max(0, (level - floor) / -floor));
 
-/** What a compressor or limiter does to levels, with a handle for the one at which it sets in. */
+/** Defines an editor with the transfer curve of a compressor or limiter, and a handle for its threshold or ceiling. */
 export function transferViewEditor<Values extends EffectValues>(
   effect: EffectDefinition<Values>,
   id: ParamId<Values>,
