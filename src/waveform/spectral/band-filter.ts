@@ -8,11 +8,13 @@ import type { MixGraph } from '../../engine/mix/graph';
 import { getSpectralSelection } from './selection';
 import { spectralSelectionBounds } from './shapes';
 
-/** Frequencies below and above which nothing is to be filtered out. */
+/**
+ * An edge of the selection is only filtered within these limits: a minimum in Hz, and a share of the highest frequency.
+ */
 const minCutoff = 15;
 const maxCutoffShare = 0.98;
 
-/** An effect that lets only these frequencies pass; null where that is all of them. */
+/** Creates a filter that passes only these frequencies. Null: all of them. */
 export function spectralBandFilter(low: number, high: number, rate: number): ChainEntry | null {
   const top = Math.min(20_000, rate / 2);
   const clamp = (frequency: number) => Math.min(top, Math.max(10, frequency));
@@ -32,13 +34,13 @@ export function spectralBandFilter(low: number, high: number, rate: number): Cha
   return makeChainEntry(scientificFilter, values, { key: 'spectral-band', rate });
 }
 
-/** Has a file play only the frequencies that are selected, if the settings say so. */
+/** Filters the playback of a file to its spectral selection, if the setting is on. */
 export function filterFileGraph(app: App, graph: MixGraph, document: AudioDocument): void {
   if (!app.prefs.get('spectralPlaySelected')) return;
   const bounds = spectralSelectionBounds(getSpectralSelection(app, document));
   const filter = bounds && spectralBandFilter(bounds.f0, bounds.f1, document.sampleRate);
   if (!filter) return;
-  // A new list: the old one may be the one that an effect's dialog is heard through.
+  // Copied, since the list may be shared with the preview of an effect's dialog.
   for (const track of graph.tracks)
     track.fx = [...(track.fx ?? []), { ...filter, key: `spectral-band:${track.id}` }];
 }

@@ -7,7 +7,7 @@ interface SpectralColorMap {
   readonly stops: readonly Stop[];
 }
 
-/** From silence to full level, as it looks in the dark theme. */
+/** Gradients from silence to full level, for the dark theme. */
 export const spectralColorMaps: Readonly<Record<string, SpectralColorMap>> = {
   ember: {
     label: 'Ember',
@@ -52,13 +52,13 @@ export const spectralColorMaps: Readonly<Record<string, SpectralColorMap>> = {
   },
 };
 
-/** In the light theme, quiet sound fades into this grey. */
+/** In the light theme, levels below `fadeRange` fade into this grey. */
 const lightBackground = 251;
 const fadeRange = 0.25;
 
 const tables = new Map<string, Uint8Array>();
 
-/** Red, green and blue from 0 to 255 at a level from 0 to 1. An unknown map is the first one. */
+/** Interpolates the colour at a level from 0 to 1. Each component is from 0 to 255. Unknown maps count as "ember". */
 export function colorMapAt(map: string, position: number): [red: number, green: number, blue: number] {
   const { stops } = Object.hasOwn(spectralColorMaps, map) ? spectralColorMaps[map] : spectralColorMaps.ember;
   const at = Math.min(1, Math.max(0, position));
@@ -75,7 +75,7 @@ export function colorMapAt(map: string, position: number): [red: number, green: 
   return [channel(0), channel(1), channel(2)];
 }
 
-/** The colours of 256 levels as RGBA. The light theme runs the map backwards: loud sound is dark on white. */
+/** Returns the colours of 256 levels as RGBA, cached. The light theme inverts the map: loud sound is dark on white. */
 export function colorLookupTable(map: string, light: boolean): Uint8Array {
   const key = `${map}/${light}`;
   let table = tables.get(key);

@@ -19,7 +19,7 @@ const zoomStep = 0.6;
 const sizeStep = 1.25;
 const opacityStep = 0.1;
 
-/** Commands on the spectral display and on what is selected there. */
+/** The commands of the spectral display and of spectral selections. */
 export const spectralCommands: Command[] = [
   {
     id: 'view.spectral',
@@ -142,7 +142,7 @@ function scaleCommand(id: string, label: string, logarithmic: boolean): Command 
   };
 }
 
-/** The same for keys that go up and down. There are only two scales, so one step is all the way. */
+/** Steps between the scales, for keys that go up and down. With only two scales, one step is enough. */
 function stepScaleCommand(id: string, label: string, logarithmic: boolean): Command {
   return {
     id,

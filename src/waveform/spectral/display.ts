@@ -5,13 +5,13 @@ import { LazyModule } from '../../core/lazy-module';
 import { WaveformView } from '../view/waveform-view';
 import type { SpectralLayer } from './layer';
 
-/** What draws spectra. It is fetched when they are first shown. */
+/** The lazily loaded module that draws spectrograms. */
 export const spectralLayerModule = new LazyModule(async () => (await import('./layer')).SpectralLayer);
 
-/** Gives every waveform view its spectral display, and answers with that of a document. */
+/** Adds a spectral display to every waveform view. Returns a function that finds the display of a document. */
 export function attachSpectralDisplay(app: App): (document: AppDocument) => SpectralLayer | undefined {
   const layers = new Map<AppDocument, SpectralLayer>();
-  /** The views that have had no spectrum to show yet. */
+  /** Views that get their layer when the module is loaded. */
   const viewsWithoutLayer = new Set<WaveformView>();
 
   function addLayers(Layer: typeof SpectralLayer): void {

@@ -13,7 +13,7 @@ import {
 const step = 0.03;
 const largeStep = 0.1;
 
-/** The edge between waveform and spectrogram, for the pointer and the keyboard. */
+/** The draggable divider between waveform and spectrogram. */
 export class SpectralDivider {
   readonly el = buildElement('div.spec-divider', {
     role: 'separator',
@@ -25,7 +25,7 @@ export class SpectralDivider {
     title: 'Drag to resize the spectral display. Double-click to reset.',
   });
   readonly #view: WaveformView;
-  /** While it is dragged. */
+  /** The height during a drag, as a fraction of the view. Null: not dragged. */
   #draft: number | null = null;
 
   constructor(view: WaveformView) {
@@ -50,7 +50,7 @@ export class SpectralDivider {
     });
   }
 
-  /** The part of the view's height below the divider. */
+  /** The height of the spectrogram as a fraction of the view. */
   get share(): number {
     return this.#draft ?? getSpectralSettings(this.#view.app.prefs).share;
   }

@@ -2,13 +2,13 @@ import type { SpectralShape } from './shapes';
 
 type Samples = Float32Array<ArrayBuffer>;
 
-/** One span of an edit. Samples move to the worker, and what it wrote moves back. */
+/** The job of editing one piece of the audio. Samples are transferred to the worker and back. */
 export interface SpectralEditProtocol {
   request: SpectralEdit | GapRepair;
   result: {
-    /** The samples that changed, from the first one to the last. Null where none did. */
+    /** For each channel, the range of samples that changed. Null: unchanged. */
     rewritten: (RewrittenSamples | null)[];
-    /** Arrays that have served, to be filled again. */
+    /** Arrays that are transferred back for reuse. */
     reusable: Samples[];
   };
 }
@@ -17,23 +17,23 @@ interface EditedSpan {
   module: WebAssembly.Module;
   /** The document frame of the first sample. */
   start: number;
-  /** What of the span to write; around it lies what that is made from. */
+  /** The range to write, relative to `start`. The samples around it are its context. */
   from: number;
   to: number;
 }
 
-/** Changes some frequencies. Columns lie on the same grid in every span of an edit. */
+/** Changes the frequencies inside the shapes. The columns of all pieces of an edit are on the same grid. */
 export interface SpectralEdit extends EditedSpan {
   shapes: readonly SpectralShape[];
   cols: number;
   n: number;
   hop: number;
   rate: number;
-  /** Null for channels that are left alone. */
+  /** Null: unchanged channels. */
   channels: (ChangedChannel | null)[];
 }
 
-/** Rebuilds all that is to be written, and touches nothing else. */
+/** Reconstructs all frequencies of the range to write. */
 export interface GapRepair extends EditedSpan {
   damaged: (Samples | null)[];
 }
@@ -43,16 +43,16 @@ export interface ChangedChannel {
   change: SpectralChange;
 }
 
-/** What happens inside the selection: other samples, the old ones times a gain, or what the surroundings suggest. */
+/** The change inside the selection: replacement samples, a gain, or reconstruction from the surroundings. */
 export type SpectralChange = Samples | number | 'heal';
 
 export interface RewrittenSamples {
-  /** The document frame of the first one. */
+  /** The document frame of the first sample. */
   at: number;
   samples: Samples;
 }
 
-/** The arrays that travel with the channels of a span. */
+/** The sample arrays of the channels, as a list of transferables. */
 export function transferableSamples(channels: readonly (ChangedChannel | null)[]): Samples[] {
   return channels.flatMap((channel) =>
     channel ? [channel.before, channel.change].filter((part) => part instanceof Float32Array) : [],

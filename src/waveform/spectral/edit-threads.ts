@@ -3,9 +3,9 @@ import type { SpectralEditProtocol } from './edit-messages';
 
 let pool: ThreadPool<SpectralEditProtocol> | undefined;
 
-/** The threads that compute edits. */
+/** Returns the thread pool for spectral edits, created lazily. */
 export async function getEditThreads(): Promise<ThreadPool<SpectralEditProtocol>> {
-  // Kept at hand with the page, but not in its first script.
+  // Bundled with the page, so that it works offline, but not in its first script.
   const { default: EditWorker } = await import('./edit-worker?worker&inline');
   return (pool ??= new ThreadPool(() => new EditWorker()));
 }

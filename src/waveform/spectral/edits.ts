@@ -9,8 +9,8 @@ import { getSpectralSelection } from './selection';
 import type { SpectralSelection } from './shapes';
 
 /**
- * Records an edit that is confined by itself as one step. False when it changes nothing or was cancelled. Markers may
- * move meanwhile.
+ * Records an edit that already keeps to the spectral selection as one undo step. Resolves to false if it was cancelled
+ * or changed nothing. Markers may change meanwhile.
  */
 export async function recordSpectralEdit(
   document: AudioDocument,
@@ -25,7 +25,7 @@ export async function recordSpectralEdit(
   return document.record(label, { ...document.state, channels: edited.channels });
 }
 
-/** Has every edit of the document keep to the frequencies that are selected, or not happen. */
+/** Restricts all edits of the document to its spectral selection. If that fails, the edit is rejected. */
 export function restrictEdits(app: App, document: AudioDocument): void {
   document.filters.push(({ label, before, after }) => {
     const selection = getSpectralSelection(app, document);
@@ -56,7 +56,7 @@ async function restrictEdit(
   }
 }
 
-/** Null when the user cancels. */
+/** Runs an edit with a progress dialog. Null: cancelled. */
 function runEdit(
   label: string,
   edit: (options: SpectralEditOptions) => Promise<AudioState>,

@@ -8,19 +8,19 @@ import { resetFrequency, setSpectralViewRange, zoomFrequency } from './view-rang
 import type { SpectralViewport } from './viewport';
 
 const zoomPerPixel = 1.0025;
-/** The settings button and the unit stand above all labels. */
+/** The height of the settings button and the unit, where no labels are drawn. */
 const headerHeight = 26;
 const labelMargin = 8;
 const narrowWidth = 40;
 
-/** The frequencies beside the spectrogram. Turning, dragging and double clicks zoom and scroll them. */
+/** The frequency axis of the spectrogram. The wheel zooms it, dragging scrolls it, and a double click resets it. */
 export class FrequencyRuler {
   readonly canvas = new CrispCanvas('spec-ruler');
   readonly hitArea = buildElement('div.spec-ruler-hit', {
     title: 'Frequency ruler: scroll to zoom, drag to scroll, double-click to show all frequencies',
   });
   readonly #viewport: SpectralViewport;
-  /** What the ruler shows: scrolling in time leaves it as it is, and text takes long to draw. */
+  /** Identifies what is drawn, to avoid redrawing while the view scrolls in time: drawing text is slow. */
   #drawnKey = '';
 
   constructor(viewport: SpectralViewport) {
@@ -36,7 +36,7 @@ export class FrequencyRuler {
       { passive: false },
     );
     this.hitArea.addEventListener('dblclick', () => resetFrequency(app, doc));
-    // The GPU was reset, and what was drawn is gone.
+    // A reset of the GPU clears the canvas.
     this.canvas.el.addEventListener('contextrestored', () => {
       this.#drawnKey = '';
     });
@@ -63,7 +63,7 @@ export class FrequencyRuler {
         context.fillText(label, 6, top + y);
       }
     }
-    // On a phone the settings button takes all of the width.
+    // On phones, the settings button takes the whole width.
     if (width < narrowWidth) return;
     context.fillStyle = readCssVar('--text-dim');
     context.fillText('Hz', 6, 12);

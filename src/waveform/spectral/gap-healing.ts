@@ -5,10 +5,10 @@ import { transfer } from '../../engine/threads/thread-protocol';
 import { getEditThreads } from './edit-threads';
 import type { SpectralEditOptions } from './masked-edit';
 
-/** Samples on each side of a gap that tell what belongs in it. */
+/** The number of samples on each side from which a gap is reconstructed. */
 const contextFrames = 4096;
 
-/** Rebuilds a range from what lies before and behind it, which both stay as they are. */
+/** Reconstructs a range from the samples before and after it, which stay unchanged. */
 export async function healGap(
   state: AudioState,
   { start, end, channels: enabled }: AudioSelection,

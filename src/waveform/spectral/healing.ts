@@ -11,10 +11,10 @@ import type { SpectralSelection } from './shapes';
 
 const autoHealMaxSeconds = 4;
 
-/** How long a stroke may take before its progress comes between the user and the next one. */
+/** The delay of the progress dialog, which would interrupt quick strokes. */
 const progressDelayMs = 1500;
 
-/** Rebuilds what a stroke of the healing brush has covered, once those that were painted before it are done. */
+/** Heals the area of a brush stroke. Strokes are queued, so that each one is applied to the result of those before. */
 export function healSpot(app: App, document: AudioDocument, selection: SpectralSelection): Promise<void> {
   const healing = (document.pendingEdit ?? Promise.resolve())
     .then(() => healStroke(app, document, selection))
@@ -44,7 +44,7 @@ async function healStroke(app: App, document: AudioDocument, selection: Spectral
   }
 }
 
-/** Rebuilds what is selected: some frequencies, or for a short time all that sounds. */
+/** Reconstructs the spectral selection, or all frequencies of a short time selection. */
 export async function autoHeal(document: AudioDocument, app: App): Promise<boolean | undefined> {
   const { selection, sampleRate } = document;
   const { start, end } = selection;

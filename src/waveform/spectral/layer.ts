@@ -24,7 +24,7 @@ import { SpectralDrag } from './tool-drag';
 import { isSpectralTool } from './tools';
 import { visibleFrequencyScale } from './view-range';
 
-/** The spectral frequency display: a band below the waveform with a spectrogram of each channel. */
+/** The spectral frequency display: a layer below the waveform with a spectrogram of each channel. */
 export class SpectralLayer implements ViewLayer, SpectralViewport {
   readonly id = 'spectral';
   readonly app: App;
@@ -43,10 +43,10 @@ export class SpectralLayer implements ViewLayer, SpectralViewport {
   readonly #pitch = new PitchContour(this);
   readonly #tiles: TileLoader;
   readonly #subscriptions: (() => void)[];
-  /** Only while the view is on the stage. */
+  /** Null while the view is hidden, and if it can't be created. */
   #renderer: SpectrogramRenderer | null = null;
   #rect: LayerRect | null = null;
-  /** Out of date, whatever the view says. */
+  /** The parts to redraw, in addition to the dirty flags of the view. */
   #dirty = { spectrogram: true, overlay: true };
   #drag: SpectralDrag | null = null;
   #hover: SpectralPosition | null = null;
@@ -99,7 +99,7 @@ export class SpectralLayer implements ViewLayer, SpectralViewport {
     return this.app.prefs.get('spectralDisplay');
   }
 
-  /** Shows or hides all of the band as the setting says. */
+  /** Shows or hides all elements of the display, depending on the setting. */
   sync(): void {
     const hidden = !this.visible();
     for (const element of [
@@ -183,7 +183,7 @@ export class SpectralLayer implements ViewLayer, SpectralViewport {
   }
 
   pointer(event: PointerEvent, phase: 'down' | 'move' | 'up' | 'cancel'): boolean {
-    // A drag that passes the highest or the lowest frequency takes it, and goes on in time.
+    // During a drag, the position is clamped to the lane: beyond its edge, the drag still selects in time.
     const position = this.positionAt(event, this.#drag?.lane);
     if (phase === 'down') {
       const { tool } = this.app;
@@ -203,7 +203,7 @@ export class SpectralLayer implements ViewLayer, SpectralViewport {
     return true;
   }
 
-  /** Escape leaves everything as it was before the press. */
+  /** Escape cancels the drag. */
   #cancelDragOnEscape = (event: KeyboardEvent): void => {
     if (event.key !== 'Escape' || !this.#drag) return;
     event.preventDefault();
@@ -283,7 +283,7 @@ export class SpectralLayer implements ViewLayer, SpectralViewport {
     return this.#renderer;
   }
 
-  /** The GPU was lost, and all textures with it. */
+  /** Forgets all tiles, since their textures are lost with the GPU context. */
   #onContextLost(): void {
     this.#tiles.clear();
     this.invalidate();
@@ -294,7 +294,7 @@ export class SpectralLayer implements ViewLayer, SpectralViewport {
     this.app.requestRender?.();
   }
 
-  /** Says which frequency lies under the pointer, and shows how large its brush is. */
+  /** Shows the frequency under the pointer and the outline of the brush. */
   #setHover(position: SpectralPosition | null): void {
     const hasBrush = this.app.tool === 'brush' || this.app.tool === 'heal';
     const brushMoved = position ? hasBrush : this.#hover !== null;

@@ -15,7 +15,7 @@ function select(...shapes: SpectralShape[]): SpectralSelection {
   return { channels: [true], shapes };
 }
 
-/** The bins that a selection marks in each column, without soft edges. */
+/** The bins that a selection covers in each column, without soft edges. */
 function markedBins(selection: SpectralSelection): number[][] {
   const { start, first, ...plan } = spectralMaskPlan(selection, rate)!;
   const options = { ...plan, first: start + first, rate, growBins: 0, growCols: 0 };
@@ -43,18 +43,23 @@ describe('a shape covers', () => {
     points: [[0, 100], [100, 6400], [100, 100], [0, 6400]], // biome-ignore format: corners
   };
   test.each<[string, SpectralShape, number, number[][]]>([
-    ['a box drawn from the top', { type: 'rect', t0: 0, t1: 9, f0: 900, f1: 300 }, 9, [[300, 900, 1]]],
-    ['edges straight in octaves', bow, 25, [[283, 2263, 1]]],
-    ['nothing with two corners', { ...bow, points: [[0, 1], [9, 9]] }, 5, []], // biome-ignore format: corners
-    ['a stroke as an ellipse', { ...stroke(0), opacity: 0.5 }, 12, [[758, 1320, 0.5]]],
-    ['nothing beyond the radius', stroke(0), 21, []],
+    [
+      'a rectangle that was dragged downwards',
+      { type: 'rect', t0: 0, t1: 9, f0: 900, f1: 300 },
+      9,
+      [[300, 900, 1]],
+    ],
+    ['a polygon with straight edges on the logarithmic scale', bow, 25, [[283, 2263, 1]]],
+    ['nothing if it is a polygon with two corners', { ...bow, points: [[0, 1], [9, 9]] }, 5, []], // biome-ignore format: corners
+    ['an ellipse if it is a brush stroke', { ...stroke(0), opacity: 0.5 }, 12, [[758, 1320, 0.5]]],
+    ['nothing beyond the radius of the brush', stroke(0), 21, []],
   ])('%s', (_, shape, frame, expected) => {
     const intervals = shapeIntervalsWithin(shape, frame, frame + 0.001);
     expect(intervals.map((interval) => interval.map((v) => (v > 1 ? Math.round(v) : v)))).toEqual(expected);
   });
 });
 
-test('fast strokes have no gaps, and a hand that rests adds nothing', () => {
+test('fast strokes have no gaps, and tiny movements add no dots', () => {
   const shape = stroke(0);
   addBrushDot(shape, 20, 1000);
   expect(shape.dots.map(([frame]) => Math.round(frame))).toEqual([0, 7, 13, 20]);
@@ -74,7 +79,7 @@ test.each<[string, (frame: number) => SpectralShape]>([
       points: [[frame, 500], [frame + 40, 2000], [frame + 42, 2000], [frame + 2, 500]], // biome-ignore format: corners
     }),
   ],
-])('a %s narrower than a column is never missed', (_, shapeAt) => {
+])('a %s that lies between two columns is not missed', (_, shapeAt) => {
   for (let frame = 10_000; frame < 10_600; frame += 37.3) {
     const selection = select(shapeAt(frame));
     const { n } = spectralMaskPlan(selection, rate)!;
@@ -83,7 +88,7 @@ test.each<[string, (frame: number) => SpectralShape]>([
   }
 });
 
-test('columns are marked from the first to the last that the selection reaches', () => {
+test('the mask covers the columns from the start to the end of the selection', () => {
   const selection = select({ type: 'rect', t0: 96_000, t1: 288_000, f0: 1000, f1: 2000 });
   const columns = markedBins(selection);
   const { start, first, hop } = spectralMaskPlan(selection, rate)!;
@@ -94,12 +99,12 @@ test('columns are marked from the first to the last that the selection reaches',
 });
 
 test.each([
-  ['a line of hum', 48_000, { t0: 0, t1: 480_000, f0: 40, f1: 60 }, [240_000, 50], [240_000, 110]],
-  ['half a second of hum', 48_000, { t0: 0, t1: 24_000, f0: 40, f1: 60 }, [12_000, 50], [12_000, 110]],
-  ['the same on the phone', 8000, { t0: 0, t1: 4000, f0: 40, f1: 60 }, [2000, 50], [2000, 85]],
-  ['a smack', 48_000, { t0: 48_000, t1: 48_240, f0: 2000, f1: 9000 }, [48_120, 5000], [47_520, 5000]],
-  ['a beep on the phone', 8000, { t0: 8000, t1: 12_000, f0: 900, f1: 1100 }, [10_000, 1000], [7600, 1000]],
-])('edits %s without the sound beside it', (_, rate, box, inside, beside) => {
+  ['a long hum', 48_000, { t0: 0, t1: 480_000, f0: 40, f1: 60 }, [240_000, 50], [240_000, 110]],
+  ['a short hum', 48_000, { t0: 0, t1: 24_000, f0: 40, f1: 60 }, [12_000, 50], [12_000, 110]],
+  ['a short hum at 8 kHz', 8000, { t0: 0, t1: 4000, f0: 40, f1: 60 }, [2000, 50], [2000, 85]],
+  ['a lip smack', 48_000, { t0: 48_000, t1: 48_240, f0: 2000, f1: 9000 }, [48_120, 5000], [47_520, 5000]],
+  ['a beep at 8 kHz', 8000, { t0: 8000, t1: 12_000, f0: 900, f1: 1100 }, [10_000, 1000], [7600, 1000]],
+])('the mask of %s does not reach the sound beside it', (_, rate, box, inside, beside) => {
   const selection = select({ type: 'rect', ...box });
   const { start, first, cols, hop, n } = spectralMaskPlan(selection, rate)!;
   const mask = rasterizeSpectralSelection(selection, { first: start + first, cols, hop, n, rate });
@@ -110,7 +115,7 @@ test.each([
   expect([inside, beside].map(weightAt)).toEqual([1, 0]);
 });
 
-test('shapes that need long and short windows get the usual ones', () => {
+test('long and short shapes together get the default window size', () => {
   const line: SpectralShape = { type: 'rect', t0: 0, t1: 480_000, f0: 40, f1: 60 };
   const click: SpectralShape = { type: 'rect', t0: 9000, t1: 9100, f0: 0, f1: 24_000 };
   const sizes = [[line], [click], [line, click]].map(
@@ -119,7 +124,7 @@ test('shapes that need long and short windows get the usual ones', () => {
   expect(sizes).toEqual([8192, 512, 2048]);
 });
 
-test('edges widen first and fade then, and go on beyond the ends of the bins', () => {
+test('the mask is dilated, then blurred, with the outermost bins repeated', () => {
   const mask = new Float32Array(5 * 5);
   mask[2 * 5] = 1;
   dilateMask(mask, 5, 1, 1);

@@ -7,38 +7,38 @@ import {
   spectralSelectionBounds,
 } from './shapes';
 
-/** How a spectral edit cuts audio into columns: windows of `n` samples, one every `hop`. */
+/** The columns of a spectral edit: overlapping windows of `n` samples, one every `hop`. */
 export interface MaskPlan {
   /** The document frame of the first sample. It may lie before the document. */
   start: number;
-  /** Samples that the columns cover. */
+  /** In samples, over all columns. */
   length: number;
   cols: number;
-  /** The middle of the first column, counted from `start`. */
+  /** The centre of the first column, relative to `start`. */
   first: number;
   n: number;
   hop: number;
-  /** Samples before and behind the selection: two windows, and enough for healing to continue the sound around it. */
+  /** Samples before and after the selection: two windows, and at least the context that healing needs. */
   margin: number;
 }
 
 export interface MaskOptions {
-  /** The document frame in the middle of the first column. */
+  /** The document frame at the centre of the first column. */
   first: number;
   cols: number;
   hop: number;
   n: number;
   rate: number;
-  /** How far the edges fade, in bins and columns. */
+  /** The width of the soft edges, in bins and in columns. */
   growBins?: number;
   growCols?: number;
 }
 
-/** The length of windows in seconds: the usual one, and the longest one for narrow selections. */
+/** Window lengths: the default, and the maximum for narrow selections. */
 const defaultWindowSeconds = 0.05;
 const maxWindowSeconds = 0.2;
 
-/** The columns that an edit of the selection needs, with a margin on both sides. */
+/** Plans the columns for an edit of the selection, with a margin on both sides. Null: nothing is selected. */
 export function spectralMaskPlan(selection: SpectralSelection | null, rate: number): MaskPlan | null {
   const bounds = spectralSelectionBounds(selection);
   if (!selection || !bounds) return null;
@@ -52,16 +52,15 @@ export function spectralMaskPlan(selection: SpectralSelection | null, rate: numb
 }
 
 /**
- * Returns the window length in samples. A short selection gets shorter windows, which smear less into the time around
- * it, and a narrow one longer windows, which smear less into the frequencies beside it. Shapes that differ in this get
- * the usual ones.
+ * Returns the window length in samples. Short selections get shorter windows, which smear less in time, and narrow ones
+ * longer windows, which smear less in frequency. If the shapes differ in this, they get the default.
  */
 function windowSize({ shapes }: SpectralSelection, rate: number): number {
   const defaultSize = defaultWindowSize(rate);
   const maxSize = nearestPowerOfTwo(maxWindowSeconds * rate);
   const boxes = shapes.flatMap((shape) => shapeBounds(shape) ?? []);
   let n = defaultSize;
-  /** Compares the size of each shape, in windows and in bins. */
+  /** Whether a condition holds for all shapes. It gets their size in windows and in bins. */
   const allShapes = (fits: (windows: number, bins: number) => boolean) =>
     boxes.every(({ t0, t1, f0, f1 }) => fits((t1 - t0) / n, ((f1 - f0) * n) / rate));
   while (n < maxSize && allShapes((windows, bins) => bins < 16 && windows > Math.max(3, bins))) n *= 2;
@@ -78,8 +77,9 @@ function nearestPowerOfTwo(value: number): number {
 }
 
 /**
- * How strongly an edit acts on each bin of each column, from 0 to 1, column after column. What a shape reaches between
- * two columns counts for the nearer one, so that the finest stroke acts. It can be written to an array of zeros.
+ * Rasterizes the shapes to a time-frequency mask: the weight of each bin, from 0 to 1, column by column. Each column
+ * covers the time until halfway to its neighbours, so that even the narrowest stroke is included. `mask` can be an
+ * existing array of zeros.
  */
 export function rasterizeSpectralSelection(
   { shapes }: { readonly shapes: readonly SpectralShape[] },
@@ -107,14 +107,14 @@ export function rasterizeSpectralSelection(
   return mask;
 }
 
-/** Gives each cell the largest weight around it. */
+/** Dilates the mask: each cell gets the maximum of its neighbourhood. */
 export function dilateMask(mask: Float32Array, bins: number, growBins: number, growCols: number): void {
   filterMask(mask, bins, growBins, growCols, (cells, others) => {
     for (let i = 0; i < cells.length; i++) if (others[i] > cells[i]) cells[i] = others[i];
   });
 }
 
-/** Gives each cell the mean of those around it. There are zeros before the first column and after the last. */
+/** Applies a box blur. Beyond the first and the last column, the weights are 0. */
 export function blurMask(mask: Float32Array, bins: number, growBins: number, growCols: number): void {
   filterMask(mask, bins, growBins, growCols, (cells, others) => {
     for (let i = 0; i < cells.length; i++) cells[i] += others[i];
@@ -124,8 +124,9 @@ export function blurMask(mask: Float32Array, bins: number, growBins: number, gro
 }
 
 /**
- * Merges into each cell its neighbours within its column, then those of the same bin in the columns beside it. It
- * remembers only a few columns as they were: fresh memory for a whole mask takes longer than the work.
+ * Applies a separable filter in place: merges each cell with its neighbours in the column, then with those in the same
+ * bin of the adjacent columns. Only a few columns are copied, since allocating a second mask takes longer than the
+ * filter.
  */
 function filterMask(
   mask: Float32Array,
@@ -138,7 +139,7 @@ function filterMask(
   const padded = new Float32Array(bins + 2 * growBins);
   for (let start = 0; start < mask.length; start += bins) {
     const cells = columnAt(start);
-    // The outermost bins go on beyond the ends: a selection of the full height takes them whole.
+    // The outermost bins are repeated beyond the ends, so that selections of the full height have no soft edge there.
     padded.fill(cells[0], 0, growBins).fill(cells[bins - 1], growBins + bins);
     padded.set(cells, growBins);
     for (let shift = 0; shift <= 2 * growBins; shift++) {

@@ -13,26 +13,26 @@ import type { SpectralSelection } from './shapes';
 
 type Samples = Float32Array<ArrayBuffer>;
 
-/** How the selected frequencies change: by a gain, or to what a function makes of a copy of the samples. */
+/** A change of the selected frequencies: a gain, or a function that processes a copy of the samples. */
 export type SpectralProcessor = number | ((samples: Samples, channel: number, start: number) => Samples);
 
 export interface SpectralEditOptions {
-  /** The frames to work on, where the others do not matter. */
+  /** Limits the edit to these frames, if the others aren't needed. */
   range?: readonly [start: number, end: number];
   signal?: AbortSignal;
   onProgress?(fraction: number): void;
 }
 
-/** Reads as many samples as a piece has. */
+/** Reads the samples of one piece of the edit. */
 type ReadSamples = (channel: SampleChannel, start: number) => Samples;
 
-/** How many frames one job writes. Healing looks at its surroundings, so it gets more at once. */
+/** The number of frames that one job writes. Healing gets longer pieces, since it also reads their surroundings. */
 const pieceFrames = 2 ** 17;
 const healPieceFrames = 2 ** 21;
-/** How many jobs hold their samples at the same time. */
+/** Limits the memory that samples take. */
 const maxConcurrentJobs = 6;
 
-/** Processes the selected frequencies and leaves the others alone. Gives the same state where nothing changes. */
+/** Processes only the selected frequencies. Returns the same state if nothing changes. */
 export function applyWithinSpectralSelection(
   state: AudioState,
   selection: SpectralSelection,
@@ -44,7 +44,7 @@ export function applyWithinSpectralSelection(
   return editSpectrum(state, selection, pieceFrames, change, options);
 }
 
-/** Rebuilds what is selected from what lies around it. */
+/** Reconstructs the selected frequencies from the sound around them. */
 export function spectralHeal(
   state: AudioState,
   selection: SpectralSelection,
@@ -53,7 +53,7 @@ export function spectralHeal(
   return editSpectrum(state, selection, healPieceFrames, () => 'heal', options);
 }
 
-/** What of an edit falls into the selection. Its markers and the like stay whole. */
+/** Restricts an edit to the selected frequencies. Its changes of markers and metadata are kept. */
 export async function restrictEditToSpectralSelection(
   before: AudioState,
   after: AudioState,
@@ -69,8 +69,8 @@ export async function restrictEditToSpectralSelection(
 }
 
 /**
- * Works piece by piece in several threads, so that an hour needs no more memory than a minute. The change is null for
- * channels that have none.
+ * Edits the selected frequencies piece by piece in several threads, so that the memory doesn't grow with the length.
+ * `getChange` returns null for unchanged channels.
  */
 async function editSpectrum(
   state: AudioState,
@@ -121,8 +121,9 @@ async function editSpectrum(
 }
 
 /**
- * Cuts an edit into pieces whose columns fall where those of the whole do. Each writes what lies `from` one sample `to`
- * another, inside the document, and reads the plan's margin on both sides: what a column does reaches no further.
+ * Splits an edit into pieces with columns at the same positions as in the whole. Each piece writes the samples between
+ * `from` and `to`, inside the document, and reads the margin of the plan on both sides, which is as far as the windows
+ * of its columns reach.
  */
 function splitPlan({ start, length, n, hop, margin }: MaskPlan, frames: number, documentLength: number) {
   const pieces = [];

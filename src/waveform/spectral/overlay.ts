@@ -18,7 +18,7 @@ import { frequencyToY, type SpectralPosition, type SpectralViewport } from './vi
 const noGpu = 'The spectral display needs WebGL2, which is not available in this browser.';
 const pointsPerEdge = 16;
 
-/** Draws over the spectrogram: grid, lanes and what is selected. */
+/** Draws the overlay of the spectrogram: grid, borders of the lanes, and the selection. */
 export function drawSpectralOverlay(
   canvas: CrispCanvas,
   viewport: SpectralViewport,
@@ -42,7 +42,7 @@ export function drawSpectralOverlay(
   drawSelection(canvas, viewport, lanes, drag);
 }
 
-/** The brush in place of the pointer, as large as it paints. */
+/** Draws the outline of the brush, which replaces the cursor. */
 export function drawBrush(
   { context }: CrispCanvas,
   { view }: SpectralViewport,
@@ -147,7 +147,7 @@ function drawShapes(
   });
   context.globalAlpha = 1;
   context.lineWidth = 1;
-  // Dark dashes between the bright ones show on any sound.
+  // The gaps between the bright dashes are dark, so that the outline is visible on any sound.
   context.strokeStyle = light ? 'rgb(255 255 255 / 70%)' : 'rgb(0 0 0 / 60%)';
   context.stroke();
   context.setLineDash([4, 3]);
@@ -165,7 +165,10 @@ function tracePath(
   if (closed) context.closePath();
 }
 
-/** The closed lines around a shape, all in the same direction, or they would cancel each other where they overlap. */
+/**
+ * The closed outlines of a shape. All have the same winding direction, since they would otherwise cancel each other
+ * where they overlap.
+ */
 function outline(shape: SpectralShape, scale: FrequencyScale): SpectralPoint[][] {
   switch (shape.type) {
     case 'rect': {
@@ -182,7 +185,7 @@ function outline(shape: SpectralShape, scale: FrequencyScale): SpectralPoint[][]
   }
 }
 
-/** Edges that were straight on the other scale are curves on this one. */
+/** Approximates edges that are curved here, since they were drawn straight on the other frequency scale. */
 function convertEdges(points: readonly SpectralPoint[], log: boolean): SpectralPoint[] {
   return points.flatMap(([frame, frequency], i) => {
     const [nextFrame, nextFrequency] = points[(i + 1) % points.length];

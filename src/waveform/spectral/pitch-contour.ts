@@ -5,19 +5,19 @@ import { getAnalysisPool } from '../../engine/analysis/pool';
 import { sourceKey } from '../../engine/mix/sources';
 import { frequencyToY, type SpectralViewport } from './viewport';
 
-/** How long the view has to rest before pitches are looked for. */
+/** Delays the analysis until the view has stopped moving. */
 const debounceMs = 120;
 const maxPoints = 1200;
 
 interface Contour {
-  /** One list of fundamental frequencies a channel; 0 where there is no pitch. */
+  /** The fundamental frequencies of each channel, in Hz. 0: unpitched. */
   readonly pitches: readonly Float32Array[];
-  /** The middle of the first window, and the distance to the next one, in frames. */
+  /** The centre of the first window, and the distance to the next one, in frames. */
   readonly first: number;
   readonly hop: number;
 }
 
-/** How pitches are looked for: windows of `n` frames, between two frequencies. */
+/** The settings of the pitch detection: the window size in frames, and the range of frequencies. */
 export function pitchOverlaySettings(prefs: Prefs, rate: number): { n: number; fmin: number; fmax: number } {
   const fmin = prefs.get('pitchMinHz');
   const fmax = Math.min(rate / 2, Math.max(fmin * 1.1, prefs.get('pitchMaxHz')));
@@ -27,11 +27,11 @@ export function pitchOverlaySettings(prefs: Prefs, rate: number): { n: number; f
   return { n, fmin, fmax };
 }
 
-/** The line of the fundamental frequency over the spectrogram. It follows once the view rests. */
+/** Draws the fundamental frequency as a line over the spectrogram. Updated when the view has stopped moving. */
 export class PitchContour {
   readonly #viewport: SpectralViewport;
   #contour: Contour | null = null;
-  /** What the contour shows, or the one that is on its way. */
+  /** Identifies the contour that is shown or being computed. */
   #key = '';
   #timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -39,7 +39,7 @@ export class PitchContour {
     this.#viewport = viewport;
   }
 
-  /** Has the contour made anew where it no longer fits what is in view. */
+  /** Schedules a new analysis if the view or the settings have changed. */
   update(): void {
     const { app, doc, width } = this.#viewport.view;
     const { prefs } = app;

@@ -13,16 +13,16 @@ import { getSpectralSelection, setSpectralSelection, syncWithTimeSelection } fro
 import { type SpectralSelection, spectralSelectionBounds } from './shapes';
 import { isSpectralTool } from './tools';
 
-/** What other features need of spectral selections. Without a document, of the active one. */
+/** The interface of spectral selections for other features. Without `document`, the active one. */
 export interface SpectralEditing {
   selection(document?: AppDocument | null): SpectralSelection | null;
-  /** "440 Hz to 1,200 Hz", or nothing where no frequencies are selected. */
+  /** Such as "440 Hz to 1,200 Hz". Empty without a spectral selection. */
   frequencyText(document: AppDocument): string;
-  /** Processes the selected frequencies as one step. False where none are selected. */
+  /** Processes the selected frequencies as one undo step. Resolves to false without a spectral selection. */
   apply(document: AudioDocument, label: string, processor: SpectralProcessor): Promise<boolean>;
   clear(document?: AudioDocument | null): void;
   set(document: AudioDocument, selection: SpectralSelection | null): void;
-  /** Records an edit as it is, whatever is selected. */
+  /** Records an edit without restricting it to the selection. */
   applyRaw(document: AudioDocument, label: string, state: AudioDocument['state']): boolean;
 }
 
@@ -32,7 +32,7 @@ declare module '../../core/services' {
   }
 }
 
-/** Attaches the spectral display, its tools, and what edits do with a spectral selection. */
+/** Registers the spectral display, its tools, and the restriction of edits to spectral selections. */
 export function registerSpectral(app: App): void {
   const getLayer = attachSpectralDisplay(app);
   WaveformView.extensions.push({
@@ -73,7 +73,7 @@ function createSpectralEditing(app: App): SpectralEditing {
     selection: (document = app.active) => getSpectralSelection(app, document),
     frequencyText(document) {
       const bounds = spectralSelectionBounds(getSpectralSelection(app, document));
-      // A brush reaches beyond what there is.
+      // Brush strokes can extend beyond the valid frequencies.
       const format = (frequency: number) => formatHz(clamp(frequency, 0, document.sampleRate / 2));
       return bounds ? `${format(bounds.f0)} to ${format(bounds.f1)}` : '';
     },
@@ -93,7 +93,7 @@ function createSpectralEditing(app: App): SpectralEditing {
   };
 }
 
-/** Delete takes out the selected frequencies and leaves the time; where none are selected, it deletes as before. */
+/** Wraps the Delete command: with a spectral selection, it removes these frequencies and keeps the length. */
 function deleteFrequencies(deleteCommand: Command): Command {
   return {
     ...deleteCommand,

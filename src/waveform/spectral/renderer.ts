@@ -5,7 +5,7 @@ import { GpuContent } from '../../timeline/gpu-content';
 import type { Lane } from '../view/lanes';
 import { type PlacedTile, spectrogramFloorDb } from './tile-loader';
 
-/** What the renderer draws. Places are in layout pixels from the top of its canvas. */
+/** The input of a drawing. Positions are in layout pixels from the top of the canvas. */
 export interface SpectrogramPicture {
   readonly lanes: readonly (Lane & { readonly tiles: readonly PlacedTile[] })[];
   /** The frame at the left edge. */
@@ -19,15 +19,15 @@ export interface SpectrogramPicture {
   readonly colors: Uint8Array;
 }
 
-/** From levels by column and bin to levels by column and row of a lane. */
+/** The first pass resamples a tile from frequency bins to the pixel rows of a lane. */
 const rowsVertexShader = `#version 300 es
   void main() {
     gl_Position = vec4(vec2(gl_VertexID & 1, gl_VertexID >> 1) * 2.0 - 1.0, 0.0, 1.0);
   }`;
 
 /**
- * A row that spans several bins shows the loudest of them, so that a fine line is as bright at any zoom. Where a bin
- * spans several rows, a smooth curve leads from one to the next.
+ * A row that spans several bins takes their maximum, so that a thin line is equally bright at any zoom. If a bin spans
+ * several rows, the levels are interpolated by a Catmull-Rom spline.
  */
 const rowsFragmentShader = `#version 300 es
   precision highp float;
@@ -70,7 +70,7 @@ const rowsFragmentShader = `#version 300 es
   }`;
 
 const colorVertexShader = `#version 300 es
-  /** The tile's left and right edge, from -1 to 1. */
+  /** The left and right edge of the tile in clip space. */
   uniform vec2 uX;
   out vec2 position;
 
@@ -89,7 +89,7 @@ const colorFragmentShader = `#version 300 es
   in vec2 position;
   out vec4 color;
 
-  /** Of several columns in a pixel the loudest counts, so that a click is as bright at any zoom. */
+  /** A pixel that spans several columns takes their maximum, so that a click is equally bright at any zoom. */
   float loudestLevel() {
     ivec2 size = textureSize(uRowLevels, 0);
     float column = position.x * float(size.x) - 0.5;
@@ -116,29 +116,29 @@ interface Content {
   colors: WebGLTexture;
 }
 
-/** The levels of a tile as the rows of a lane have them. */
+/** A tile resampled to the pixel rows of a lane. */
 interface TileRows {
   readonly texture: WebGLTexture;
-  /** The frequencies and the height that it was made for. */
+  /** Identifies the frequency range and the height. */
   readonly key: string;
 }
 
 /**
- * Draws spectrograms on the GPU. Tiles hold plain levels; where a frequency lies and which colour a level has is found
- * here, so that no setting but those of the analysis needs new tiles. The rows of a tile are kept while it is in view:
- * scrolling only moves and colours them.
+ * Draws spectrograms on the GPU. Tiles only contain levels: the frequency scale and the colours are applied here, so
+ * that only settings of the analysis need new tiles. The resampled rows of visible tiles are cached, so that scrolling
+ * only has to colour them.
  */
 export class SpectrogramRenderer {
   readonly #canvas: HTMLCanvasElement;
   readonly #gl: WebGL2RenderingContext | null;
   readonly #content: GpuContent<Content> | null;
   #uploadedColors: Uint8Array | null = null;
-  /** Of the tiles in the last drawing. */
+  /** The cached rows of the tiles in the last drawing. */
   #rows = new Map<WebGLTexture, TileRows>();
   #width = 1;
   #dpr = 1;
 
-  /** `onRestore` is called when the GPU was lost and is back: all tiles are gone with it. */
+  /** `onRestore` is called when a lost GPU context is restored. All tiles are lost then. */
   constructor(canvas: HTMLCanvasElement, onRestore: () => void) {
     this.#canvas = canvas;
     this.#gl = openContext(canvas);
@@ -155,7 +155,7 @@ export class SpectrogramRenderer {
       );
   }
 
-  /** False where the browser has no GPU for us, and while it is lost. */
+  /** False if the browser doesn't offer WebGL2, and while the context is lost. */
   get available(): boolean {
     return Boolean(this.#content?.current);
   }
@@ -166,20 +166,20 @@ export class SpectrogramRenderer {
     this.#dpr = dpr;
   }
 
-  /** Takes the levels of a tile, a row of bins for each column. Null while there is no GPU. */
+  /** Uploads the levels of a tile, with a row of bins for each column. Null: no GPU context. */
   createTile(bytes: Uint8Array, bins: number, cols: number): WebGLTexture | null {
     const gl = this.#gl;
     if (!gl || !this.available) return null;
     gl.pixelStorei(gl.UNPACK_ALIGNMENT, 1);
     gl.pixelStorei(gl.UNPACK_ROW_LENGTH, bins);
-    // The highest bin of the largest analysis is one too many for some phones.
+    // The largest FFT has one bin more than the maximum texture size of some phones.
     const texture = createLevelTexture(gl, Math.min(bins, gl.getParameter(gl.MAX_TEXTURE_SIZE)), cols, bytes);
     gl.pixelStorei(gl.UNPACK_ROW_LENGTH, 0);
     return texture;
   }
 
   deleteTile(texture: WebGLTexture): void {
-    // Those of a lost GPU are gone already.
+    // Textures of a lost context don't have to be deleted.
     if (!this.available || !this.#gl!.isTexture(texture)) return;
     this.#gl!.deleteTexture(texture);
     this.#gl!.deleteTexture(this.#rows.get(texture)?.texture ?? null);
@@ -227,12 +227,12 @@ export class SpectrogramRenderer {
     gl.disable(gl.SCISSOR_TEST);
   }
 
-  /** Gives the GPU back at once. */
+  /** Releases the GPU context. */
   dispose(): void {
     this.#content?.dispose();
   }
 
-  /** Finds the rows of the tiles that have none yet, or others than these frequencies and heights need. */
+  /** Resamples the visible tiles to pixel rows, unless they are cached for the same frequencies and height. */
   #updateRows(
     { rows: { program, uniforms }, rowsFramebuffer }: Content,
     { scale, nyquist }: SpectrogramPicture,
@@ -249,7 +249,7 @@ export class SpectrogramRenderer {
     for (const { rows, tiles } of lanes) {
       const key = [scale.log, scale.lo, scale.hi, nyquist, rows].join();
       for (const { tex, bins, cols } of rows > 0 ? tiles : []) {
-        // Equal sound, such as silence, has one tile in several lanes.
+        // Several lanes can share a tile, since equal audio, such as silence, has equal keys.
         if (this.#rows.has(tex)) continue;
         const cached = previous.get(tex);
         if (cached?.key === key) {

@@ -6,7 +6,7 @@ import { buildFields } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
 import { getSpectralSelection, setSpectralSelection } from './selection';
 
-/** Lets the user select time and frequencies by numbers. */
+/** Opens the dialog for selecting exact times and frequencies. */
 export async function openSpectralSelectionDialog(app: App, document: AudioDocument): Promise<void> {
   const { sampleRate: rate, selection } = document;
   const nyquist = rate / 2;
@@ -35,7 +35,7 @@ export async function openSpectralSelectionDialog(app: App, document: AudioDocum
   const lowField = frequency('Low frequency in hertz', Math.min(current.f0, current.f1));
   const highField = frequency('High frequency in hertz', Math.max(current.f0, current.f1));
 
-  /** Fields show less than is selected: what nobody types in stays as it is. */
+  /** The fields show rounded values, so unchanged fields keep the exact ones. */
   const isTyped = ({ value, defaultValue }: HTMLInputElement) => value !== defaultValue;
   const timeOf = (field: HTMLInputElement, frame: number) => (isTyped(field) ? parse(field.value) : frame);
   const frequencyOf = (field: HTMLInputElement, value: number) =>
@@ -58,7 +58,7 @@ export async function openSpectralSelectionDialog(app: App, document: AudioDocum
       const t1 = timeOf(endField, current.t1);
       const f0 = frequencyOf(lowField, Math.min(current.f0, current.f1));
       const f1 = frequencyOf(highField, Math.max(current.f0, current.f1));
-      // False for what is no number, too.
+      // Also rejects NaN.
       if (!(t1 > t0 && f1 > f0)) {
         app.notify('Enter a start before the end and a low frequency below the high frequency.', {
           error: true,

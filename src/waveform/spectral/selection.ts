@@ -3,19 +3,19 @@ import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { type SpectralSelection, spectralSelectionBounds } from './shapes';
 
-/** What the spectral display knows of a document. It is neither saved nor undone. */
+/** The state of the spectral display for a document. It is neither saved nor undone. */
 export interface SpectralDocState {
-  /** The frequencies in view, in Hz. Without an upper end, up to the highest that there are. */
+  /** The visible frequencies in Hz. `hi` is null for the highest one of the file. */
   lo: number;
   hi: number | null;
   selection: SpectralSelection | null;
-  /** The time selection that belongs to the spectral one. Another one ends it. */
+  /** The time selection that belongs to the spectral one, to detect when it changes. */
   timeKey: string;
 }
 
 declare module '../../core/services' {
   interface AppEvents {
-    /** Frequencies were selected in the document, or no longer are. */
+    /** The spectral selection of the document has changed. */
     'spectral-selection': [document: AppDocument];
   }
 }
@@ -31,13 +31,13 @@ export function getSpectralState(document: AppDocument): SpectralDocState {
   return state;
 }
 
-/** What edits are to keep to. A hidden display selects nothing. */
+/** Returns the spectral selection, to which edits are restricted. Null while the display is hidden. */
 export function getSpectralSelection(app: App, document: AppDocument | null): SpectralSelection | null {
   if (!(document instanceof AudioDocument) || !app.prefs.get('spectralDisplay')) return null;
   return getSpectralState(document).selection;
 }
 
-/** Selects frequencies, and with them the time that they span. */
+/** Selects frequencies together with the time that they span. */
 export function setSpectralSelection(
   app: App,
   document: AudioDocument,
@@ -49,7 +49,7 @@ export function setSpectralSelection(
   const end = Math.min(document.length, Math.ceil(bounds?.t1 ?? 0));
   if (selection && end > start) {
     state.selection = selection;
-    // Stored first: the change of the time selection would otherwise end the new one.
+    // Stored before the call, since a time selection with another key clears the spectral one.
     state.timeKey = `${start}:${end}`;
     document.setSelection(start, end, { channels: [...selection.channels] });
   } else {
@@ -59,7 +59,7 @@ export function setSpectralSelection(
   app.emit('spectral-selection', document);
 }
 
-/** Ends a spectral selection once another time is selected, and keeps it to the channels that are on. */
+/** Clears the spectral selection if the time selection has changed, and takes over its channels. */
 export function syncWithTimeSelection(app: App, document: AudioDocument): void {
   const state = getSpectralState(document);
   const { selection } = state;

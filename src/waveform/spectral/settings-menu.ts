@@ -11,7 +11,7 @@ import {
   spectralWindows,
 } from './settings';
 
-/** Opens the choices for the spectral display beside the button. */
+/** Opens the settings of the spectral display as a menu beside the button. */
 export function openSpectralSettingsMenu(app: App, anchor: HTMLElement): void {
   const { left, bottom } = anchor.getBoundingClientRect();
   app.openMenu(buildMenuItems(app, spectralSettingsMenu(app)), {

@@ -14,7 +14,7 @@ export const minShare = 0.15;
 export const maxShare = 0.85;
 export const defaultShare = 0.55;
 
-/** How the spectral display looks and paints. What no dialog offers is as if it were not set. */
+/** Returns the settings of the spectral display. Invalid values are replaced by defaults or clamped. */
 export function getSpectralSettings(prefs: Prefs): SpectralSettings {
   const settings = prefs.get('spectralSettings');
   return {
@@ -33,12 +33,12 @@ export function setSpectralSettings(prefs: Prefs, change: Partial<SpectralSettin
   prefs.set('spectralSettings', { ...prefs.get('spectralSettings'), ...change });
 }
 
-/** The part of the view's height that the display may take. */
+/** Clamps the height of the display, as a fraction of the view. */
 export function clampShare(share: number): number {
   return clamp(share, minShare, maxShare);
 }
 
-/** The diameter that a stroke may have, in layout pixels. */
+/** Clamps the diameter of the brush, in layout pixels. */
 export function clampBrushSize(size: number): number {
   return clamp(size, 4, 200);
 }

@@ -1,12 +1,12 @@
-/** A place on the spectral display: a document frame, which may lie between two, and a frequency in Hz. */
+/** A point on the spectral display: a document frame, which may be fractional, and a frequency in Hz. */
 export type SpectralPoint = readonly [frame: number, frequency: number];
 
 interface Weighted {
-  /** How strongly an edit acts inside, from 0 to 1. Absent: fully. */
+  /** The weight of an edit inside the shape, from 0 to 1. Default: 1. */
   opacity?: number;
 }
 
-/** A box. Its frequencies may stand in either order. */
+/** A rectangle. `f0` may be above `f1`. */
 export interface RectShape extends Weighted {
   type: 'rect';
   t0: number;
@@ -15,14 +15,17 @@ export interface RectShape extends Weighted {
   f1: number;
 }
 
-/** A closed outline. Its edges are straight on the frequency scale that it was drawn on. */
+/** A polygon. Its edges are straight on the frequency scale on which it was drawn: `log` for the logarithmic one. */
 export interface PolyShape extends Weighted {
   type: 'poly';
   points: SpectralPoint[];
   log: boolean;
 }
 
-/** A painted stroke: ellipses of `rt` frames by `rf` octaves, or Hz where it was painted on a linear scale. */
+/**
+ * A brush stroke: ellipses with a radius of `rt` frames and `rf` octaves, or `rf` Hz if it was painted on a linear
+ * scale.
+ */
 export interface BrushShape extends Weighted {
   type: 'brush';
   dots: SpectralPoint[];
@@ -33,14 +36,14 @@ export interface BrushShape extends Weighted {
 
 export type SpectralShape = RectShape | PolyShape | BrushShape;
 
-/** A region in time and frequency: all that its shapes cover. */
+/** A region in time and frequency: the union of its shapes. */
 export interface SpectralSelection {
-  /** False leaves a channel out. */
+  /** False: the channel isn't selected. */
   readonly channels: readonly boolean[];
   readonly shapes: readonly SpectralShape[];
 }
 
-/** A band of frequencies in Hz, and how strongly an edit acts in it. */
+/** A range of frequencies in Hz with the weight of an edit. */
 export type FrequencyInterval = readonly [low: number, high: number, weight: number];
 
 export interface SpectralBounds {
@@ -50,11 +53,11 @@ export interface SpectralBounds {
   f1: number;
 }
 
-/** Dots of a stroke lie no further apart than this share of its radius, however fast the pointer moves. */
+/** The maximum distance between the dots of a stroke, relative to its radius. Fast movements get additional dots. */
 const dotSpacing = 0.4;
 const minMove = 0.05;
 
-/** A frequency's place on the scale that a shape was drawn on. */
+/** Converts a frequency to the scale on which a shape was drawn. */
 export function toLogFrequency(log: boolean, frequency: number): number {
   return log ? Math.log2(Math.max(1, frequency)) : frequency;
 }
@@ -64,8 +67,8 @@ export function fromLogFrequency(log: boolean, place: number): number {
 }
 
 /**
- * The frequencies that a shape reaches anywhere from one frame up to another. A shape that fits between two instants
- * is not missed.
+ * The frequencies that a shape covers at any time between two frames, so that even a shape between two columns is
+ * found.
  */
 export function shapeIntervalsWithin(shape: SpectralShape, from: number, to: number): FrequencyInterval[] {
   switch (shape.type) {
@@ -80,7 +83,7 @@ export function shapeIntervalsWithin(shape: SpectralShape, from: number, to: num
   }
 }
 
-/** The box around all that a shape covers; null where it covers nothing. */
+/** The bounding box of a shape. Null: an empty shape. */
 export function shapeBounds(shape: SpectralShape): SpectralBounds | null {
   if (shape.type === 'rect') {
     const [f0, f1] = rectInterval(shape);
@@ -100,7 +103,7 @@ export function shapeBounds(shape: SpectralShape): SpectralBounds | null {
   return bounds;
 }
 
-/** The box around all that is selected; null where nothing is. */
+/** The bounding box of all shapes. Null: nothing is selected. */
 export function spectralSelectionBounds(selection: SpectralSelection | null): SpectralBounds | null {
   const boxes = selection?.shapes.flatMap((shape) => shapeBounds(shape) ?? []) ?? [];
   if (boxes.length === 0) return null;
@@ -112,7 +115,7 @@ export function spectralSelectionBounds(selection: SpectralSelection | null): Sp
   }));
 }
 
-/** Takes a stroke on to a place, with as many dots on the way as it needs to have no gaps. */
+/** Continues a stroke to a point, with additional dots to close gaps. */
 export function addBrushDot(shape: BrushShape, frame: number, frequency: number): BrushShape {
   const { dots, rt, rf, log } = shape;
   const last = dots.at(-1);
@@ -135,7 +138,7 @@ export function addBrushDot(shape: BrushShape, frame: number, frequency: number)
   return shape;
 }
 
-/** Points around one dot of a stroke. */
+/** The outline of one dot of a stroke as a polygon. */
 export function brushDotOutline(
   { rt, rf, log }: BrushShape,
   [frame, frequency]: SpectralPoint,
@@ -152,7 +155,7 @@ function rectInterval({ f0, f1, opacity = 1 }: RectShape): FrequencyInterval {
   return [Math.min(f0, f1), Math.max(f0, f1), opacity];
 }
 
-/** Each dot at the moment between the two frames when it is highest. */
+/** Takes each ellipse at its greatest height between the two frames. */
 function brushIntervals(shape: BrushShape, from: number, to: number): FrequencyInterval[] {
   const { dots, rt, rf, log, opacity = 1 } = shape;
   const intervals: FrequencyInterval[] = [];
@@ -166,7 +169,7 @@ function brushIntervals(shape: BrushShape, from: number, to: number): FrequencyI
   return intervals;
 }
 
-/** Where the outline passes the frame, on its own frequency scale, from low to high. */
+/** The intersections of the outline with a frame, on the frequency scale of the shape, in ascending order. */
 function outlineCrossings({ points, log }: PolyShape, frame: number): number[] {
   const places: number[] = [];
   if (points.length < 3) return places;
@@ -182,7 +185,7 @@ function outlineCrossings({ points, log }: PolyShape, frame: number): number[] {
   return places.sort((a, b) => a - b);
 }
 
-/** What lies between the first place and the second, the third and the fourth, and so on. */
+/** Converts intersections to intervals by the even-odd rule. */
 function evenOddIntervals({ log, opacity = 1 }: PolyShape, places: readonly number[]): FrequencyInterval[] {
   const intervals: FrequencyInterval[] = [];
   for (let i = 0; i + 1 < places.length; i += 2) {
@@ -191,7 +194,7 @@ function evenOddIntervals({ log, opacity = 1 }: PolyShape, places: readonly numb
   return intervals;
 }
 
-/** Between two corners the outline runs straight, so it reaches furthest beside one of them. */
+/** Edges are straight between two corners, so their extremes are at the corners. The range is split there. */
 function polyIntervalsWithin(shape: PolyShape, from: number, to: number): FrequencyInterval[] {
   const corners = shape.points.flatMap(([frame]) => (frame > from && frame < to ? [frame] : []));
   const times = [from, ...corners.sort((a, b) => a - b), to];

@@ -29,7 +29,7 @@ const tones = (length: number, ...frequencies: number[]) =>
     frequencies.reduce((sum, frequency) => sum + 0.25 * Math.sin((2 * Math.PI * frequency * i) / rate), 0),
   );
 
-/** The level of one frequency in dB against a quarter of full scale. */
+/** The level of one frequency in dB relative to an amplitude of 0.25. */
 function levelAt(channel: SampleChannel, frequency: number, from: number, to: number): number {
   let re = 0;
   let im = 0;
@@ -45,7 +45,7 @@ const boxSelection = (t0: number, t1: number, f0: number, f1: number) => ({
   shapes: [{ type: 'rect' as const, t0, t1, f0, f1 }],
 });
 
-test('Delete takes out the selected frequencies, nothing else, and comes back with Undo', async () => {
+test('Delete removes only the selected frequencies, and undo restores them', async () => {
   const app = await createApp();
   const source = tones(10 * rate, 1500, 5000);
   const { doc } = await showAudio(app, [source]);
@@ -78,7 +78,7 @@ test('a fade handle fades all frequencies and keeps the spectral selection', asy
 
 test.each([
   ['a gain', 0.5],
-  ['what a function makes of the samples', (samples: Float32Array) => samples.map((sample) => sample / 2)],
+  ['a function of the samples', (samples: Float32Array) => samples.map((sample) => sample / 2)],
 ])('other features change the selected frequencies by %s', async (_, processor) => {
   const app = await createApp();
   const { doc } = await showAudio(app, [tones(4 * rate, 1500, 5000)]);
@@ -94,7 +94,7 @@ test.each([
   expect(await spectral.apply(doc, 'Halve', processor)).toBe(false);
 });
 
-test('a channel that is switched off after frequencies were selected stays as it is', async () => {
+test('a channel that is disabled after the spectral selection is not edited', async () => {
   const app = await createApp();
   const source = tones(rate, 1500);
   const { doc } = await showAudio(app, [source, source]);
@@ -106,7 +106,7 @@ test('a channel that is switched off after frequencies were selected stays as it
   expect(getSpectralSelection(app, doc)?.channels).toEqual([true, true]);
 });
 
-test('every edit keeps to the selection, also a long one, or does not happen', async () => {
+test('edits are restricted to the spectral selection, or rejected if that fails', async () => {
   const app = await createApp();
   const { doc } = await showAudio(app, [tones(20 * rate, 1500, 5000)]);
   setSpectralSelection(app, doc, boxSelection(0, doc.length, 1000, 2000));
@@ -132,7 +132,7 @@ test('every edit keeps to the selection, also a long one, or does not happen', a
   expect(doc.state.channels[0].toArray().some(Boolean)).toBe(false);
 });
 
-test('one stroke of the healing brush removes a click, however far the view is zoomed in', async () => {
+test('one stroke of the healing brush removes a click in a zoomed view', async () => {
   const app = await createApp();
   const click = 1.5 * rate;
   const damaged = createChannel(3 * rate, (i) =>
@@ -147,7 +147,7 @@ test('one stroke of the healing brush removes a click, however far the view is z
   await expect.poll(() => doc.history.entries.at(-1)?.label).toBe('Spot Healing Brush');
   const energy = (channel: SampleChannel) => {
     const samples = channel.toArray(click - 960, click + 960);
-    // Twice the difference of neighbours leaves what is high.
+    // The second difference acts as a high-pass filter.
     let sum = 0;
     for (let i = 2; i < samples.length; i++) sum += (samples[i] - 2 * samples[i - 1] + samples[i - 2]) ** 2;
     return 10 * Math.log10(sum);
@@ -156,7 +156,7 @@ test('one stroke of the healing brush removes a click, however far the view is z
   expect(getSpectralSelection(app, doc)).toBeNull();
 });
 
-test('strokes of the healing brush wait for their turn, and undo comes after them', async () => {
+test('strokes of the healing brush are queued, and undo waits for them', async () => {
   const app = await createApp();
   const clicks = [0.5, 1, 1.5].map((second) => second * rate);
   const damaged = clicks.reduce(
@@ -175,7 +175,7 @@ test('strokes of the healing brush wait for their turn, and undo comes after the
   expect(levels).toEqual([false, false, true]);
 });
 
-test('Auto Heal of a click rebuilds the selection and touches nothing else', async () => {
+test('Auto Heal reconstructs the samples under a click and changes no others', async () => {
   const app = await createApp();
   const chord = tones(rate, 220, 277, 330);
   const click = 24_000;
@@ -190,7 +190,7 @@ test('Auto Heal of a click rebuilds the selection and touches nothing else', asy
   expect(healed).toEqual(damaged.toArray());
 });
 
-test('marquees add up with Shift, and a click clears them and moves the playhead', async () => {
+test('Shift adds a marquee to the selection, and a click clears it and moves the playhead', async () => {
   const app = await createApp();
   const { doc, view } = await showAudio(app, [tones(100_000, 1000)]);
   const spoken = buildElement('div#live-region');
@@ -204,7 +204,7 @@ test('marquees add up with Shift, and a click clears them and moves the playhead
   await expect
     .poll(() => spoken.textContent)
     .toMatch(/^Spectral selection 0:00\.208 to 0:00\.833, .* Hz to .* Hz$/);
-  // Past the upper edge it takes what is highest, and goes on in time.
+  // Beyond the upper edge, the drag selects up to the highest frequency, and continues in time.
   await drag(view.surface, [100, y], [200, 20], [300, 20]);
   const [{ t1, f1 }] = getSpectralSelection(app, doc)!.shapes as RectShape[];
   expect([Math.round(t1), f1]).toEqual([30_000, rate / 2]);
@@ -215,7 +215,7 @@ test('marquees add up with Shift, and a click clears them and moves the playhead
   expect(app.tool).toBe('time');
 });
 
-test('a finger that rests on selected frequencies finds the menu, and they stay selected', async () => {
+test('a long press opens the menu and keeps the spectral selection', async () => {
   openMenuOnLongPress();
   const app = await createApp();
   const { doc, view } = await showAudio(app, [tones(100_000, 1000)]);
@@ -229,13 +229,13 @@ test('a finger that rests on selected frequencies finds the menu, and they stay 
   await userEvent.keyboard('{Escape}');
 });
 
-test('a tone shines at its frequency, and only new sound or another analysis is analysed', async () => {
+test('a tone is drawn at its frequency, and tiles are cached for unchanged audio', async () => {
   const app = await createApp();
   app.prefs.set('theme', 'dark');
   app.prefs.set('spectralSettings', { ...app.prefs.get('spectralSettings'), share: 0.85 });
   const calls = vi.spyOn(getAnalysisPool(), 'call');
   const { doc, view } = await showAudio(app, [tones(8 * rate, 1000)]);
-  /** Resolves once all tiles have come and no others are asked for. */
+  /** Resolves when all tiles are loaded. */
   const settle = async () => {
     for (let known = -1; known < calls.mock.calls.length; ) {
       known = calls.mock.calls.length;
@@ -243,7 +243,7 @@ test('a tone shines at its frequency, and only new sound or another analysis is 
       await nextFrames(6);
     }
   };
-  /** The brightest row of the middle column, as a share of the height. */
+  /** The position of the brightest row in the middle column, as a fraction of the height. */
   const brightest = () => {
     view.invalidate();
     view.frame();
@@ -283,7 +283,7 @@ test('a tone shines at its frequency, and only new sound or another analysis is 
   calls.mockRestore();
 });
 
-test('where spectra cannot be made, they are asked for now and then', async () => {
+test('after a failed analysis, requests back off', async () => {
   const app = await createApp();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const call = vi.spyOn(getAnalysisPool(), 'call').mockRejectedValue(new Error('Blocked'));
@@ -294,7 +294,7 @@ test('where spectra cannot be made, they are asked for now and then', async () =
   vi.restoreAllMocks();
 });
 
-test('a file is split into bands that are named after their edges', async () => {
+test('the band splitter names files after the edges of their bands', async () => {
   const app = await createApp();
   const click = createChannel(3 * rate, (i) => (i === rate ? 0.5 : 0));
   await showAudio(app, [click]);
@@ -319,7 +319,7 @@ test('a file is split into bands that are named after their edges', async () => 
     'Take 2.5 kHz-8 kHz',
     'Take 8 kHz-24 kHz',
   ]);
-  // Laid beside a picture, they are where the recording was.
+  // The time reference follows the start of the selection.
   expect(app.active).toBe(app.documents[1]);
   expect(app.active).toMatchObject({ length: rate, state: { meta: { bextTimeRef: String(1000 + rate) } } });
 });

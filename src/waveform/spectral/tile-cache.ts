@@ -3,13 +3,13 @@ interface Entry<Value> {
   bytes: number;
 }
 
-/** Keeps what was used last, up to a number of bytes. */
+/** An LRU cache with a limit in bytes. */
 export class ByteBudgetCache<Value> {
   readonly budget: number;
-  /** Called with every value that leaves. */
+  /** Called with each evicted, deleted or replaced value. */
   readonly onEvict: (value: Value, key: string) => void;
   bytes = 0;
-  /** Oldest use first. */
+  /** Least recently used first. */
   readonly map = new Map<string, Entry<Value>>();
 
   constructor(budget: number, onEvict: (value: Value, key: string) => void) {
@@ -17,7 +17,7 @@ export class ByteBudgetCache<Value> {
     this.onEvict = onEvict;
   }
 
-  /** `keep` are keys that stay, even where there is no room for them. */
+  /** Adds a value, then evicts others if the budget is exceeded. Keys in `keep` are never evicted. */
   set(key: string, value: Value, bytes: number, keep?: ReadonlySet<string>): void {
     this.delete(key);
     this.map.set(key, { value, bytes });
@@ -33,7 +33,7 @@ export class ByteBudgetCache<Value> {
     return entry.value;
   }
 
-  /** The value, without counting as a use. */
+  /** Returns a value without marking it as used. */
   peek(key: string): Value | undefined {
     return this.map.get(key)?.value;
   }

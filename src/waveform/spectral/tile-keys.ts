@@ -1,8 +1,8 @@
 import type { SampleChannel } from '../../audio/samples';
 
 /**
- * Names the samples from one frame of a channel up to another by the blocks that hold them. Wherever the same samples
- * lie, in this document or in another one, they have the same name.
+ * Returns a content key for a range of samples, made of the blocks that store them. Equal ranges have the same key at
+ * any position, and in any document.
  */
 export function spanContentKey(channel: SampleChannel, from: number, to: number): string {
   const parts: string[] = [];
@@ -20,7 +20,7 @@ export function spanContentKey(channel: SampleChannel, from: number, to: number)
   return parts.join(',');
 }
 
-/** The same for one analysis window, shorter where it lies within one block. */
+/** The content key of an analysis window. Shorter if the window lies within one block. */
 export function windowContentKey(channel: SampleChannel, start: number, size: number): string {
   if (start >= 0 && start + size <= channel.length) {
     const i = channel.pieceIndex(start);
@@ -31,7 +31,7 @@ export function windowContentKey(channel: SampleChannel, start: number, size: nu
   return spanContentKey(channel, start, start + size);
 }
 
-/** 64 bits for a long text, as two hashes side by side. */
+/** Hashes a long text to 64 bits: FNV-1a and a second 32-bit hash. */
 export function tileKeyHash(text: string): string {
   let first = 2166136261;
   let second = 16777619 ^ text.length;

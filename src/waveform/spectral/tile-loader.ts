@@ -12,16 +12,19 @@ import {
 } from './tiles';
 
 export const spectrogramCacheBytes = 96 * 2 ** 20;
-/** The level that byte 0 of a tile stands for, in dB. */
+/** The level of byte 0 in a tile, in dB. */
 export const spectrogramFloorDb = -160;
 const maxTilesInFlight = 6;
 const maxNewTilesAtOnce = 3;
-/** What may stand in for a tile that is still on its way, as multiples of its hop, coarsest first. */
+/**
+ * Zoom levels of cached tiles that can be shown while a tile is loading, as multiples of its hop. Later ones are drawn
+ * over earlier ones.
+ */
 const placeholderFactors = [64, 32, 16, 8, 4, 2, 0.5];
 const firstRetryMs = 2000;
 const maxRetryMs = 60_000;
 
-/** What of a document is on the display. */
+/** The visible part of a document. */
 export interface SpectrogramView extends TileAnalysis {
   readonly channels: readonly SampleChannel[];
   readonly start: number;
@@ -29,7 +32,7 @@ export interface SpectrogramView extends TileAnalysis {
   readonly framesPerPixel: number;
 }
 
-/** A tile as the GPU has it. */
+/** A tile on the GPU. */
 export interface TileTexture {
   readonly tex: WebGLTexture;
   readonly bins: number;
@@ -42,12 +45,12 @@ export interface PlacedTile extends TileTexture {
   readonly x1: number;
 }
 
-/** Where textures are made. */
+/** The owner of the textures. */
 export interface TileStore {
-  /** Null while there is nothing to make them with. */
+  /** Null: no GPU context. */
   createTile(bytes: Uint8Array, bins: number, cols: number): WebGLTexture | null;
   deleteTile(texture: WebGLTexture): void;
-  /** A tile has come, or it is time to ask again for one that has failed. */
+  /** A tile has been loaded, or a failed one can be requested again. */
   onChange(): void;
 }
 
@@ -56,16 +59,21 @@ interface MissingTile {
   readonly tile: SpectrogramTile;
 }
 
-/** Finds the tiles of a view, and has those made that are missing: nearest the middle first, and a few at a time. */
+/**
+ * Finds the cached tiles of a view and loads the missing ones: those nearest to the centre first, and a few at a time.
+ */
 export class TileLoader {
   readonly #store: TileStore;
   readonly #cache = new ByteBudgetCache<TileTexture>(spectrogramCacheBytes, ({ tex }) =>
     this.#store.deleteTile(tex),
   );
   readonly #pending = new Set<string>();
-  /** What the last drawing needs. It is never given up for newer tiles, or they would drive each other out. */
+  /**
+   * The keys of the tiles in the last drawing. They are never evicted, since visible tiles would otherwise evict each
+   * other.
+   */
   #visible = new Set<string>();
-  /** Nearest the middle of the view first. */
+  /** Sorted by distance from the centre of the view. */
   #missing: MissingTile[] = [];
   #retryMs = firstRetryMs;
   #retryTimer: ReturnType<typeof setTimeout> | undefined;
@@ -74,7 +82,10 @@ export class TileLoader {
     this.#store = store;
   }
 
-  /** The tiles of each channel in drawing order. Where one is missing, those of another zoom lie beneath its place. */
+  /**
+   * Returns the tiles of each channel in drawing order. Where one is missing, cached tiles of other zoom levels are
+   * drawn first.
+   */
   find(view: SpectrogramView): PlacedTile[][] {
     const { start, end, fft } = view;
     const hop = spectrogramHop(view.framesPerPixel, fft);
@@ -99,7 +110,7 @@ export class TileLoader {
     return tiles;
   }
 
-  /** Asks for what was missing in the last drawing, or for what lies beside it once nothing is. */
+  /** Loads the tiles that were missing in the last drawing. If there are none, prefetches those beside the view. */
   load(view: SpectrogramView): void {
     if (this.#retryTimer) return;
     const { start, end } = view;
@@ -121,7 +132,7 @@ export class TileLoader {
     }
   }
 
-  /** Forgets all tiles, whose textures are of no use any more. */
+  /** Deletes all tiles. */
   clear(): void {
     this.#cache.clear();
     clearTimeout(this.#retryTimer);
@@ -174,7 +185,7 @@ export class TileLoader {
       if (tex) this.#cache.set(key, { tex, bins, cols }, bytes.length, this.#visible);
       this.#retryMs = firstRetryMs;
       this.#pending.delete(key);
-      // The threads need not wait until the page has drawn.
+      // Requests the next tiles before the page is redrawn, to keep the threads busy.
       if (tex) this.#request(this.#missing);
       this.#store.onChange();
     } catch (error) {
@@ -183,7 +194,7 @@ export class TileLoader {
     }
   }
 
-  /** After a failure there are no requests for a while, each time for longer. */
+  /** Exponential backoff: pauses all requests after a failure, each time for longer. */
   #backOff(error: unknown): void {
     if (this.#retryTimer) return;
     console.warn('[spectral]', error);

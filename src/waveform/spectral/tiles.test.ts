@@ -11,7 +11,7 @@ function keys(of: SampleChannel, hop: number, start = 0, end = of.length): Set<s
   return new Set(planSpectrogramTiles(of, start, end, hop, analysis).map(({ key }) => key));
 }
 
-test('a column for each pixel, but no more than 32 over one another', () => {
+test('the hop gives a column per pixel, with at most 32 overlapping windows', () => {
   expect([3, 100, 10_000, 1e9].map((pixels) => spectrogramHop(pixels, 2048))).toEqual([
     64,
     64,
@@ -20,7 +20,7 @@ test('a column for each pixel, but no more than 32 over one another', () => {
   ]);
 });
 
-test.each([64, 256, 1024, 4096])('scrolling at a hop of %i asks for few new tiles', (hop) => {
+test.each([64, 256, 1024, 4096])('scrolling at a hop of %i needs few new tiles', (hop) => {
   const seen = keys(channel, hop, 0, 200 * hop);
   const before = seen.size;
   for (let step = 1; step <= 50; step++) {
@@ -29,7 +29,7 @@ test.each([64, 256, 1024, 4096])('scrolling at a hop of %i asks for few new tile
   expect(seen.size - before).toBeLessThanOrEqual(2);
 });
 
-test('after a cut only the tiles beside it are new, wherever the others have moved', () => {
+test('a cut only changes the keys of adjacent tiles', () => {
   const known = keys(channel, 256);
   const cut = channel.splice(300_000, 301_000);
   const fresh = [...keys(cut, 256)].filter((key) => !known.has(key));
@@ -38,7 +38,7 @@ test('after a cut only the tiles beside it are new, wherever the others have mov
   expect(keys(SampleChannel.silence(2_000_000), 256).size).toBeLessThan(8);
 });
 
-test('no gap shows where pieces of other blocks meet', () => {
+test('the tiles of adjacent blocks have no gap', () => {
   const cut = channel.splice(300_000, 301_001).splice(100_007, 200_020);
   const tiles = planSpectrogramTiles(cut, 0, cut.length, 512, analysis);
   const gaps = tiles.slice(1).filter(({ x0 }, i) => x0 > tiles[i].x1);
@@ -50,7 +50,7 @@ test.each([
   [512, 256],
   [1024, 4096],
   [8192, 2048],
-])('a tile at hop %i of size %i holds the samples around its centres', (hop, fft) => {
+])('a tile with hop %i and FFT size %i reads the samples around its columns', (hop, fft) => {
   const tiles = planSpectrogramTiles(channel, 100_000, 500_000, hop, { fft, window: 0 });
   expect(tiles[0].x0).toBeLessThanOrEqual(100_000);
   expect(tiles.at(-1)!.x1).toBeGreaterThanOrEqual(500_000);
@@ -65,7 +65,7 @@ test.each([
   }
 });
 
-test('the cache gives up what was used longest ago, but never what is in view', () => {
+test('the cache evicts the least recently used value, except the keys to keep', () => {
   const evicted: string[] = [];
   const cache = new ByteBudgetCache<number>(30, (_, key) => evicted.push(key));
   for (const key of ['a', 'b', 'c']) cache.set(key, 1, 10);

@@ -2,37 +2,40 @@ import type { SampleChannel } from '../../audio/samples';
 import { memoize } from '../../core/memoize';
 import { spanContentKey, tileKeyHash, windowContentKey } from './tile-keys';
 
-/** How spectra are made. */
+/** The parameters of the short-time Fourier transform. */
 export interface TileAnalysis {
   /** The window size, a power of two. */
   fft: number;
-  /** The window function's number. */
+  /** The index of the window function in `spectralWindows`. */
   window: number;
 }
 
 /**
- * A piece of a spectrogram: up to 256 spectra in a row. It is named by the samples that it shows and not by their
- * place, so that an edit leaves the tiles of all other audio as they are.
+ * A part of a spectrogram: up to 256 columns. Its key depends on the content and not on the position, so that an edit
+ * keeps the tiles of all other audio.
  */
 export interface SpectrogramTile extends TileAnalysis {
   key: string;
   /** Frames between the centres of neighbouring columns. */
   hop: number;
   cols: number;
-  /** The document frame of the first column's centre. */
+  /** The document frame at the centre of the first column. */
   centre0: number;
-  /** The frames that the tile covers on screen. */
+  /** The range of frames that the tile covers. */
   x0: number;
   x1: number;
-  /** One stretch of samples where the windows overlap, else where each window starts. */
+  /** One contiguous range if the windows overlap, or else the start of each window. */
   read: { contiguous: true; start: number; length: number } | { contiguous: false; gather: number[] };
 }
 
 const tileColumns = 256;
-/** From this hop on, columns lie on the document's own grid: a window may then be further away than a block is long. */
+/**
+ * From this hop on, columns are aligned to the document instead of to its blocks of samples, since blocks may be
+ * shorter than the hop.
+ */
 const gridHop = 1024;
 
-/** The hop that gives every pixel a column of its own, as far as windows need not overlap more than 32 times. */
+/** Returns a hop with at least one column per pixel, limited to an overlap of 32 windows. */
 export function spectrogramHop(framesPerPixel: number, fft: number): number {
   const power = 2 ** Math.min(22, Math.floor(Math.log2(Math.max(1, framesPerPixel))));
   return Math.max(power, minHop(fft));
@@ -42,7 +45,7 @@ export function minHop(fft: number): number {
   return Math.max(8, fft / 32);
 }
 
-/** The tiles that show a channel from one frame up to another. */
+/** Returns the tiles that cover a range of a channel. */
 export function planSpectrogramTiles(
   channel: SampleChannel,
   start: number,
@@ -56,12 +59,12 @@ export function planSpectrogramTiles(
     : planGridTiles(channel, start, end, hop, analysis);
 }
 
-/** How many samples a tile's spectra are made of. */
+/** The number of samples that the analysis of a tile needs. */
 export function countTileSamples({ read, fft }: SpectrogramTile): number {
   return read.contiguous ? read.length : read.gather.length * fft;
 }
 
-/** Fills an array of that length with them. Separate windows lie back to back. */
+/** Reads these samples. Windows that don't overlap are stored one after another. */
 export function readTileSamples(
   channel: SampleChannel,
   { read, fft }: SpectrogramTile,
@@ -71,7 +74,7 @@ export function readTileSamples(
   else read.gather.forEach((start, i) => channel.read(start, samples, i * fft, fft));
 }
 
-/** Columns on the grid of each block of samples, so that they stay the same wherever the block moves. */
+/** Aligns the columns to each block of samples, so that tiles stay valid when the block is moved. */
 function planBlockTiles(
   channel: SampleChannel,
   start: number,
@@ -97,7 +100,7 @@ function planBlockTiles(
       const key = blockTileKey(channel, i, firstColumn, lastColumn, hop, analysis.fft);
       const next = makeTile(key, blockStart + firstColumn * hop, lastColumn - firstColumn + 1, hop, analysis);
       const before = tiles.at(-1);
-      // Columns of two blocks may lie more than a hop apart: a gap there would look like a dropout.
+      // Columns of adjacent blocks may be more than a hop apart. A gap there would look like a dropout.
       if (before && before.x1 < next.x0) before.x1 = next.x0;
       tiles.push(next);
     }
@@ -129,7 +132,7 @@ function blockTileKey(
   return `e${spanContentKey(channel, windowAt(first), windowAt(last) + fft)}`;
 }
 
-/** What was found out about a channel's tiles. A channel never changes, so it stays true. */
+/** Caches the tiles of a channel, which is immutable. */
 const gridTilesOf = memoize((_: SampleChannel) => new Map<string, SpectrogramTile>());
 
 function planGridTiles(

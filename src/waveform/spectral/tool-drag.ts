@@ -9,12 +9,12 @@ import type { SpectralPosition, SpectralViewport } from './viewport';
 
 const lassoSpacing = 2;
 
-/** A gesture of one of the spectral tools, from its press on. */
+/** A drag with one of the spectral tools. */
 export class SpectralDrag {
   readonly tool: SpectralTool;
   readonly shape: SpectralShape;
   readonly #viewport: SpectralViewport;
-  /** What the new shape is added to. */
+  /** The selection that the new shape is added to. Null: the shape replaces it. */
   readonly #previousSelection: SpectralSelection | null;
   readonly #start: SpectralPosition;
   #last: SpectralPosition;
@@ -32,17 +32,19 @@ export class SpectralDrag {
     this.#moved = this.shape.type === 'brush';
   }
 
-  /** False while it may still become a click. One dab of a brush counts. */
+  /**
+   * Whether the pointer has moved beyond the threshold of a click. Always true for brushes, whose clicks paint a dot.
+   */
   get started(): boolean {
     return this.#moved;
   }
 
-  /** Whether the shape joins what is selected. Otherwise it takes its position. */
+  /** Whether the shape is added to the selection instead of replacing it. */
   get addsToSelection(): boolean {
     return this.#previousSelection !== null;
   }
 
-  /** A gesture stays in the lane where it began. */
+  /** The lane where the drag began. It can't leave this lane. */
   get lane(): Lane {
     return this.#start.lane;
   }
@@ -65,7 +67,7 @@ export class SpectralDrag {
     this.#last = position;
   }
 
-  /** The pointer is let go: selects, heals, or places the playhead where it was only a click. */
+  /** Completes the drag on release: selects or heals, or moves the playhead after a click. */
   end(): void {
     const { view } = this.#viewport;
     const { app, doc } = view;
@@ -83,7 +85,7 @@ export class SpectralDrag {
       return;
     }
     setSpectralSelection(app, doc, { channels, shapes: [...(this.#previousSelection?.shapes ?? []), shape] });
-    // As after a selection by time: playback begins with what is selected.
+    // As after a time selection, playback starts at the selection.
     if (!app.transport.plays(doc)) doc.setCursor(doc.selection.start);
   }
 }

@@ -6,19 +6,19 @@ import { getSpectralState } from './selection';
 
 declare module '../../core/services' {
   interface AppEvents {
-    /** The spectral display shows other frequencies of the document. */
+    /** The visible frequency range of the document has changed. */
     'spectral-range': [document: AppDocument];
   }
 }
 
-/** The frequencies that the display shows, in Hz. */
+/** The visible frequency range in Hz. */
 export function getSpectralViewRange(document: AudioDocument): { lo: number; hi: number } {
   const { lo, hi } = getSpectralState(document);
   const nyquist = document.sampleRate / 2;
   return { lo: Math.min(lo, nyquist - 20), hi: Math.min(hi ?? nyquist, nyquist) };
 }
 
-/** The same as they spread over the height of each lane. */
+/** The frequency scale of each lane, limited to the visible range. */
 export function visibleFrequencyScale(app: App, document: AudioDocument): FrequencyScale {
   return frequencyScale({ log: app.prefs.get('spectralLog'), ...getSpectralViewRange(document) });
 }
@@ -29,7 +29,7 @@ export function setSpectralViewRange(app: App, document: AudioDocument, lo: numb
   app.emit('spectral-range', document);
 }
 
-/** Factors below 1 zoom in, about the middle or another frequency. */
+/** Zooms around `anchor`, a frequency in Hz, or around the centre. Factors below 1 zoom in. */
 export function zoomFrequency(app: App, document: AudioDocument, factor: number, anchor?: number): void {
   const range = { log: app.prefs.get('spectralLog'), ...getSpectralViewRange(document) };
   const { lo, hi } = zoomFrequencyRange(range, factor, document.sampleRate / 2, anchor);

@@ -2,9 +2,9 @@ import type { FrequencyScale } from '../../core/ui/plot/frequency-scale';
 import type { Lane } from '../view/lanes';
 import type { WaveformView } from '../view/waveform-view';
 
-/** Where the pointer is on the spectral display. */
+/** A position of the pointer on the spectral display. */
 export interface SpectralPosition {
-  /** Layout pixels from the upper left corner of the band. */
+  /** In layout pixels from the upper left corner of the display. */
   readonly x: number;
   readonly y: number;
   readonly lane: Lane;
@@ -12,17 +12,19 @@ export interface SpectralPosition {
   readonly frequency: number;
 }
 
-/** The spectral display as its rulers and tools know it. All heights count from its own top. */
+/**
+ * The geometry of the spectral display, for its rulers, overlays and tools. Vertical positions are relative to its top.
+ */
 export interface SpectralViewport {
   readonly view: WaveformView;
-  /** One for each channel; none while the band is hidden. */
+  /** A lane for each channel. Empty while the display is hidden. */
   lanes(): Lane[];
   scale(): FrequencyScale;
-  /** Null above the band. With a lane, the nearest place in that one. */
+  /** Converts a pointer event. Null: above the display. With `within`, the position is clamped to that lane. */
   positionAt(event: MouseEvent, within?: Lane): SpectralPosition | null;
 }
 
-/** The height at which a frequency lies within a lane. */
+/** The vertical position of a frequency in a lane. */
 export function frequencyToY(frequency: number, { top, bottom }: Lane, scale: FrequencyScale): number {
   return bottom - scale.toFrac(frequency) * (bottom - top);
 }

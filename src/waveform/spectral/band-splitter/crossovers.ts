@@ -1,15 +1,15 @@
 import { isRecord } from '../../../core/setting-validators';
 
-/** Decibels an octave. */
+/** In dB per octave. */
 export type CrossoverSlope = 24 | 48;
 
-/** Where bands meet, in Hz from low to high, and how steeply they part. */
+/** The crossover frequencies in Hz, in ascending order, and the slope of their filters. */
 export interface Crossovers {
   readonly crossovers: readonly number[];
   readonly slope: CrossoverSlope;
 }
 
-/** Crossovers by name. Without a slope, it fits any. */
+/** A named set of crossover frequencies. Without `slope`, the current slope is kept. */
 export interface BandPreset {
   readonly name: string;
   readonly crossovers: readonly number[];
@@ -22,7 +22,7 @@ export const crossoverSlopes: readonly (readonly [slope: CrossoverSlope, label: 
 ];
 export const bandMinFrequency = 20;
 const maxBands = 8;
-/** Crossovers that move keep at least so far from each other and from the highest frequency. */
+/** The minimum ratio between adjacent crossovers, and their maximum as a share of the Nyquist frequency. */
 const minRatio = 1.06;
 const maxNyquistShare = 0.98;
 
@@ -34,7 +34,7 @@ export const builtInBandPresets: readonly BandPreset[] = [
   { name: 'Five Bands, Mastering', crossovers: [120, 500, 2500, 8000] },
 ];
 
-/** What is wrong with sorted crossovers at a sample rate; empty when nothing is. */
+/** Validates crossovers in ascending order. Returns the error message, or an empty string. */
 export function crossoverError(crossovers: readonly number[], rate: number): string {
   if (crossovers.some((frequency) => !(frequency >= bandMinFrequency && frequency < rate / 2))) {
     return `Crossovers must be between ${bandMinFrequency} Hz and ${Math.floor(rate / 2) - 1} Hz.`;
@@ -43,7 +43,7 @@ export function crossoverError(crossovers: readonly number[], rate: number): str
   return close ? 'Crossovers must be at least 5% apart.' : '';
 }
 
-/** Crossovers for so many bands, evenly apart for the ear. */
+/** Returns the default crossovers for a number of bands, spaced logarithmically. */
 export function defaultCrossovers(count: number, rate: number): number[] {
   if (count === 2) return [1000];
   const top = Math.min(12_000, 0.45 * rate);
@@ -53,7 +53,7 @@ export function defaultCrossovers(count: number, rate: number): number[] {
   });
 }
 
-/** The crossovers with one of them moved, as far as its neighbours let it. */
+/** Moves a crossover as far as the adjacent ones permit. */
 export function moveCrossover(
   crossovers: readonly number[],
   index: number,
@@ -72,12 +72,12 @@ export function roundCrossover(frequency: number): number {
   return frequency >= 100 ? Math.round(frequency) : Math.round(frequency * 10) / 10;
 }
 
-/** Fewer bands give up the highest crossovers, more bands get new ones. */
+/** Changes the number of bands. Fewer bands drop the highest crossovers, more bands get the defaults. */
 export function changeBandCount(crossovers: readonly number[], count: number, rate: number): number[] {
   return count <= crossovers.length + 1 ? crossovers.slice(0, count - 1) : defaultCrossovers(count, rate);
 }
 
-/** The crossovers of a preset that lie below half the sample rate. */
+/** Returns the crossovers of a preset that are possible at a sample rate. */
 export function fitCrossovers({ crossovers }: BandPreset, rate: number): number[] {
   const fitting = crossovers
     .filter((frequency) => frequency < (maxNyquistShare * rate) / 2)
@@ -97,7 +97,7 @@ export function findBandPreset(
   );
 }
 
-/** The well-formed ones among stored presets. */
+/** Returns the valid presets among stored ones. */
 export function readBandPresets(stored: readonly unknown[]): BandPreset[] {
   return stored.filter(
     (preset): preset is BandPreset =>
@@ -120,17 +120,17 @@ export function bandRanges(
   return edges.slice(1).map((max, i) => ({ min: edges[i], max, width: max - edges[i] }));
 }
 
-/** "1235 Hz", "87.3 Hz". */
+/** Formats a frequency such as "1235 Hz" or "87.3 Hz". */
 export function formatBandHz(frequency: number): string {
   return `${frequency >= 1000 ? Math.round(frequency) : Math.round(frequency * 10) / 10} Hz`;
 }
 
-/** The edge of a band as names of files have it: "2.5 kHz", "120 Hz". */
+/** Formats the edge of a band for file names, such as "2.5 kHz" or "120 Hz". */
 export function formatBandEdge(frequency: number): string {
   return frequency >= 1000 ? `${Number((frequency / 1000).toFixed(1))} kHz` : `${frequency} Hz`;
 }
 
-/** Where frequencies lie on the graph, as shares of its width. */
+/** The frequency axis of the graph. Positions are fractions of its width. */
 export function frequencyAxis(
   top: number,
   log: boolean,

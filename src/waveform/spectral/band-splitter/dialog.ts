@@ -33,19 +33,19 @@ import './dialog.css';
 // biome-ignore format: one line
 const bandColors = ['#d9473b', '#e08a2c', '#d8c234', '#7cc243', '#3fae6a', '#3cb9c9', '#4f86e0', '#a35ad8'];
 const logGrid = [50, 100, 200, 500, 1000, 2000, 5000, 10_000, 20_000, 50_000, 100_000];
-/** For the frequencies below the graph. */
+/** The height of the frequency labels below the graph. */
 const labelHeight = 18;
 
-/** What people change in the dialog. */
+/** The values of the dialog. */
 interface Choice extends Crossovers {
   readonly scale: 'log' | 'linear';
 }
 
-/** Shows the choice as it is now. */
+/** Updates a part of the dialog after each change. */
 type Updater = (choice: Choice) => void;
 type Change = (change: Partial<Choice>) => void;
 
-/** Asks into which bands to split a document. Null when cancelled. */
+/** Asks for the bands into which to split a document. Resolves to null if cancelled. */
 export async function openBandSplitterDialog(app: App, document: AudioDocument): Promise<Crossovers | null> {
   const { sampleRate: rate, hasSelection, channelCount } = document;
   let choice = lastChoice(app, rate);
@@ -90,7 +90,7 @@ export async function openBandSplitterDialog(app: App, document: AudioDocument):
       { label: 'Split', value: true, primary: true },
     ],
     onSubmit() {
-      // A number that is still being typed counts.
+      // Commits a number that is still being typed.
       if (window.document.activeElement instanceof HTMLInputElement) window.document.activeElement.blur();
       return !crossoverError(choice.crossovers, rate);
     },
@@ -126,7 +126,7 @@ function buildPresets({ prefs }: App, rate: number, current: () => Choice, chang
   return { el, show: update };
 }
 
-/** The bands as coloured areas, with a handle on every crossover. */
+/** Builds the graph: the bands as coloured areas, with a draggable handle for each crossover. */
 function buildGraph(rate: number, current: () => Choice, change: Change) {
   const nyquist = rate / 2;
   const axis = () => frequencyAxis(nyquist, current().scale === 'log');
@@ -196,7 +196,10 @@ function buildGraph(rate: number, current: () => Choice, change: Change) {
   };
 }
 
-/** One button a band. The highest one that is on takes its band away. */
+/**
+ * Builds a button for each possible band, which sets the number of bands. Clicking the highest active one removes its
+ * band.
+ */
 function buildCounts(rate: number, current: () => Choice, change: Change) {
   const buttons = bandColors.map((color, i) =>
     buildElement(
@@ -223,7 +226,7 @@ function buildCounts(rate: number, current: () => Choice, change: Change) {
   };
 }
 
-/** The edges of every band as numbers. */
+/** Builds the table with the edges of each band. */
 function buildTable(rate: number, current: () => Choice, change: Change) {
   const nyquist = rate / 2;
   const el = buildElement('div.band-table');
@@ -245,7 +248,7 @@ function buildTable(rate: number, current: () => Choice, change: Change) {
   };
   let fields: HTMLInputElement[] = [];
   let texts: HTMLElement[][] = [];
-  // Made anew only for another number of bands: whoever types goes from field to field.
+  // Rebuilt only if the number of bands changes, so that the fields keep the focus.
   const build = (count: number) => {
     fields = Array.from({ length: count - 1 }, (_, band) => createField(band));
     texts = Array.from({ length: 3 }, () => Array.from({ length: count }, () => buildElement('span')));

@@ -9,7 +9,7 @@ import { bandRanges, formatBandEdge } from './crossovers';
 import { openBandSplitterDialog } from './dialog';
 import { BandSplitter } from './split';
 
-/** Opens a new file for each frequency band of the selection, or of the whole file. */
+/** Splits the selection, or the whole file, into a new file for each frequency band. */
 export async function splitIntoBandFiles(document: AudioDocument, app: App): Promise<void> {
   const choice = await openBandSplitterDialog(app, document);
   if (!choice) return;

@@ -3,15 +3,15 @@ import type { CrossoverSlope } from './crossovers';
 
 type Samples = Float32Array<ArrayBuffer>;
 
-/** Of the two halves that make a crossover: Butterworth filters, each applied twice. */
+/** The Q factors of the Butterworth filters that, applied twice, form Linkwitz-Riley filters. */
 const butterworthQ: Record<CrossoverSlope, readonly number[]> = {
   24: [Math.SQRT1_2],
   48: [0.5411961, 1.306563],
 };
 
 /**
- * The sections on either side of a crossover. An "allpass" turns the phase just as far as both sides together do, and
- * leaves the levels alone.
+ * Designs one side of a Linkwitz-Riley crossover as biquad sections. "allpass" has the phase response of both sides
+ * together, with constant gain.
  */
 export function crossoverSections(
   kind: 'lowpass' | 'highpass' | 'allpass',
@@ -25,7 +25,7 @@ export function crossoverSections(
   return [...corners, ...corners].map((corner) => shapes[kind](corner));
 }
 
-/** A filter of several sections, for samples that come in pieces. */
+/** Biquad sections in series. Keeps its state between calls. */
 class BiquadCascade {
   readonly #sections: readonly { coefficients: BiquadCoefficients; memory: Float64Array }[];
 
@@ -54,8 +54,9 @@ class BiquadCascade {
 }
 
 /**
- * Splits one channel into bands that add up to its sound again. Every band passes the phase shift of all crossovers
- * above it, or they would weaken each other where they meet.
+ * Splits one channel into bands by Linkwitz-Riley crossovers. The sum of all bands equals the input except for its
+ * phase: each band passes all-pass filters that match the phase shift of the crossovers above it, since the bands would
+ * otherwise partly cancel each other.
  */
 export class BandSplitter {
   readonly #low: BiquadCascade[];
@@ -74,7 +75,7 @@ export class BandSplitter {
     );
   }
 
-  /** The bands of the next samples, the lowest one first. */
+  /** Splits the next samples. Returns the lowest band first. */
   split(samples: Float32Array): Samples[] {
     let rest = samples;
     const bands = this.#low.map((low, band) => {
