@@ -4,7 +4,7 @@ import type { SessionBackup } from '../multitrack/backups/session-backup';
 
 /** For a file that the browser could not keep. Its own errors have no words for it, or the wrong ones. */
 export class NoRoomError extends Error {
-  constructor(bytes: number) {
+  constructor(readonly bytes: number) {
     super(`The browser has no room for a file of ${formatFileSize(bytes)}.`);
   }
 }
@@ -40,7 +40,8 @@ export async function withFreedRoom<Result>(
     try {
       return await work();
     } catch (error) {
-      if (!isFullStorage(error) || !(await sessionBackup?.makeRoom())) throw error;
+      const bytes = error instanceof NoRoomError ? error.bytes : undefined;
+      if (!isFullStorage(error) || !(await sessionBackup?.makeRoom(bytes))) throw error;
     }
   }
 }
@@ -48,6 +49,6 @@ export async function withFreedRoom<Result>(
 /** Returns `backupQuota`. If that is less than `bytes`, session backups that nobody needs are deleted first. */
 export async function freeStorageFor({ sessionBackup }: App, bytes: number): Promise<number> {
   let usable = await backupQuota();
-  while (usable < bytes && (await sessionBackup?.makeRoom())) usable = await backupQuota();
+  while (usable < bytes && (await sessionBackup?.makeRoom(bytes - usable))) usable = await backupQuota();
   return usable;
 }

@@ -79,14 +79,13 @@ test('backups share the sounds that stay the same, and only the newest ones stay
 
 test('older backups are deleted if the storage has no room for the next one', async () => {
   const { session, backups, change } = await open('promised');
-  for (const tempo of [61, 62, 63]) {
+  for (const tempo of [61, 62, 63, 64]) {
+    const write = vi.spyOn(store, 'writeMedia');
+    if (tempo === 64) write.mockRejectedValueOnce(new DOMException('No space', 'QuotaExceededError'));
+    changeSound(session, session.state.clips[0].sourceId, [createChannel(48_000, () => 0.1)]);
     change(tempo);
     await backups.run();
   }
-  vi.spyOn(store, 'writeMedia').mockRejectedValueOnce(new DOMException('No space', 'QuotaExceededError'));
-  changeSound(session, session.state.clips[0].sourceId, [createChannel(48_000, () => 0.1)]);
-  change(64);
-  await backups.run();
   expect((await backups.list()).map(({ text }) => JSON.parse(text).session.tempo)).toEqual([64, 63]);
 });
 

@@ -105,16 +105,30 @@ export function expiredBackups(
 }
 
 /**
- * The backups to delete first if the storage is full. Those of sessions that were saved or closed since come first, then
- * earlier versions of the others. Empty: all that are left may be the only copy of unsaved work.
+ * The backups to delete if the storage lacks so many bytes. Those of sessions that were saved or closed since come first, then
+ * earlier versions of the others. The rest may be the only copy of unsaved work, or shares its sounds with that.
  */
-export function leastNeededBackups(manifests: readonly BackupManifest[]): BackupManifest[] {
+export function leastNeededBackups(manifests: readonly BackupManifest[], bytes: number): BackupManifest[] {
   const all = byGroup(manifests);
   const settled = all.filter(([{ dirty, settled }]) => settled || !dirty);
   const beyond = (groups: BackupManifest[][], kept: number) => groups.flatMap((group) => group.slice(kept));
+  const total = soundBytes(manifests);
+  let left = manifests;
   // The newest one of a session may still be incomplete.
-  const stages = [beyond(settled, 1), beyond(settled, 0), beyond(all, 2), beyond(all, 1)];
-  return stages.find(({ length }) => length > 0) ?? [];
+  for (const stage of [beyond(settled, 1), beyond(settled, 0), beyond(all, 2), beyond(all, 1)]) {
+    const rest = left.filter((manifest) => !stage.includes(manifest));
+    if (soundBytes(rest) < soundBytes(left)) left = rest;
+    if (total - soundBytes(left) >= bytes) break;
+  }
+  return manifests.filter((manifest) => !left.includes(manifest));
+}
+
+/** The size of all sounds in these backups. */
+function soundBytes(manifests: readonly BackupManifest[]): number {
+  const sizes = new Map(
+    manifests.flatMap(({ media }) => media.map(({ key, frames, channels }) => [key, frames * channels * 4])),
+  );
+  return [...sizes.values()].reduce((sum, size) => sum + size, 0);
 }
 
 /** The newest backup of each session that was left with unsaved changes by a tab that is gone. */

@@ -138,18 +138,21 @@ export class SessionBackup {
     return manifest;
   }
 
-  /** Deletes the backups that are needed least. Returns false if all that are left may be needed. */
-  makeRoom(): Promise<boolean> {
+  /**
+   * Deletes the backups that are needed least, until their sounds amount to so many bytes. Returns false if all that are left
+   * may be needed.
+   */
+  makeRoom(bytes = 1): Promise<boolean> {
     // Concurrent calls have failed for the same lack of room.
-    this.#deletion ??= this.#deleteLeastNeeded().finally(() => {
+    this.#deletion ??= this.#deleteLeastNeeded(bytes).finally(() => {
       this.#deletion = null;
     });
     return this.#deletion;
   }
 
-  async #deleteLeastNeeded(): Promise<boolean> {
+  async #deleteLeastNeeded(bytes: number): Promise<boolean> {
     const manifests = await this.list();
-    const expendable = this.#keepsAll ? [] : leastNeededBackups(manifests);
+    const expendable = this.#keepsAll ? [] : leastNeededBackups(manifests, bytes);
     await this.#remove(expendable, manifests);
     return expendable.length > 0;
   }

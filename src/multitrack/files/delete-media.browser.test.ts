@@ -55,3 +55,12 @@ test('refuses to delete media that a stored session needs', async () => {
   expect(await listed()).toEqual(before);
   expect(confirm).not.toHaveBeenCalled();
 });
+
+test("deletes a session that can't be read, but no media that another one may need", async () => {
+  const { app, listed } = await storeVersions();
+  const [, ...others] = await listed();
+  vi.spyOn(window, 'confirm').mockReset().mockReturnValue(true);
+  vi.spyOn(globalThis.ombrix!.fs, 'read').mockRejectedValue(new DOMException('', 'NotFoundError'));
+  expect(await deleteStored(app, `${folder}/Song.1.qvsx`)).toBe(true);
+  expect(await listed()).toEqual(others);
+});

@@ -8,16 +8,14 @@ import {
   listCloudFolder,
   readCloudFile,
 } from '../../files/sdk';
-import type { CloudItem } from '../../host/sdk';
-import { type ParsedSession, parseSession } from '../../session/format';
+import { parseSession } from '../../session/format';
 import { sessionMediaFolder } from '../../session/media-names';
 import { withFolderLock } from './save';
 
 interface StoredSession {
   readonly name: string;
-  readonly path: string;
   readonly mediaFolder: string;
-  /** The paths of its media. */
+  /** The paths of the files that it needs. */
   readonly media: readonly string[];
 }
 
@@ -30,52 +28,51 @@ export async function deleteWithMedia(
   path: string,
   remove: (media: readonly string[]) => Promise<void>,
 ): Promise<void> {
-  const folder = cloudParentPath(path);
-  const places = new Set([folder, cloudParentPath(folder), await appFolder()]);
-  const sessions = (await Promise.all([...places].map(readSessions))).flat();
-  const others = sessions.filter((session) => !isIn(session.path, path));
-  const isNeeded = (media: string) =>
-    others.find((session) => session.media.some((file) => isIn(file, media)));
-  const user = isNeeded(path);
-  if (user) throw new UserError(`The session "${user.name}" needs these media. Delete the session first.`);
-  const deleted = sessions.find((session) => session.path === path);
-  if (!deleted) return remove([]);
-  const { mediaFolder } = deleted;
-  // A save that is under way in another tab writes only the media that have changed.
+  if (!isSessionFileName(path)) {
+    const user = (await readOtherSessions(path)).find((session) => needs(session, path));
+    if (user) throw new UserError(`The session "${user.name}" needs these media. Delete the session first.`);
+    return remove([]);
+  }
+  const { mediaFolder } = await readSession(path);
+  // Another tab may be saving this session, or one that shares the folder.
   await withFolderLock(mediaFolder, async () => {
+    const others = await readOtherSessions(path);
     const files = (await listCloudFolder(mediaFolder)).map((item) => item.path);
-    await remove(isNeeded(mediaFolder) ? files.filter((file) => !isNeeded(file)) : [mediaFolder]);
+    const unused = files.filter((file) => !others.some((session) => needs(session, file)));
+    await remove(unused.length === files.length ? [mediaFolder] : unused);
   });
 }
 
-async function readSessions(folder: string): Promise<StoredSession[]> {
-  const items = await listCloudFolder(folder);
+/** Reads the sessions that can have media at a path, or share those of a session there. */
+async function readOtherSessions(path: string): Promise<StoredSession[]> {
+  const folder = cloudParentPath(path);
+  const places = new Set([folder, cloudParentPath(folder), await appFolder()]);
+  const items = (await Promise.all([...places].map(listCloudFolder))).flat();
+  const sessions = items.filter((item) => !isFolderItem(item) && isSessionFileName(item.name));
   return Promise.all(
-    items.filter((item) => !isFolderItem(item) && isSessionFileName(item.name)).map(readSession),
+    sessions.filter((session) => !isIn(session.path, path)).map((session) => readSession(session.path)),
   );
 }
 
-async function readSession({ name, path }: CloudItem): Promise<StoredSession> {
+async function readSession(path: string): Promise<StoredSession> {
   const folder = cloudParentPath(path);
-  const text = await (await readCloudFile(path)).text();
-  // A damaged session can't be opened any more, but deleted.
-  const { name: savedAs, sources, video } = readIfValid(text) ?? { name, sources: [], video: null };
-  const files = [...sources.map(({ file }) => file), video?.file];
-  const media = files.flatMap((file) => (file ? joinPath(folder, file) : []));
-  return {
-    name,
-    path,
-    mediaFolder: joinPath(folder, sessionMediaFolder(savedAs || name)),
-    media: video?.path ? [...media, video.path] : media,
-  };
+  const name = path.slice(path.lastIndexOf('/') + 1);
+  const mediaFolderOf = (savedAs: string) => joinPath(folder, sessionMediaFolder(savedAs));
+  try {
+    const { name: savedAs, sources, video } = parseSession(await (await readCloudFile(path)).text());
+    const files = [...sources.map(({ file }) => file), video?.file];
+    const media = files.flatMap((file) => (file ? joinPath(folder, file) : []));
+    return { name, mediaFolder: mediaFolderOf(savedAs || name), media: [...media, video?.path ?? []].flat() };
+  } catch {
+    // It can be deleted, but until then it may need all files in its folder.
+    const mediaFolder = mediaFolderOf(name);
+    return { name, mediaFolder, media: [mediaFolder] };
+  }
 }
 
-function readIfValid(text: string): Pick<ParsedSession, 'name' | 'sources' | 'video'> | null {
-  try {
-    return parseSession(text);
-  } catch {
-    return null;
-  }
+/** Whether a session needs a file, or one in a folder. */
+function needs({ media }: StoredSession, path: string): boolean {
+  return media.some((file) => isIn(file, path) || isIn(path, file));
 }
 
 function isIn(path: string, folder: string): boolean {
