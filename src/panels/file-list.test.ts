@@ -24,7 +24,7 @@ test.each<[FileColumnId | null, string, string]>([
   expect([names(1), names(-1)]).toEqual([ascending, descending]);
 });
 
-test('accents are found, whether they are characters of their own or not', () => {
+test('the search matches composed and decomposed accents', () => {
   const files = [audio('Übung.wav'.normalize('NFD')), audio('Übung 2.wav'), audio('Ubung.wav')];
   for (const form of ['NFC', 'NFD'])
     expect(filterFileList(files, ' übung'.normalize(form), null)).toEqual(files.slice(0, 2));

@@ -11,7 +11,7 @@ export interface FileColumn {
   readonly label: string;
   readonly width?: string;
   text(document: AppDocument, app: App): string;
-  /** What the list is sorted by. */
+  /** The sort key. */
   key(document: AppDocument): string | number;
 }
 
@@ -63,14 +63,14 @@ export const fileListColumns = [
     label: 'Format',
     width: '68px',
     text: ({ facts }) => facts.format,
-    // "~" comes after every letter, and documents without samples of their own after every audio format.
+    // "~" sorts documents without an audio format behind all others.
     key: ({ facts }) => (facts.size === undefined ? '~' : '') + facts.format.toLowerCase(),
   },
 ] as const satisfies readonly FileColumn[];
 
 export type FileColumnId = (typeof fileListColumns)[number]['id'];
 
-/** The documents whose name holds the query, sorted by a column or in opening order. */
+/** Returns the documents whose name contains the query, sorted by a column or in the order of opening. */
 export function filterFileList(
   documents: readonly AppDocument[],
   query: string,

@@ -5,7 +5,7 @@ import { buildCheckBox } from '../core/ui/form';
 import { buildIconButton } from '../core/ui/icon-button';
 import { createIcon } from '../core/ui/icons';
 
-/** The small transport below the open files, to listen into them. */
+/** The transport below the list of files, for a quick preview. */
 export function createPreviewBar(app: App) {
   const { prefs } = app;
   const plays = () => app.transport.plays(app.active);

@@ -14,7 +14,7 @@ export interface FileRow {
 
 export interface DocumentRowProps {
   expanded: boolean;
-  /** Reached by the Tab key. */
+  /** Whether the Tab key reaches the row. */
   inTabOrder: boolean;
   revealed: boolean;
 }
@@ -27,12 +27,12 @@ export function createDocumentRow(
   app: App,
   document: AppDocument,
   columns: readonly FileColumn[],
-  { expanded: unfolded, inTabOrder, revealed }: DocumentRowProps,
+  { expanded, inTabOrder, revealed }: DocumentRowProps,
 ): HTMLTableRowElement {
   const hasMarkers = (document.state?.markers.length ?? 0) > 0;
   const fold = buildElement(
     'span.fold-arrow',
-    hasMarkers && createIcon(unfolded ? 'chevron-down' : 'chevron-right', 12),
+    hasMarkers && createIcon(expanded ? 'chevron-down' : 'chevron-right', 12),
   );
   const icon = createIcon(document.facts.icon, 14);
   const cells = columns.map((column) => {
@@ -56,7 +56,7 @@ export function createDocumentRow(
       draggable: 'true',
       tabindex: inTabOrder ? 0 : -1,
       'aria-selected': String(document === app.active),
-      'aria-expanded': hasMarkers && String(unfolded),
+      'aria-expanded': hasMarkers && String(expanded),
     },
     cells,
   );
@@ -89,7 +89,7 @@ export function createMarkerRow(
   );
 }
 
-/** Alone, the name lies over the two cells that a marker still has. */
+/** The columns that the name spans: two if it is the only column, since rows of markers have two cells. */
 export function nameColumnSpan(columns: readonly FileColumn[]): number {
   return columns.length === 1 ? 2 : 1;
 }

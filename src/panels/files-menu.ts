@@ -2,7 +2,7 @@ import type { App } from '../core/app';
 import type { MenuEntry } from '../core/ui/menu-items';
 import { fileListColumns, readFileSort, readHiddenFileColumns } from './file-list';
 
-/** The menu of the Files panel: commands on files, the columns, and how files are listened into. */
+/** The menu of the Files panel: file commands, columns and preview options. */
 export function filesMenu({ loop, prefs }: App): MenuEntry[] {
   const hidden = readHiddenFileColumns(prefs);
   const toggleColumn = (id: string) => {

@@ -21,7 +21,7 @@ function open(name: string, markers = [createMarker({ start: 0 })].slice(1)) {
   return openAudio(app, [createChannel(48_000, () => 0)], { name, markers });
 }
 
-test('rows choose the active file and, on wish, play it once it becomes active', async () => {
+test('a click on a row activates its file and, with Auto-play, plays it once', async () => {
   const play = vi.spyOn(app, 'play').mockResolvedValue();
   const [a] = [open('a.wav'), open('b.wav')];
   app.prefs.set('filesAutoPlay', true);
@@ -34,7 +34,7 @@ test('rows choose the active file and, on wish, play it once it becomes active',
   await expect.poll(names).toEqual(['a.wav']);
 });
 
-test('names that only end otherwise can be told apart where they are too long', async () => {
+test('truncated names show their end, so that similar ones differ', async () => {
   for (const end of ['Left', 'Right']) open(`Interview with Anna Bergmann in Hamburg ${end}`);
   await expect.element(row('Hamburg Right')).toBeVisible();
   const cell = row('Hamburg Right').element().querySelector('td')!;
@@ -48,7 +48,7 @@ test('names that only end otherwise can be told apart where they are too long', 
   expect(end.room.right).toBeLessThan(cell.getBoundingClientRect().right);
 });
 
-test('markers unfold below their file and lead to their place', async () => {
+test('files expand to their markers, and a click on one goes there', async () => {
   const range = createMarker({ start: 9_000, duration: 900, name: 'Verse' });
   const file = open('a.wav', [createMarker({ start: 0 }), range]);
   open('b.wav');
@@ -66,7 +66,7 @@ test('markers unfold below their file and lead to their place', async () => {
   ]);
 });
 
-test('rows stay on the page while what they show changes, so that a press on one counts', async () => {
+test('rows are updated in place, so that a press on one is not lost', async () => {
   const file = open('a.wav');
   open('b.wav');
   await expect.poll(() => names().length).toBe(2);
@@ -86,7 +86,7 @@ test('a dragged row carries its document', async () => {
   expect(dataTransfer.getData('application/x-quavelle-file')).toBe(file.id);
 });
 
-test('revealed files come into sight, whatever was searched for', async () => {
+test('revealed files are scrolled into view, even if the search hides them', async () => {
   const files = Array.from({ length: 60 }, (_, i) => open(`${i}.wav`));
   await userEvent.fill(page.getByRole('searchbox', { name: 'Search files' }), 'x');
   expect(names()).toEqual(['No matching files']);
@@ -99,7 +99,7 @@ test('revealed files come into sight, whatever was searched for', async () => {
   await expect.poll(() => document.querySelector('.is-revealed')).toBeNull();
 });
 
-test('columns sort up and down, and the menu brings back the order of opening', async () => {
+test('columns sort in both directions, and the menu restores the order of opening', async () => {
   for (const name of ['A', 'B', 'C']) open(name);
   const header = page.getByRole('button', { name: 'Channels' });
   await userEvent.click(header);
@@ -111,7 +111,7 @@ test('columns sort up and down, and the menu brings back the order of opening', 
   await expect.poll(names).toEqual(['A', 'B', 'C']);
 });
 
-test('among many files, the one in front is in sight and where Tab leads', async () => {
+test('the active file of many is visible and reached by Tab', async () => {
   const files = Array.from({ length: 60 }, (_, i) => open(`${i}.wav`));
   const inTabOrder = () => grid.element().querySelector('tbody [tabindex="0"] td')?.textContent;
   await expect.poll(inTabOrder).toBe('59.wav');

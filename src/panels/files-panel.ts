@@ -16,14 +16,14 @@ import { SortHeaders } from '../core/ui/table/sorting';
 import { VirtualTable } from '../core/ui/table/virtual-table';
 import { goToMarker } from './go-to-marker';
 
-/** The open documents as a table, to go from one to the other and to listen into them. */
+/** A table of the open documents, to switch between them and preview them. */
 export function createFilesPanel(app: App): PanelInstance {
   const { prefs } = app;
   const expanded = new Set<string>();
   let revealed: ReadonlySet<string> = new Set();
   let listed: AppDocument[] = [];
   let columns: (typeof fileListColumns)[number][] = [];
-  /** The id of the document whose row was last brought into sight, or chosen. */
+  /** The document that was last scrolled into view or clicked. */
   let lastRevealedId: string | undefined;
 
   const search = buildSearchField('Search files', () => draw());
@@ -46,7 +46,7 @@ export function createFilesPanel(app: App): PanelInstance {
             revealed: revealed.has(document.id),
             inTabOrder: document === (listed.includes(app.active!) ? app.active : listed[0]),
           }),
-    // Documents change in themselves, so their rows are always drawn anew.
+    // Documents are mutable, so their rows are always redrawn.
     dependenciesOf: ({ document, marker }) => (marker ? [marker, document.sampleRate, columns.length] : [{}]),
   });
   const preview = createPreviewBar(app);
@@ -56,7 +56,7 @@ export function createFilesPanel(app: App): PanelInstance {
     const hidden = readHiddenFileColumns(prefs);
     const sort = readFileSort(prefs);
     listed = filterFileList(app.documents, search.input.value, sort);
-    // Where nothing is changed, names have the room of the empty column.
+    // Without modified files, the names get the space of the status column.
     if (!listed.some(({ dirty }) => dirty)) hidden.add('status');
     columns = fileListColumns.filter(({ id }) => !hidden.has(id));
     table.el.classList.toggle('shows-status', !hidden.has('status'));
@@ -90,7 +90,7 @@ export function createFilesPanel(app: App): PanelInstance {
 
   function choose({ document, marker }: FileRow): void {
     const wasActive = document === app.active;
-    // Its row stays under the pointer, also where half of it is out of sight.
+    // Prevents scrolling to the row, which would move it from under the pointer.
     lastRevealedId = document.id;
     app.activate(document);
     if (marker) goToMarker(document, marker);
@@ -153,7 +153,7 @@ export function createFilesPanel(app: App): PanelInstance {
     dataTransfer.effectAllowed = 'copy';
   });
   app.on('transport', redraw);
-  // Also while the panel is hidden, or it would keep a closed file in memory.
+  // Also redraws while hidden. Otherwise the panel would keep closed files in memory.
   app.on('documents', oncePerFrame(draw));
   app.on('active', () => {
     revealed = new Set();
@@ -174,7 +174,7 @@ export function createFilesPanel(app: App): PanelInstance {
 
 declare module '../core/services' {
   interface AppEvents {
-    /** Marks these documents in the Files panel and brings them into sight. */
+    /** Highlights documents in the Files panel and scrolls to them. */
     'reveal-files': [ids: readonly string[]];
   }
 }

@@ -2,7 +2,7 @@ import type { AppDocument } from '../core/documents/document';
 import { type Marker, markerEnd } from '../core/documents/markers';
 import { isInView } from '../timeline/zoom';
 
-/** Selects what a marker marks and puts the cursor there, in sight. */
+/** Selects the range of a marker, and moves the cursor and the view there. */
 export function goToMarker(document: AppDocument, marker: Marker): void {
   const { start } = marker;
   document.setSelection(start, markerEnd(marker));

@@ -9,7 +9,7 @@ import type { MenuEntry } from '../core/ui/menu-items';
 import { rowForArrowKey } from '../core/ui/table/row-selection';
 import './history-panel.css';
 
-/** The active document's steps, from how it was opened on. A click goes back or forward to one. */
+/** The undo history of the active document. A click on a step returns to it. */
 export function createHistoryPanel(app: App): PanelInstance {
   const list = buildElement('ol.list', {
     role: 'listbox',
@@ -20,10 +20,10 @@ export function createHistoryPanel(app: App): PanelInstance {
   const count = buildElement('span');
   const clearButton = buildIconButton('trash-2', 'Clear history', { onclick: () => clearHistory(app) });
   const { redraw, show, hide } = redrawWhileShown(draw);
-  /** The step that was last brought into sight. */
+  /** The step that was last scrolled into view. */
   let lastRevealed = -1;
 
-  /** Only what changed is drawn anew: an undo moves the mark, an edit replaces the last lines. */
+  /** Updates the list in place, since an undo only moves the mark, and an edit only replaces the last items. */
   function draw(): void {
     const { entries = [], index = 0 } = app.active?.history ?? {};
     while (list.children.length > entries.length) list.lastElementChild!.remove();
@@ -36,7 +36,7 @@ export function createHistoryPanel(app: App): PanelInstance {
     });
     count.textContent = `${index} Undo`;
     clearButton.disabled = entries.length < 2;
-    // A recording changes its step many times a second, while someone may be looking at other steps.
+    // A recording amends its step many times a second, which must not scroll the list back.
     if (index === lastRevealed) return;
     lastRevealed = index;
     list.children[index]?.scrollIntoView({ block: 'nearest' });

@@ -30,14 +30,14 @@ const bars = () => panel.el.querySelectorAll('canvas')[1];
 const play = (peak: number) => app.engine.emit('meters', { master: [peak, peak], tracks: new Map() });
 const light = (side: string) => page.getByRole('button', { name: `${side} channel clip indicator` });
 
-/** Where the colours of the upper bar end, from left to right. */
+/** The ends of the colours in the upper bar, from left to right. */
 function edges(): number[] {
   const { data } = bars().getContext('2d')!.getImageData(0, 10, 630, 1);
   const pixels = new Uint32Array(data.buffer);
   return [...pixels.keys()].filter((x) => x > 0 && pixels[x] !== pixels[x - 1]);
 }
 
-test('the bars end where the level lies, then sink by 20 dB in a second', async () => {
+test('the bars show the level, then fall by 20 dB per second', async () => {
   const clock = vi.spyOn(performance, 'now').mockReturnValue(1000);
   play(10 ** (-6 / 20));
   await nextFrame();
@@ -63,7 +63,7 @@ test('full scale lights the clip indicator until it is clicked', async () => {
   await expect.poll(() => light('Right').element().classList).not.toContain('lit');
 });
 
-test('the meter rests while nothing sounds, and while it is hidden', async () => {
+test('the meter is not redrawn during silence, nor while hidden', async () => {
   let now = 0;
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 100));
   const draw = vi.spyOn(CanvasRenderingContext2D.prototype, 'clearRect');
@@ -83,7 +83,7 @@ test('the meter rests while nothing sounds, and while it is hidden', async () =>
   draw.mockRestore();
 });
 
-test('made while the input is open, the panel shows the input', async () => {
+test('a panel that is created during input metering shows the input', async () => {
   app.inputMetering = true;
   await openPanel();
   play(0.9);

@@ -10,7 +10,7 @@ import { layOutMeter, readMeterSettings } from './meter-layout';
 import { MeterPicture } from './meter-picture';
 import { PeakMeter } from './peak-meter';
 
-/** The peak meter of what is heard or, while the input is open for it, of what comes in. */
+/** The peak meter of the output or, while input metering is on, of the input. */
 export function createLevelsPanel(app: App): PanelInstance {
   const { engine, prefs } = app;
   const meter = new PeakMeter();
@@ -114,9 +114,9 @@ export function createLevelsPanel(app: App): PanelInstance {
 
 declare module '../core/services' {
   interface AppServices {
-    /** True while the user keeps the input open to watch its level. */
+    /** Whether the input is open only for metering. */
     inputMetering?: boolean;
-    /** Has the Levels panel show what comes in, or what is heard. Absent until the panel is made. */
+    /** Switches the Levels panel to the input or the output. Undefined until the panel has been created. */
     meterInput?(on: boolean): void;
     /** Clears the meter's peak holds and clip lights. */
     resetMeters?(): void;

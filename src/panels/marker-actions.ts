@@ -7,7 +7,7 @@ import { pluralize } from '../core/pluralize';
 import { addToBatch } from './batch-items';
 import { appendToPlaylist, playlistOf, setPlaylist } from './playlist';
 
-/** What can be done with the selected markers now: a button of the Markers panel, or an item of its menu. */
+/** An action on the selected markers, for a button or a menu item of the Markers panel. */
 export interface MarkerAction {
   label: string;
   shortcut?: string;
@@ -15,7 +15,7 @@ export interface MarkerAction {
   run(): unknown;
 }
 
-/** Runs a command on these markers. */
+/** Returns an action that runs a command on these markers. */
 export function commandAction(
   { commands }: App,
   id: string,
@@ -43,7 +43,7 @@ export function playlistAction(app: App, document: AppDocument | null, ids: read
   };
 }
 
-/** Sends the selected ranges to Batch Process or, when nothing is selected, all of them. */
+/** Sends the selected ranges to Batch Process, or all of them if nothing is selected. */
 export function batchAction(app: App, document: AppDocument | null, ids: readonly string[]): MarkerAction {
   const ranges = document instanceof AudioDocument ? batchRanges(document, ids) : [];
   return {

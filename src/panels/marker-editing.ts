@@ -3,7 +3,7 @@ import type { AppDocument } from '../core/documents/document';
 import { type Marker, sortMarkers } from '../core/documents/markers';
 import { type MarkerColumn, setMarkerTime } from './marker-table';
 
-/** Takes over what was typed into a marker's cell, as one step. Says so when it is no time where it should be. */
+/** Applies the text that was typed into a marker's cell as an undo step. Shows an error if it is not a valid time. */
 export function changeMarkerField(
   app: App,
   document: AppDocument,
@@ -11,7 +11,7 @@ export function changeMarkerField(
   column: MarkerColumn,
   text: string,
 ): void {
-  // It may have moved since the typing began, such as by a recording before it.
+  // An edit or a recording may have replaced the marker since the typing began.
   const marker = document.state?.markers.find((other) => other.id === id);
   if (!marker) return;
   if (column !== 'start' && column !== 'end' && column !== 'duration') {

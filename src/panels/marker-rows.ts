@@ -4,7 +4,7 @@ import { buildElement } from '../core/ui/element';
 import { createIcon } from '../core/ui/icons';
 import { type MarkerColumn, markerListColumns, markerTime } from './marker-table';
 
-/** What a field of one of the active document's markers reads. Null where a point has no such field. */
+/** The text of a marker's field. Null if points don't have the field. */
 export function markerFieldText(app: App, marker: Marker, column: MarkerColumn): string | null {
   if (column !== 'start' && column !== 'end' && column !== 'duration') return marker[column];
   const frames = markerTime(marker, column);
@@ -12,7 +12,7 @@ export function markerFieldText(app: App, marker: Marker, column: MarkerColumn):
   return column === 'duration' ? app.formatLength(frames) : app.formatTime(frames);
 }
 
-/** A marker's row in the Markers panel. The cells that can be typed in say which field they show. */
+/** Creates a marker's row. Editable cells have their column in `data-column`. */
 export function createMarkerRow(app: App, marker: Marker): HTMLTableRowElement {
   const cells = markerListColumns.map(({ id }) => {
     if (id === 'type') return buildElement('td', createTypeChoice(marker));
@@ -27,7 +27,7 @@ export function createMarkerRow(app: App, marker: Marker): HTMLTableRowElement {
 }
 
 function createTypeChoice({ name, type }: Marker): HTMLSelectElement {
-  // The choice is the list's default, so that a redraw sees whether it is still the same.
+  // Sets the attribute instead of the property, since redraws compare rows by their attributes.
   const options = markerTypes.map(({ id, label }) =>
     buildElement('option', { value: id, defaultSelected: id === type }, label),
   );

@@ -17,7 +17,7 @@ test.each<[MarkerTimeField, number, { start: number; duration: number }]>([
   expect(setMarkerTime(marker, field, frames, length)).toEqual({ ...marker, ...expected });
 });
 
-test('the list finds names and descriptions, and turns round as a whole', () => {
+test('the list searches names and descriptions, and sorts in both directions', () => {
   const markers = [
     createMarker({ start: 1, name: 'b' }),
     createMarker({ start: 2, name: 'A', type: 'cd' }),

@@ -18,7 +18,10 @@ export type MarkerColumn = (typeof markerListColumns)[number]['id'];
 
 export type MarkerTimeField = 'start' | 'end' | 'duration';
 
-/** Of some types or, with null, of all, those that hold the query in name or description; sorted. */
+/**
+ * Returns the markers of some types, or of all with null, whose name or description contains the query, sorted by a
+ * column.
+ */
 export function filterMarkerList(
   markers: readonly Marker[],
   query: string,
@@ -34,14 +37,17 @@ export function filterMarkerList(
   return sortBy(found, markerListColumns.find(({ id }) => id === sort.col)!.key, sort.dir);
 }
 
-/** A marker's time in frames, or null for what a point does not have. */
+/** A time of a marker in frames, or null for the end and the duration of a point. */
 export function markerTime(marker: Marker, field: MarkerTimeField): number | null {
   if (field === 'start') return marker.start;
   if (marker.duration === 0) return null;
   return field === 'end' ? markerEnd(marker) : marker.duration;
 }
 
-/** A new start moves a range as it is, a new end or duration leaves its start. It stays within the length. */
+/**
+ * Changes a time of a marker within the length of the file. A new start moves the whole range. A new end or duration
+ * keeps the start.
+ */
 export function setMarkerTime(
   marker: Marker,
   field: MarkerTimeField,

@@ -33,7 +33,7 @@ async function type(name: string, column: string, text: string) {
   await userEvent.keyboard(text);
 }
 
-test('a time typed into a cell moves the marker within the file; other texts are refused', async () => {
+test('a time typed into a cell moves the marker within the file, and other texts are rejected', async () => {
   await type('Verse', 'start', '0:09.500{Enter}');
   expect(markerNamed('Verse')).toMatchObject({ start: 384_000, duration: 96_000 });
   expect(file.history.undoLabel).toBe('Edit Marker');
@@ -47,7 +47,7 @@ test('a time typed into a cell moves the marker within the file; other texts are
   expect(file.state).toBe(state);
 });
 
-test('Tab goes from field to field of a marker, and on to the list in its row, with the new times drawn', async () => {
+test('Tab goes through the fields of a marker to the select of its type, and updates the times', async () => {
   await type('Verse', 'name', 'Chorus{Tab}0:03{Tab}{Tab}0:01.500{Tab}');
   expect(document.activeElement).toBe(page.getByRole('combobox', { name: 'Type of Chorus' }).element());
   const times = ['start', 'end', 'duration'].map((column) => cell('Chorus', column).textContent);
@@ -56,7 +56,7 @@ test('Tab goes from field to field of a marker, and on to the list in its row, w
   expect(document.activeElement).toBe(page.getByRole('combobox', { name: 'Type of Intro' }).element());
 });
 
-test('no column moves when the keyboard comes to a row', async () => {
+test('the columns stay in place when a row gets the focus', async () => {
   const places = () => [...rowOf('Name').element().children].map((head) => head.getBoundingClientRect().x);
   await userEvent.click(cell('Intro', 'name'));
   const before = places();
@@ -74,7 +74,7 @@ test('an untouched time keeps its exact frame', async () => {
   expect(file.state).toBe(state);
 });
 
-test('a name being typed outlives the changes of a recording, and lands on its marker', async () => {
+test('typing a name continues while a recording changes the markers, and renames the right one', async () => {
   await type('Verse', 'name', 'Cho');
   for (let i = 0; i < 3; i++) {
     file.history.amend({ ...file.state, markers: file.state.markers.map((marker) => ({ ...marker })) });
@@ -87,7 +87,7 @@ test('a name being typed outlives the changes of a recording, and lands on its m
   expect(selectedMarkerIds(app)).toEqual([point.id]);
 });
 
-test('the selection is one with that of the waveform view', async () => {
+test('the selection is shared with the waveform view', async () => {
   const view = app.currentView as WaveformView;
   await userEvent.click(cell('Verse', 'name'));
   expect(file.selection).toMatchObject({ start: 48_000, end: 144_000 });
@@ -119,7 +119,7 @@ test('types are chosen in the table and filtered by the menu', async () => {
   expect([rowNames().length, filter.element().ariaPressed]).toEqual([3, 'false']);
 });
 
-test('ranges go to Batch Process under the names of file and marker', async () => {
+test('ranges are sent to Batch Process with the names of the file and the marker', async () => {
   const add = vi.fn();
   app.registerPanel({
     id: 'batch',

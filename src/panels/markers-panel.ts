@@ -23,11 +23,11 @@ import { RowSelection } from '../core/ui/table/row-selection';
 import { type Sort, SortHeaders } from '../core/ui/table/sorting';
 import { redrawBetweenTyping } from '../core/ui/table/typing';
 
-/** The active document's markers as a table in which they can be found, selected and edited. */
+/** A table of the active document's markers, which can be searched, selected and edited. */
 export function createMarkersPanel(app: App): PanelInstance {
   let listed: readonly Marker[] = [];
   let sort: Sort<MarkerColumn> = { col: 'start', dir: 1 };
-  /** Null shows every type. */
+  /** The shown types. Null: all. */
   let types: ReadonlySet<MarkerType> | null = null;
 
   const command = (id: string, label?: string) => () => commandAction(app, id, [...selection.ids], label);
@@ -109,7 +109,7 @@ export function createMarkersPanel(app: App): PanelInstance {
 
   function edit(marker: Marker, cell: HTMLElement | null | undefined): void {
     const column = cell?.dataset.column as MarkerColumn | undefined;
-    // By the time the typing ends, another document may be the active one.
+    // Another document may be active when the typing ends.
     const edited = app.active!;
     const text = column && markerFieldText(app, marker, column);
     if (typeof text !== 'string' || cell!.querySelector('input')) return;
@@ -123,7 +123,10 @@ export function createMarkersPanel(app: App): PanelInstance {
     });
   }
 
-  /** Goes on to the next field of the marker in use, unless that is the list of types, which has the focus next anyway. */
+  /**
+   * Edits the next field of the focused marker. Returns false if that is the select of types, which gets the focus
+   * anyway.
+   */
   function editNext(column: MarkerColumn): boolean {
     const row = document.activeElement!;
     const marker = table.itemAt(row);
@@ -142,7 +145,7 @@ export function createMarkersPanel(app: App): PanelInstance {
 
   function handleKey(event: KeyboardEvent): void {
     const { key, target } = event;
-    // Space plays.
+    // Space is for playback.
     if (key === ' ' || (target as Element).matches('select')) return;
     const marker = table.itemAt(target);
     if (marker && (key === 'Enter' || key === 'F2')) {
@@ -160,7 +163,7 @@ export function createMarkersPanel(app: App): PanelInstance {
     const marker = table.itemAt(event.target);
     if (!marker) return;
     event.preventDefault();
-    // On a Mac, Control with a press asks for the menu and adds nothing.
+    // On a Mac, Control with a click opens the context menu, and must not extend the selection.
     if (!selection.ids.has(marker.id)) selection.choose(marker);
     const items = [
       command('marker.rename', 'Edit Marker...')(),
@@ -222,7 +225,7 @@ export function createMarkersPanel(app: App): PanelInstance {
   return { el, show, hide };
 }
 
-/** A button for an action that is looked up anew each time, since it depends on what is selected. */
+/** A button for an action. `action` is called each time, since it depends on the selection. */
 function createButton(icon: IconName, title: string, action: () => MarkerAction, label = title) {
   return { el: buildIconButton(icon, label, { title, onclick: () => action().run() }), action };
 }

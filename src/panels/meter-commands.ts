@@ -25,7 +25,7 @@ export const meterMenu: string[] = [
 
 const settingKeys = { range: 'meterRange', peaks: 'meterPeaks', orientation: 'meterOrientation' } as const;
 
-/** One of several choices, of which one is always checked. */
+/** A command for one of several exclusive choices. */
 function choiceCommand(
   id: string,
   label: string,

@@ -8,7 +8,7 @@ function layOut(width: number, height: number, values: Record<string, unknown> =
   return layOutMeter(width, height, readMeterSettings(prefs));
 }
 
-test('zones lie where their levels do, and caution never above warning', () => {
+test('the zones begin at their levels, and the caution zone never above the warning zone', () => {
   expect(layOut(630, 90)).toMatchObject({ horizontal: true, length: 600, cautionAt: 480, warningAt: 570 });
   expect(layOut(630, 90, { meterCaution: -6, meterWarning: -9 })).toMatchObject({
     cautionAt: 510,
@@ -22,7 +22,7 @@ test.each([
   { range: 24, length: 600, ticks: 9, labels: [-24, -21, -18, -15, -12, -9, -6, -3, 0] },
   { range: 24, length: 100, ticks: 9, labels: [-24, -18, -12, -6, 0] },
   { range: 120, length: 600, ticks: 11, labels: [-120, -108, -96, -84, -72, -60, -48, -36, -24, -12, 0] },
-  // What no menu offers, as an imported file may hold, would draw millions of ticks.
+  // An invalid range, such as from a settings file, would draw millions of ticks.
   { range: 1e9, length: 200, ticks: 21, labels: [-54, -45, -36, -27, -18, -9, 0] },
 ])('a range of $range dB on $length pixels', ({ range, length, ticks, labels }) => {
   const layout = layOut(length + 30, 20, { meterRange: range });

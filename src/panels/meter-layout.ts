@@ -1,10 +1,10 @@
 import { gainToDb } from '../core/decibels';
 import type { Prefs } from '../core/prefs';
 
-/** What a meter can show below full scale, in dB. */
+/** The ranges of the meter below full scale, in dB. */
 export const meterRanges: readonly number[] = [120, 96, 72, 60, 48, 24];
 
-/** How the bars are drawn. */
+/** The appearance of the bars. */
 export interface MeterStyle {
   led: boolean;
   gradient: boolean;
@@ -16,19 +16,19 @@ export interface MeterSettings extends MeterStyle {
   /** "static" holds peaks until they are reset. */
   peaks: 'dynamic' | 'static';
   orientation: 'auto' | 'horizontal' | 'vertical';
-  /** Where yellow and red begin, in dB below full scale. Red wins where they cross. */
+  /** The start of the yellow and the red zone, in dB relative to full scale. Red has priority. */
   caution: number;
   warning: number;
 }
 
 export interface MeterTick {
   db: number;
-  /** Along the bars, in pixels from the quiet end. */
+  /** The position along the bars, in pixels from the quiet end. */
   at: number;
   labelled: boolean;
 }
 
-/** Where everything of a meter lies on a surface. All lengths are in layout pixels. */
+/** The positions of all parts of a meter, in CSS pixels. */
 export interface MeterLayout {
   horizontal: boolean;
   range: number;
@@ -39,7 +39,7 @@ export interface MeterLayout {
   ticks: readonly MeterTick[];
 }
 
-/** A range outside the listed ones, as an imported file may hold, counts as the default. */
+/** Reads the stored settings. Invalid values, such as from a settings file, are replaced by defaults. */
 export function readMeterSettings(prefs: Prefs): MeterSettings {
   const range = prefs.get('meterRange');
   const orientation = prefs.get('meterOrientation');
@@ -67,7 +67,7 @@ export function layOutMeter(width: number, height: number, settings: MeterSettin
   return { horizontal, range, length, thickness, cautionAt: at(caution), warningAt: at(warning), ticks };
 }
 
-/** How far along the bars a level lies. */
+/** The position of a level along the bars. */
 function meterPosition({ range, length }: Pick<MeterLayout, 'range' | 'length'>, db: number): number {
   return Math.min(1, Math.max(0, (db + range) / range)) * length;
 }
@@ -76,7 +76,7 @@ export function gainPosition(layout: MeterLayout, gain: number): number {
   return meterPosition(layout, gainToDb(gain));
 }
 
-/** A tick every few dB, with numbers as close as they stay legible. */
+/** Lays out the ticks, and labels as many as fit. */
 function layOutTicks(range: number, length: number): Omit<MeterTick, 'at'>[] {
   const step = range <= 60 ? 3 : range <= 72 ? 6 : 12;
   let interval = step;

@@ -7,10 +7,7 @@ const markWidth = 2;
 const startX = 4;
 const startBelow = 18;
 
-/**
- * A stereo meter on two surfaces: the scale, which is drawn when the layout changes, and the bars, which are
- * drawn on every frame.
- */
+/** Draws a stereo meter on two canvases: the scale after changes of the layout, and the bars on every frame. */
 export class MeterPicture {
   readonly scale = new CrispCanvas();
   readonly bars = new CrispCanvas();
@@ -67,7 +64,7 @@ export class MeterPicture {
     return readCssVar(at >= cautionAt ? '--meter-yellow' : '--meter-green');
   }
 
-  /** Fills a stretch of a channel's bar, counted from the quiet end. */
+  /** Fills a part of a channel's bar. Positions count from the quiet end. */
   #fill(color: string | CanvasGradient, channel: number, from: number, to: number): void {
     const { horizontal, thickness } = this.#layout;
     const offset = channel * (thickness + 2);

@@ -49,7 +49,7 @@ describe('History', () => {
     await expect.element(page.getByText('3 Undo')).toBeVisible();
   });
 
-  test('the history is cleared only when the question is answered with yes', async () => {
+  test('the history is cleared only after a confirmation', async () => {
     const clear = page.getByRole('button', { name: 'Clear history' });
     await userEvent.click(clear);
     await userEvent.keyboard('{Enter}');
@@ -66,7 +66,7 @@ describe('Properties', () => {
 
   const name = page.getByRole('textbox', { name: 'File name' });
 
-  test('the file can be renamed but not left without a name, also while it is being recorded into', async () => {
+  test('the file can be renamed, but not to an empty name, also during a recording', async () => {
     await expect.element(page.getByText('3.66 MB')).toBeVisible();
     await userEvent.fill(name, 'New');
     file.history.amend({ ...file.state });
@@ -78,7 +78,7 @@ describe('Properties', () => {
     await expect.element(name).toHaveValue('New take.wav');
   });
 
-  test('sections of other features fold with all of the same title, for good', async () => {
+  test('sections with the same title collapse together, and stay so', async () => {
     propertySections.add(() =>
       buildElement('div', buildPropertySection('Video', [['Frame Rate', '25 fps']])),
     );
@@ -106,7 +106,7 @@ describe('Selection/View', () => {
     await userEvent.fill(field(name), text);
     await userEvent.keyboard('{Enter}');
     expect([file.selection, file.cursor]).toMatchObject([selection, cursor]);
-    // Space is to play, also where no editor is in sight.
+    // The focus must not stay in the field, since Space is for playback.
     expect(document.activeElement).toBe(document.body);
   });
 
@@ -122,7 +122,7 @@ describe('Selection/View', () => {
     expect([file.selection, file.cursor]).toMatchObject([{ start: 96_000, end: 144_000 }, 96_000]);
   });
 
-  test('a view keeps its width when it moves, and 16 frames at least', async () => {
+  test('a view keeps its width when its start changes, and has at least 16 frames', async () => {
     file.setView(0, 48_000);
     await userEvent.fill(field('View start'), '2{Enter}'.slice(0, 1));
     await userEvent.keyboard('{Enter}');
@@ -132,7 +132,7 @@ describe('Selection/View', () => {
     expect(file.view).toMatchObject({ start: 96_000, end: 96_016 });
   });
 
-  test('a text that was not changed stands for its exact frame', async () => {
+  test('an unchanged text keeps its exact frame', async () => {
     app.prefs.set('timeFormat', 'smpte30');
     file.setSelection(48_500, 96_700);
     await expect.poll(() => field('Selection start').element()).toHaveProperty('value', '00:00:01:00');
@@ -142,7 +142,7 @@ describe('Selection/View', () => {
   });
 });
 
-test('a panel needs no more than its registration to stand in the Window menu and be opened there', async () => {
+test('a registered panel is in the Window menu and can be opened there', async () => {
   const app = await createAppWithPanels('files');
   app.registerPanel({ id: 'meter', title: 'Meter', create: () => ({ el: buildElement('div') }) });
   const menu = mainMenu.find(({ label }) => label === 'Window')!;

@@ -9,7 +9,7 @@ beforeEach(() => {
 
 const left = () => meter.channels[0];
 
-test.each([8, 16, 50])('levels fall 20 dB in a second, drawn every %d ms', (frameMs) => {
+test.each([8, 16, 50])('levels fall by 20 dB per second when drawn every %d ms', (frameMs) => {
   meter.push([0.5], 1000, true);
   for (let now = 1000 + frameMs; now <= 2000; now += frameMs) meter.decay(now, true);
   expect(gainToDb(left().level)).toBeCloseTo(gainToDb(0.5) - 20, 0);
@@ -18,7 +18,7 @@ test.each([8, 16, 50])('levels fall 20 dB in a second, drawn every %d ms', (fram
   expect([left().level, meter.isDecaying(false)]).toEqual([0, false]);
 });
 
-test('a peak holds for a second and a half while sound goes on, and falls by itself after two and a half', () => {
+test('a lower peak replaces the hold after 1.5 s, and the hold decays after 2.5 s', () => {
   meter.push([0.8], 1000, true);
   meter.push([0.2], 2500, true);
   expect(left().hold).toBe(0.8);
@@ -30,14 +30,14 @@ test('a peak holds for a second and a half while sound goes on, and falls by its
   expect(gainToDb(left().hold)).toBeCloseTo(gainToDb(0.2) - 2);
 });
 
-test('what is no level passes', () => {
+test('recovers from infinite and NaN levels', () => {
   meter.push([Number.POSITIVE_INFINITY, Number.NaN], 1000, true);
   expect(meter.channels.map(({ clip }) => clip)).toEqual([true, false]);
   for (let now = 1100; now <= 12000; now += 100) meter.decay(now, true);
   expect(meter.isDecaying(true)).toBe(false);
 });
 
-test('static holds and clip marks stay until they are reset', () => {
+test('static holds and clip flags stay until a reset', () => {
   meter.push([0.998, 0.999], 1000, false);
   for (let now = 1100; now < 9000; now += 100) meter.push([0.1], now, false);
   expect(meter.channels.map(({ hold, clip }) => [hold, clip])).toEqual([

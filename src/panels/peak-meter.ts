@@ -1,40 +1,40 @@
-/** What the meter shows of a channel. Amplitudes are linear, 1 is full scale; times are in milliseconds. */
+/** The levels of a channel. Amplitudes are linear, 1 is full scale. Times are in ms. */
 export interface ChannelLevel {
-  /** Rises at once and falls slowly. */
+  /** The current level: instant attack, slow release. */
   level: number;
-  /** The highest peak of late. */
+  /** The peak hold. */
   hold: number;
   holdAt: number;
-  /** The lowest level of late; 1 without one. */
+  /** The lowest recent level. Without one: 1. */
   valley: number;
   valleyAt: number;
-  /** Full scale was reached since the last reset. */
+  /** Whether the level has reached full scale since the last reset. */
   clip: boolean;
 }
 
 const clipThreshold = 0.999;
-/** 20 dB over full scale. From a broken effect's endless peaks the meter would never come down again. */
+/** 20 dB above full scale. Infinite peaks of a broken effect would never decay. */
 const maxPeak = 10;
-/** -120 dB: the quiet end of the widest range. */
+/** -120 dB, the lower end of the widest range. */
 const silence = 1e-6;
-/** How long a peak stays before a lower one may take its place, and before it begins to fall by itself. */
+/** The time after which a lower peak replaces the hold, and after which the hold decays by itself. */
 const holdMs = 1500;
 const decayDelayMs = 2500;
 const maxStepMs = 100;
 
-/** The ballistics of a stereo peak meter. With `dynamic` peak holds come down again; else only a reset clears them. */
+/** The ballistics of a stereo peak meter. With `dynamic`, peak holds decay. Otherwise only a reset clears them. */
 export class PeakMeter {
   readonly channels: readonly [ChannelLevel, ChannelLevel] = [silentChannel(), silentChannel()];
   #lastDecay = 0;
 
-  /** Takes the peaks since the last call. A single one counts for both channels. */
+  /** Adds the peaks since the last call. A single one counts for both channels. */
   push([left = 0, right = left]: readonly number[], now: number, dynamic: boolean): void {
     this.decay(now, dynamic);
     updateChannel(this.channels[0], left, now, dynamic);
     updateChannel(this.channels[1], right, now, dynamic);
   }
 
-  /** Lets the levels sink by 20 dB a second of the time since they last did. */
+  /** Lowers the levels by 20 dB per second since the last call. */
   decay(now: number, dynamic: boolean): void {
     const factor = 10 ** (-Math.min(maxStepMs, now - this.#lastDecay) / 1000);
     this.#lastDecay = now;
@@ -44,7 +44,7 @@ export class PeakMeter {
     }
   }
 
-  /** Whether anything will still sink by itself. */
+  /** Whether any level has not decayed yet. */
   isDecaying(dynamic: boolean): boolean {
     return this.channels.some(({ level, hold }) => level > 0 || (dynamic && hold > silence));
   }
@@ -53,7 +53,7 @@ export class PeakMeter {
     for (const channel of this.channels) channel.valley = 1;
   }
 
-  /** Clears holds, valleys and clip marks. The levels go on. */
+  /** Clears holds, valleys and clip flags. The levels stay. */
   reset(): void {
     for (const channel of this.channels) Object.assign(channel, { hold: 0, valley: 1, clip: false });
   }

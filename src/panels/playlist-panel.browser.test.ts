@@ -33,7 +33,7 @@ beforeEach(async () => {
 const loops = (name: string) => page.getByRole('textbox', { name: `Loops for ${name}` });
 const playButton = page.getByRole('button', { name: 'Play from Selected Entry' });
 
-test('every entry plays as often as it loops, whatever Loop Playback says', async () => {
+test('every entry plays as often as it loops, regardless of Loop Playback', async () => {
   app.prefs.set('loop', true);
   await userEvent.fill(loops('Verse'), '2');
   await userEvent.tab();
@@ -47,7 +47,7 @@ test('every entry plays as often as it loops, whatever Loop Playback says', asyn
   ]);
 });
 
-test('what edits move while a playlist plays is played where it lies then', async () => {
+test('entries that an edit moves during playback play at their new position', async () => {
   const [verse, chorus] = file.state.markers;
   file.apply('Lengthen Marker', {
     ...file.state,
@@ -83,7 +83,7 @@ test('stopping, or playing something else, ends the playlist', async () => {
   expect([app.playlistPlayer!.running, app.engine.playing]).toEqual([false, false]);
 });
 
-test('Loop Playback, switched while it plays, changes nothing about it', async () => {
+test('switching Loop Playback does not change a playing playlist', async () => {
   await userEvent.click(playButton);
   await expect.poll(() => app.engine.position).toBeGreaterThan(9_600);
   await app.commands.run('transport.loop');
@@ -92,7 +92,7 @@ test('Loop Playback, switched while it plays, changes nothing about it', async (
   expect(played.map(([from]) => from)).toEqual([9_600, 48_000]);
 });
 
-test('a number of loops is brought into bounds, and a deleted marker plays nothing', async () => {
+test('the number of loops is clamped, and a deleted marker plays nothing', async () => {
   await userEvent.fill(loops('Verse'), '150');
   await userEvent.tab();
   await userEvent.fill(loops('Chorus'), '0');

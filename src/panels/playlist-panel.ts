@@ -31,7 +31,7 @@ export interface PlaylistPanel extends PanelInstance {
   menu(): MenuEntry[];
 }
 
-/** The active document's playlist: its markers in an order of their own, each played as often as wanted. */
+/** The playlist of the active document: markers in any order, each with a number of loops. */
 export function createPlaylistPanel(app: App): PlaylistPanel {
   const player = (app.playlistPlayer ??= new PlaylistPlayer(app));
   let entries: readonly PlaylistEntry[] = [];
@@ -173,7 +173,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
       stopTypingKeys(event);
       return;
     }
-    // It plays, and doesn't select.
+    // Space is for playback.
     if (event.key === ' ') return;
     if (event.key === 'Enter') playOrStop();
     else if (event.key === 'Delete' || event.key === 'Backspace') removeSelected();

@@ -3,21 +3,21 @@ import type { AppDocument } from '../core/documents/document';
 import { Emitter } from '../core/emitter';
 import { markerRanges, type PlaylistPass } from './playlist';
 
-/** How far from a pass's end playback may stop and still count as having played it. */
+/** A pass counts as completed if playback stops within this distance of its end. */
 const endToleranceSeconds = 0.25;
 
 /**
- * Plays one pass of a playlist after the other through the App's transport. It gives way at once when the user
- * stops, or plays something else.
+ * Plays the passes of a playlist in sequence through the App's transport. It ends when the user stops, or plays
+ * something else.
  */
 export class PlaylistPlayer extends Emitter<{ change: [] }> {
   readonly #app: App;
   #document: AppDocument | null = null;
   #queue: readonly PlaylistPass[] = [];
   #index = -1;
-  /** The pass that plays. */
+  /** The current pass. */
   current: PlaylistPass | undefined;
-  /** The pass that is being started: what the transport reports meanwhile is the player's own doing. */
+  /** The pass that is being started. Transport events during that come from the player itself. */
   #starting: PlaylistPass | null = null;
   #endedEarly = false;
 
@@ -35,7 +35,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
     return this.#queue.length > 0;
   }
 
-  /** False when there is nothing to play. */
+  /** Returns false if there is nothing to play. */
   start(document: AppDocument, passes: readonly PlaylistPass[]): boolean {
     this.stop();
     if (passes.length === 0) return false;
@@ -79,7 +79,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
     else if (!this.#app.transport.plays(active)) this.stop();
   }
 
-  /** The next pass whose marker is still there, at the place that edits have given it since the playlist began. */
+  /** Returns the next pass whose marker still exists, at the marker's current position. */
   #nextPass(): PlaylistPass | undefined {
     const { state, length = 0 } = this.#document ?? {};
     const ranges = markerRanges(state?.markers ?? [], length);
@@ -108,7 +108,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
       this.stop();
       return;
     }
-    // The engine reports "stopped" before it says that the pass has ended, which may start the next one.
+    // The engine emits "stopped" before "ended", which may start the next pass.
     setTimeout(() => {
       if (!this.#starting && !this.#app.engine.playing) this.stop();
     });
@@ -120,7 +120,7 @@ declare module '../core/services' {
     playlistPlayer?: PlaylistPlayer;
   }
   interface AppEvents {
-    /** A document's playlist was changed from outside the Playlist panel. */
+    /** A playlist was changed outside of the Playlist panel. */
     playlist: [document: AppDocument];
   }
 }

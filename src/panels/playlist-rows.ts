@@ -6,9 +6,9 @@ import { buildNumberField } from '../core/ui/number-field';
 import type { PlaylistEntry } from './playlist';
 
 export interface PlaylistRowProps {
-  /** Undefined once it was deleted. */
+  /** Undefined if it has been deleted. */
   readonly marker: Marker | undefined;
-  /** How long the entry lasts with all its loops. */
+  /** The duration with all loops, in frames. */
   readonly frames: number;
   readonly playing: boolean;
 }
@@ -20,7 +20,8 @@ export function createPlaylistRow(
 ): HTMLTableRowElement {
   const icon = playing ? 'transport-play' : marker?.duration === 0 ? 'flag' : 'bookmark';
   const name = marker ? marker.name || 'Untitled' : 'Deleted marker';
-  // The number is the field's default, so that a redraw leaves the field alone while another is typed.
+  // Sets the attribute instead of the property. Redraws compare rows by their attributes, and so keep a number that is
+  // being typed.
   const field = buildNumberField({
     min: 1,
     max: 99,

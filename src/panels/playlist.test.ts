@@ -10,7 +10,7 @@ import {
   playlistPasses,
 } from './playlist';
 
-test('ranges play themselves, points all up to the next marker or the end', () => {
+test('a range plays itself, and a point up to the next marker or the end', () => {
   const markers = [
     createMarker({ start: 20, duration: 5 }),
     createMarker({ start: 20 }),

@@ -9,7 +9,7 @@ export interface PlaylistEntry {
   readonly loops: number;
 }
 
-/** One run through an entry. Whole frames of the document. */
+/** A single pass of an entry, in whole frames of the document. */
 export interface PlaylistPass extends Readonly<FrameRange> {
   readonly entryId: string;
   readonly markerId: string;
@@ -35,7 +35,7 @@ export function clampLoops(loops: number): number {
   return Math.min(99, Math.max(1, Math.round(loops) || 1));
 }
 
-/** Adds markers at the end, but none a second time. */
+/** Appends markers that are not listed yet. */
 export function appendToPlaylist(
   entries: readonly PlaylistEntry[],
   markerIds: readonly string[],
@@ -45,7 +45,7 @@ export function appendToPlaylist(
   return [...entries, ...added.map((id) => createPlaylistEntry(id))];
 }
 
-/** Moves the selected entries one place up (-1) or down (1). What has reached the end stays there. */
+/** Moves the selected entries up (-1) or down (1) by one. Entries at the end of the list stay there. */
 export function moveEntries(
   entries: readonly PlaylistEntry[],
   selected: ReadonlySet<string>,
@@ -63,8 +63,8 @@ export function moveEntries(
 }
 
 /**
- * What each marker plays, by its id: a range itself, a point all up to the next marker or the end. Markers that
- * play nothing are left out.
+ * The range that each marker plays, by its id. Points play up to the next marker or the end. Markers with nothing to
+ * play are left out.
  */
 export function markerRanges(markers: readonly Marker[], length: number): Map<string, FrameRange> {
   const ranges = new Map<string, FrameRange>();
@@ -82,13 +82,13 @@ export function markerRanges(markers: readonly Marker[], length: number): Map<st
   return ranges;
 }
 
-/** In frames, all loops together. Nothing for an entry whose marker is gone. */
+/** The duration of all loops, in frames. 0 if the marker has been deleted. */
 export function entryDuration(entry: PlaylistEntry, ranges: ReadonlyMap<string, FrameRange>): number {
   const range = ranges.get(entry.markerId);
   return range ? (range.end - range.start) * entry.loops : 0;
 }
 
-/** What there is to play, in order: every entry as many times as it loops. */
+/** The passes to play, in order: each entry as often as it loops. */
 export function playlistPasses(
   entries: readonly PlaylistEntry[],
   ranges: ReadonlyMap<string, FrameRange>,

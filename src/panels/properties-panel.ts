@@ -13,14 +13,14 @@ import './properties-panel.css';
 import { redrawBetweenTyping } from '../core/ui/table/typing';
 import { buildPropertySection, makeSectionsCollapsible, propertySections } from './property-sections';
 
-/** What there is to know of the active document, in sections that fold. */
+/** The properties of the active document, in collapsible sections. */
 export function createPropertiesPanel(app: App): PanelInstance {
   const { prefs } = app;
   const collapsed = new Set(prefs.get('propertiesCollapsed'));
   const file = createFileSection(app);
   const el = buildElement('div.properties-panel');
   const { redraw, show, hide } = redrawBetweenTyping(el, draw);
-  // Outside of `draw`: made there, it would keep the document that was drawn in memory with the section.
+  // Defined outside of `draw`, whose closure would keep the document in memory.
   const storeCollapsed = () => prefs.set('propertiesCollapsed', [...collapsed]);
 
   function draw(): void {
@@ -33,7 +33,7 @@ export function createPropertiesPanel(app: App): PanelInstance {
       .map((provide) => provide(app, active))
       .filter((section) => !!section);
     if (active.facts.size !== undefined) sections.push(file.update(active));
-    // The file's own section stays on the page, so that a press on it lasts while a recording changes it.
+    // The File section is reused, so that a press in it isn't lost when a recording changes the file.
     arrangeChildren(el, [createHeader(active), ...sections]);
     makeSectionsCollapsible(el, collapsed, storeCollapsed);
   }
@@ -51,7 +51,7 @@ export function createPropertiesPanel(app: App): PanelInstance {
     show,
     hide() {
       hide();
-      // What it holds would keep a session that closes meanwhile in memory.
+      // The sections would keep a closed session in memory.
       el.replaceChildren();
     },
   };
@@ -66,9 +66,9 @@ function createHeader({ facts, name }: AppDocument): HTMLElement {
   );
 }
 
-/** What there is to know of an audio file, and its name to change. */
+/** The section with the properties of an audio file and a field to rename it. */
 function createFileSection(app: App) {
-  // Weak, or the panel would keep a closed file in memory.
+  // A strong reference would keep a closed file in memory.
   let shown: WeakRef<AppDocument>;
   const name = buildElement('input', {
     type: 'text',
@@ -91,7 +91,7 @@ function createFileSection(app: App) {
     ['Channels', ({ facts }) => channelsText(facts.channels)],
     ['Bit Depth', ({ facts }) => bitDepthText(facts.bitDepth)],
     ['Source Format', ({ facts }) => facts.format || 'WAV'],
-    // Audio is held as 32-bit samples, whatever the file has.
+    // Samples take 32 bits in memory, regardless of the file's bit depth.
     ['Uncompressed Size', ({ facts, length }) => formatBytes(length * facts.channels * 4)],
     ['Markers', ({ state }) => String(state?.markers.length ?? 0)],
   ];

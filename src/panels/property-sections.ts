@@ -4,16 +4,13 @@ import { buildElement } from '../core/ui/element';
 import { createIcon } from '../core/ui/icons';
 import './property-sections.css';
 
-/**
- * Shows something of a document in the Properties panel, or nothing. What it returns holds one or more
- * sections like those that `buildPropertySection` makes.
- */
+/** Returns sections for the Properties panel, made by `buildPropertySection`, or nothing. */
 export type PropertySectionProvider = (app: App, document: AppDocument) => HTMLElement | null | undefined;
 
-/** What features have added at start-up. The Properties panel shows it before its own section. */
+/** The providers of all features. Their sections come before that of the panel itself. */
 export const propertySections = new Set<PropertySectionProvider>();
 
-/** A heading and, below it, what there is to know in rows of a label and a value. */
+/** Builds a section with a heading, and rows of a label and a value. */
 export function buildPropertySection(
   title: string,
   rows: readonly (readonly [label: string, value: string | HTMLElement])[],
@@ -31,7 +28,7 @@ export function buildPropertySection(
   );
 }
 
-/** Gives each section in the container a heading that folds it. `collapsed` holds titles and is kept in step. */
+/** Makes the headings in a container collapse their sections. `collapsed` contains their titles, and is updated. */
 export function makeSectionsCollapsible(
   container: HTMLElement,
   collapsed: Set<string>,

@@ -10,7 +10,7 @@ import './selection-panel.css';
 
 interface TimeField {
   input: HTMLInputElement;
-  /** The text that the panel wrote. As long as it stands, the exact frame behind it counts. */
+  /** The text that the panel has set. While it is unchanged, the exact frame stays. */
   shown: string;
   readonly isLength: boolean;
   read(document: AppDocument): number;
@@ -21,7 +21,7 @@ const parts = ['start', 'end', 'duration'] as const;
 
 type RangePart = (typeof parts)[number];
 
-/** The selection and the visible range as times that can be typed. */
+/** The selection and the visible range in editable time fields. */
 export function createSelectionPanel(app: App): PanelInstance {
   const fields: TimeField[] = [];
   const names: HTMLElement[] = [];
@@ -69,7 +69,7 @@ export function createSelectionPanel(app: App): PanelInstance {
     fitToPanel();
   }
 
-  /** Arranges the table for the panel's size. Style sheets could, but it would cost half of a frame while playing. */
+  /** Adapts the table to the size of the panel. Container queries would take half of a frame during playback. */
   function fitToPanel(): void {
     const ems = Math.max(timeTextWidth('0:00.000'), ...fields.map(({ shown }) => timeTextWidth(shown)));
     const fitting = fitTable(size, ems, { touch: touch.matches, minTextSize });
@@ -134,10 +134,10 @@ export function createSelectionPanel(app: App): PanelInstance {
   return { el, show, hide };
 }
 
-/** In pixels, for a mouse and for fingers. */
+/** Text sizes in pixels, for a mouse and for touch. */
 const textSizes = { mouse: { min: 10, max: 12 }, touch: { min: 12, max: 16 } };
 
-/** The size below which the browser shows no text. People can set one. */
+/** Measures the minimum font size, which users can set in the browser. */
 function measureMinTextSize(el: HTMLElement): number {
   const probe = buildElement('span', { style: { fontSize: '1px' } });
   el.append(probe);
@@ -146,7 +146,10 @@ function measureMinTextSize(el: HTMLElement): number {
   return size;
 }
 
-/** How the table's times, so many ems wide, fit into a panel: the classes of its looks, and sizes in pixels. */
+/**
+ * Fits the table into the panel. `ems` is the width of the times. Returns the classes of the table, and sizes in
+ * pixels.
+ */
 function fitTable(
   { width, height }: { width: number; height: number },
   ems: number,
@@ -158,7 +161,7 @@ function fitTable(
   const timeWidth = Math.ceil(ems * minSize) + 6;
   const fits = (room: number) => room >= ems * minSize;
   const narrow = width < 230;
-  // What the names and the frames leave to each text.
+  // The width for each time beside the names.
   const besideNames = (width - 95) / 3;
   const besideShortNames = (width - 71) / 3;
   const isTransposed = height >= 88 && (narrow || !fits(besideShortNames));
@@ -181,7 +184,7 @@ function fitTable(
   };
 }
 
-/** Without a selection, the cursor as an empty one. */
+/** The selection or, without one, an empty range at the cursor. */
 function selectedRange({ cursor, hasSelection, selection }: AppDocument): FrameRange {
   return hasSelection ? selection : { start: cursor, end: cursor };
 }
@@ -191,17 +194,17 @@ function partOf({ start, end }: FrameRange, part: RangePart): number {
 }
 
 function changeSelection(document: AppDocument, part: RangePart, frames: number, { transport }: App): void {
-  // A recording carries the cursor along, away from a start that was typed just before.
+  // During a recording the cursor moves, so it can't be the start.
   const { start, end } = transport.isRecordedInto ? document.selection : selectedRange(document);
   const from = part === 'start' ? frames : start;
-  // Without a selection, and from behind its end, there is no end to keep: the next one that is typed selects from here.
+  // Without a selection, or with a start behind its end, the new range is empty until an end is typed.
   const kept = document.hasSelection ? Math.max(from, end) : from;
   const to = { start: kept, end: frames, duration: start + frames }[part];
   document.setSelection(from, to);
   document.setCursor(Math.min(from, to));
 }
 
-/** A new start moves the view; the others keep the start and change its width. */
+/** A new start moves the view. A new end or duration changes its width. */
 function changeView(document: AppDocument, part: RangePart, frames: number): void {
   const { start, end } = document.view;
   if (part === 'start') document.setView(frames, frames + end - start);

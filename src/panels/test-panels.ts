@@ -8,7 +8,7 @@ import { buildElement } from '../core/ui/element';
 import { createEditorApp } from '../waveform/commands/test-app';
 import { registerEditorPanels } from './registration';
 
-/** A real App on the page with these panels side by side. Unless the editor is among them, its place is empty. */
+/** Creates an App on the page with these panels side by side. Without `editor`, an empty panel takes its place. */
 export async function createAppWithPanels(...ids: string[]): Promise<App> {
   await page.viewport(1000, 500);
   const app = createEditorApp();
