@@ -31,7 +31,7 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
     fadeIn: 0,
     fadeOut: 0,
   };
-  // As when effects are applied, they process all six channels before the downmix to stereo.
+  // Effects get all six channels of 5.1, before the downmix to stereo, as when they are applied to the file.
   const surround = channels.length === 6;
   const graph: MixGraph = {
     rate: sampleRate,
@@ -48,7 +48,7 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
         fx: [...(app.previewFx ?? [])],
       },
     ],
-    // As when effects are applied to a mono file, they process stereo, and the result is downmixed.
+    // Effects get mono files as stereo, and their output is downmixed, as when they are applied to the file.
     master: { gain: 1, mono: channels.length === 1 },
   };
   for (const hook of fileGraphHooks) hook(graph, document);

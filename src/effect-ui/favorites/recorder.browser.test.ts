@@ -102,7 +102,7 @@ test('a fade that was drawn by hand is recorded with its range, and the next ste
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   await app.commands.run('fav.recordStart');
   const fade = { type: 'command', command: 'fx.fadeIn', args: { curve: 0.5 } } as const;
-  app.emit('done-by-hand', file, fade, [0, 100]);
+  app.emit('manual-edit', file, fade, [0, 100]);
   await app.runEffect!('amplify', { values: {} });
   expect(app.favorites!.recordedSteps()).toMatchObject([
     { ...fade, select: { start: 0, end: 100 } },

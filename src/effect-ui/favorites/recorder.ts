@@ -62,7 +62,7 @@ export class FavoriteRecorder {
       const map = sameRoute(route ?? identityRoute, identityRoute) ? {} : { route: route! };
       this.#add(doc, { type: 'effect', effect, values: { ...values }, ...map }, range, (noted ?? doc).length);
     });
-    app.on('done-by-hand', (doc, action, range) => {
+    app.on('manual-edit', (doc, action, range) => {
       const [start, end] = doc.editRange();
       const isSelected = range[0] === start && range[1] === end;
       // Done again, it leaves its range selected.

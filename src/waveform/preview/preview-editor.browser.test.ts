@@ -14,16 +14,16 @@ test('the preview opens automatically for an effect that changes the length, and
   ]);
   const strip = page.getByRole('region', { name: 'Preview Editor' });
   const status = strip.getByRole('status');
-  const attempt = (id: string) => app.emit('effect-values', { def: getEffect(id)!, values: {}, doc });
+  const openEffect = (id: string) => app.emit('effect-values', { def: getEffect(id)!, values: {}, doc });
 
-  attempt('amplify');
+  openEffect('amplify');
   await expect.element(strip).not.toBeInTheDocument();
   app.prefs.set('previewAutoMode', 'any');
   await expect.element(strip.getByText('Amplify')).toBeVisible();
   app.prefs.set('previewAutoMode', 'length');
   await expect.element(strip).not.toBeInTheDocument();
 
-  attempt('deleteSilence');
+  openEffect('deleteSilence');
   await expect.element(status).toHaveTextContent(/^Length -0:01.7/);
   const picture = strip.element().querySelector('canvas')!.getBoundingClientRect();
   const lanes = view.surface.getBoundingClientRect();
@@ -42,8 +42,8 @@ test('closing the preview leaves the dialog of the effect open', async () => {
   const { doc } = await showAudio(app, [createChannel(48000, () => 0)]);
   app.prefs.set('previewAutoMode', 'any');
   const strip = page.getByRole('region', { name: 'Preview Editor' });
-  const attempt = (id: string) => app.emit('effect-values', { def: getEffect(id)!, values: {}, doc });
-  attempt('amplify');
+  const openEffect = (id: string) => app.emit('effect-values', { def: getEffect(id)!, values: {}, doc });
+  openEffect('amplify');
   const dialog = showDialog({
     title: 'Effect',
     body: buildElement('p'),
@@ -53,6 +53,6 @@ test('closing the preview leaves the dialog of the effect open', async () => {
   await expect.element(strip).not.toBeInTheDocument();
   await page.getByRole('button', { name: 'Apply' }).click();
   expect(await dialog).toBe(1);
-  attempt('reverb');
+  openEffect('reverb');
   await expect.element(strip).toBeVisible();
 });

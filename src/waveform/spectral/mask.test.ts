@@ -36,7 +36,7 @@ const stroke = (frame: number): BrushShape => ({
   log: true,
 });
 
-describe('a shape covers', () => {
+describe('returns the frequencies of', () => {
   const bow: SpectralShape = {
     type: 'poly',
     log: true,
@@ -44,15 +44,15 @@ describe('a shape covers', () => {
   };
   test.each<[string, SpectralShape, number, number[][]]>([
     [
-      'a rectangle that was dragged downwards',
+      'a rectangle that was dragged downwards, in ascending order',
       { type: 'rect', t0: 0, t1: 9, f0: 900, f1: 300 },
       9,
       [[300, 900, 1]],
     ],
-    ['a polygon with straight edges on the logarithmic scale', bow, 25, [[283, 2263, 1]]],
-    ['nothing if it is a polygon with two corners', { ...bow, points: [[0, 1], [9, 9]] }, 5, []], // biome-ignore format: corners
-    ['an ellipse if it is a brush stroke', { ...stroke(0), opacity: 0.5 }, 12, [[758, 1320, 0.5]]],
-    ['nothing beyond the radius of the brush', stroke(0), 21, []],
+    ['a polygon whose edges are straight on the logarithmic scale', bow, 25, [[283, 2263, 1]]],
+    ['a polygon with two corners: none', { ...bow, points: [[0, 1], [9, 9]] }, 5, []], // biome-ignore format: corners
+    ['a brush stroke, which is an ellipse', { ...stroke(0), opacity: 0.5 }, 12, [[758, 1320, 0.5]]],
+    ['a brush stroke beyond its radius: none', stroke(0), 21, []],
   ])('%s', (_, shape, frame, expected) => {
     const intervals = shapeIntervalsWithin(shape, frame, frame + 0.001);
     expect(intervals.map((interval) => interval.map((v) => (v > 1 ? Math.round(v) : v)))).toEqual(expected);

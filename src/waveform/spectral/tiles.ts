@@ -64,7 +64,7 @@ export function countTileSamples({ read, fft }: SpectrogramTile): number {
   return read.contiguous ? read.length : read.gather.length * fft;
 }
 
-/** Reads these samples. Windows that don't overlap are stored one after another. */
+/** Reads the samples for the analysis of a tile. Windows that don't overlap are stored one after another. */
 export function readTileSamples(
   channel: SampleChannel,
   { read, fft }: SpectrogramTile,

@@ -44,7 +44,7 @@ export class SpectralDrag {
     return this.#previousSelection !== null;
   }
 
-  /** The lane where the drag began. It can't leave this lane. */
+  /** The lane where the drag began, which it can't leave. */
   get lane(): Lane {
     return this.#start.lane;
   }

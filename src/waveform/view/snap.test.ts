@@ -4,7 +4,7 @@ import { createMarker } from '../../core/documents/markers';
 import { type PrefDefaults, prefDefaults } from '../../core/pref-defaults';
 import { type SnapTargets, snapFrame } from './snap';
 
-const nothing = {
+const allOff = {
   ruler: false,
   rulerFine: false,
   markers: false,
@@ -20,7 +20,7 @@ function targets(settings: Partial<PrefDefaults['snap']>, options: Partial<SnapT
     new Float32Array(480_000).map((_, i) => Math.sin(((i + 0.5) * Math.PI) / 1000)),
   );
   return {
-    settings: { ...nothing, ...settings },
+    settings: { ...allOff, ...settings },
     framesPerPixel: 100,
     state: { sampleRate: 48_000, channels: [channel], markers: [], meta: {} },
     markers: [createMarker({ start: 50_100, duration: 10_000 })],

@@ -30,7 +30,7 @@ import './waveform-view.css';
 declare module '../../core/services' {
   interface AppEvents {
     /** A fade handle or the knob of the HUD has edited a range. */
-    'done-by-hand': [
+    'manual-edit': [
       document: AudioDocument,
       as: EffectAction | CommandAction,
       range: readonly [start: number, end: number],
@@ -158,7 +158,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     }
     try {
       if (await applyProcess(this.doc, label, process, range, options))
-        this.app.emit('done-by-hand', this.doc, as, range);
+        this.app.emit('manual-edit', this.doc, as, range);
     } catch (error) {
       this.app.notify(failureText(error), { error: true });
     }
