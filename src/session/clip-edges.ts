@@ -8,28 +8,28 @@ export const edges = ['in', 'out'] as const;
 
 export const opposite = { in: 'out', out: 'in' } as const;
 
-/** The place on the timeline that lies `depth` frames inside an edge of a clip. */
+/** The position on the timeline that is `depth` frames inside an edge of a clip. */
 export function frameAt(clip: Span, edge: ClipEdge, depth = 0): number {
   return edge === 'in' ? clip.start + depth : clipEnd(clip) - depth;
 }
 
-/** The frame that follows such a place inwards. A depth of -1 gives the frame next to the clip, outside of it. */
+/** The index of the first frame inside of that position. With a `depth` of -1, it is the frame next to the clip. */
 export function frameInside(clip: Span, edge: ClipEdge, depth: number): number {
   return frameAt(clip, edge, depth) - (edge === 'in' ? 0 : 1);
 }
 
-/** The frames between two depths. */
+/** The range between two depths. */
 export function spanBetween(clip: Span, edge: ClipEdge, from: number, to: number): FrameSpan {
   const [near, far] = [frameAt(clip, edge, from), frameAt(clip, edge, to)];
   return edge === 'in' ? [near, far] : [far, near];
 }
 
-/** How far inside an edge of a clip a place on the timeline lies, in frames. */
+/** The distance of a position from an edge of a clip, in frames. Positive: inside the clip. */
 export function depthAt(clip: Span, edge: ClipEdge, frame: number): number {
   return edge === 'in' ? frame - clip.start : clipEnd(clip) - frame;
 }
 
-/** Where an edge of a clip lay before it was cut. */
+/** The position of an edge before the clip was cut. */
 export function uncutEdge(clip: Clip, edge: ClipEdge): number {
   return frameAt(clip, edge, -(clip[fadeFields[edge]].beyond ?? 0));
 }

@@ -8,17 +8,17 @@ const trimFields = ['sourceId', 'offset', 'length', 'fadeIn', 'fadeOut'] as cons
 interface Fitted {
   readonly original: Clip;
   readonly shortened: Clip;
-  /** All clips, as they lay when this one was still whole. */
+  /** All clips before this one was shortened. */
   readonly allClips: readonly Clip[];
 }
 
 /**
- * Fits clips to sources that become shorter and longer again. What a clip has lost comes back, unless its edges were
- * edited in between, and as far as no other clip has come there.
+ * Fits clips to sources that become shorter and longer again. Shortened clips are restored, unless their edges were
+ * edited in between, and only up to clips that were added or moved behind them.
  */
 export class ClipFitter {
   readonly #fitted = new Map<string, Fitted>();
-  /** How long sources were then, by their ids. */
+  /** The source lengths at that time, by id. */
   readonly #sourceLengths = new Map<string, number>();
 
   fit(state: SessionState, sourceId: string, sourceLength: number): SessionState {
@@ -40,13 +40,16 @@ export class ClipFitter {
   #fittedOf(clip: Clip): Fitted | undefined {
     const fitted = this.#fitted.get(clip.id);
     if (fitted && trimFields.every((edge) => clip[edge] === fitted.shortened[edge])) return fitted;
-    // What was shortened ends with its source. Most clips do not, and there may be thousands.
+    // A shortened clip ends with its source. This rules out most clips, of which there may be thousands.
     if (clip.offset + clip.length !== this.#sourceLengths.get(clip.sourceId)) return undefined;
     const source = [...this.#fitted.values()].find(({ shortened }) => isLastPiece(clip, shortened));
     return source && { ...source, original: originalOfPiece(clip, source) };
   }
 
-  /** The whole clip, up to the first one that did not lie behind it before: it would hide that one, or play on after it. */
+  /**
+   * The original clip, up to the first clip that was not behind it before. Otherwise it would cover that one, or
+   * continue after it.
+   */
   #restorable(clip: Clip, state: SessionState): Clip {
     const fitted = this.#fittedOf(clip);
     if (!fitted) return clip;
@@ -62,7 +65,7 @@ export class ClipFitter {
   }
 }
 
-/** Whether a clip is what a cut has left of the end of another one. All pieces share its effects. */
+/** Whether a clip is the last piece of another one that was cut. All pieces share its effects. */
 function isLastPiece(piece: Clip, clip: Clip): boolean {
   const { fx, sourceId, offset, length, fadeOut } = piece;
   const isFromThere =
@@ -71,12 +74,12 @@ function isLastPiece(piece: Clip, clip: Clip): boolean {
   return isFromThere && isSameEnd && fadeOut.length === shortenFade(clip.fadeOut, length).length;
 }
 
-/** Where a clip began in its source before it was cut. */
+/** The offset of a clip before it was cut. */
 function uncutOffset({ offset, fadeIn }: Clip): number {
   return offset - (fadeIn.beyond ?? 0);
 }
 
-/** The piece as it would be if the clip had been whole when it was cut. */
+/** The piece that the cut would have made of the original clip. */
 function originalOfPiece({ offset, fadeIn }: Clip, { original, shortened }: Fitted): Clip {
   const by = offset - shortened.offset;
   return {
@@ -88,5 +91,5 @@ function originalOfPiece({ offset, fadeIn }: Clip, { original, shortened }: Fitt
   };
 }
 
-/** Where clips begin, by their ids. */
+/** The starts of clips by id. */
 const startsOf = memoize((clips: readonly Clip[]) => new Map(clips.map(({ id, start }) => [id, start])));

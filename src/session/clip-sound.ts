@@ -7,18 +7,18 @@ import type { Clip } from './records';
 /** The range of a clip's gain, in dB. */
 export const gainLimits = { min: -48, max: 24 };
 
-/** Enough for a level, and much faster than all of them. */
+/** Every fourth sample is enough for a level. */
 const sampleStep = 4;
-/** Read in one go, between two looks at the clock. */
+/** Frames read between two calls of the yielder. */
 const blockFrames = 1 << 20;
 
-/** The average level that a clip plays at, in dB RMS: its gain counts, its envelopes do not. -Infinity without media. */
+/** The RMS level of a clip in dB, including its gain but not its envelopes. -Infinity: no media. */
 export async function clipRmsLevel({ pool }: SessionDocument, clip: Clip): Promise<number> {
   let sum = 0;
   let count = 0;
   const pause = createYielder();
   for (const channel of pool.get(clip.sourceId)?.channels ?? []) {
-    // A loop is as loud as one pass of it.
+    // One pass of a loop has the same level.
     const once = Math.min(clip.length, channel.length);
     for (const { offset, length } of loopPieces(clip, clip.start, clip.start + once, channel.length)) {
       const end = offset + length;
@@ -34,7 +34,7 @@ export async function clipRmsLevel({ pool }: SessionDocument, clip: Clip): Promi
   return count === 0 ? Number.NEGATIVE_INFINITY : 10 * Math.log10(sum / count || 1e-12) + clip.gain;
 }
 
-/** What a clip plays of its source. Null without media, and where the clip lies behind its end. */
+/** The audio of a clip without its gain, fades and effects. Null: no media, or the clip starts behind its end. */
 export function clipChannels(
   { pool }: SessionDocument,
   { sourceId, offset, length, loop }: Pick<Clip, 'sourceId' | 'offset' | 'length' | 'loop'>,
@@ -49,7 +49,7 @@ export function clipChannels(
   );
 }
 
-/** The same as samples, an array for each channel. */
+/** The same as an array of samples for each channel. */
 export function clipSourceSamples(session: SessionDocument, clip: Clip): Float32Array<ArrayBuffer>[] | null {
   return clipChannels(session, clip)?.map((channel) => channel.toArray()) ?? null;
 }

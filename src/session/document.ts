@@ -18,14 +18,14 @@ import {
 } from './records';
 import type { LevelOverrides, TrackControls } from './track-controls';
 
-/** A selection also says which tracks it runs over. */
+/** A time selection on some tracks. */
 export interface SessionSelection extends DocumentSelection {
   readonly tracks: readonly string[];
 }
 
 export interface SessionPlacement extends EditPlacement {
   selection?: { start: number; end: number; tracks?: readonly string[] };
-  /** Edits in a row with the same key are one step, until the gesture ends. */
+  /** Successive edits with the same key are merged into one undo step, until the gesture ends. */
   coalesce?: string;
   /** Ids of the clips to select. */
   clips?: Iterable<string>;
@@ -33,9 +33,9 @@ export interface SessionPlacement extends EditPlacement {
   track?: string | null;
 }
 
-/** Points of one envelope, by their places in it. */
+/** Selected points of an envelope. */
 export interface KeySelection {
-  /** A clip or a track. */
+  /** The id of a clip or a track. */
   readonly owner: string;
   readonly param: TrackLevel;
   readonly indices: ReadonlySet<number>;
@@ -44,13 +44,13 @@ export interface KeySelection {
 export interface SessionDocumentOptions extends NewSession {
   name?: string;
   source?: DocumentSource;
-  /** What it begins with, in place of a new session. */
+  /** The first state. Absent: an empty session. */
   state?: SessionState;
 }
 
 let documentCount = 0;
 
-/** One open session: its steps, and what is selected in it. Being a `PooledDocument`, it has its clips' audio. */
+/** An open session: its history, selection and view. `PooledDocument` adds the audio of its clips. */
 export class SessionDocument extends PooledDocument<SessionPlacement> {
   readonly id = `s${++documentCount}`;
   readonly kind = 'session';
@@ -59,18 +59,18 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
   /** A track or the master. */
   selectedTrack: string | null;
   selectedKeys: KeySelection | null = null;
-  /** Shown in place of the current state while a gesture goes on. */
+  /** Displayed instead of the current state during a gesture. */
   previewState: SessionState | null = null;
-  /** Selecting a clip leaves the rest of its group alone. */
+  /** Whether clips are selected without their groups. */
   groupsSuspended = false;
-  /** The clip that was asked for last. */
+  /** The clip that was selected last. */
   focusClipId: string | null = null;
-  /** The App gives them to every session that it takes in. */
+  /** Set by the App when the session is added. */
   declare controls: TrackControls;
   overrides: LevelOverrides = new Map();
-  /** How far a recording has come, which has no clips until it ends. In frames. */
+  /** The current end of a recording, in frames. It has no clips until it ends. */
   recordedTo = 0;
-  /** What the next edit of the gesture has to bring along to join its step, and where that step stands. */
+  /** The key of the undo step that further edits are merged into, and its index in the history. */
   #coalescing: { key: string; index: number } | null = null;
   readonly #selection = new WeakMemo<readonly Clip[], readonly Clip[]>();
 
@@ -92,7 +92,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     };
   }
 
-  /** What is to be seen: the preview of a gesture, else the current state. */
+  /** The displayed state: the preview of a gesture, or else the current state. */
   get viewState(): SessionState {
     return this.previewState ?? this.state;
   }
@@ -101,12 +101,12 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     return sessionContentEnd(this.state);
   }
 
-  /** A picture is watched to its end, and in an empty session the metronome beats as long as there is room. */
+  /** Up to the end of the clips and the video. In an empty session, the metronome plays for its whole extent. */
   get playedLength(): number {
     return endWithVideo(this) || this.extent;
   }
 
-  /** Room to work in behind the last clip. */
+  /** Includes free space after the last clip. */
   override get extent(): number {
     const { sampleRate, recordedTo } = this;
     const end = Math.max(endWithVideo(this), recordedTo);
@@ -117,7 +117,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     return Math.min(this.extent, Math.max(1.05 * endWithVideo(this), 30 * this.sampleRate));
   }
 
-  /** By their start. Kept, since a menu that opens asks for it with each of its rows. */
+  /** Sorted by start. Cached, since each row of a menu reads it. */
   get clipSelection(): readonly Clip[] {
     const { selectedClips } = this;
     const { clips } = this.state;
@@ -136,7 +136,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     return applied;
   }
 
-  /** Shows a state without recording it. The current one, or null, ends that. */
+  /** Displays a state without adding it to the history. Null or the current state ends the preview. */
   preview(state: SessionState | null): void {
     const shown = state === this.state ? null : state;
     if (shown === this.previewState) return;
@@ -144,18 +144,18 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     this.emit('change', { kind: 'preview' });
   }
 
-  /** Changes what is no step to undo, such as the height of a track, in every step. */
+  /** Changes all undo steps at once, for what can't be undone, such as the height of a track. */
   amendView(change: (state: SessionState) => SessionState): void {
     const changed = change(this.state);
     if (changed !== this.state) this.history.amendAll(changed, change);
   }
 
-  /** Changes a track, or the master, as a step. */
+  /** Changes a track or the master, as one undo step. */
   changeTrack(label: string, id: string, patch: Partial<Track>, placement?: SessionPlacement): void {
     this.apply(label, updateTrack(this.state, id, patch), placement);
   }
 
-  /** Changes clips as one step. */
+  /** Changes clips, as one undo step. */
   changeClips(
     label: string,
     ids: Iterable<string>,
@@ -165,7 +165,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     this.apply(label, updateClips(this.state, ids, patch), placement);
   }
 
-  /** The next edit is a step of its own. */
+  /** Stops merging edits into one undo step. */
   endGesture(): void {
     this.#coalescing = null;
   }
@@ -179,7 +179,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     super.setSelection(a, b, { silent });
   }
 
-  /** Groups are selected as a whole. With "toggle", clips that are all selected are not any more. */
+  /** Selects clips with their groups. "toggle" deselects them if all are selected. */
   selectClips(ids: Iterable<string>, mode: 'set' | 'add' | 'toggle' = 'set'): void {
     const { selectedClips, state } = this;
     const clips = this.groupsSuspended ? [...new Set(ids)] : expandGroups(state, ids);
@@ -208,8 +208,8 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
   }
 
   /**
-   * Puts covered clips on top, in every step: what one looks at is nothing to undo, nor to save. False when none of
-   * them was covered.
+   * Brings covered clips to the front, in all undo steps: a change of the view is neither undone nor saved. Returns
+   * false if none of them was covered.
    */
   raiseClips(ids: Iterable<string>): boolean {
     const listed = expandGroups(this.state, ids);
@@ -222,7 +222,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     return true;
   }
 
-  /** Keeps its view when it gets longer or shorter. */
+  /** Keeps the view when the length changes. */
   override clampView(): void {
     this.setView(this.view.start, this.view.end, { silent: true });
     this.setSelection(this.selection.start, this.selection.end, { silent: true });
@@ -271,7 +271,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     const ducked = regenerateDucking(before, state);
     const isReverted = joins && isSameMix(before, ducked);
     if (isReverted) {
-      // Who moves a control back to where it was has changed nothing.
+      // A control that was moved back to its first value leaves no undo step.
       history.goTo(last);
       history.dropRedo();
     } else if (joins) history.amend(ducked);
@@ -287,7 +287,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
   }
 }
 
-/** Whether all values are the same, of the tracks too. */
+/** Whether two states are equal, including the fields of their tracks. */
 function isSameMix(a: SessionState, b: SessionState): boolean {
   const [tracks, others] = [allTracks(a), allTracks(b)];
   return (
@@ -297,7 +297,7 @@ function isSameMix(a: SessionState, b: SessionState): boolean {
   );
 }
 
-/** The ids as a set: the one that there is, as long as it has no others. */
+/** Returns the same set if it has the same ids. */
 function reuseSet(set: ReadonlySet<string>, ids: Iterable<string>): ReadonlySet<string> {
   const next = new Set(ids);
   return next.size === set.size && [...next].every((id) => set.has(id)) ? set : next;

@@ -15,7 +15,7 @@ import { sessionVideoEntry, type VideoEntry, type VideoMedia, videoClipFromFile 
 export const sessionFormatId = 'quavelle-session';
 const version = 1;
 
-/** What a session file says of a source: where its audio is, and how much there should be. */
+/** The entry of a source in a session file. */
 export interface SourceEntry {
   readonly id: string;
   readonly name: string;
@@ -24,32 +24,35 @@ export interface SourceEntry {
   readonly sampleRate: number;
   readonly channels: number;
   readonly frames: number;
-  /** Whether it is a stretch or a remix that was edited by hand. */
+  /** Whether it is a stretched or remixed clip whose audio was edited afterwards. */
   readonly edited?: boolean;
 }
 
-/** A file among a session's media, and the channels that belong into it. */
+/** An audio file of a session, and its channels. */
 export interface SessionMedia {
   readonly id: string;
   readonly file: string;
   readonly channels: PoolSource['channels'];
   readonly sampleRate: number;
-  /** The state of the open file behind it, where that is stored with its markers and texts, and not only its sound. */
+  /** The state of the linked open file. Absent: the file stores only audio, without markers and metadata. */
   readonly fileState?: AudioState;
 }
 
 export interface SerializeOptions {
-  /** The session file's. The media folder is named after it. */
+  /** The name of the session file. The media folder is named after it. */
   readonly name?: string;
-  /** Puts the video among the media, also when it has a place of its own. */
+  /** Stores the video in the media folder, even if it has a path of its own. */
   readonly embedVideo?: boolean;
-  /** One file for sources with the same sound, such as the tracks of a take: where none of them is written alone. */
+  /**
+   * Stores sources with the same audio in one file, such as the tracks of a take. Only for exports, in which no source
+   * is rewritten on its own.
+   */
   readonly shareFiles?: boolean;
-  /** Where the session file is to be. */
+  /** The folder of the session file. */
   readonly folder?: string;
-  /** Paths of media that the session may write anew: their sources keep them. */
+  /** Paths of media that the session can overwrite. Their sources keep them. */
   readonly own?: Pick<ReadonlySet<string>, 'has'>;
-  /** Names in the media folder that others have taken, normalized by `normalizeForSearch`. */
+  /** Names that are taken in the media folder, normalized by `normalizeForSearch`. */
   readonly taken?: Iterable<string>;
 }
 
@@ -59,7 +62,7 @@ export interface SerializedSession {
   readonly video: VideoMedia | null;
 }
 
-/** A session as the text of its file, and the media that belong beside it. */
+/** Serializes a session. Returns the text of its file and the media to store with it. */
 export function serializeSession(
   session: SessionDocument,
   { name = session.name, embedVideo = false, ...options }: SerializeOptions = {},
@@ -67,7 +70,7 @@ export function serializeSession(
   const { pool, state, view } = session;
   const folder = sessionMediaFolder(name);
   const taken = new Set(options.taken);
-  const media = chooseFiles(session, folder, taken, options);
+  const media = assignFiles(session, folder, taken, options);
   const video = sessionVideoEntry(session, { folder, embed: embedVideo, taken });
   const document = {
     format: sessionFormatId,
@@ -82,8 +85,8 @@ export function serializeSession(
   return { text: JSON.stringify(document, null, 1), media: [...files.values()], video: video?.media ?? null };
 }
 
-/** The sound of each source that is in use, with the file that it is in or gets. Its name is `taken` then. */
-function chooseFiles(
+/** Assigns a file to each source that is in use, and adds new names to `taken`. */
+function assignFiles(
   { pool, usedSources, sampleRate }: SessionDocument,
   mediaFolder: string,
   taken: Set<string>,
@@ -95,14 +98,14 @@ function chooseFiles(
   const used = [...pool.values()].filter(({ id }) => usedSources.has(id));
   return used.map((source): SessionMedia => {
     const { id, name, failed, pending, stateRef } = source;
-    // A stretch that is not there yet is rendered when the session is opened.
-    const isThere = !failed && !pending;
-    const channels = isThere ? source.channels : [];
-    const isWhole = stateRef?.sampleRate === sampleRate && (isOwnCopy(source) || isSoundOnly(stateRef));
-    const fileState = isWhole ? stateRef : undefined;
+    // A pending render is repeated when the session is opened.
+    const isRendered = !failed && !pending;
+    const channels = isRendered ? source.channels : [];
+    const hasFileState = stateRef?.sampleRate === sampleRate && (isOwnCopy(source) || isSoundOnly(stateRef));
+    const fileState = hasFileState ? stateRef : undefined;
     const isShared = shareFiles && channels.length > 0 && (!fileState || isSoundOnly(fileState));
     const file =
-      (isThere && kept.get(id)) ||
+      (isRendered && kept.get(id)) ||
       (isShared && shared.get(channels)) ||
       `${mediaFolder}/${takeMediaName(sanitizeMediaName(name), 'wav', taken)}`;
     if (isShared) shared.set(channels, file);
@@ -124,8 +127,8 @@ function isSoundOnly({ markers, meta }: AudioState): boolean {
 }
 
 /**
- * The files that sources keep, beside the session file. A name that once was a source's stays its own, or undoing could
- * find another's sound under it; media that could not be found stay where they are.
+ * The existing files of sources, relative to the session file. Sources keep their names, even while unused: otherwise
+ * undo could restore a source whose file has the audio of another one. Missing media keep their paths.
  */
 function keptFiles(
   pool: Pool,
@@ -154,7 +157,7 @@ export interface ParsedSession {
   readonly view: { readonly start: number; readonly end: number } | null;
 }
 
-/** Reads a session file. Whatever in it does not fit is left out; only what is no session fails. */
+/** Parses a session file. Invalid parts are ignored. Throws if it is not a session at all. */
 export function parseSession(text: string): ParsedSession {
   let stored: unknown;
   try {
@@ -192,16 +195,16 @@ function readState(
   sourceIds: ReadonlySet<string>,
   entry: VideoEntry | null,
 ): { state: SessionState; video: VideoEntry | null } {
-  const tracks = unique(listed(stored.tracks).flatMap((track) => readTrack(track) ?? []))
+  const tracks = withoutDuplicates(asArray(stored.tracks).flatMap((track) => readTrack(track) ?? []))
     .filter(({ type }) => type !== 'master')
     .map((track, _, all) => {
       const isThere = all.some(({ id }) => id === track.output);
       return isThere ? track : { ...track, output: 'master' };
     });
   const trackIds = new Set(tracks.filter(({ type }) => type === 'audio').map(({ id }) => id));
-  const clips = separate(
+  const clips = withUniqueIds(
     'c',
-    listed(stored.clips).flatMap((clip) => readClip(clip) ?? []),
+    asArray(stored.clips).flatMap((clip) => readClip(clip) ?? []),
   ).filter(
     ({ trackId, sourceId, remix }) =>
       trackIds.has(trackId) && (sourceIds.has(sourceId) || (remix && sourceIds.has(remix.sourceId))),
@@ -218,9 +221,9 @@ function readState(
     tracks,
     master: createTrack({ ...readTrack(stored.master), type: 'master' }),
     clips: clips.map((clip) => withKnownSources(clip, sourceIds)),
-    markers: separate(
+    markers: withUniqueIds(
       'm',
-      listed(stored.markers).flatMap((marker) => readMarker(marker) ?? []),
+      asArray(stored.markers).flatMap((marker) => readMarker(marker) ?? []),
     ),
     ...(isRecord(stored.visibilityPresets) && {
       visibilityPresets: normalizeVisibilityPresets(
@@ -233,7 +236,7 @@ function readState(
   return { state, video: video && entry };
 }
 
-/** A clip without what can no longer be traced to its source. */
+/** Removes the stretch or remix of a clip if its original source is missing. */
 function withKnownSources(clip: Clip, known: ReadonlySet<string>): Clip {
   const { stretch, remix } = clip;
   return {
@@ -263,12 +266,12 @@ function isNumber(value: unknown): value is number {
   return Number.isFinite(value);
 }
 
-function listed(stored: unknown): unknown[] {
+function asArray(stored: unknown): unknown[] {
   return Array.isArray(stored) ? stored : [];
 }
 
-/** Two clips or markers with one id would be edited as one, but both are there to stay. */
-function separate<Item extends { readonly id: string }>(prefix: string, items: readonly Item[]): Item[] {
+/** Gives duplicates of an id a new one, since an edit would change all of them. Used where no item may be lost. */
+function withUniqueIds<Item extends { readonly id: string }>(prefix: string, items: readonly Item[]): Item[] {
   const ids = new Set<string>();
   return items.map((item) => {
     const own = ids.has(item.id) ? { ...item, id: newId(prefix) } : item;
@@ -277,13 +280,13 @@ function separate<Item extends { readonly id: string }>(prefix: string, items: r
   });
 }
 
-/** Two records with one id would be edited as one. */
-function unique<Item extends { readonly id: string }>(items: readonly Item[]): Item[] {
+/** Removes items with an id that was there before, since an edit would change all of them. */
+function withoutDuplicates<Item extends { readonly id: string }>(items: readonly Item[]): Item[] {
   const ids = new Set<string>();
   return items.filter(({ id }) => !ids.has(id) && ids.add(id));
 }
 
-function numberOr(stored: unknown, otherwise: number, least: number, most: number): number {
+function numberOr(stored: unknown, fallback: number, min: number, max: number): number {
   const value = Number(stored);
-  return Number.isFinite(value) && value !== 0 ? Math.min(most, Math.max(least, value)) : otherwise;
+  return Number.isFinite(value) && value !== 0 ? Math.min(max, Math.max(min, value)) : fallback;
 }

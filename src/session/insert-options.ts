@@ -1,10 +1,10 @@
-/** How files and tracks come into sessions. The settings keep this record in step. */
+/** Options for adding files and tracks to sessions. The settings update this object. */
 export const insertOptions = {
-  /** New tracks take any colour but the last track's, in place of the next one. */
+  /** New tracks get a random color instead of the next one of the palette. */
   randomColor: false,
-  /** Inserted clips go down to where they lie over none. */
+  /** Inserted clips go to lower tracks on which they overlap no other clip. */
   avoidOverlap: false,
-  /** Several files go one after the other on one track. */
+  /** Several files are placed one after the other on one track. */
   sameTrack: false,
   random: Math.random,
 };

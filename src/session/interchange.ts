@@ -7,7 +7,7 @@ import { type Pool, sourceLength } from './pool';
 import { clipEnd, trackClips } from './queries';
 import type { Clip, SessionState, Track } from './records';
 
-/** The frames of picture that the other program counts in. NTSC rates are a thousandth slower than they are called. */
+/** The frame rate of the sequence. With `ntsc`, the real rate is `fps` / 1.001. */
 export interface Timebase {
   readonly fps: number;
   readonly ntsc: boolean;
@@ -28,7 +28,7 @@ export function interchangeTimebase(timeFormat: string): Timebase {
   return timebases.get(timeFormat) ?? { fps: 30, ntsc: false };
 }
 
-/** A name for the audio file of each source that clips play and that could be found. */
+/** Names the audio file of each source that is used and available. */
 export function interchangeFileNames(
   { clips }: Pick<SessionState, 'clips'>,
   pool: Pool,
@@ -46,12 +46,12 @@ export function interchangeFileNames(
 
 export interface InterchangeOptions {
   readonly name: string;
-  /** By source. Clips of others are left out. */
+  /** By source id. Clips of all other sources are left out. */
   readonly files: ReadonlyMap<string, string>;
   readonly timebase?: Timebase;
 }
 
-/** The audio tracks of a session as other editors read them. Loops are written out, one item a pass. */
+/** Exports the audio tracks of a session as a sequence for other editors. Each pass of a loop is an item of its own. */
 export function writeInterchangeXml(
   state: SessionState,
   pool: Pool,
@@ -61,8 +61,8 @@ export function writeInterchangeXml(
   const end = state.clips.reduce((last, clip) => Math.max(last, clipEnd(clip)), 0);
   const tracks = state.tracks.filter(({ type }) => type === 'audio').map((track) => writer.track(track));
   const sequence = element('sequence', { id: 'sequence-1' }, [
-    leaf('name', name),
-    leaf('duration', writer.frames(end)),
+    textElement('name', name),
+    textElement('duration', writer.frames(end)),
     writer.rate,
     element('media', {}, [
       element('audio', {}, [element('format', {}, [writer.characteristics]), ...tracks]),
@@ -79,7 +79,7 @@ interface ClipPart {
   readonly end: number;
 }
 
-/** One item of a track. Its times, and the duration of its source, are in frames of the timebase. */
+/** An item of a track. All times are in frames of the timebase, including the duration of its source. */
 interface Piece extends LoopPiece {
   readonly clip: Clip;
   readonly duration: number;
@@ -92,7 +92,7 @@ class SequenceWriter {
   readonly #pool: Pool;
   readonly #files: ReadonlyMap<string, string>;
   readonly #framesPerSecond: number;
-  /** Sources that the document has described. */
+  /** Sources that already have a full description in the document. */
   readonly #described = new Set<string>();
   #items = 0;
   #tracks = 0;
@@ -102,10 +102,13 @@ class SequenceWriter {
     this.#pool = pool;
     this.#files = files;
     this.#framesPerSecond = ntsc ? (fps * 1000) / 1001 : fps;
-    this.rate = element('rate', {}, [leaf('timebase', fps), leaf('ntsc', ntsc ? 'TRUE' : 'FALSE')]);
+    this.rate = element('rate', {}, [
+      textElement('timebase', fps),
+      textElement('ntsc', ntsc ? 'TRUE' : 'FALSE'),
+    ]);
     this.characteristics = element('samplecharacteristics', {}, [
-      leaf('depth', 24),
-      leaf('samplerate', state.sampleRate),
+      textElement('depth', 24),
+      textElement('samplerate', state.sampleRate),
     ]);
   }
 
@@ -113,7 +116,7 @@ class SequenceWriter {
     return Math.round((sessionFrames / this.#state.sampleRate) * this.#framesPerSecond);
   }
 
-  /** One track of the sequence for each channel that is exported. */
+  /** Writes a track of the sequence for each exported channel. */
   track({ id, channels, mute }: Track): string {
     const count = channels === 1 ? 1 : 2;
     const first = this.#tracks + 1;
@@ -122,13 +125,13 @@ class SequenceWriter {
     const items = pieces.map((piece, index) => this.#clip(piece, count, first, index + 1));
     return Array.from({ length: count }, (_, channel) =>
       element('track', {}, [
-        leaf('enabled', mute ? 'FALSE' : 'TRUE'),
+        textElement('enabled', mute ? 'FALSE' : 'TRUE'),
         ...items.map((byChannel) => byChannel[channel]),
       ]),
     ).join('');
   }
 
-  /** The audible parts of a track's clips, in order. A looped clip gives one for each pass. */
+  /** The audible parts of the clips of a track, in order, with a piece for each pass of a loop. */
   #piecesOf(trackId: string): Piece[] {
     const rendered = clipRenderParts(this.#state, trackId);
     const parts = trackClips(this.#state, trackId)
@@ -141,7 +144,7 @@ class SequenceWriter {
     );
   }
 
-  /** Null: the piece is shorter than a frame of picture. */
+  /** Null: the piece is shorter than a video frame. */
   #toTimebase(clip: Clip, { start, offset, length }: LoopPiece): Piece | null {
     const duration = this.frames(sourceLength(this.#pool, clip.sourceId));
     const first = this.frames(start);
@@ -158,25 +161,25 @@ class SequenceWriter {
     const ids = Array.from({ length: channels }, () => `clipitem-${++this.#items}`);
     const links = ids.map((id, channel) =>
       element('link', {}, [
-        leaf('linkclipref', id),
-        leaf('mediatype', 'audio'),
-        leaf('trackindex', firstTrack + channel),
-        leaf('clipindex', index),
+        textElement('linkclipref', id),
+        textElement('mediatype', 'audio'),
+        textElement('trackindex', firstTrack + channel),
+        textElement('clipindex', index),
       ]),
     );
     return ids.map((id, channel) =>
       element('clipitem', { id }, [
-        leaf('name', clip.name),
-        leaf('duration', duration),
+        textElement('name', clip.name),
+        textElement('duration', duration),
         this.rate,
-        leaf('start', start),
-        leaf('end', start + length),
-        leaf('in', offset),
-        leaf('out', offset + length),
+        textElement('start', start),
+        textElement('end', start + length),
+        textElement('in', offset),
+        textElement('out', offset + length),
         this.#file(sourceId),
         element('sourcetrack', {}, [
-          leaf('mediatype', 'audio'),
-          leaf('trackindex', Math.min(channel + 1, source.channels.length)),
+          textElement('mediatype', 'audio'),
+          textElement('trackindex', Math.min(channel + 1, source.channels.length)),
         ]),
         levelFilter(gain),
         ...(channels > 1 ? links : []),
@@ -184,7 +187,7 @@ class SequenceWriter {
     );
   }
 
-  /** Described in full the first time, and then only named. */
+  /** Describes a file the first time, and refers to it by id after that. */
   #file(sourceId: string): string {
     const id = `file-${sourceId}`;
     if (this.#described.has(sourceId)) return `<file id="${escapeXml(id)}"/>`;
@@ -192,13 +195,13 @@ class SequenceWriter {
     const name = this.#files.get(sourceId)!;
     const { channels } = this.#pool.get(sourceId)!;
     return element('file', { id }, [
-      leaf('name', name),
+      textElement('name', name),
       // A "#" would begin a fragment, and the file would not be found.
-      leaf('pathurl', encodeURI(name).replaceAll('#', '%23')),
+      textElement('pathurl', encodeURI(name).replaceAll('#', '%23')),
       this.rate,
-      leaf('duration', this.frames(channels[0].length)),
+      textElement('duration', this.frames(channels[0].length)),
       element('media', {}, [
-        element('audio', {}, [this.characteristics, leaf('channelcount', channels.length)]),
+        element('audio', {}, [this.characteristics, textElement('channelcount', channels.length)]),
       ]),
     ]);
   }
@@ -221,18 +224,18 @@ function cutOverlaps(parts: readonly ClipPart[]): ClipPart[] {
 
 function levelFilter(gain: number): string {
   const parameter = element('parameter', {}, [
-    leaf('parameterid', 'level'),
-    leaf('name', 'Level'),
-    leaf('valuemin', 0),
-    leaf('valuemax', '3.98109'),
-    leaf('value', dbToGain(gain).toFixed(5)),
+    textElement('parameterid', 'level'),
+    textElement('name', 'Level'),
+    textElement('valuemin', 0),
+    textElement('valuemax', '3.98109'),
+    textElement('value', dbToGain(gain).toFixed(5)),
   ]);
   const effect = element('effect', {}, [
-    leaf('name', 'Audio Levels'),
-    leaf('effectid', 'audiolevels'),
-    leaf('effectcategory', 'audiolevels'),
-    leaf('effecttype', 'audiolevels'),
-    leaf('mediatype', 'audio'),
+    textElement('name', 'Audio Levels'),
+    textElement('effectid', 'audiolevels'),
+    textElement('effectcategory', 'audiolevels'),
+    textElement('effecttype', 'audiolevels'),
+    textElement('mediatype', 'audio'),
     parameter,
   ]);
   return element('filter', {}, [effect]);
@@ -243,10 +246,10 @@ function element(
   attributes: Readonly<Record<string, string>>,
   children: readonly string[],
 ): string {
-  const listed = Object.entries(attributes).map(([key, value]) => ` ${key}="${escapeXml(value)}"`);
-  return `<${name}${listed.join('')}>${children.join('')}</${name}>`;
+  const attributeText = Object.entries(attributes).map(([key, value]) => ` ${key}="${escapeXml(value)}"`);
+  return `<${name}${attributeText.join('')}>${children.join('')}</${name}>`;
 }
 
-function leaf(name: string, value: string | number): string {
+function textElement(name: string, value: string | number): string {
   return `<${name}>${escapeXml(value)}</${name}>`;
 }

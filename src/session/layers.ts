@@ -31,7 +31,7 @@ import { type Clip, type ClipEdge, type EdgeFade, fadeFields, type SessionState 
 /** The audible parts of a clip and its fades. */
 export interface Layer {
   readonly parts: readonly FrameSpan[];
-  /** Null: no fade, or one of the `ramps`. */
+  /** Null: no fade, or one of `overlapFades`. */
   readonly fades: Readonly<Record<ClipEdge, EdgeFade | null>>;
   /** The fades without `ClipFade.kept`. */
   readonly computedFades: Readonly<Record<ClipEdge, EdgeFade | null>>;
@@ -158,7 +158,7 @@ function findVisible(runs: readonly Run[]): [left: Run, right: Run][] {
   return neighbours;
 }
 
-/** Crossfades two runs over their overlap, unless one contains the other or their edges refuse. */
+/** Crossfades two runs over their overlap, unless one contains the other or `ClipFade.xf` forbids it. */
 function crossfade(left: Run, right: Run, { autoCrossfade }: SessionState): void {
   const length = clipEnd(left) - right.start;
   if (length <= 0 || right.uncutSpan[0] <= left.start || left.uncutSpan[1] >= clipEnd(right)) return;

@@ -8,7 +8,7 @@ export function sessionBaseName(name: string): string {
   return name.replace(/\.qvsx$/i, '') || 'Untitled Session';
 }
 
-/** What a session of that name is called among files: "Show 24/12" would lie in a folder otherwise. */
+/** The file name of a session, without characters that file names can't have: "Show 24/12" would be a folder. */
 export function sessionFileName(name: string): string {
   const [extension] = /\.qvsx$/i.exec(name) ?? [`.${sessionExtension}`];
   return (sanitizeFileName(sessionBaseName(name)) || 'Untitled Session') + extension;
@@ -19,20 +19,20 @@ export function sessionMediaFolder(name: string): string {
   return `${sanitizeMediaName(sessionBaseName(name))}_Media`;
 }
 
-/** A name that every file system takes, without its extension. */
+/** A name that is valid on all file systems, without its extension. */
 export function sanitizeMediaName(name = 'Audio'): string {
   const safe = name
     .normalize()
     .replace(/\.[a-z0-9]{1,5}$/i, '')
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it takes out
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are removed
     .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_')
     .trim();
   return avoidDeviceName(truncateName(safe, 80)) || 'Audio';
 }
 
 /**
- * The name with the first number that is free, and takes it as `normalizeForSearch` returns it: neither letter case nor the way an accent
- * is written tells two files apart.
+ * Returns the name with the first number that is free, and adds it to `taken`, normalized by `normalizeForSearch`:
+ * names that differ only in case or Unicode normalization can collide.
  */
 export function takeMediaName(base: string, extension: string, taken: Set<string>): string {
   let name = `${base}.${extension}`;

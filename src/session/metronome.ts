@@ -8,7 +8,7 @@ export interface MetronomeSettings {
   readonly sound?: string;
 }
 
-/** One bar of clicks, the first one accented. A click that is longer than its beat ends with it. */
+/** Renders one bar, with an accent on the first beat. Clicks are cut off at the end of their beat. */
 export function metronomeBar({
   sampleRate,
   tempo = 120,
@@ -22,7 +22,7 @@ export function metronomeBar({
   return [SampleChannel.fromSamples(bar)];
 }
 
-/** One click. The same sound, rate and accent always give the same samples. */
+/** Renders a click. Deterministic for the same arguments. */
 export function clickSound(sound: string, rate: number, accent: boolean): Float32Array {
   const make = recipes.get(sound) ?? beep;
   const peak = accent ? 0.55 : 0.36;
@@ -147,7 +147,7 @@ function makeBuffer(rate: number, seconds: number): Float32Array {
   return new Float32Array(Math.max(1, Math.round(seconds * rate)));
 }
 
-/** Noise from -1 to 1 that is the same for the same seed. */
+/** White noise from -1 to 1, by an xorshift generator with a seed. */
 export function noiseSource(seed: number): () => number {
   let state = seed >>> 0 || 1;
   return () => {
@@ -165,7 +165,7 @@ interface ToneOptions {
   sweepTime?: number;
 }
 
-/** Adds a tone that dies away, and may sweep to another frequency meanwhile. */
+/** Adds a sine that decays exponentially. Its frequency can sweep to `sweepTo`. */
 export function addDecayingTone(
   buffer: Float32Array,
   rate: number,
@@ -178,14 +178,14 @@ export function addDecayingTone(
   let phase = 0;
   for (let k = 0; k < buffer.length; k++) {
     const time = k / rate;
-    const now =
+    const currentFrequency =
       sweepTo === undefined ? frequency : sweepTo + (frequency - sweepTo) * Math.exp(-time / sweepTime);
-    phase += (2 * Math.PI * now) / rate;
+    phase += (2 * Math.PI * currentFrequency) / rate;
     buffer[k] += amplitude * Math.exp(-time / decay) * Math.min(1, k / attackFrames) * Math.sin(phase);
   }
 }
 
-/** Adds what a struck piece of metal rings with. */
+/** Adds decaying odd harmonics, which sound metallic. */
 export function addOddHarmonics(
   buffer: Float32Array,
   rate: number,
@@ -200,15 +200,15 @@ export function addOddHarmonics(
 }
 
 interface NoiseOptions {
-  /** Rings at this frequency. */
+  /** The center frequency of a resonator. Absent: white noise. */
   freq?: number;
   q?: number;
   attack?: number;
-  /** Leaves out what lies below. */
+  /** The cutoff frequency of a high-pass filter. */
   hp?: number;
 }
 
-/** Adds noise that dies away. */
+/** Adds noise that decays exponentially. */
 export function addNoiseBurst(
   buffer: Float32Array,
   rate: number,
@@ -220,18 +220,18 @@ export function addNoiseBurst(
   const noise = noiseSource(seed);
   const attackFrames = Math.max(1, Math.round(attack * rate));
   const r = freq ? Math.exp((-Math.PI * (freq / q)) / rate) : 0;
-  const turn = freq ? 2 * r * Math.cos((2 * Math.PI * freq) / rate) : 0;
-  const pass = Math.exp((-2 * Math.PI * hp) / rate);
+  const feedback = freq ? 2 * r * Math.cos((2 * Math.PI * freq) / rate) : 0;
+  const highPass = Math.exp((-2 * Math.PI * hp) / rate);
   let [y1, y2, x1, z1] = [0, 0, 0, 0];
   for (let k = 0; k < buffer.length; k++) {
     let x = noise();
     if (freq) {
-      const y = (1 - r) * x + turn * y1 - r * r * y2;
+      const y = (1 - r) * x + feedback * y1 - r * r * y2;
       [y1, y2] = [y, y1];
       x = 4 * y;
     }
     if (hp) {
-      z1 = pass * (z1 + x - x1);
+      z1 = highPass * (z1 + x - x1);
       x1 = x;
       x = z1;
     }

@@ -5,46 +5,52 @@ import { memoize } from '../core/memoize';
 import type { SourceEntry } from './format';
 import type { Clip, ClipStretch, SessionState } from './records';
 
-/** The audio behind clips, at the session's rate. An open audio file that it mirrors keeps it in step. */
+/** Audio that clips play, at the sample rate of the session. It can be linked to an open file and follow its edits. */
 export interface PoolSource {
   readonly id: string;
   readonly name: string;
-  /** None while it is offline. */
+  /** Empty while offline. */
   readonly channels: readonly SampleChannel[];
-  /** The media's own. */
+  /** The sample rate of the media. */
   readonly sampleRate: number;
-  /** The open audio document that it mirrors. */
+  /** The id of the linked audio document. */
   readonly docId: string | null;
-  /** Of the stored file that it came from. */
+  /** The path of its stored file. */
   readonly path: string | null;
-  /** Its media could not be found: its clips are silent. */
+  /** Whether its media could not be found. Its clips are silent then. */
   readonly offline: boolean;
-  /** What the session's file says of media that could not be found. They may be there the next time. */
+  /**
+   * The entry in the session file for media that could not be found. It is saved again, since they may be available
+   * later.
+   */
   readonly missing?: SourceEntry;
-  /** The state of the mirrored document that `channels` were made from. */
+  /** The state of the linked document that `channels` were made from. */
   readonly stateRef?: AudioState;
-  /** What was last saved of it with the session, or read with that. */
+  /** The version that was last saved or loaded with the session. */
   readonly stored?: StoredMedia;
-  /** Its render is still to come. */
+  /** Whether a new render is pending. */
   readonly pending?: boolean;
-  /** It could not be rendered: its channels only stand in for what it should be. */
+  /** Whether rendering has failed. `channels` hold a placeholder then. */
   readonly failed?: boolean;
   readonly derived?: DerivedStretch | DerivedRemix;
-  /** The channels as they were rendered, to detect edits by hand. Null: it was edited before the session was opened. */
+  /**
+   * The channels as they were rendered, to detect later edits of them. Null: it was edited before the session was
+   * opened.
+   */
   readonly render?: readonly SampleChannel[] | null;
 }
 
 export interface StoredMedia {
-  /** Its file among the session's own media. */
+  /** The path of its copy in the session's media folder. */
   readonly path?: string;
-  /** Which version of that file the session knows. */
+  /** The stored version of that file that the session knows. */
   readonly version?: number;
-  /** The sound that was saved. Null: it is still to be. Absent: it need not be, such as a render that can be made anew. */
+  /** The audio that was saved. Null: not saved yet. Absent: needs no saving, such as a render that can be repeated. */
   readonly channels?: readonly SampleChannel[] | null;
 }
 
 interface Derived {
-  /** The id of the source that it was made from, and the channels that this had then. */
+  /** The id of the original source, and its channels at the time of rendering. */
   readonly from: string;
   readonly fromRef: readonly SampleChannel[];
 }
@@ -61,7 +67,7 @@ export interface DerivedRemix extends Derived {
   readonly xfade: number;
 }
 
-/** What renders the derived sources of a session. */
+/** The render queue for the derived sources of a session. */
 export interface DerivedRenders {
   readonly busy: boolean;
   whenIdle(): Promise<void>;
@@ -69,12 +75,12 @@ export interface DerivedRenders {
 
 export type Pool = ReadonlyMap<string, PoolSource>;
 
-/** Matches no stored version: the file in that place holds something else. */
+/** Differs from all stored versions, since the file at that path has other content. */
 const unknownVersion = -1;
 
 /**
- * The sources of a session by their ids, in the order in which they came. Nothing leaves it while the session is open.
- * Each thing that can become of a source has a name here, and says all that it changes.
+ * The sources of a session by id, in the order in which they were added. None is removed while the session is open.
+ * Each change of a source is a method that sets all fields that depend on it.
  */
 export class MediaPool extends Map<string, PoolSource> {
   readonly #onUpdate: () => void;
@@ -84,7 +90,7 @@ export class MediaPool extends Map<string, PoolSource> {
     this.#onUpdate = onUpdate;
   }
 
-  /** The file that a source plays has another state, or goes back to one. */
+  /** Updates a source after an edit of its linked file, or its undo. */
   updateFromFile(
     id: string,
     { name, channels, stateRef }: Pick<PoolSource, 'name' | 'channels' | 'stateRef'>,
@@ -92,30 +98,30 @@ export class MediaPool extends Map<string, PoolSource> {
     this.#updateSource(id, { name, channels, stateRef });
   }
 
-  /** An open file takes the place of media that could not be found. */
+  /** Links a source whose media could not be found to an open file. */
   relink(id: string, file: Omit<PoolSource, 'id' | 'offline'>): void {
-    // The file that could not be read may be the only copy, and must not be replaced. The link is still to be saved.
+    // The unreadable file may be the only copy, so it must not be overwritten. The link counts as unsaved.
     this.#updateSource(id, { ...file, offline: false, stored: { channels: null } });
   }
 
-  /** What a source plays is now open as a file. */
+  /** Links a source to the file that was opened from it. */
   linkToFile(id: string, { id: docId, state: stateRef, sampleRate }: AudioDocument): void {
     this.#updateSource(id, { docId, stateRef, sampleRate });
   }
 
-  /** A render is due. Until it is there, `standIn` is heard, or else what was there before. */
+  /** Marks a render as pending. Until it is done, `placeholder` plays, by default the previous audio. */
   markRenderPending(id: string, derived: PoolSource['derived'], placeholder = this.get(id)?.channels): void {
     this.#updateSource(id, { channels: placeholder, derived, pending: true, offline: false });
   }
 
   setRender(id: string, channels: PoolSource['channels'], derived = this.get(id)?.derived): void {
-    // A stored render may be open as a file of its own, which does not have the new one.
+    // The previous render may be open as a file, which does not get the new one.
     const file = { docId: null, stateRef: undefined };
     const state = { pending: false, failed: false, offline: false };
     this.#updateSource(id, { ...file, ...state, channels, derived, render: channels });
   }
 
-  /** A render was edited by hand before its next one has arrived. If that is undone, it is due again. */
+  /** Cancels a pending render, since the previous one was edited. If that is undone, it is rendered again. */
   keepEditedRender(id: string): void {
     const { derived } = this.get(id)!;
     this.#updateSource(id, { pending: false, derived: derived && { ...derived, fromRef: [] } });
@@ -125,21 +131,21 @@ export class MediaPool extends Map<string, PoolSource> {
     this.#updateSource(id, { pending: false, failed: true });
   }
 
-  /** Frees the memory of a render that can be made anew. */
+  /** Frees the memory of a render that can be repeated. */
   evictRender(id: string): void {
     const stored = { ...this.get(id)?.stored, channels: undefined };
     this.#updateSource(id, { channels: [], render: undefined, pending: true, stored });
   }
 
-  /** A render that was stored counts as made from what came with it. */
+  /** Sets the original of a stored render, which then counts as unedited if nothing else is known. */
   setDerivation(id: string, derived: PoolSource['derived']): void {
     const { channels, render = channels } = this.get(id)!;
     this.#updateSource(id, { derived, render });
   }
 
   /**
-   * What a source plays is stored. `written` says what is known of that, such as the sound that it had at that time, and
-   * `path` where its file is by now.
+   * Marks the audio of a source as stored. `written` has details, such as the channels that were written if these have
+   * changed since, and `path` is the file's current path.
    */
   markStored(id: string, written: StoredMedia = {}, path = this.get(id)?.path): void {
     const { stored, channels } = this.get(id)!;
@@ -147,8 +153,8 @@ export class MediaPool extends Map<string, PoolSource> {
   }
 
   /**
-   * Another tab has stored something newer in the place of a source's own media, and the source plays that. It no
-   * longer follows the open file that it came from: the next edit there would replace the newer sound.
+   * Unlinks a source from its open file, since it now plays a newer version of its media from another tab. The next
+   * edit of that file would replace the newer audio.
    */
   unlinkFromFile(id: string, version: number): void {
     const { stored, channels, render } = this.get(id)!;
@@ -157,17 +163,17 @@ export class MediaPool extends Map<string, PoolSource> {
     this.#updateSource(id, { ...own, stored: { ...stored, version, channels } });
   }
 
-  /** The sound of a source was saved in a download, and not among the session's own media. */
+  /** Marks the audio of a source as saved, but in a download and not in the media folder. */
   markDownloaded(id: string, channels: PoolSource['channels']): void {
     this.markStored(id, { channels, version: unknownVersion });
   }
 
-  /** What was stored belongs to another version of the session. */
+  /** Forgets the stored version, since it belongs to another version of the session. */
   forgetStored(id: string): void {
     this.#updateSource(id, { stored: undefined });
   }
 
-  /** A source is again as it was last stored. */
+  /** Reverts a source to its stored audio. */
   revertToStored(id: string): void {
     const { stored, channels } = this.get(id)!;
     this.#updateSource(id, { channels: stored?.channels ?? channels });
@@ -181,38 +187,38 @@ export class MediaPool extends Map<string, PoolSource> {
   }
 }
 
-/** Whether the sound that a source has, or another one of it, is the one that was last saved. */
+/** Whether the channels of a source, or earlier ones, are those that were last saved. */
 export function isStored({ stored, channels: current }: PoolSource, channels = current): boolean {
   return stored?.channels === channels;
 }
 
-/** Whether a render was edited by hand. It can't be rendered again, so it stays when its original changes. */
+/** Whether a render was edited. It can't be rendered again, so it stays as it is when its original changes. */
 export function isEditedRender({ channels, render }: PoolSource): boolean {
   if (!render) return render === null;
   return channels.length !== render.length || channels.some((channel, c) => channel !== render[c]);
 }
 
-/** Whether a session has changed by what a source plays. */
+/** Whether the session needs saving because of the audio of a source. */
 export function isUnsaved(source: PoolSource): boolean {
   return source.stored?.channels !== undefined && !isStored(source);
 }
 
-/** Whether the file behind a source lies among the session's own media. */
+/** Whether the file of a source is in the session's media folder. */
 export function isOwnCopy({ path, stored }: PoolSource): boolean {
   return stored?.path !== undefined && path === stored.path;
 }
 
-/** In frames; 0 for a source that is missing or offline. */
+/** In frames. 0: the source is missing or offline. */
 export function sourceLength(pool: Pool, id: string): number {
   return pool.get(id)?.channels[0]?.length ?? 0;
 }
 
-/** The source that a clip was made from, before it was stretched or remixed. */
+/** The source of a clip before it was stretched or remixed. */
 export function originalSourceId({ sourceId, stretch, remix }: Clip): string {
   return remix?.sourceId ?? stretch?.sourceId ?? sourceId;
 }
 
-/** Every source that a clip needs: what it plays, and what that was made from. */
+/** The ids of the source that a clip plays and of its originals. */
 export function clipSourceIds(clip: Clip): string[] {
   const { orig } = clip.soundAssistant?.duration ?? {};
   const played = orig ? [clip, orig] : [clip];
@@ -226,7 +232,7 @@ export function clipSourceIds(clip: Clip): string[] {
 
 const sourceIdsOf = memoize((clips: readonly Clip[]) => new Set(clips.flatMap(clipSourceIds)));
 
-/** Every source that the state's clips need. */
+/** The ids of all sources that clips need. */
 export function usedSourceIds({ clips }: Pick<SessionState, 'clips'>): ReadonlySet<string> {
   return sourceIdsOf(clips);
 }

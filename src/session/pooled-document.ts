@@ -13,8 +13,7 @@ import {
 import type { Clip, SessionState } from './records';
 
 /**
- * A document whose clips play audio from a pool. It tells what audio there is, which of it is in use or not yet stored,
- * and when all of it sounds as it is meant to.
+ * A document whose clips play audio from a pool. It tracks which sources are in use, unsaved or still being rendered.
  */
 export abstract class PooledDocument<Placement extends EditPlacement> extends TimelineDocument<
   SessionState,
@@ -24,13 +23,13 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
     this.poolVersion++;
     this.emit('change', { kind: 'graph' });
   });
-  /** Grows with every change of the pool. */
+  /** Incremented with every change of the pool. */
   poolVersion = 0;
-  /** The queue of stretched and remixed clips, once there are any. */
+  /** The render queue of stretched and remixed clips. Absent: it has had none yet. */
   renders?: DerivedRenders;
-  /** Finds the open files that clips play. Set by what makes the session follow their edits. */
+  /** Returns the open files that clips play. Set by `multitrack/follow-files.ts`. */
   linkedFiles: () => readonly AudioDocument[] = () => [];
-  /** How long a source would have to be for its clips to be as they were before a step that has led to these. */
+  /** The step that has led to each list of clips by shortening some, with the source length that allows to undo it. */
   readonly #shortenings = new WeakMap<
     readonly Clip[],
     { readonly sourceId: string; readonly needed: number }
@@ -38,12 +37,12 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
   readonly #fitter = new ClipFitter();
   #unsavedMedia = { poolVersion: -1, state: null as SessionState | null, found: false };
 
-  /** Also when the audio of a stored session was edited since: its own copy is out of date then. */
+  /** Also true if the audio of a stored session was edited: the saved copy is outdated then. */
   override get dirty(): boolean {
     return super.dirty || this.#hasUnsavedMedia();
   }
 
-  /** Takes audio in for clips to play. A source with the same id is replaced. */
+  /** Adds audio for clips to play, or replaces the source with the same id. Returns the id. */
   addSource({
     id = newId('src'),
     ...source
@@ -54,7 +53,7 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
     return id;
   }
 
-  /** The ids of all that its clips need: what they play, and what that was made from. */
+  /** The ids of all sources that clips need, including the originals of stretched and remixed ones. */
   get usedSources(): ReadonlySet<string> {
     return usedSourceIds(this.state);
   }
@@ -66,8 +65,8 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
   }
 
   /**
-   * Shortens the clips that play more of a source than there is since it has other audio. When that is undone, so is
-   * this; where the session was edited in between, the clips grow back in a step of their own.
+   * Shortens the clips that extend beyond the end of a source after its audio was replaced. Undoes that as soon as the
+   * source is long enough again. If the session was edited in between, the clips are restored in a new undo step.
    */
   fitClips(sourceId: string): void {
     const canUndoFit = () => {
@@ -87,7 +86,7 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
     this.#shortenings.set(this.state.clips, { sourceId, needed });
   }
 
-  /** In frames; 0 for a source that is missing or offline. */
+  /** In frames. 0: the source is missing or offline. */
   sourceLength(id: string): number {
     return sourceLength(this.pool, id);
   }

@@ -11,7 +11,7 @@ export function clipsSpan(clips: readonly Clip[]): [start: number, end: number] 
   return [Math.min(...clips.map(({ start }) => start)), Math.max(...clips.map(clipEnd))];
 }
 
-/** Where the last clip or marker ends, which is the session's length. */
+/** The length of the session: the end of its last clip or marker. */
 export const sessionContentEnd = memoize(({ clips, markers }: SessionState) => {
   let end = 0;
   for (const clip of clips) end = Math.max(end, clipEnd(clip));
@@ -33,17 +33,16 @@ export function allTracks({ tracks, master }: SessionState): Track[] {
   return [...tracks, master];
 }
 
-/** The rows that hold clips. */
 export function audioTracks({ tracks }: Pick<SessionState, 'tracks'>): Track[] {
   return tracks.filter(({ type }) => type === 'audio');
 }
 
-/** The rows that clips can be put on so that one sees them. */
+/** The audio tracks that are not hidden. */
 export function visibleAudioTracks(state: Pick<SessionState, 'tracks'>): Track[] {
   return audioTracks(state).filter(({ hidden }) => !hidden);
 }
 
-/** The clips on tracks that are shown. What selects many leaves the others alone: nobody would see them go. */
+/** The clips on visible tracks. Commands that select many clips leave out hidden ones. */
 export function clipsOnVisibleTracks({
   clips,
   tracks,
@@ -52,7 +51,6 @@ export function clipsOnVisibleTracks({
   return hidden.size > 0 ? clips.filter(({ trackId }) => !hidden.has(trackId)) : clips;
 }
 
-/** The tracks that the next recording goes to. */
 export function armedTracks(state: Pick<SessionState, 'tracks'>): Track[] {
   return audioTracks(state).filter(({ arm }) => arm);
 }
@@ -67,12 +65,12 @@ const clipsByTrack = memoize((clips: readonly Clip[]) => {
   return new Map([...lists].map(([id, list]) => [id, reuseList(list)]));
 });
 
-/** The latest list that begins with a clip. */
+/** The latest list of clips for each first clip. */
 const listsByFirst = new WeakMap<Clip, readonly Clip[]>();
 
 /**
- * The clips of a track in the session's order. It stays the same object as long as they do, also when other tracks
- * change, so what is made from the clips of a track can be kept by it.
+ * The clips of a track, in the order of the session. Returns the same array until they change, so that values can be
+ * memoized by it.
  */
 export function clipsOnTrack({ clips }: Pick<SessionState, 'clips'>, trackId: string): readonly Clip[] {
   return clipsByTrack(clips).get(trackId) ?? noClips;
@@ -91,12 +89,12 @@ const byStart = memoize((clips: readonly Clip[]): readonly Clip[] =>
   clips.toSorted((a, b) => a.start - b.start),
 );
 
-/** The clips of a track by their start. */
+/** The clips of a track, sorted by start. */
 export function trackClips(state: Pick<SessionState, 'clips'>, trackId: string): readonly Clip[] {
   return byStart(clipsOnTrack(state, trackId));
 }
 
-/** The clips and, behind them, all that share a group with one of them. */
+/** Adds all clips that share a group with one of the given ones. */
 export function expandGroups({ clips }: Pick<SessionState, 'clips'>, ids: Iterable<string>): string[] {
   const expanded = new Set(ids);
   const groups = new Set<string>();
@@ -119,7 +117,7 @@ export function clipsInRange(
   );
 }
 
-/** With "start", the clips that start before the frame, else those that end behind it, in the order of their starts. */
+/** With "start", the clips that start before the frame, else those that end after it. Sorted by start. */
 export function clipsBeforeOrAfter(
   { clips }: Pick<SessionState, 'clips'>,
   frame: number,
@@ -136,7 +134,7 @@ const ranksOf = memoize(
   (clips: readonly Clip[]) => new Map(clips.map(({ id, z }, index) => [id, z * 1_000_000 + index])),
 );
 
-/** A rank for each clip: where two overlap, the higher one lies on top. */
+/** The rank of each clip in the stacking order: higher ones lie on top. */
 export function clipStackOrder({ clips }: Pick<SessionState, 'clips'>): ReadonlyMap<string, number> {
   return ranksOf(clips);
 }

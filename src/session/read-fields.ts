@@ -2,9 +2,9 @@ import { clampedNumber, isRecord, type Validator } from '../core/setting-validat
 
 type Fields<Value> = { [Name in keyof Value]?: Validator<Value[Name]> };
 
-const farthestFrame = 2 ** 40;
+const maxFrame = 2 ** 40;
 
-/** Reads the fields that have the right shape, and leaves out the others. */
+/** Reads the fields with valid values and ignores all others. */
 export function fieldsOf<Value>(fields: Fields<Value>): Validator<Partial<Value>> {
   const readers = Object.entries(fields) as [string, Validator<unknown>][];
   return (stored) => {
@@ -25,21 +25,24 @@ export const flag: Validator<boolean> = (stored) => (typeof stored === 'boolean'
 export const text: Validator<string> = (stored) =>
   typeof stored === 'string' ? stored.slice(0, 1000) : undefined;
 
-/** What people may have written at any length. */
+/** A text of any length. */
 export const longText: Validator<string> = (stored) => (typeof stored === 'string' ? stored : undefined);
 
-/** The place of media beside a session: never other files of whoever opens it. */
+/**
+ * A path relative to the session file. It can't leave that folder, so that a session can't read other files of its
+ * user.
+ */
 export const mediaFile: Validator<string> = (stored) =>
   typeof stored === 'string' && !/^[\\/]|^[a-z]+:|(^|[\\/])\.\.([\\/]|$)/i.test(stored) ? stored : undefined;
 
-export const frame = wholeWithin(0, farthestFrame);
+export const frame = roundedNumber(0, maxFrame);
 
-/** One that may lie before the beginning. */
-export const anyFrame = wholeWithin(-farthestFrame, farthestFrame);
+/** Can be negative. */
+export const signedFrame = roundedNumber(-maxFrame, maxFrame);
 
-function wholeWithin(least: number, most: number): Validator<number> {
+function roundedNumber(min: number, max: number): Validator<number> {
   return (stored) => {
-    const value = clampedNumber(least, most)(stored);
+    const value = clampedNumber(min, max)(stored);
     return value === undefined ? undefined : Math.round(value);
   };
 }

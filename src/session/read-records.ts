@@ -8,7 +8,7 @@ import { normalizeValues } from '../effects/values';
 import { normalizeSurround } from '../engine/mix/surround';
 import { normalizeAssistantSettings } from './assistant/read';
 import { readRemix, readStretch } from './read-derived';
-import { anyFrame, fieldsOf, flag, frame, longText, mediaFile, oneOf, text } from './read-fields';
+import { fieldsOf, flag, frame, longText, mediaFile, oneOf, signedFrame, text } from './read-fields';
 import {
   automationModes,
   type Clip,
@@ -30,16 +30,16 @@ import {
 import type { VideoEntry } from './video';
 
 /**
- * What files and settings bring as sessions, fitted field by field to what the program works with. Nothing of the wrong
- * kind gets past here, whoever wrote it; what is missing is left to the records' own defaults.
+ * Validates the parts of sessions from files and settings, field by field. Invalid values are ignored, and missing ones
+ * get the defaults of their records.
  */
 
-const mostPoints = 1_000_000;
+const maxPoints = 1_000_000;
 
 const textOrNull: Validator<string | null> = (stored) => (stored === null ? null : text(stored));
 const decibels = clampedNumber(silentVolume, 60);
 const pan = clampedNumber(-100, 100);
-/** A colour goes into the page's styles, so it is nothing but a colour. */
+/** Colors are inserted into styles, so nothing else may pass. */
 const color: Validator<string> = (stored) =>
   typeof stored === 'string' && /^#[0-9a-f]{6}$/i.test(stored) ? stored : undefined;
 
@@ -50,7 +50,7 @@ function envelope(value: Validator<number>): Validator<Envelope> {
       const { t, v } = fieldsOf<EnvelopePoint>({ t: time, v: value })(stored) ?? {};
       return t === undefined || v === undefined ? undefined : { t, v };
     };
-  const line = arrayOf(pointAt(anyFrame));
+  const line = arrayOf(pointAt(signedFrame));
   const point: Validator<EnvelopePoint> = (stored) => {
     const read = pointAt(frame)(stored);
     const [from, to] = (read && line((stored as EnvelopePoint).on)) ?? [];
@@ -58,11 +58,11 @@ function envelope(value: Validator<number>): Validator<Envelope> {
   };
   return (stored) =>
     arrayOf(point)(stored)
-      ?.slice(0, mostPoints)
+      ?.slice(0, maxPoints)
       .toSorted((a, b) => a.t - b.t);
 }
 
-/** The values that are stored, each as its effect takes it. */
+/** Limits stored values to the parameters of their effect. */
 function readValues(effect: string, stored: unknown): EffectValues {
   const given = isRecord(stored) ? (stored as EffectValues) : {};
   const definition = getEffect(effect);
@@ -127,20 +127,20 @@ const trackFields = fieldsOf<Track>({
   surround: (stored) => (isRecord(stored) ? normalizeSurround(stored) : null),
 });
 
-/** Null for what is no track. */
+/** Null: not a track. */
 export function readTrack(stored: unknown): Track | null {
   const fields = trackFields(stored);
   return fields ? createTrack(fields) : null;
 }
 
-const slopeFields = fieldsOf<EdgeFade>({
-  from: anyFrame,
-  to: anyFrame,
+const edgeFadeFields = fieldsOf<EdgeFade>({
+  from: signedFrame,
+  to: signedFrame,
   curve: clampedNumber(-10, 10),
   over: clampedNumber(-10, 10),
 });
-const slope = (stored: unknown) => {
-  const { from, to, curve, over } = slopeFields(stored) ?? {};
+const edgeFade = (stored: unknown) => {
+  const { from, to, curve, over } = edgeFadeFields(stored) ?? {};
   if (from === undefined || to === undefined || curve === undefined) return null;
   return over === undefined ? { from, to, curve } : { from, to, curve, over };
 };
@@ -155,7 +155,7 @@ const fade = fieldsOf<ClipFade>({
   },
   beyond: frame,
   kept: (stored) =>
-    isRecord(stored) ? { heard: slope(stored.heard), instead: slope(stored.instead) } : undefined,
+    isRecord(stored) ? { heard: edgeFade(stored.heard), instead: edgeFade(stored.instead) } : undefined,
 });
 
 const clipFields = fieldsOf<Clip>({
@@ -183,7 +183,7 @@ const clipFields = fieldsOf<Clip>({
   remix: readRemix,
 });
 
-/** Null for what is no clip of a track. Sessions of older versions call the assistant's settings `assist`. */
+/** Null: not a clip of a track. Older sessions store `soundAssistant` as `assist`. */
 export function readClip(stored: unknown): Clip | null {
   const fields = clipFields(stored);
   if (!fields?.trackId || !isRecord(stored)) return null;
@@ -191,7 +191,7 @@ export function readClip(stored: unknown): Clip | null {
   return createClip({ sourceId: '', length: 1, ...fields, soundAssistant } as ClipSeed);
 }
 
-/** Null for what has no name of its own. */
+/** Null: not a marker. */
 export function readMarker(stored: unknown): Marker | null {
   const fields = fieldsOf<Marker>({
     id: text,
@@ -205,7 +205,7 @@ export function readMarker(stored: unknown): Marker | null {
   return { name: '', start: 0, duration: 0, type: 'cue', description: '', id: fields.id, ...fields };
 }
 
-/** Null for what names no source. */
+/** Null: not a video clip. */
 export function readVideoClip(stored: unknown): VideoClip | null {
   const fields = fieldsOf<VideoClip>({
     id: text,
@@ -225,7 +225,7 @@ export function readVideoClip(stored: unknown): VideoClip | null {
   return { name: 'Video', start: 0, offset: 0, locked: false, ...fields, id, sourceId, length };
 }
 
-/** Null for what has no id. */
+/** Null: not a video. */
 export function readVideoEntry(stored: unknown): VideoEntry | null {
   const fields = fieldsOf<VideoEntry>({
     id: text,

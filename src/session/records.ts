@@ -6,8 +6,8 @@ import type { SurroundSettings } from '../engine/mix/graph';
 import type { SoundAssistantSettings } from './assistant/settings';
 
 /**
- * All that a session holds but its audio. An edit makes a new state and shares every track, clip and list that it
- * leaves alone: picture, sound and file all tell by that what has changed. Positions are whole frames.
+ * A session without its audio. An edit makes a new state that shares all unchanged tracks, clips and lists: drawing,
+ * playback and saving compare by identity. Positions are whole frames.
  */
 export interface SessionState extends TimelineState {
   readonly bitDepth: number;
@@ -16,14 +16,14 @@ export interface SessionState extends TimelineState {
   readonly beatsPerBar: number;
   readonly metronome: boolean;
   readonly metronomeSound?: string;
-  /** Overlapping clips crossfade unless one of their edges says otherwise. */
+  /** Whether overlapping clips crossfade by default. `ClipFade.xf` overrides this. */
   readonly autoCrossfade: boolean;
   /** Audio tracks and buses, from top to bottom. */
   readonly tracks: readonly Track[];
   readonly master: Track;
-  /** Of two clips at one level, the later one lies on top. */
+  /** With equal `z`, the later one lies on top. */
   readonly clips: readonly Clip[];
-  /** Under the keys "1" to "9". */
+  /** The keys are "1" to "9". */
   readonly visibilityPresets?: VisibilityPresets;
   readonly video?: VideoClip;
 }
@@ -40,7 +40,7 @@ export type TrackType = 'audio' | 'bus' | 'master';
 /** 6 is 5.1: L, R, C, LFE, Ls, Rs. */
 export type TrackChannels = 1 | 2 | 6;
 
-/** What a track's automation can move. Volumes are in dB, pans run from -100 for the left to 100. */
+/** The parameters that can be automated. Volumes are in dB, pans run from -100 (left) to 100. */
 export type TrackLevel = 'volume' | 'pan';
 
 export interface Track {
@@ -59,14 +59,14 @@ export interface Track {
   readonly arm: boolean;
   readonly monitor: boolean;
   readonly input: string;
-  /** "master" or a bus. Null for the master itself. */
+  /** "master" or the id of a bus. Null: this is the master. */
   readonly output: string | null;
   readonly fx: RackSlots;
   readonly fxPower: boolean;
-  /** In dB, before and behind the effects. */
+  /** The input and output gain of the effects, in dB. */
   readonly fxIn: number;
   readonly fxOut: number;
-  /** Share of the effects, 0 to 1. */
+  /** The wet gain, 0 to 1. */
   readonly fxMix: number;
   readonly invert: boolean;
   readonly mode: AutomationMode;
@@ -82,17 +82,17 @@ export interface Track {
   readonly sends: readonly TrackSend[];
   /** Values of the parametric equalizer. */
   readonly eq: { readonly on: boolean; readonly values: EffectValues };
-  /** How the track is placed in a 5.1 mix. */
+  /** The surround panner in a 5.1 mix. Null: its defaults. */
   readonly surround: Readonly<SurroundSettings> | null;
 }
 
 export interface TrackSend {
   readonly id: string;
-  /** A bus. */
+  /** The id of a bus. */
   readonly target: string | null;
   readonly level: number;
   readonly pan: number;
-  /** Taken before the fader. */
+  /** Pre-fader. */
   readonly pre: boolean;
   readonly on: boolean;
 }
@@ -103,7 +103,7 @@ export interface Clip {
   readonly trackId: string;
   readonly sourceId: string;
   readonly name: string;
-  /** Null: the track's. */
+  /** Null: the color of the track. */
   readonly color: string | null;
   readonly start: number;
   /** The source frame that plays at `start`. */
@@ -113,17 +113,17 @@ export interface Clip {
   readonly gain: number;
   readonly fadeIn: ClipFade;
   readonly fadeOut: ClipFade;
-  /** Whether the clip that it takes over from fades out with the same curve. */
+  /** In a crossfade at the start of this clip: whether the previous clip fades out with the same curve. */
   readonly crossfade: 'symmetric' | 'asymmetric';
-  /** Both in frames from the clip's first one. */
+  /** Relative to the start of the clip. */
   readonly volumeEnv: Envelope;
   readonly panEnv: Envelope;
   readonly mute: boolean;
-  /** Keeps its place, its edges and what it plays. */
+  /** Can't be moved, trimmed or slipped. */
   readonly locked: boolean;
   readonly loop: boolean;
   readonly groupId: string | null;
-  /** Higher clips hide lower ones where they overlap. */
+  /** The stacking order. Higher clips cover lower ones. */
   readonly z: number;
   readonly fx: readonly RackSlot[];
   readonly soundAssistant: SoundAssistantSettings | null;
@@ -136,30 +136,30 @@ export type ClipEdge = 'in' | 'out';
 export const fadeFields = { in: 'fadeIn', out: 'fadeOut' } as const;
 
 export interface ClipFade {
-  /** As far as it lies within the clip. */
+  /** The frames of the fade within the clip. */
   readonly length: number;
   readonly curve: number;
-  /** On an overlap: true asks for a crossfade, false refuses it. Absent: as the session does. */
+  /** Whether to crossfade with an overlapping clip. Absent: as `SessionState.autoCrossfade`. */
   readonly xf?: boolean;
   /**
-   * In a piece of a clip that was cut within the fade: how many of its frames lie outside of the piece, beyond this edge
-   * and beyond the other one. What is left of a fade goes on as it did.
+   * In a piece of a clip that was cut within the fade: the frames of the fade beyond this edge, and those beyond the
+   * opposite one. The rest of the fade keeps its gains.
    */
   readonly cut?: readonly [beyond: number, opposite: number];
-  /** In a piece of a clip that was cut: how many of the clip's frames lay beyond this edge. */
+  /** In a piece of a clip that was cut: the frames of the clip beyond this edge. */
   readonly beyond?: number;
   /**
-   * The fade that was audible here before a cut, and the one that the rules for overlaps gave after it. The first
-   * applies until the rules give another one.
+   * The fade that was audible at this edge before a cut, and the one that was computed from the overlaps after it.
+   * `heard` applies until the computed fade changes.
    */
   readonly kept?: { readonly heard: EdgeFade | null; readonly instead: EdgeFade | null };
 }
 
 /** The audible fade at an edge of a clip, in frames from that edge inwards. */
 export interface EdgeFade {
-  /** Where it is silent. Below zero in a piece that was cut within the fade. */
+  /** The silent end. Negative in a piece that was cut within the fade. */
   readonly from: number;
-  /** Where the clip reaches its full level. */
+  /** The end at full level. */
   readonly to: number;
   readonly curve: number;
   /** In a crossfade, the curve of the lower clip. */
@@ -169,7 +169,10 @@ export interface EdgeFade {
 export interface EnvelopePoint {
   readonly t: number;
   readonly v: number;
-  /** Where a cut has set the point on a line, or next to one: that line. What is left of it sounds as it did. */
+  /**
+   * For a point that was inserted by a cut: the original line through it or next to it. It keeps the curve of the
+   * remaining part.
+   */
   readonly on?: EnvelopeLine;
 }
 
@@ -178,17 +181,17 @@ export type EnvelopeLine = readonly [from: EnvelopePoint, to: EnvelopePoint];
 /** Sorted by `t`. */
 export type Envelope = readonly EnvelopePoint[];
 
-/** How a clip is stretched, and the source that it was made from. */
+/** The time-stretching and pitch-shifting of a clip. */
 export interface ClipStretch {
   readonly mode: 'off' | 'realtime' | 'rendered';
-  /** Of the new length to the old one. */
+  /** The new length relative to the original one. */
   readonly ratio: number;
   readonly semitones: number;
   readonly formants: boolean;
   readonly sourceId: string;
 }
 
-/** How a clip's music was put together anew, and from what. */
+/** A remix: music of another length, made of segments of the original. */
 export interface ClipRemix {
   readonly sourceId: string;
   readonly offset: number;
@@ -198,11 +201,11 @@ export interface ClipRemix {
   readonly edit: number;
   readonly balance: number;
   readonly maxJump: number;
-  /** Of the joins, in frames. */
+  /** The crossfade between segments, in frames. */
   readonly xfade: number;
   readonly bpm: number | null;
   readonly segments: readonly (readonly [from: number, to: number])[];
-  /** Whether the clip was looped before. Left out in older sessions. */
+  /** Whether the original clip was looped. Absent in older sessions. */
   readonly loop?: boolean;
 }
 
@@ -214,17 +217,17 @@ export interface VideoClip {
   readonly offset: number;
   readonly length: number;
   readonly locked: boolean;
-  /** What time that was deleted has taken out of it. Absent: nothing. */
+  /** The parts that were removed by deleting time. Absent: none. */
   readonly cuts?: readonly VideoCut[];
 }
 
-/** Frames that are not shown, from one of the media on. In the order in which they lie there. */
+/** A range of the media that is skipped. A clip has them sorted by `at`. */
 export interface VideoCut {
   readonly at: number;
   readonly frames: number;
 }
 
-/** In dB. This and all below is silence. */
+/** In dB. All volumes up to this one are silent. */
 export const silentVolume = -96;
 
 export const sendCount = 8;
@@ -256,10 +259,10 @@ export const automationModes = [
 
 export type AutomationMode = (typeof automationModes)[number]['id'];
 
-/** The curves with a name. Any other number is a curve, too. */
+/** The named curves. Other numbers are valid, too. */
 export const fadeCurves = { linear: 0, log: 0.5, cosine: 2 } as const;
 
-/** Fills in what a track lacks. */
+/** Completes a track with defaults. */
 export function createTrack(given: Partial<Track>): Track {
   const type = given.type ?? 'audio';
   const isMaster = type === 'master';
@@ -298,12 +301,12 @@ export function createTrack(given: Partial<Track>): Track {
   };
 }
 
-/** Fills in what a send lacks. */
+/** Completes a send with defaults. */
 export function createTrackSend(given: Partial<TrackSend> = {}): TrackSend {
   return { target: null, level: 0, pan: 0, pre: false, on: true, ...given, id: given.id ?? newId('s') };
 }
 
-/** What `createClip` completes. */
+/** The input of `createClip`. */
 export type ClipSeed = Partial<Omit<Clip, 'fadeIn' | 'fadeOut' | 'fx'>> &
   Pick<Clip, 'trackId' | 'sourceId' | 'length'> & {
     fadeIn?: Partial<ClipFade>;
@@ -311,7 +314,7 @@ export type ClipSeed = Partial<Omit<Clip, 'fadeIn' | 'fadeOut' | 'fx'>> &
     fx?: RackSlots;
   };
 
-/** Fills in what a clip lacks, and puts it on whole frames. */
+/** Completes a clip with defaults and rounds its position to whole frames. */
 export function createClip(given: ClipSeed): Clip {
   const { remix } = given;
   return {
@@ -343,9 +346,9 @@ export function createClip(given: ClipSeed): Clip {
 export interface NewSession {
   sampleRate?: number;
   bitDepth?: number;
-  /** How many audio tracks it begins with. */
+  /** The number of audio tracks. */
   tracks?: number;
-  /** The tracks it begins with. They may name buses as their outputs. */
+  /** The first tracks. They can refer to buses by name. */
   template?: readonly Partial<Track>[];
   autoCrossfade?: boolean;
   masterChannels?: number;
@@ -381,7 +384,7 @@ export function createSessionState({
   };
 }
 
-/** A template names its buses, since ids are made anew for each session. */
+/** The id of an output. Templates refer to buses by name, since each session has new ids. */
 function findOutput(tracks: readonly Track[], { output }: Track): string {
   const isBus = ({ type, name }: Track) => type === 'bus' && name === output;
   const target = tracks.find(({ id }) => id === output) ?? tracks.find(isBus);

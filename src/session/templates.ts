@@ -5,13 +5,13 @@ import { readTrack } from './read-records';
 import { createSessionState, type NewSession, type SessionState, type Track } from './records';
 
 /**
- * What new sessions can begin with. Tracks go to the bus with that id in the template or, as in the built-in ones, with that
- * name. The session's own ids are made anew.
+ * A template for new sessions. The output of a track is the id of a bus in the template or, in built-in templates, its
+ * name. Each session gets new ids.
  */
 export interface SessionTemplate {
   readonly id: string;
   readonly label: string;
-  /** Absent: the usual ones. */
+  /** Absent: the default tracks. */
   readonly tracks?: readonly Partial<Track>[];
   readonly master?: Partial<Track>;
   readonly tempo?: number;
@@ -63,7 +63,7 @@ const templateFields = [
   ] as const),
 ];
 
-/** A session's tracks and its mix, without clips, markers, sends and automation. */
+/** Makes a template of the tracks and the mix of a session, without clips, markers, sends and automation. */
 export function templateFromSession(state: SessionState, label: string): SessionTemplate {
   const { tracks, master, tempo, beatsPerBar } = state;
   return {
@@ -88,7 +88,7 @@ export function sessionStateFromTemplate(
   });
 }
 
-/** Two sessions that begin alike are no less apart. */
+/** Gives tracks new ids, so that each session has its own. */
 function withNewIds(tracks: readonly Partial<Track>[]): Partial<Track>[] {
   const ids = tracks.map(() => newId('t'));
   return tracks.map((track, index) => {
@@ -97,7 +97,7 @@ function withNewIds(tracks: readonly Partial<Track>[]): Partial<Track>[] {
   });
 }
 
-/** The templates that settings hold, as far as they can be used. */
+/** Reads templates from the settings and skips invalid ones. */
 export function readTemplates(stored: readonly object[]): SessionTemplate[] {
   return stored.flatMap((template): SessionTemplate[] => {
     if (!isRecord(template) || typeof template.id !== 'string' || typeof template.label !== 'string')

@@ -2,32 +2,32 @@ import type { Track, TrackLevel } from './records';
 
 export type TrackSwitch = 'mute' | 'solo' | 'arm' | 'monitor' | 'fxPower' | 'invert';
 
-/** Levels that are being written right now, in place of what the track and its automation hold. By track. */
+/** Levels that are being changed right now. They replace those of the track and its automation. By track id. */
 export type LevelOverrides = ReadonlyMap<string, Readonly<Partial<Record<TrackLevel, number>>>>;
 
-/** Moves with the phase "input" belong to a gesture that lasts until a "change" or a `release`. */
+/** "input": a gesture that continues until a "change" or a `release`. */
 export type MovePhase = 'input' | 'change';
 
 /**
- * The live faders, knobs and switches of a session's tracks. Whatever moves one goes through here, so that moves are
- * written into the track's automation while that is being recorded.
+ * The faders, knobs and switches of the tracks of a session. All changes go through here, so that they can be recorded
+ * as automation.
  */
 export interface TrackControls {
-  /** Where the control stands at a frame, the playhead's by default, automation included. */
+  /** The value at a frame, including automation. Default: at the playhead. */
   value(track: Track, level: TrackLevel, frame?: number): number;
   /** Whether the control follows automation. */
   automated(track: Track, level: TrackLevel): boolean;
   set(track: string, level: TrackLevel, value: number, phase?: MovePhase): void;
-  /** Ends the gesture of a control where it is. */
+  /** Ends the gesture of a control at its current value. */
   release(track: string, level: TrackLevel): void;
-  /** Turns the switch over, or to `on`. */
+  /** Toggles a switch, or sets it to `on`. */
   toggle(track: string, property: TrackSwitch, on?: boolean): void;
-  /** Playback has begun. */
+  /** Starts recording automation with playback. */
   begin(): void;
-  /** The mixer goes on at another frame. */
+  /** Handles a jump of the playhead. */
   jump(from: number, to: number): void;
-  /** Keeps up with playback. Called many times a second while it runs. */
+  /** Records the current values. Called many times per second during playback. */
   follow(): void;
-  /** Playback has ended at this frame: what was written goes into the automation. */
+  /** Ends recording at a frame, and writes the recorded values to the automation. */
   commit(end?: number): void;
 }

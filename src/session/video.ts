@@ -9,9 +9,9 @@ import { clipEnd } from './queries';
 import { readVideoClip } from './read-records';
 import type { ClipEdge, SessionState, VideoClip } from './records';
 
-/** What a video file shows. Sizes, lengths and rates that are not known are 0. */
+/** Properties of a video file. 0: unknown. */
 export interface VideoInfo {
-  /** Null while the media cannot be found. */
+  /** Null: the media could not be found. */
   readonly blob: Blob | null;
   readonly name: string;
   readonly mime: string;
@@ -19,9 +19,9 @@ export interface VideoInfo {
   readonly height: number;
   /** In seconds. */
   readonly duration: number;
-  /** In frames a second. */
+  /** In frames per second. */
   readonly fps: number;
-  /** Of the stored file. */
+  /** The path of the stored file. */
   readonly path: string | null;
 }
 
@@ -30,10 +30,13 @@ export interface VideoSource extends VideoInfo {
   readonly offline: boolean;
 }
 
-/** The videos that any step of a session shows. Like its sounds, they are no part of the steps. */
+/**
+ * The videos of a session by id, including those of other undo steps. Like audio sources, they are not part of its
+ * state.
+ */
 export const videoSources = memoize((_: SessionDocument) => new Map<string, VideoSource>());
 
-/** Takes a video in and gives its id. */
+/** Adds a video and returns its id. */
 export function addVideoSource(session: SessionDocument, given: Partial<VideoSource>): string {
   const id = given.id ?? newId('vsrc');
   const { blob = null, name = 'Video', width = 0, height = 0, duration = 0, fps = 0, path = null } = given;
@@ -48,7 +51,7 @@ export function findOrAddVideoSource(session: SessionDocument, info: VideoInfo):
   return known?.id ?? addVideoSource(session, info);
 }
 
-/** The source behind the state's video clip. */
+/** The source of the video clip in a state. */
 export function activeVideoSource(
   session: SessionDocument,
   state: SessionState = session.state,
@@ -68,7 +71,7 @@ export function createVideoClip(given: Partial<VideoClip> & Pick<VideoClip, 'sou
   };
 }
 
-/** Puts a clip in place of the session's video, or takes it away. */
+/** Replaces the video clip of a session. Null: removes it. */
 export function setVideoClip(state: SessionState, clip: VideoClip | null): SessionState {
   if (clip) return { ...state, video: createVideoClip(clip) };
   if (!state.video) return state;
@@ -86,7 +89,7 @@ export function updateVideoClip(
   return withChanges(state, { video: withChanges(video, next) });
 }
 
-/** Moves the picture along the time, unless it is locked. */
+/** Moves the video in time, unless it is locked. */
 export function moveVideoClip(state: SessionState, frames: number): SessionState {
   return state.video?.locked
     ? state
@@ -94,8 +97,8 @@ export function moveVideoClip(state: SessionState, frames: number): SessionState
 }
 
 /**
- * Takes the frames from `from` up to `to` out of the picture and moves up what comes later, as it happens to all sound: both
- * stay in time. A locked picture stays as it is.
+ * Deletes the time from `from` to `to` from the video and closes the gap, so that it stays in sync with the audio. A
+ * locked video is not changed.
  */
 export function deleteFromVideo(state: SessionState, from: number, to: number): SessionState {
   const { video } = state;
@@ -107,7 +110,7 @@ export function deleteFromVideo(state: SessionState, from: number, to: number): 
     return start < from ? updateVideoClip(state, { length: from - start }) : setVideoClip(state, null);
   const next = videoFrameAt(video, to);
   if (start >= from)
-    return updateVideoClip(state, { start: from, length: end - to, ...beginningAt(video, next) });
+    return updateVideoClip(state, { start: from, length: end - to, ...startingAt(video, next) });
   const at = videoFrameAt(video, from);
   const others = cuts.filter((cut) => cut.at < at || cut.at >= next);
   return updateVideoClip(state, {
@@ -116,11 +119,11 @@ export function deleteFromVideo(state: SessionState, from: number, to: number): 
   });
 }
 
-function beginningAt({ cuts }: VideoClip, offset: number): Pick<VideoClip, 'offset' | 'cuts'> {
+function startingAt({ cuts }: VideoClip, offset: number): Pick<VideoClip, 'offset' | 'cuts'> {
   return { offset, cuts: cuts?.filter(({ at }) => at > offset) };
 }
 
-/** Moves an edge of the picture, which stays where it is in time, unless it is locked. */
+/** Moves an edge of the video without moving its content, unless it is locked. */
 export function trimVideoClip(
   state: SessionState,
   edge: ClipEdge,
@@ -135,21 +138,21 @@ export function trimVideoClip(
       const earliest = Math.max(0, start - offset);
       const by = Math.min(start + length - 1, Math.max(earliest, wanted)) - start;
       const first = by > 0 ? videoFrameAt(clip, start + by) : offset + by;
-      return { start: start + by, length: length - by, ...beginningAt(clip, first) };
+      return { start: start + by, length: length - by, ...startingAt(clip, first) };
     }
-    const left = cuts.reduce((rest, { frames }) => rest - frames, mediaLength - offset);
-    const latest = start + Math.max(1, left);
+    const remaining = cuts.reduce((rest, { frames }) => rest - frames, mediaLength - offset);
+    const latest = start + Math.max(1, remaining);
     return { length: Math.max(start + 1, Math.min(latest, wanted)) - start };
   });
 }
 
-/** The media's time at a session frame, in seconds. Null where there is no picture. */
+/** The position in the media at a frame of the session, in seconds. Null: no video there. */
 export function videoTimeAt(clip: VideoClip | undefined, frame: number, rate: number): number | null {
   if (!clip || frame < clip.start || frame >= clipEnd(clip)) return null;
   return videoFrameAt(clip, frame) / rate;
 }
 
-/** The frame of the media that a clip shows at one of the session, both at the session's rate. */
+/** The position in the media at a frame of the session, both in frames at the session's sample rate. */
 export function videoFrameAt({ start, offset, cuts = [] }: VideoClip, frame: number): number {
   return cuts.reduce(
     (shown, { at, frames }) => (shown >= at ? shown + frames : shown),
@@ -157,7 +160,7 @@ export function videoFrameAt({ start, offset, cuts = [] }: VideoClip, frame: num
   );
 }
 
-/** In frames of the session, without an end where the length is not known. */
+/** The length of a video in frames of the session. Infinity: unknown. */
 export function videoMediaFrames({ duration }: Pick<VideoInfo, 'duration'>, rate: number): number {
   return Number.isFinite(duration) && duration > 0 ? Math.round(duration * rate) : Number.POSITIVE_INFINITY;
 }
@@ -170,14 +173,17 @@ const extensionsByType = new Map([
   ['video/x-m4v', 'm4v'],
 ]);
 
-/** The extension of a video's file. What else its name may end in is never written. */
+/**
+ * The extension for storing a video: that of its name if it is a known one, else the one of its MIME type. Others are
+ * never written.
+ */
 export function videoFileExtension({ name, mime }: Pick<VideoInfo, 'name' | 'mime'>): string {
   const own = fileExtension(name);
   const known = [...extensionsByType.values()];
   return known.includes(own) ? own : (extensionsByType.get(mime.split(';')[0].toLowerCase()) ?? 'mp4');
 }
 
-/** What a session file says of its video. It is at a place of its own, or among the session's media. */
+/** The entry of the video in a session file, with the `path` of a stored video or a `file` in the media folder. */
 export interface VideoEntry extends Omit<VideoInfo, 'blob' | 'path'> {
   readonly id: string;
   readonly path?: string;
@@ -192,9 +198,9 @@ export interface VideoMedia {
 
 interface EntryOptions {
   readonly folder: string;
-  /** Among the session's media, also when it has a place of its own. */
+  /** Stores the video in the media folder, even if it has a path of its own. */
   readonly embed?: boolean;
-  /** Names in the folder, in lower case. */
+  /** Names that are taken in the folder, normalized by `normalizeForSearch`. */
   readonly taken?: Set<string>;
 }
 
@@ -212,7 +218,7 @@ export function sessionVideoEntry(
   return { entry: { ...facts, file }, media: { id, file, blob } };
 }
 
-/** The stored clip, where its video is in the file, too. */
+/** Reads the stored clip. Null: its video has no entry in the file. */
 export function videoClipFromFile(stored: unknown, entry: unknown): VideoClip | null {
   const clip = readVideoClip(stored);
   return clip && isRecord(entry) && entry.id === clip.sourceId ? createVideoClip(clip) : null;

@@ -11,7 +11,7 @@ export interface ClipTable {
   readonly sources: readonly string[];
   /** The envelopes of all clips, concatenated. */
   readonly envelopes: Float64Array;
-  /** The ramps of all clips, each as `start`, `end`, `silent`, `full` and `curve`. */
+  /** The overlap fades of all clips, each as `start`, `end`, `silent`, `full` and `curve`. */
   readonly overlapFades: Float64Array;
 }
 
@@ -71,7 +71,7 @@ function asOverlapFade([silent, full]: SpliceFade, start: number, end: number): 
 /** A cursor over the rows of a clip table, which spares an object for each clip. */
 export class ClipReader {
   readonly count: number;
-  /** The envelopes and ramps of all clips. */
+  /** The envelopes and overlap fades of all clips. */
   readonly envelopes: Float64Array;
   readonly overlapFades: Float64Array;
   readonly #rows: Float64Array;
@@ -183,7 +183,7 @@ export class ClipReader {
     return this.#rows[this.#at + 17];
   }
 
-  /** The range of the clip's ramps in `ramps`. */
+  /** The range of the clip's fades in `overlapFades`. */
   get overlapFadesFrom(): number {
     return this.#rows[this.#at + 18];
   }

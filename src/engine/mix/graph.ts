@@ -85,8 +85,8 @@ export interface MixClip {
   /** The id of the effect chain. Successive clips with one id share a running chain. Absent: the clip's id. */
   chain?: string;
   /**
-   * A crossfade with an adjacent clip: the timeline frames at which this clip is silent and at full level. Both follow
-   * a raised cosine, so that their gains add up to 1.
+   * A short crossfade with an adjacent clip against clicks: the timeline frames at which this clip is silent and at
+   * full level. Both clips follow a raised cosine, so that their gains add up to 1.
    */
   spliceFade?: SpliceFade;
   /** The fades that overlapping clips above this one cause. */

@@ -13,7 +13,6 @@ export function removeClips(state: SessionState, ids: Iterable<string>): Session
   return withChanges(state, { clips: state.clips.filter(({ id }) => !listed.has(id)) });
 }
 
-/** Changes clips. */
 export function updateClips(
   state: SessionState,
   ids: Iterable<string>,
@@ -24,7 +23,7 @@ export function updateClips(
   );
 }
 
-/** Puts other clips, or several for one, in the place of those listed. Null: of all. */
+/** Replaces the listed clips, each by one or several. Null: replaces all. */
 export function replaceClips(
   state: SessionState,
   ids: Iterable<string> | null,
@@ -41,9 +40,9 @@ export function replaceClips(
 }
 
 /**
- * Moves clips as a block, along the time and by rows of audio tracks, and puts them on top. The block stays within the
- * session; locked clips stay where they are. With `copy`, copies go there instead. Hidden tracks are no rows: nothing
- * goes there, and what is there keeps its track.
+ * Moves clips as a block, in time and across the visible audio tracks, and brings them to the front. The block stays
+ * within the session. Locked clips are not moved, and clips on hidden tracks keep their track. With `copy`, copies are
+ * placed there instead.
  */
 export function moveClips(
   state: SessionState,
@@ -72,7 +71,7 @@ export function moveClips(
   return replaceClips(state, listed, (clip) => (clip.locked ? clip : move(clip)));
 }
 
-/** The clips under new ids. What was a group is a new one. */
+/** Copies clips, with new ids for them and their groups. */
 function copyClips(clips: readonly Clip[]): Clip[] {
   const groups = new Map<string, string>();
   return clips.map((clip) => {
@@ -82,18 +81,18 @@ function copyClips(clips: readonly Clip[]): Clip[] {
   });
 }
 
-/** Successive levels from `lowest` up for those of some clips, which keep their stacking order. */
+/** Maps the `z` of some clips to successive values from `lowest` up, in the same order. */
 export function restack(clips: readonly Clip[], lowest: number): ReadonlyMap<number, number> {
   const levels = [...new Set(clips.map(({ z }) => z))].sort((a, b) => a - b);
   return new Map(levels.map((z, index) => [z, lowest + index]));
 }
 
-/** The level of the highest clip. New clips need no higher one: of two at one level, the later one lies on top. */
+/** The highest `z`. New clips can have the same, since later ones lie on top. */
 export function topLevel({ clips }: SessionState): number {
   return clips.reduce((top, { z }) => Math.max(top, z), 0);
 }
 
-/** Selections are sets already. Copying one of thousands takes longer than the edit. */
+/** Copying a selection of thousands of ids would take longer than the edit. */
 function toSet(ids: Iterable<string>): ReadonlySet<string> {
   return ids instanceof Set ? ids : new Set(ids);
 }

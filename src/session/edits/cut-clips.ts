@@ -5,8 +5,8 @@ import { type Clip, type ClipEdge, type EdgeFade, fadeFields, type SessionState 
 import { replaceClips } from './clips';
 
 /**
- * Replaces clips by pieces of them, or removes them, without changing how the rest sounds: where the new edges would
- * give a clip another fade, it keeps the one that it had.
+ * Replaces clips by pieces of them, or removes them, without changing the sound of the rest: if the new edges would
+ * change a fade, `ClipFade.kept` preserves it.
  */
 export function cutClips(
   state: SessionState,
@@ -31,7 +31,7 @@ export function cutClips(
   });
 }
 
-/** Keeps the fades that the clips of some tracks had before they were moved together. */
+/** Preserves the fades that the clips of some tracks had before they were moved together. */
 export function preserveFades(
   before: SessionState,
   after: SessionState,
@@ -65,6 +65,6 @@ function keepFades(
     }
     return changed;
   });
-  // A crossfade that one clip keeps changes the fades of the other one.
+  // Keeping the crossfade of one clip changes the fades of the other.
   return kept === state ? state : keepFades(kept, tracks, fadeBefore);
 }

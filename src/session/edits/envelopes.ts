@@ -11,7 +11,7 @@ import { updateClips } from './clips';
 import { updateTrack } from './tracks';
 import { withChanges } from './with-changes';
 
-/** The same curve in two, each counted from its own start. */
+/** Splits an envelope. The points of each part are relative to its start. */
 export function splitEnvelope(
   points: Envelope,
   level: TrackLevel,
@@ -23,7 +23,7 @@ export function splitEnvelope(
   return [[...points.filter(({ t }) => t < at), end], shiftEnvelope([beginning, ...behind], -at)];
 }
 
-/** What lies between `from` and `from + length`, counted from there. */
+/** The part of an envelope from `from` to `from + length`, relative to `from`. */
 export function cropEnvelope(points: Envelope, level: TrackLevel, from: number, length: number): Envelope {
   if (points.length === 0) return points;
   const to = from + length;
@@ -34,9 +34,9 @@ export function cropEnvelope(points: Envelope, level: TrackLevel, from: number, 
   );
 }
 
-/** What is left of an envelope over time once the frames from `from` up to `to` are gone. Later points move up. */
+/** Deletes the time from `from` to `to` from an envelope and moves later points up. */
 export function deleteFromEnvelope(points: Envelope, level: TrackLevel, from: number, to: number): Envelope {
-  // Before its first point and behind the last one it is level: there is nothing to hold.
+  // Before its first and after its last point, an envelope is constant.
   if (points.every(({ t }) => t <= from)) return points;
   if (points.every(({ t }) => t >= to)) return shiftEnvelope(points, from - to);
   const earlier = points.filter(({ t }) => t < from);
@@ -46,7 +46,7 @@ export function deleteFromEnvelope(points: Envelope, level: TrackLevel, from: nu
   return [...earlier, left, ...shiftEnvelope([right, ...later], from - to)];
 }
 
-/** Whole frames within the clip, in their order, one point at each. */
+/** Rounds and sorts points, limits them to the clip, and keeps one for each frame. */
 export function normalizeEnvelope(points: Envelope, clipLength: number): Envelope {
   const fit = (point: EnvelopePoint) => {
     const t = Math.min(clipLength, Math.max(0, Math.round(point.t)));
@@ -68,7 +68,7 @@ export function setClipEnvelope(
   }));
 }
 
-/** Replaces a lane of a track or the master. */
+/** Replaces an automation lane of a track or the master. */
 export function setTrackAutomation(
   state: SessionState,
   trackId: string,
@@ -81,8 +81,8 @@ export function setTrackAutomation(
 }
 
 /**
- * Adds a point and says where it came to stand. A clip's envelope that is empty first becomes a level line over its
- * `length`, so that one can pull the point out of it.
+ * Adds a point and returns its index. An empty envelope of a clip first becomes a constant line over its `length`, so
+ * that the point can be dragged out of it.
  */
 export function insertEnvelopePoint(
   points: Envelope,
@@ -103,7 +103,7 @@ export function insertEnvelopePoint(
   return { points: all, index: all.findIndex((other) => other.t === point.t && other.v === v) };
 }
 
-/** Puts new points in the place of those from `from` up to and with `to`. */
+/** Replaces the points from `from` to `to`, inclusive. */
 export function replaceEnvelopeRange(
   points: Envelope,
   from: number,
@@ -113,7 +113,10 @@ export function replaceEnvelopeRange(
   return byTime([...points.filter(({ t }) => t < from || t > to), ...replacement]);
 }
 
-/** Silences clips between two frames of the session by their volume envelopes, which take `ramp` frames on each side. */
+/**
+ * Silences clips between two frames of the session by their volume envelopes, with ramps of `ramp` frames on both
+ * sides.
+ */
 export function silenceClipRange(
   state: SessionState,
   ids: Iterable<string>,

@@ -4,14 +4,14 @@ import { updateClips } from './clips';
 import { crossfadesOnTrack, findOverlaps, type Overlap } from './overlaps';
 import { withChanges } from './with-changes';
 
-/** How long a fade is with what cuts have taken from it. */
+/** The length of a fade including the parts that were cut off. */
 export function uncutFadeLength({ length, cut = [0, 0] }: ClipFade): number {
   return cut[0] + length + cut[1];
 }
 
 /**
- * What of a fade lies in a piece of its clip: `beyond` frames come between the fade's edge and the piece, which is
- * `length` frames long.
+ * The part of a fade that lies in a piece of its clip. The piece is `length` frames long and begins `beyond` frames
+ * from the faded edge.
  */
 export function cutFade(fade: ClipFade, beyond: number, length: number): ClipFade {
   const uncutLength = uncutFadeLength(fade);
@@ -21,14 +21,14 @@ export function cutFade(fade: ClipFade, beyond: number, length: number): ClipFad
   const cut = isCut ? ([first, uncutLength - first - left] as const) : undefined;
   if (beyond <= 0) return withChanges(fade, { length: left, cut });
   const lost = (fade.beyond ?? 0) + beyond;
-  // An edge that a cut has made is a new one, unless something goes on there.
+  // A new edge at a cut has no settings of its own, unless a fade continues there.
   if (left === 0) return { length: 0, curve: fade.curve, beyond: lost };
   return withChanges(fade, { length: left, cut, beyond: lost, kept: undefined });
 }
 
 export type FadeMode = 'none' | 'fade' | 'crossfade';
 
-/** What an edge of a clip does. */
+/** The kind of fade at an edge of a clip. */
 export function fadeMode(
   state: SessionState,
   clip: Clip,
@@ -40,8 +40,8 @@ export function fadeMode(
 }
 
 /**
- * Gives an edge of clips a fade, none, or a crossfade with the clip that it overlaps. An edge that overlaps none has
- * nothing to crossfade with and stays as it is.
+ * Gives an edge of clips a fade, none, or a crossfade with the clip that it overlaps. Without an overlap, "crossfade"
+ * changes nothing.
  */
 export function setClipFadeMode(
   state: SessionState,
@@ -68,7 +68,7 @@ export function setClipFadeMode(
   }));
 }
 
-/** Changes the fade at an edge of clips, and keeps it within them. */
+/** Changes the fade at an edge of clips, limited to the length of the clip. */
 export function setClipFade(
   state: SessionState,
   ids: Iterable<string>,
@@ -92,7 +92,7 @@ function changeFades(
   return updateClips(state, ids, (clip) => {
     const fade = clip[field];
     const changes = change(clip, fade);
-    // Another length is one of the clip's own.
+    // A new length replaces the rest of a fade that was cut.
     const cut = (changes.length ?? fade.length) === fade.length ? fade.cut : undefined;
     return { [field]: withChanges(fade, { ...changes, cut, kept: undefined }) };
   });

@@ -3,7 +3,6 @@ import { clipEnd, clipStackOrder, expandGroups, findClip } from '../queries';
 import type { SessionState } from '../records';
 import { restack, topLevel, updateClips } from './clips';
 
-/** Puts clips over all others. */
 export function bringClipsToFront(state: SessionState, ids: Iterable<string>): SessionState {
   const listed = new Set(ids);
   const clips = state.clips.filter(({ id }) => listed.has(id));
@@ -11,7 +10,7 @@ export function bringClipsToFront(state: SessionState, ids: Iterable<string>): S
   return updateClips(state, listed, ({ z }) => ({ z: levels.get(z)! }));
 }
 
-/** Whether a clip that is not listed lies over one that is. */
+/** Whether another clip covers a part of the listed ones. */
 export function areCovered(state: SessionState, listedIds: Iterable<string>): boolean {
   const ids = new Set(listedIds);
   const order = clipStackOrder(state);
@@ -29,7 +28,6 @@ export function areCovered(state: SessionState, listedIds: Iterable<string>): bo
   );
 }
 
-/** Puts clips below all others. */
 export function sendClipsToBack(state: SessionState, ids: Iterable<string>): SessionState {
   const listed = new Set(ids);
   const lowest = state.clips.reduce((level, { z }) => Math.min(level, z), 0);
@@ -38,18 +36,18 @@ export function sendClipsToBack(state: SessionState, ids: Iterable<string>): Ses
   return updateClips(state, listed, ({ z }) => ({ z: lowest - levels.size + levels.get(z)! }));
 }
 
-/** Makes one group of clips, out of whatever groups they are in. One clip alone is no group. */
+/** Groups clips, and removes them from their previous groups. A single clip makes no group. */
 export function groupClips(state: SessionState, ids: Iterable<string>): SessionState {
   const listed = new Set(ids);
   return listed.size < 2 ? state : updateClips(state, listed, { groupId: newId('g') });
 }
 
-/** Breaks up every group that one of the clips is in. */
+/** Dissolves all groups of the given clips. */
 export function ungroupClips(state: SessionState, ids: Iterable<string>): SessionState {
   return updateClips(state, expandGroups(state, ids), { groupId: null });
 }
 
-/** Takes a clip out of its group. Where only one would be left, there is no group any more. */
+/** Removes a clip from its group. Dissolves the group if only one other clip is left. */
 export function removeFromGroup(state: SessionState, id: string): SessionState {
   const groupId = findClip(state, id)?.groupId;
   if (!groupId) return state;

@@ -5,32 +5,35 @@ import { addClips, restack, topLevel } from './clips';
 import { addTrack } from './tracks';
 import { nearestVisibleTrack } from './visibility';
 
-/** A clip that comes into a session, where its track is still to be found. Its start counts from where it is put. */
+/** A clip to insert, which has no track yet. Its start is relative to the insertion point. */
 export interface UnplacedClip extends Clip {
-  /** Rows below the first one. */
+  /** Tracks below the first one. */
   readonly trackOffset: number;
-  /** How many channels its audio has, for a track that has to be made for it. Default: two. */
+  /** The number of channels of its audio, for a track that has to be added. Default: 2. */
   readonly channels?: number;
 }
 
 export interface ClipPlacement {
   readonly at: number;
-  /** The first row, counted in audio tracks in sight. Below zero: on new tracks. */
+  /** The index of the first track among the visible audio tracks. Negative: adds new tracks. */
   readonly row: number;
-  /** Goes down to where all clips lie over none. */
+  /** Moves the clips down to tracks on which none overlaps another one. */
   readonly avoidsOverlap: boolean;
-  /** Where tracks go that are missing. Default: below all that there are, buses too. */
+  /** Whether new tracks are added above the buses. Default: below all tracks. */
   readonly aboveBuses?: boolean;
 }
 
-/** The row of a track or, while that is hidden, of the next one in sight. Below zero where it holds no clips. */
+/**
+ * The index of a track among the visible audio tracks. For a hidden one, that of the next visible track. Negative: no
+ * audio track.
+ */
 export function nearestVisibleRow(state: SessionState, trackId: string | null): number {
   return visibleAudioTracks(state).indexOf(nearestVisibleTrack(state, trackId));
 }
 
 /**
- * Puts clips on tracks that are shown, over all that lies there, and adds the tracks that are missing. In a 5.1 session,
- * audio of six channels goes on tracks of six.
+ * Places clips on visible tracks, on top of others, and adds tracks if there are too few. In a 5.1 session, audio of
+ * six channels goes on tracks of six.
  */
 export function placeClips(
   before: SessionState,
@@ -46,14 +49,14 @@ export function placeClips(
   const top = avoidsOverlap ? first + freeTrackOffset(before, first, blocks) : first;
   const levels = restack(unplaced, topLevel(before));
   const placed: Clip[] = [];
-  /** What each track was taken for. */
+  /** The `trackOffset` that each track is used for. */
   const offsets = new Map<string, number>();
   let state = before;
   for (const [i, { trackOffset, channels = 2, ...clip }] of unplaced.entries()) {
     const needed =
       state.master.channels === 6 && channels >= 6 ? 6 : (Math.min(2, channels) as TrackChannels);
     let track: Track | undefined = visibleAudioTracks(state)[top + trackOffset];
-    // Audio of six channels may have gone there from a row above.
+    // Audio of six channels from another row may have been placed there.
     const isTaken = track && (offsets.get(track.id) ?? trackOffset) !== trackOffset;
     if (isTaken) track = undefined;
     else if (track && needed === 6 && track.channels !== 6)
@@ -76,17 +79,17 @@ export function placeClips(
   return { state: addClips(state, placed), clips: placed };
 }
 
-/** Where audio of six channels keeps all of them. */
+/** A visible track of six channels without clips in a range. */
 function freeSurroundTrack(state: SessionState, span: FrameRange): Track | undefined {
   return visibleAudioTracks(state).find(({ id, channels }) => channels === 6 && isFree(state, id, span));
 }
 
 interface Block extends FrameRange {
-  /** Rows below the first one. */
+  /** Tracks below the first one. */
   readonly trackOffset: number;
 }
 
-/** By how many rows blocks have to go down to lie over no clip. */
+/** The number of tracks by which blocks have to move down to overlap no clip. */
 function freeTrackOffset(state: SessionState, firstRow: number, blocks: readonly Block[]): number {
   const tracks = visibleAudioTracks(state);
   for (let down = 0; down < tracks.length; down++) {
@@ -99,7 +102,7 @@ function freeTrackOffset(state: SessionState, firstRow: number, blocks: readonly
   return tracks.length;
 }
 
-/** Whether no clip of a track lies between two frames. */
+/** Whether a track has no clip in a range. */
 function isFree(state: SessionState, trackId: string, { start, end }: FrameRange): boolean {
   return trackClips(state, trackId).every((clip) => clip.start >= end || clipEnd(clip) <= start);
 }

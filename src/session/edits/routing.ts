@@ -2,7 +2,7 @@ import { createTrackSend, type SessionState, sendCount, type TrackSend } from '.
 import { updateTrack } from './tracks';
 import { withChanges } from './with-changes';
 
-/** Changes what a track sends from one of its slots, counted from 0. Slots before it come with it, leading nowhere. */
+/** Changes the send in a slot, counted from 0. Missing slots before it are filled with sends without a target. */
 export function setTrackSend(
   state: SessionState,
   trackId: string,
@@ -16,7 +16,7 @@ export function setTrackSend(
   });
 }
 
-/** Whether the track would hear itself if it went to that target, by whatever ways lead back from there. */
+/** Whether routing a track to a target would make a feedback loop, directly or through other buses. */
 export function wouldFeedBack(state: SessionState, trackId: string, targetId: string | null): boolean {
   const tracks = new Map(state.tracks.map((track) => [track.id, track]));
   const seen = new Set<string>();

@@ -8,14 +8,14 @@ import { deleteFromEnvelope } from './envelopes';
 import { type SourceLengths, splitClip } from './trim';
 import { withChanges } from './with-changes';
 
-/** Which clips an edit of time is about. Default: all. */
+/** The clips that an edit of time applies to. Default: all. */
 export interface TimeScope {
   ids?: Iterable<string>;
   trackIds?: Iterable<string>;
   sourceLength?: SourceLengths;
 }
 
-/** Takes what lies between two frames out of clips. Nothing moves. */
+/** Cuts the time between two frames out of clips. Nothing moves. */
 export function cutTimeFromClips(
   state: SessionState,
   start: number,
@@ -50,7 +50,7 @@ export function rippleDeleteTime(
   const listed = ids && new Set(ids);
   const tracks = trackIds && new Set(trackIds);
   const cut = cutTimeFromClips(state, from, to, { ids: listed, trackIds: tracks, sourceLength });
-  /** With listed clips, their right pieces follow, too. */
+  /** If only some clips move, the right pieces of split ones have to move, too. */
   const existing = listed && new Set(state.clips.map(({ id }) => id));
   const follows = ({ id, trackId }: Clip) =>
     (!listed || listed.has(id) || !existing!.has(id)) && (!tracks || tracks.has(trackId));
@@ -90,8 +90,9 @@ function deleteFromAutomation(track: Track, from: number, to: number): Track {
 }
 
 /**
- * Removes clips and moves up what comes later on their tracks, by as much as became free: clips that crossfaded with a
- * removed one do so with the one before it. Their automation goes along, unless another clip that stays needs it there.
+ * Removes clips and moves later ones on their tracks up by the time that is free then, so that clips that crossfaded
+ * with a removed one crossfade with the previous one. The automation moves with them, unless a clip that stays needs
+ * it.
  */
 export function rippleDeleteClips(state: SessionState, ids: Iterable<string>): SessionState {
   const listed = new Set(ids);
@@ -115,7 +116,7 @@ export function rippleDeleteClips(state: SessionState, ids: Iterable<string>): S
   return withChanges(moved, { tracks: [...tracks.values()] });
 }
 
-/** The empty stretch around a frame of a track, or null within a clip and behind the last one. */
+/** The gap between clips around a frame of a track. Null: within a clip or behind the last one. */
 export function gapAt(
   state: SessionState,
   trackId: string,
@@ -129,7 +130,7 @@ export function gapAt(
   return [before.reduce((end, clip) => Math.max(end, clipEnd(clip)), 0), next.start];
 }
 
-/** Takes a gap out of its track, and so moves up all that lies behind it. */
+/** Deletes a gap and moves later clips of the track up. */
 export function closeGap(state: SessionState, trackId: string, frame: number): SessionState {
   const gap = gapAt(state, trackId, frame);
   return gap ? rippleDeleteTime(state, ...gap, { trackIds: [trackId] }) : state;

@@ -19,7 +19,7 @@ export function updateTracks(state: SessionState, change: (track: Track) => Part
   return withChanges(state, { tracks: state.tracks.map(update), master: update(state.master) });
 }
 
-/** Puts a track into a row. Default: the last one. */
+/** Inserts a track at an index. Default: the last one. */
 export function insertTrack(state: SessionState, track: Track, row = state.tracks.length): SessionState {
   return { ...state, tracks: state.tracks.toSpliced(Math.max(0, row), 0, track) };
 }
@@ -27,13 +27,13 @@ export function insertTrack(state: SessionState, track: Track, row = state.track
 export interface NewTrack {
   type?: 'audio' | 'bus';
   channels?: TrackChannels;
-  /** Default: the next free one. */
+  /** Default: the next free name. */
   name?: string;
-  /** The track that it goes below. Default: the last one. */
+  /** The track above the new one. Default: the last one. */
   afterId?: string | null;
-  /** Where it leads. Default: the master. */
+  /** The id of a bus. Default: the master. */
   output?: string | null;
-  /** The track whose levels, automation, effects and routing it takes over, or some of these. */
+  /** A track, or some fields of one, to copy levels, automation, effects and routing from. */
   template?: Partial<Track> | null;
 }
 
@@ -73,14 +73,14 @@ export function nextBusName(state: SessionState): string {
   return letter ? `Bus ${letter}` : nextTrackName(state, 'Bus');
 }
 
-/** The next of the palette or, with the option, any but the last track's. */
+/** The next color of the palette or, with the option `randomColor`, any but that of the last track. */
 export function nextTrackColor({ tracks }: SessionState): string {
   if (!insertOptions.randomColor) return trackColors[tracks.length % trackColors.length];
   const others = trackColors.filter((color) => color !== tracks.at(-1)?.color);
   return others[Math.floor(insertOptions.random() * others.length)];
 }
 
-/** Adds a copy of a track with all its clips, right below it. */
+/** Duplicates a track with all its clips, right below it. */
 export function duplicateTrack(state: SessionState, id: string): SessionState {
   const row = state.tracks.findIndex((track) => track.id === id);
   if (row < 0) return state;
@@ -92,7 +92,10 @@ export function duplicateTrack(state: SessionState, id: string): SessionState {
   return withChanges(insertTrack(state, copy, row + 1), { clips: [...state.clips, ...clips] });
 }
 
-/** Removes tracks with their clips. What went to one of them goes to the master; sends to it lead nowhere. */
+/**
+ * Removes tracks with their clips. Tracks that were routed to one of them go to the master, and sends to it lose their
+ * target.
+ */
 export function deleteTracks(state: SessionState, ids: Iterable<string>): SessionState {
   const deleted = new Set(ids);
   const remains = ({ id }: Track) => !deleted.has(id);
@@ -110,7 +113,7 @@ export function deleteTracks(state: SessionState, ids: Iterable<string>): Sessio
   });
 }
 
-/** The audio tracks without clips, but for those that a recording is about to fill. */
+/** The audio tracks without clips, except those that are being recorded. */
 export function emptyTracks({ tracks, clips }: SessionState, recorded: readonly string[] = []): Track[] {
   const used = new Set([...clips.map(({ trackId }) => trackId), ...recorded]);
   return tracks.filter(({ id, type }) => type === 'audio' && !used.has(id));
@@ -123,7 +126,7 @@ export function deleteEmptyTracks(state: SessionState, recorded?: readonly strin
   );
 }
 
-/** Moves a track down or, with negative rows, up. It does not go past the ends. */
+/** Moves a track down, or up with negative `rows`. Does nothing beyond the ends. */
 export function moveTrackBy(state: SessionState, id: string, rows: number): SessionState {
   const { tracks } = state;
   const from = tracks.findIndex((track) => track.id === id);
@@ -132,7 +135,7 @@ export function moveTrackBy(state: SessionState, id: string, rows: number): Sess
   return withChanges(state, { tracks: tracks.toSpliced(from, 1).toSpliced(to, 0, tracks[from]) });
 }
 
-/** Moves a track to a row, or to the end that lies nearest. */
+/** Moves a track to an index, limited to the existing ones. */
 export function moveTrackTo(state: SessionState, id: string, row: number): SessionState {
   const from = state.tracks.findIndex((track) => track.id === id);
   const to = Math.min(state.tracks.length - 1, Math.max(0, row));

@@ -10,12 +10,12 @@ import { cropEnvelope, splitEnvelope } from './envelopes';
 import { cutFade } from './fades';
 import { withChanges } from './with-changes';
 
-/** How long a source is, by its id. One that is missing, or that nobody asks for, has no end. */
+/** Returns the length of a source in frames. Undefined: unlimited, as for missing media. */
 export type SourceLengths = (sourceId: string) => number | undefined;
 
 const unknownLength: SourceLengths = () => undefined;
 
-/** Cuts a clip in two, or gives null when the frame lies outside it. The left piece keeps the clip's id. */
+/** Splits a clip. Returns null if the frame is outside of it. The left piece keeps the id. */
 export function splitClip(
   clip: Clip,
   frame: number,
@@ -48,7 +48,7 @@ export function splitClip(
   return [left, right];
 }
 
-/** Cuts clips in two at a frame. Null: all that lie there. */
+/** Splits clips at a frame. Null: all that are there. */
 export function splitClipsAt(
   state: SessionState,
   ids: Iterable<string> | null,
@@ -58,7 +58,7 @@ export function splitClipsAt(
   return cutClips(state, ids, (clip) => splitClip(clip, frame, sourceLength) ?? [clip]);
 }
 
-/** What clips play between two frames, as pieces that sound as the clips do there. */
+/** Crops clips to a range. The pieces sound as the clips do there. */
 export function piecesWithin(
   state: SessionState,
   clips: readonly Clip[],
@@ -74,7 +74,7 @@ export function piecesWithin(
   return cut.clips;
 }
 
-/** Ends the loop of clips, or has them loop. What they begin with stays the same. */
+/** Switches the looping of clips on or off. The first frame that they play stays the same. */
 export function loopClips(
   state: SessionState,
   ids: Iterable<string>,
@@ -84,7 +84,7 @@ export function loopClips(
   return updateClips(state, ids, (clip) => ({ loop, offset: wrapLoop(clip, clip.offset, sourceLength) }));
 }
 
-/** What a selection comes to when its clips are cut: the pieces behind the cut, so that the next one can follow. */
+/** The selection after clips were split: the right pieces, so that the next split can follow. */
 export function selectionAfterSplit(
   before: SessionState,
   after: SessionState,
@@ -99,8 +99,8 @@ export function selectionAfterSplit(
 }
 
 /**
- * Moves an edge of a clip while what it plays stays in its place. Its other edge and its source are the limits. A
- * source that is missing has a length of 0 and limits nothing.
+ * Moves an edge of a clip without moving its audio, up to the opposite edge and the ends of its source. A source length
+ * of 0 stands for missing media and sets no limit.
  */
 export function trimClip(
   state: SessionState,
@@ -112,7 +112,7 @@ export function trimClip(
   return replaceClips(state, [id], (clip) => trimEdge(clip, edge, frame, sourceLength));
 }
 
-/** Leaves of clips what lies between two frames. Those wholly outside stay as they are. */
+/** Trims clips to a range. Those that are entirely outside stay as they are. */
 export function trimClipsToRange(
   state: SessionState,
   ids: Iterable<string>,
@@ -139,7 +139,7 @@ function trimEdge(clip: Clip, edge: ClipEdge, frame: number, sourceLength?: numb
   if (clip.locked || length === clip.length) return clip;
   const keep = (points: Envelope, level: TrackLevel) =>
     length < clip.length ? cropEnvelope(points, level, by, length) : shiftEnvelope(points, -by);
-  /** An edge takes its fade along, unless a cut has fixed that to its place. */
+  /** A fade moves with its edge, unless it was cut: then it stays at its position. */
   const fadeAt = (fade: ClipFade, side: ClipEdge, moved: number) => {
     if (side !== edge) return cutFade(fade, 0, length);
     const kept = fade.cut ? cutFade(fade, moved, length) : shortenFade(fade, length);
@@ -157,7 +157,7 @@ function trimEdge(clip: Clip, edge: ClipEdge, frame: number, sourceLength?: numb
   };
 }
 
-/** Moves what a clip plays within its edges: to the right with positive frames. */
+/** Moves the audio of a clip within its edges. Positive `frames`: to the right. */
 export function slipClip(
   state: SessionState,
   id: string,
@@ -174,20 +174,20 @@ export function slipClip(
   });
 }
 
-/** Where a clip begins in its source: a loop runs round in that. */
+/** Wraps the offset of a looped clip around the end of its source. */
 function wrapLoop({ loop, sourceId }: Clip, offset: number, sourceLength: SourceLengths): number {
   return loop ? wrapOffset(offset, sourceLength(sourceId) || Number.POSITIVE_INFINITY) : offset;
 }
 
-/** Where a loop stands that would begin before or behind its source. */
+/** Wraps an offset that is before or behind the source. */
 function wrapOffset(offset: number, sourceLength: number): number {
   if (!Number.isFinite(sourceLength)) return Math.max(0, offset);
   return modulo(offset, sourceLength);
 }
 
 /**
- * Shortens the clips that play more of a source than is left of it. Loops go on. `wholeOf` knows what a clip was before
- * it was shortened: it gets back what there is again.
+ * Shortens clips that extend beyond the end of a source, except loops. `originalOf` returns a clip as it was before it
+ * was shortened, to restore what is available again.
  */
 export function fitClipsToSource(
   state: SessionState,
@@ -207,7 +207,7 @@ export function fitClipsToSource(
   });
 }
 
-/** A fade that reaches no further than the clip. */
+/** Limits the length of a fade. */
 export function shortenFade(fade: ClipFade, maxLength: number): ClipFade {
   return fade.length > maxLength ? withChanges(fade, { length: maxLength, cut: undefined }) : fade;
 }

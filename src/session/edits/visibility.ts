@@ -2,7 +2,7 @@ import { clipsInRange } from '../queries';
 import type { SessionState, Track, VisibilityPresets } from '../records';
 import { withChanges } from './with-changes';
 
-/** Shows the tracks that pass the test and hides the others. */
+/** Shows the tracks for which `isVisible` is true, and hides all others. */
 export function setHiddenTracks(state: SessionState, isVisible: (track: Track) => boolean): SessionState {
   const tracks = state.tracks.map((track) => withChanges(track, { hidden: !isVisible(track) }));
   return withChanges(state, { tracks });
@@ -12,7 +12,7 @@ export function setTrackHidden(state: SessionState, trackId: string, hidden: boo
   return setHiddenTracks(state, (track) => !(track.id === trackId ? hidden : track.hidden));
 }
 
-/** The track itself while it is shown, else the next one that is, or the last one before it. */
+/** The track itself if it is visible, else the next visible one or, at the end, the previous one. */
 export function nearestVisibleTrack(state: SessionState, trackId: string | null): Track {
   const { tracks, master } = state;
   const row = tracks.findIndex(({ id }) => id === trackId);
@@ -51,7 +51,7 @@ export function loadVisibilityPreset(state: SessionState, number: number): Sessi
   return setHiddenTracks(state, ({ id }) => !hidden.has(id));
 }
 
-/** What a stored value holds of presets for these tracks. */
+/** Reads stored presets, without tracks that don't exist. */
 export function normalizeVisibilityPresets(
   stored: unknown,
   trackIds: ReadonlySet<string>,

@@ -1,6 +1,6 @@
 /**
- * The record with these fields, and the very same one when it has them already: what an edit leaves alone is neither
- * drawn nor sent nor recorded anew. A list of the same items counts as the same list.
+ * Sets fields of a record. If all have these values already, returns the same object, so that nothing is drawn, sent or
+ * recorded again. Arrays are compared by their items.
  */
 export function withChanges<Value extends object>(record: Value, changes: Partial<Value>): Value {
   let changed = record;

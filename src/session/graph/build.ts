@@ -14,19 +14,19 @@ import { type ClipContext, clipsOf } from './clips';
 import { dbEnvelopeToGain, dbToGain, panEnvelopeToUnit } from './levels';
 
 export interface SessionGraphOptions {
-  /** Only these clips are heard. The others still hide what lies under them. */
+  /** Only these clips are audible. The others still cover those below them. */
   clipIds?: ReadonlySet<string> | null;
   overrides?: LevelOverrides;
-  /** One bar of clicks. Absent: none are heard. */
+  /** One bar of clicks. Absent: the metronome is off. */
   metronome?: readonly SampleChannel[] | null;
-  /** How far the clicks go on. */
+  /** The end of the clicks, in frames. */
   metronomeEnd?: number;
   panLaw?: PanLaw | null;
 }
 
 /**
- * What a session sounds like. All that has not changed since an earlier call comes as the same object: a moved fader is
- * one new track with its old clips and effects, and an edit of one clip leaves the other tracks alone.
+ * The mix of a session. All parts that have not changed since an earlier call are the same objects: moving a fader
+ * makes one new track with the same clips and effects, and editing a clip leaves all other tracks as they are.
  */
 export function buildSessionGraph(
   state: SessionState,
@@ -103,7 +103,7 @@ function trackOf(track: Track, mix: MixContext): MixTrack {
   });
 }
 
-/** The buses a track feeds: instead of the master, and by its sends. */
+/** The buses that a track feeds: by its output, if that isn't the master, and by its sends. */
 function routingOf(track: Track, buses: ReadonlySet<string>): Pick<MixTrack, 'output' | 'sends'> {
   const isBus = (id: string | null): id is string => id !== null && id !== track.id && buses.has(id);
   const routing: Pick<MixTrack, 'output' | 'sends'> = {};
@@ -133,7 +133,7 @@ function masterOf(master: Track, { state, surround, overrides }: MixContext): Mi
   });
 }
 
-/** The automation that a level follows: not while a hand is on it. */
+/** The automation that controls a level. Null: there is none, or a control overrides it. */
 function laneOf({ mode, automation }: Track, level: TrackLevel, override?: number) {
   const lane = automation[level];
   return mode !== 'off' && override === undefined && lane.length > 0 ? lane : null;
@@ -141,7 +141,7 @@ function laneOf({ mode, automation }: Track, level: TrackLevel, override?: numbe
 
 const lastGraphs = new WeakMap<Pool, PlaybackGraph>();
 
-/** The engine need not be told what it has already. */
+/** Returns the last graph if nothing has changed, so that the engine has nothing to update. */
 function reuseGraph(pool: Pool, playback: PlaybackGraph): PlaybackGraph {
   const last = lastGraphs.get(pool);
   if (

@@ -8,16 +8,16 @@ import type { Track } from '../records';
 import { dbToGain } from './levels';
 
 export interface ChainContext {
-  /** Keeps the effects of a mix apart. */
+  /** Makes the keys of effects unique in a mix. */
   readonly prefix: string;
   readonly rate: number;
-  /** 6 in a chain of six channels. */
+  /** 6: a surround chain. */
   readonly channels?: number;
 }
 
 const chainsOf = memoize((_: object) => new Map<string, ChainEntry[]>());
 
-/** Slots as the engine plays them, with their tables. The same slots in the same place give the same list. */
+/** Converts the slots of a rack to a chain for the engine, with its tables. Cached for each context. */
 export function slotChain(slots: RackSlots, place: ChainContext): ChainEntry[] {
   return cacheChain(slots, place, () => {
     const { prefix, rate: sampleRate, channels } = place;
@@ -25,7 +25,7 @@ export function slotChain(slots: RackSlots, place: ChainContext): ChainEntry[] {
   });
 }
 
-/** The equalizer of a track, which plays whether its effects are on or not. */
+/** The equalizer of a track. Switching off the effects does not affect it. */
 export function equalizerChain({ id, eq }: Track, place: Omit<ChainContext, 'prefix'>): ChainEntry[] {
   if (!eq.on) return [];
   const prefix = `eq:${id}`;
@@ -35,7 +35,10 @@ export function equalizerChain({ id, eq }: Track, place: Omit<ChainContext, 'pre
   });
 }
 
-/** The effects of a track with their levels and their mix, which only count while there is an effect. */
+/**
+ * The effects of a track with their input and output gains and the dry/wet mix. Without effects, these have no
+ * influence.
+ */
 export function trackChainEntries(track: Track, place: Omit<ChainContext, 'prefix'>): ChainHost {
   const { fx: slots, fxPower, fxIn, fxOut } = track;
   const prefix = `trk:${track.id}`;
@@ -49,7 +52,7 @@ export function trackChainEntries(track: Track, place: Omit<ChainContext, 'prefi
 
 const tailsOf = memoize((_: RackSlots) => new Map<string, number>());
 
-/** For how many frames effects sound on after a clip. */
+/** The tail of effects after a clip, in frames. */
 export function effectsTail(slots: RackSlots, rate: number): number {
   const known = tailsOf(slots);
   const key = `${rate} ${chainCacheKey()}`;

@@ -9,8 +9,8 @@ const maxClicks = 20_000;
 const clickTracks = new WeakMemo<readonly SampleChannel[], MixTrack>();
 
 /**
- * The metronome, over the whole session and whatever is soloed. Its bars begin where the grid has them: most tempos have
- * none of whole frames, and what is rounded away would add up to a click beside the beat.
+ * The metronome, which soloed tracks don't mute. The start of each bar is rounded on its own: most tempos have no whole
+ * number of frames per bar, and the rounding errors would add up.
  */
 export function clickTrack(
   bar: readonly SampleChannel[],

@@ -18,17 +18,14 @@ import { type PlayedClip, playedSpans } from './splices';
 export interface ClipContext {
   readonly state: SessionState;
   readonly pool: Pool;
-  /** Only these clips are heard. */
+  /** Null: all clips are audible. */
   readonly clipIds: ReadonlySet<string> | null;
 }
 
 const clipLists = new WeakMemo<readonly Clip[], MixClip[]>();
 const noClips: MixClip[] = [];
 
-/**
- * What is heard of a track's clips: a piece for each stretch that no other clip covers, and another for each time that a
- * loop comes round.
- */
+/** The audible clips of a track: a piece for each part that no other clip covers, and one for each pass of a loop. */
 export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): MixClip[] {
   if (track.type !== 'audio') return noClips;
   const clips = clipsOnTrack(state, track.id);
@@ -53,7 +50,7 @@ export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): Mi
       return loopPieces(clip, start, end, sourceLength).map((piece): MixClip => {
         const made = { ...common, ...piece, base: piece.start - clip.start + fadeOffset };
         if (spliceFade) made.spliceFade = spliceFade;
-        // What goes on below an edge does so as if nothing began or ended there.
+        // The continuation of a sound beyond an edge ignores the fades at that edge.
         const edge = spliceFade?.[1];
         const fadesBelow = overlapFades?.filter(
           (fade) =>
@@ -63,7 +60,7 @@ export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): Mi
             fade.end !== edge,
         );
         if (fadesBelow?.length) made.overlapFades = fadesBelow;
-        // Beyond its own edges, a clip without a fade is as loud as within.
+        // Without a fade, a clip has its full level beyond its edges, too.
         if (start >= clipEnd(clip) && common.fadeOut === 0) made.full = Number.POSITIVE_INFINITY;
         if (start < clip.start && common.fadeIn === 0) made.fadeIn = Number.NEGATIVE_INFINITY;
         return made;
@@ -75,7 +72,7 @@ export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): Mi
 
 interface MixedClip extends PlayedClip {
   readonly common: CommonFields;
-  /** The frames of a fade that come before this piece of a clip. */
+  /** The frames of the fade in that were cut off before the clip. */
   readonly fadeOffset: number;
   readonly sourceLength: number;
 }
@@ -118,7 +115,7 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
   };
 }
 
-/** A ramp at an edge of a clip, which also holds for what is heard of the clip's source beyond that. */
+/** Extends a fade at an edge of a clip to what plays of its source beyond that edge. */
 function extendBeyondEdges(clip: Clip, fade: OverlapFade): OverlapFade {
   return {
     ...fade,
@@ -127,7 +124,7 @@ function extendBeyondEdges(clip: Clip, fade: OverlapFade): OverlapFade {
   };
 }
 
-/** What all the heard pieces of a clip have in common. */
+/** The fields that all audible pieces of a clip share. */
 type CommonFields = Omit<MixClip, 'start' | 'offset' | 'length' | 'base'>;
 
 function commonFields(

@@ -10,7 +10,7 @@ import {
   type TrackLevel,
 } from '../records';
 
-/** Within a session, the lowest volume is silence. */
+/** Converts dB to a linear gain. In a session, the lowest volume is silence. */
 export function dbToGain(decibels: number): number {
   return decibels <= silentVolume ? 0 : 10 ** (decibels / 20);
 }
@@ -19,11 +19,11 @@ function gainToDb(gain: number): number {
   return gain <= 0 ? silentVolume : Math.max(silentVolume, roundTo(20 * Math.log10(gain), 9));
 }
 
-/** Steps in dB that still sound even when the mixer draws them as straight lines in gain. */
+/** The largest step that sounds like a straight line in dB, although the mixer interpolates gains linearly. */
 const maxStepDb = 3;
 const maxSteps = 16;
 
-/** An envelope in dB as one in gain, with points between where it is steep. */
+/** Converts an envelope from dB to linear gains, with additional points on steep lines. */
 export const dbEnvelopeToGain = memoize((points: Envelope): MixEnvelopePoint[] =>
   points.flatMap((point, index) => {
     const before = points[index - 1];
@@ -32,14 +32,14 @@ export const dbEnvelopeToGain = memoize((points: Envelope): MixEnvelopePoint[] =
   }),
 );
 
-/** An envelope of -100 to 100 as the mixer has pans. */
+/** Converts an envelope of pans from -100 to 100 to the range of the mixer, -1 to 1. */
 export const panEnvelopeToUnit = memoize((points: Envelope): MixEnvelopePoint[] =>
   points.map(({ t, v }) => ({ t, v: v / 100 })),
 );
 
 /**
- * The level that is heard at a frame of an envelope: of volumes in dB, of pans from -100 to 100. What is drawn, found
- * and told of it goes by this, too. `none` is the level where there are no points.
+ * The value of an envelope at a frame, exactly as the mixer plays it: volumes in dB, pans from -100 to 100. Used for
+ * drawing, too. `none` is the value of an empty envelope.
  */
 export function levelAt(points: Envelope, level: TrackLevel, t: number, none = 0): number {
   if (points.length === 0) return none;
@@ -57,8 +57,8 @@ export function levelAt(points: Envelope, level: TrackLevel, t: number, none = 0
 }
 
 /**
- * The points at which an envelope ends and begins anew where it is cut. They know the line that they were set on, so that
- * both pieces sound as the whole did.
+ * The points that end and begin the parts of an envelope that is cut. They store the line that they were set on, so
+ * that both parts keep their curves.
  */
 export function cutPoints(
   points: Envelope,
@@ -70,7 +70,7 @@ export function cutPoints(
   const lineTo = (index: number) =>
     index > 0 && index < points.length ? lineThrough(points[index - 1], points[index], level) : null;
   const [leading, following] = [lineTo(next), lineTo(last + 1)];
-  /** The mixer looks beyond a cut, but not far. */
+  /** The mixer interpolates over `automationFrames`, so lines that end further away have no influence. */
   const isNear = ([from, to]: EnvelopeLine) =>
     from.v !== to.v && from.t - t < automationFrames && t - to.t < automationFrames;
   const point = (v: number, ...lines: (EnvelopeLine | null)[]): EnvelopePoint => {
@@ -94,8 +94,8 @@ export function cutPoints(
 }
 
 /**
- * The envelope of a clip as it is heard, counted from `before` frames in front of the clip. The mixer draws it from one
- * multiple of some frames to the next: at a cut, it needs the line to go on beyond the clip's edges.
+ * The envelope of a clip, relative to `before` frames ahead of its start. The mixer interpolates gains between
+ * multiples of `automationFrames`, so lines that were cut have to continue beyond the edges of the clip.
  */
 export function envelopeOfPiece(points: Envelope, length: number, before: number): Envelope {
   const [first, last] = [points[0], points[points.length - 1]];
@@ -114,7 +114,7 @@ export function shiftEnvelope(points: Envelope, frames: number): Envelope {
   );
 }
 
-/** The line between two neighbours. Where a cut has left only a piece of one, it is still that. */
+/** The line between two adjacent points. If a cut has left only a part of a line, the original line. */
 function lineThrough(before: EnvelopePoint, point: EnvelopePoint, level: TrackLevel): EnvelopeLine {
   const isOn = (line: EnvelopeLine, { t, v }: EnvelopePoint) =>
     t >= line[0].t && t <= line[1].t && Math.abs(valueOnLine(line, level, t) - v) < 1e-6;
@@ -133,12 +133,12 @@ function valueOnLine(line: EnvelopeLine, level: TrackLevel, t: number): number {
   return gainToDb(a.v + ((b.v - a.v) * (t - a.t)) / (b.t - a.t));
 }
 
-/** What of the line that leads from one point to the next lies between them, in the mixer's steps. */
+/** The interpolated points between two adjacent ones. */
 function stepsBetween(before: EnvelopePoint, point: EnvelopePoint): MixEnvelopePoint[] {
   return stepsOf(lineThrough(before, point, 'volume')).filter(({ t }) => t > before.t && t < point.t);
 }
 
-/** The steps of a line, without its ends. */
+/** The points that approximate a line in dB by linear gains, without its ends. */
 function stepsOf([from, to]: EnvelopeLine): MixEnvelopePoint[] {
   const rise = to.t > from.t ? to.v - from.v : 0;
   const steps = Math.min(maxSteps, Math.ceil(Math.abs(rise) / maxStepDb));

@@ -15,20 +15,20 @@ import {
   type SessionState,
 } from '../records';
 
-/** Where a clip is audible, and its fades. */
+/** The audible parts of a clip, and its fades. */
 export interface ClipParts {
   readonly parts: readonly FrameSpan[];
   readonly fadeIn: ClipFade;
   readonly fadeOut: ClipFade;
-  /** Further fades for clips above it. */
+  /** Further fades that clips above this one cause. */
   readonly overlapFades?: readonly OverlapFade[];
 }
 
 const partsByClips = new WeakMemo<readonly Clip[], ReadonlyMap<string, ClipParts>>();
 
 /**
- * What is audible of the clips of a track, for playback and for drawing. Muted clips have no entry. Computed once for
- * each list of clips.
+ * The audible parts of the clips of a track, for playback and drawing. Muted clips have no entry. Cached for each list
+ * of clips.
  */
 export function clipRenderParts(state: SessionState, trackId: string): ReadonlyMap<string, ClipParts> {
   const clips = clipsOnTrack(state, trackId);
@@ -62,7 +62,7 @@ function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
   return { parts: layer.parts, fadeIn, fadeOut, overlapFades: [...overlapFades] };
 }
 
-/** The gain that the fades and ramps of a clip have at one of its edges. */
+/** The gain of all fades of a clip at one of its edges. */
 export function fadeGainAt(clip: Clip, edge: ClipEdge, rendered: ClipParts): number {
   const [frame, inside] = [frameAt(clip, edge), frameInside(clip, edge, 0)];
   const gains = edges.map((side) => {
@@ -76,7 +76,10 @@ export function fadeGainAt(clip: Clip, edge: ClipEdge, rendered: ClipParts): num
   return gains.reduce((product, gain) => product * gain);
 }
 
-/** A ramp as the fade at an edge. Null where it does not reach from that edge up to its full level. */
+/**
+ * Converts an overlap fade to a fade at an edge of a clip. Null: it doesn't cover the whole way from that edge to its
+ * full level.
+ */
 function asEdgeFade(
   { start, end, silent, full, curve }: OverlapFade,
   clip: Clip,
@@ -95,7 +98,7 @@ export interface LoopPiece {
   readonly length: number;
 }
 
-/** More passes of a source than this are no loop that anyone hears as such. Its samples would fill the memory. */
+/** Limits the memory for loops of very short sources. */
 const maxPasses = 100_000;
 
 /** The parts of the source that play in a part of a clip: repeated if it loops, else up to the end of the source. */

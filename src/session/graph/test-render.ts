@@ -7,7 +7,6 @@ import type { Pool, PoolSource } from '../pool';
 import type { SessionState } from '../records';
 import { buildSessionGraph, type SessionGraphOptions } from './build';
 
-/** A source of one channel, as an entry of a pool. */
 export function makeSource(
   id: string,
   length: number,
@@ -17,7 +16,7 @@ export function makeSource(
   return [id, { id, name: id, channels, sampleRate: 48000, docId: null, path: null, offline: false }];
 }
 
-/** Both channels of what is heard of a session, from its beginning. */
+/** Renders a session from its start, in stereo and without the latency of the mixer. */
 export function renderSession(
   state: SessionState,
   pool: Pool,
