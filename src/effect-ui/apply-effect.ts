@@ -11,7 +11,7 @@ import type { EffectDefinition } from '../effects/definition';
 import type { EffectValues } from '../effects/params';
 import { normalizeValues } from '../effects/values';
 import type { ChannelRoute } from '../engine/mix/chain';
-import { acceptImpulses } from './needed-impulses';
+import { confirmMissingImpulses } from './needed-impulses';
 import { rememberValues } from './presets';
 
 export interface AppliedEffect {
@@ -45,11 +45,12 @@ export async function applyEffect(
   const values = normalizeValues(def, given);
   // First, so that whoever has to try again finds them as they were set.
   rememberValues(app.prefs, def, values);
-  const problem = whatIsMissing(doc, def);
-  if (problem) return refuse(app, problem);
-  if (!isNotRecording(doc, app)) return refuse(app, `${name} can be applied when the recording has ended.`);
+  const problem = missingRequirement(doc, def);
+  if (problem) return rejectEffect(app, problem);
+  if (!isNotRecording(doc, app))
+    return rejectEffect(app, `${name} can be applied when the recording has ended.`);
 
-  if (!(await acceptImpulses(app, [values]))) return false;
+  if (!(await confirmMissingImpulses(app, [values]))) return false;
 
   const smooth = editSmoothFrames(app, state.sampleRate);
   const range = { start, end, smooth };
@@ -61,7 +62,7 @@ export async function applyEffect(
     const rendered = { before: state, after, ...range, mask, selected: hasSelection };
     if (!(await applyRendered(doc, name, rendered))) return false;
   } catch (error) {
-    if (isUserError(error)) return refuse(app, error.message);
+    if (isUserError(error)) return rejectEffect(app, error.message);
     if (!isCancellation(error)) throw error;
     app.setStatus(`${name} cancelled`);
     return false;
@@ -74,7 +75,7 @@ export async function applyEffect(
 }
 
 /** Why an effect cannot be applied to a file yet, or null. */
-export function whatIsMissing(doc: AudioDocument, def: EffectDefinition): string | null {
+export function missingRequirement(doc: AudioDocument, def: EffectDefinition): string | null {
   const { name, needsNoisePrint, needsSoundModel } = def;
   if (doc.length === 0) return 'There is no audio to process.';
   if (needsNoisePrint && !doc.noisePrint) {
@@ -87,7 +88,7 @@ export function whatIsMissing(doc: AudioDocument, def: EffectDefinition): string
 }
 
 /** Says why nothing was applied. */
-export function refuse(app: App, reason: string): false {
+export function rejectEffect(app: App, reason: string): false {
   app.notify(reason, { error: true });
   return false;
 }

@@ -50,7 +50,7 @@ export interface EffectEditorFactory {
   readonly dialogClass?: string;
 }
 
-export interface EditorNeeds<Values = EffectValues> {
+export interface EditorOptions<Values = EffectValues> {
   readonly hides?: true | readonly ParamId<Values>[];
   readonly dialogClass?: string;
 }
@@ -58,11 +58,11 @@ export interface EditorNeeds<Values = EffectValues> {
 /** Makes an editor for an effect, or for several that are alike. It knows the parameters, and what it needs of its dialog. */
 export function defineEffectEditor<Values>(
   _effect: Pick<EffectDefinition<Values>, 'defaults'>,
-  needs: EditorNeeds<Values>,
+  options: EditorOptions<Values>,
   build: (context: EffectDialogContext<Values>) => HTMLElement | null,
 ): EffectEditorFactory {
   return Object.assign(
     (context: EffectDialogContext) => build(context as EffectDialogContext<Values>),
-    needs,
+    options,
   );
 }

@@ -14,16 +14,16 @@ export function effectChooserGroups(
   { prefs }: App,
   filter: (definition: EffectDefinition) => boolean = () => true,
 ): EffectGroupList[] {
-  const left = new Set([...effectRegistry.values()].filter(filter));
+  const ungrouped = new Set([...effectRegistry.values()].filter(filter));
   const groups = effectCategories.map(({ label, effects }) => ({
     label,
     effects: effects.flatMap((id) => {
       const definition = effectRegistry.get(id);
-      return definition && left.delete(definition) ? [definition] : [];
+      return definition && ungrouped.delete(definition) ? [definition] : [];
     }),
   }));
   // Effects without a place in the menu stand at the end of their own group.
-  for (const definition of left)
+  for (const definition of ungrouped)
     groups.find(({ label }) => label === definition.group)?.effects.push(definition);
   const filled = groups.filter(({ effects }) => effects.length > 0);
   if (prefs.get('fxMenuSort') !== 'name') return filled;

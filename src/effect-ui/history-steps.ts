@@ -6,9 +6,9 @@ import type { App } from '../core/app';
  * Tells of every step that a file goes through its history, one by one also where it jumps over several, and whether
  * it goes back.
  */
-export function followHistorySteps(
+export function watchHistorySteps(
   app: App,
-  follow: (document: AudioDocument, from: AudioState, to: AudioState, back: boolean) => void,
+  onStep: (document: AudioDocument, from: AudioState, to: AudioState, back: boolean) => void,
 ): void {
   const states = new WeakMap<AudioDocument, AudioState>();
   app.on('doc-change', (document, { kind }) => {
@@ -22,7 +22,7 @@ export function followHistorySteps(
       const from = entries[at].state;
       const back = at > index;
       at += back ? -1 : 1;
-      follow(document, from, entries[at].state, back);
+      onStep(document, from, entries[at].state, back);
     }
   });
 }

@@ -19,43 +19,43 @@ declare module '../core/services' {
 }
 
 /** The settings that outlast the page and may name impulse responses. */
-const settings = ['fxLast', 'fxPresets', 'favorites', 'rackPresets'] as const;
+const settingsWithImpulses = ['fxLast', 'fxPresets', 'favorites', 'rackPresets'] as const;
 
 /**
  * Has the impulse responses at hand that open documents play, says which of them are missing, and keeps on this device
  * what documents and settings name. What was only tried goes with the page.
  */
-export function followImpulses(app: App): void {
-  const told = new WeakMap<AppDocument, Set<string>>();
+export function manageImpulses(app: App): void {
+  const requested = new WeakMap<AppDocument, Set<string>>();
 
-  async function follow(document: AppDocument): Promise<void> {
-    const known = told.get(document) ?? new Set();
-    told.set(document, known);
+  async function loadImpulsesOf(document: AppDocument): Promise<void> {
+    const known = requested.get(document) ?? new Set();
+    requested.set(document, known);
     const wanted = impulsesOf(document).filter((name) => !known.has(name) && !getLoadedImpulse(name));
     if (wanted.length === 0) return;
     for (const name of wanted) known.add(name);
-    const bringing = bringImpulses(app, wanted);
-    if (isSession(document)) document.addPendingWork(bringing);
-    const missing = await bringing;
+    const loading = loadImpulses(app, wanted);
+    if (isSession(document)) document.addPendingWork(loading);
+    const missing = await loading;
     if (missing.length === 0) return;
-    const message = `${notHere(missing)} Reverbs play Large Hall until you load them again.`;
+    const message = `${missingText(missing)} Reverbs play Large Hall until you load them again.`;
     app.notify(message, { error: true });
   }
 
-  app.on('documents', () => app.documents.forEach((document) => void follow(document)));
-  app.on('rack', (document) => void follow(document));
+  app.on('documents', () => app.documents.forEach((document) => void loadImpulsesOf(document)));
+  app.on('rack', (document) => void loadImpulsesOf(document));
   app.on('doc-change', (document, { kind }) => {
     if (kind === 'saved') void saveImpulses(impulsesOf(document));
-    if (isSession(document) && (kind === 'edit' || kind === 'history')) void follow(document);
+    if (isSession(document) && (kind === 'edit' || kind === 'history')) void loadImpulsesOf(document);
   });
   app.on('prefs', (key) => {
-    const name = settings.find((each) => each === key);
+    const name = settingsWithImpulses.find((each) => each === key);
     if (name) void saveImpulses(impulsesIn(app.prefs.get(name)));
   });
 }
 
 /** Loads impulse responses from this device, for all that plays them. Gives the names of those that it does not have. */
-export async function bringImpulses(app: App, names: Iterable<string>): Promise<string[]> {
+export async function loadImpulses(app: App, names: Iterable<string>): Promise<string[]> {
   const version = impulsesVersion();
   const missing = await restoreImpulses(names);
   if (impulsesVersion() !== version) {
@@ -66,17 +66,17 @@ export async function bringImpulses(app: App, names: Iterable<string>): Promise<
 }
 
 /** Before effects change audio for good: false when the user would rather load a missing impulse response first. */
-export async function acceptImpulses(app: App, effects: readonly EffectValues[]): Promise<boolean> {
-  const missing = await bringImpulses(app, impulsesIn(effects));
+export async function confirmMissingImpulses(app: App, effects: readonly EffectValues[]): Promise<boolean> {
+  const missing = await loadImpulses(app, impulsesIn(effects));
   if (missing.length === 0) return true;
   return confirmDialog({
     title: 'Missing Impulse Response',
-    message: `${notHere(missing)} Large Hall would be heard instead.`,
+    message: `${missingText(missing)} Large Hall would be heard instead.`,
     confirm: 'Apply With Large Hall',
   });
 }
 
-function notHere(names: readonly string[]): string {
+function missingText(names: readonly string[]): string {
   return `Impulse responses not on this device: ${names.map((name) => `"${name}"`).join(', ')}.`;
 }
 

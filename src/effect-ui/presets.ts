@@ -60,10 +60,10 @@ export function findMatchingPreset(
   preferred = '',
 ): ListedPreset | undefined {
   const wanted = normalizeValues(definition, values);
-  const alike = listPresets(prefs, definition).filter((preset) =>
+  const matching = listPresets(prefs, definition).filter((preset) =>
     valuesEqual(normalizeValues(definition, preset.values), wanted),
   );
-  return alike.find(({ name }) => name === preferred) ?? alike[0];
+  return matching.find(({ name }) => name === preferred) ?? matching[0];
 }
 
 /** The values that were applied last, or those of the first preset. */

@@ -49,13 +49,13 @@ function channelCountCommand(
   id: string,
   label: string,
   count: number,
-  suits: (count: number) => boolean,
+  canConvert: (count: number) => boolean,
 ): Command {
   return audioCommand({
     id,
     label,
     repeatable: true,
-    enabled: (document, app) => canChange(document, app) && suits(document.channelCount),
+    enabled: (document, app) => canChange(document, app) && canConvert(document.channelCount),
     async run(document) {
       const { start, end } = document.selection;
       const channels = Array<boolean>(count).fill(true);

@@ -2,7 +2,7 @@ import type { App } from '../core/app';
 import { registerEffectCommands } from './effect-commands';
 import { registerFavorites } from './favorites/registration';
 import { registerGenerators } from './generators/registration';
-import { followImpulses } from './needed-impulses';
+import { manageImpulses } from './needed-impulses';
 import { quickEdits } from './quick-edits';
 import { registerEffectsRack } from './rack/registration';
 import { restorationCommands } from './restoration-commands';
@@ -15,5 +15,5 @@ export function registerEffects(app: App): void {
   registerEffectsRack(app);
   registerFavorites(app);
   registerGenerators(app);
-  followImpulses(app);
+  manageImpulses(app);
 }

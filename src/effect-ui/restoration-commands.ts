@@ -12,7 +12,7 @@ import { loadDsp } from '../engine/dsp';
 import { lastValues } from './presets';
 import { formatSeconds } from './seconds-text';
 
-const longestNoise = 30;
+const maxNoiseSeconds = 30;
 const hasAudio = ({ length }: AudioDocument) => length > 0;
 
 /** What the restoration effects learn about a file before they can work on it. */
@@ -33,7 +33,7 @@ export const restorationCommands = [
 
 async function captureNoisePrint(document: AudioDocument, app: App): Promise<void> {
   const { channels, sampleRate } = document.state;
-  const { start, end, cut } = example(document, longestNoise);
+  const { start, end, cut } = exampleRange(document, maxNoiseSeconds);
   app.setStatus('Capturing noise print...');
   try {
     const range = channels.map((channel) => channel.slice(start, end));
@@ -49,7 +49,7 @@ async function captureNoisePrint(document: AudioDocument, app: App): Promise<voi
 
 async function learnSoundModel(document: AudioDocument, app: App): Promise<void> {
   const { state, channelMask } = document;
-  const { start, end, cut } = example(document, maxExampleSeconds);
+  const { start, end, cut } = exampleRange(document, maxExampleSeconds);
   const range = enabledChannels(state, channelMask).map((channel) => channel.slice(start, end));
   const values = lastValues(app.prefs, getEffect('soundRemover')!);
   try {
@@ -73,7 +73,7 @@ async function learnSoundModel(document: AudioDocument, app: App): Promise<void>
 }
 
 /** The edited range up to a number of seconds, and what to say where that leaves something out. */
-function example(document: AudioDocument, seconds: number) {
+function exampleRange(document: AudioDocument, seconds: number) {
   const [start, last] = document.editRange();
   const end = Math.min(last, start + Math.round(seconds * document.sampleRate));
   return { start, end, cut: end < last ? ` Only the first ${seconds} s were used.` : '' };

@@ -5,7 +5,7 @@ import { setLinkedValue } from '../../effects/linked-params';
 import type { EffectValues } from '../../effects/params';
 import { coerceParam, normalizeValues, valuesEqual } from '../../effects/values';
 import type { EffectDialogContext, ReadoutListener } from '../editor';
-import { MovingControl } from '../moving-control';
+import { LinkedDrag } from '../linked-drag';
 
 export interface EditedEffectOptions<Values> {
   readonly app: App;
@@ -26,9 +26,9 @@ export class EditedEffect<Values extends EffectValues = EffectValues> implements
   readonly range: readonly [start: number, end: number] | null;
   readonly slotId: string | null;
   #values: Values;
-  readonly #moving = new MovingControl<Values>();
+  readonly #drag = new LinkedDrag<Values>();
   readonly #listeners: ((values: Values) => void)[] = [];
-  #closing: (() => void)[] = [];
+  #closeActions: (() => void)[] = [];
 
   constructor({ app, def, values, doc = null, slotId = null }: EditedEffectOptions<Values>) {
     this.app = app;
@@ -46,8 +46,8 @@ export class EditedEffect<Values extends EffectValues = EffectValues> implements
   readonly set: EffectDialogContext<Values>['set'] = (id, value) => {
     const param = this.def.params.find((each) => each.id === id);
     if (param?.type === 'number') {
-      const start = this.#moving.startOf(id, this.#values);
-      this.#moving.reach(this.#change(setLinkedValue(this.def, start, id, value)));
+      const start = this.#drag.startValues(id, this.#values);
+      this.#drag.setResult(this.#change(setLinkedValue(this.def, start, id, value)));
     } else if (param) {
       this.#change({ ...this.#values, [id]: coerceParam(param, value) });
     }
@@ -63,15 +63,15 @@ export class EditedEffect<Values extends EffectValues = EffectValues> implements
   };
 
   readonly onClose = (action: () => void): void => {
-    this.#closing.push(action);
+    this.#closeActions.push(action);
   };
 
   readonly onReadout = (listener: ReadoutListener): (() => void) => {
-    const mine = this.slotId
+    const isOwn = this.slotId
       ? (key: string) => key.endsWith(`:${this.slotId}`)
       : (key: string) => key === previewKey(this.def);
     const off = this.app.engine.on('fx-readout', (readouts) => {
-      for (const [key, readout] of readouts) if (mine(key)) listener(readout);
+      for (const [key, readout] of readouts) if (isOwn(key)) listener(readout);
     });
     this.onClose(off);
     return off;
@@ -79,8 +79,8 @@ export class EditedEffect<Values extends EffectValues = EffectValues> implements
 
   /** Has everyone who followed the effect let go of it. */
   close(): void {
-    const actions = this.#closing;
-    this.#closing = [];
+    const actions = this.#closeActions;
+    this.#closeActions = [];
     for (const action of actions) action();
   }
 

@@ -43,7 +43,7 @@ export interface EffectDialogOptions {
 }
 
 /** What is being set up for a file right now, for whoever shows what it would do. */
-export interface EffectTrial {
+export interface EffectDraft {
   readonly def: EffectDefinition;
   readonly values: EffectValues;
   readonly doc: AudioDocument;
@@ -52,11 +52,11 @@ export interface EffectTrial {
 declare module '../../core/services' {
   interface AppEvents {
     /** An effect's dialog has opened over a file, its values have changed, or it has closed. */
-    'effect-values': [trial: EffectTrial | null];
+    'effect-values': [trial: EffectDraft | null];
   }
 }
 
-const confined = 'Apply keeps to the selected frequencies.';
+const spectralNote = 'Apply keeps to the selected frequencies.';
 
 /** Sets up an effect while it is heard. Answers with the values in mode "apply", and with null for a dismissal. */
 export const openEffectDialog = ignoreWhileRunning(setUpEffect);
@@ -81,11 +81,12 @@ async function setUpEffect(
   });
 
   const editor = chooseEffectEditor(def);
-  const isConfined = routing && !def.measureOnly && app.spectral?.selection(doc);
+  const hasSpectralSelection = routing && !def.measureOnly && app.spectral?.selection(doc);
   const body = buildElement(
     'div.effect-body',
     createPresetsBar(effect, preview),
-    isConfined && buildElement('p.note', isRealtime(def) ? `${confined} The preview plays all.` : confined),
+    hasSpectralSelection &&
+      buildElement('p.note', isRealtime(def) ? `${spectralNote} The preview plays all.` : spectralNote),
     buildControls(effect, editor?.(effect) ?? null, editor?.hides),
   );
 
@@ -93,14 +94,14 @@ async function setUpEffect(
 
   /** A file that is still being loaded may change the values when the dialog has closed. */
   let isOpen = true;
-  const showTrial = () => {
+  const emitDraft = () => {
     if (isOpen && applies && doc) app.emit('effect-values', { def, values: effect.values, doc });
   };
   effect.subscribe((changed) => {
     onChange?.(changed);
-    showTrial();
+    emitDraft();
   });
-  showTrial();
+  emitDraft();
 
   const buttons: DialogButton[] =
     applies && !def.measureOnly

@@ -2,16 +2,16 @@ import type { AudioDocument } from '../../audio/audio-document';
 import { highestPeak } from '../../audio/peaks';
 import { gainToDb } from '../../core/decibels';
 import { buildElement } from '../../core/ui/element';
-import { heardTrackId } from '../rack/rack-store';
+import { currentTrackId } from '../rack/rack-store';
 import type { EditedEffect } from './edited-effect';
 import './in-out-meters.css';
 
 /** The quietest level that shows, in dB. */
-const floor = -60;
+const minLevelDb = -60;
 /** How many frames before the playhead the input level is taken from. */
 const inputFrames = 2048;
 /** What is left of a held output level after a display frame. */
-const fall = 0.8;
+const decayPerFrame = 0.8;
 
 /** What goes into an effect and what comes out, side by side for the eye, while `run` says that its file plays. */
 export function createInOutMeters({ app, onClose }: EditedEffect, doc: AudioDocument) {
@@ -21,7 +21,7 @@ export function createInOutMeters({ app, onClose }: EditedEffect, doc: AudioDocu
   let output: [number, number] = [0, 0];
   onClose(
     engine.on('meters', ({ master, tracks }) => {
-      const levels = tracks.get(heardTrackId(doc, 'file')) ?? master;
+      const levels = tracks.get(currentTrackId(doc, 'file')) ?? master;
       output = [Math.max(output[0], levels[0]), Math.max(output[1], levels[1])];
     }),
   );
@@ -35,7 +35,7 @@ export function createInOutMeters({ app, onClose }: EditedEffect, doc: AudioDocu
     for (const [row, { bars }] of rows.entries()) {
       for (const [channel, bar] of bars.entries()) {
         const level = levels[row][channel] ?? levels[row][0] ?? 0;
-        bar.style.setProperty('--level', String(levelShare(level)));
+        bar.style.setProperty('--level', String(levelToFraction(level)));
         bar.classList.toggle('clipping', level >= 0.999);
       }
     }
@@ -47,7 +47,7 @@ export function createInOutMeters({ app, onClose }: EditedEffect, doc: AudioDocu
     // Where there is no sound, there is no peak either.
     const input = doc.state.channels.slice(0, 2).map((channel) => highestPeak([channel], start, end) || 0);
     show(input, output);
-    output = [output[0] * fall, output[1] * fall];
+    output = [output[0] * decayPerFrame, output[1] * decayPerFrame];
     requestAnimationFrame(measure);
   };
   return {
@@ -66,6 +66,6 @@ export function createInOutMeters({ app, onClose }: EditedEffect, doc: AudioDocu
   };
 }
 
-function levelShare(level: number): number {
-  return level <= 0.001 ? 0 : Math.min(1, Math.max(0, 1 - gainToDb(level) / floor));
+function levelToFraction(level: number): number {
+  return level <= 0.001 ? 0 : Math.min(1, Math.max(0, 1 - gainToDb(level) / minLevelDb));
 }

@@ -28,7 +28,7 @@ export class LivePreview {
   #power: boolean;
   #route: ChannelRoute | null;
   /** Whether playback of a session began here. */
-  #started = false;
+  #startedPlayback = false;
   /** However often a control moves, one graph a display frame is enough. */
   readonly #updateSoon = oncePerFrame(() => {
     if (this.playing) this.#update();
@@ -44,7 +44,7 @@ export class LivePreview {
     const { app, doc } = effect;
     this.#document = doc ?? (inChain ? null : activeSession(app));
     if (!doc) {
-      if (this.#document) this.#followSession();
+      if (this.#document) this.#watchSession();
       return;
     }
     effect.subscribe(this.#updateSoon);
@@ -100,7 +100,7 @@ export class LivePreview {
       this.#update();
       this.#onChange();
     }
-    this.#started = true;
+    this.#startedPlayback = true;
     const from = document.hasSelection ? document.selection.start : document.cursor;
     await app.play({ from, loop: app.prefs.get('fxPreviewLoop'), skips: false });
     // Where it could not start, as while a recording runs, nothing will stop either.
@@ -114,18 +114,18 @@ export class LivePreview {
     if (this.playing) app.transport.setLoop(app.prefs.get('fxPreviewLoop'));
   }
 
-  #followSession(): void {
+  #watchSession(): void {
     const { app, onClose } = this.#effect;
-    const follow = () => {
+    const update = () => {
       this.playing = app.transport.plays(this.#document);
-      this.#started &&= this.playing;
+      this.#startedPlayback &&= this.playing;
       this.#onChange();
     };
     this.playing = app.transport.plays(this.#document);
-    onClose(app.on('transport', follow));
+    onClose(app.on('transport', update));
     onClose(() => {
       if (!this.playing) return;
-      if (this.#started) app.stop();
+      if (this.#startedPlayback) app.stop();
       else app.transport.setLoop();
     });
   }

@@ -34,14 +34,14 @@ export function createPresetList(
   const { prefs } = effect.app;
   let matching: ListedPreset | undefined;
   /** Among presets that are alike, the one that was chosen or saved last. */
-  let latest = '';
+  let lastChosen = '';
 
   const select = buildElement('select', {
     'aria-label': 'Presets',
     onchange() {
       const preset = listPresets(prefs, owner).find(({ name }) => name === select.value);
       if (!preset) return;
-      latest = preset.name;
+      lastChosen = preset.name;
       effect.load({ ...effect.values, ...normalizeValues(owner, preset.values) });
       list();
       announce(`Preset ${preset.name}`);
@@ -54,9 +54,9 @@ export function createPresetList(
         value: matching?.user ? matching.name : 'My Preset',
         returnFocus: save,
         onSave(typed) {
-          latest = saveUserPreset(prefs, owner, typed, effect.values);
+          lastChosen = saveUserPreset(prefs, owner, typed, effect.values);
           list();
-          announce(`Preset ${latest} saved`);
+          announce(`Preset ${lastChosen} saved`);
         },
       }),
   });
@@ -72,7 +72,7 @@ export function createPresetList(
   });
 
   /** Lists the presets anew. Values that match none are headed by an entry of their own. */
-  function list(found = findMatchingPreset(prefs, owner, effect.values, latest)): void {
+  function list(found = findMatchingPreset(prefs, owner, effect.values, lastChosen)): void {
     matching = found;
     const option = ({ name }: { name: string }) => buildElement('option', { value: name }, name);
     const [builtIn, own] = [false, true].map((user) =>
@@ -88,7 +88,7 @@ export function createPresetList(
   }
   list();
   effect.subscribe((values) => {
-    const found = findMatchingPreset(prefs, owner, values, latest);
+    const found = findMatchingPreset(prefs, owner, values, lastChosen);
     if (found?.name !== matching?.name) list(found);
   });
   return { select, save, remove };

@@ -13,7 +13,7 @@ import { listSavedImpulses, saveImpulses, uniqueImpulseName } from '../../effect
 import { loadDsp } from '../../engine/dsp';
 import type { EffectDialogContext } from '../editor';
 import { follow, fxBar, paramControls } from '../form/bound-controls';
-import { bringImpulses } from '../needed-impulses';
+import { loadImpulses } from '../needed-impulses';
 import './impulse-chooser.css';
 import { runWithButton } from './task-button';
 
@@ -47,7 +47,7 @@ export function createImpulseChooser(context: EffectDialogContext<ImpulseValues>
     const fromFile = impulse === loadedImpulseIndex;
     files.hidden = !fromFile || listed.length === 0;
     status.textContent = fromFile ? describe(current, isMissing) : '';
-    if (fromFile && current && !isMissing) void bringImpulses(context.app, [current]);
+    if (fromFile && current && !isMissing) void loadImpulses(context.app, [current]);
   };
   follow(context, show);
   void listSavedImpulses().then((names) => {

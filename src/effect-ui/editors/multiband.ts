@@ -10,7 +10,7 @@ import { drawDbFrequencyGrid } from '../graphs/frequency-axis';
 import { createFrequencyHandles } from '../graphs/frequency-handles';
 import { logFrequencyScale } from '../graphs/graph-scales';
 import { createPlayheadSpectrum, drawSpectrum } from '../graphs/playhead-spectrum';
-import { MovingControl } from '../moving-control';
+import { LinkedDrag } from '../linked-drag';
 import { linkedBandValues, type MultibandValues, multibandBandNames, multibandControls } from './band-links';
 import './multiband.css';
 
@@ -96,7 +96,7 @@ function createBand(
   context: EffectDialogContext<MultibandValues>,
   { key, name, color }: (typeof multibandBandNames)[number],
 ) {
-  const moving = new MovingControl<MultibandValues>();
+  const drag = new LinkedDrag<MultibandValues>();
   const toggle = (action: 'Solo' | 'Bypass') => {
     const id = `${key}${action}` as const;
     const button = buildElement(
@@ -124,10 +124,10 @@ function createBand(
       'div.band-controls',
       multibandControls.map((control) => {
         const set = (id: string, value: unknown) => {
-          const start = moving.startOf(id, context.values);
+          const start = drag.startValues(id, context.values);
           const changes = linkedBandValues(start, key, control, Number(value));
           for (const change of changes) context.set(...change);
-          moving.reach(context.values);
+          drag.setResult(context.values);
         };
         const label = `${name} ${control.toLowerCase()}`;
         return [

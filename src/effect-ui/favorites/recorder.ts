@@ -5,7 +5,7 @@ import type { CommandArguments } from '../../core/command';
 import { identityRoute } from '../../effects/channel-route';
 import { activeRackSlots } from '../../effects/rack/rack';
 import { sameRoute } from '../../engine/mix/chain';
-import { followHistorySteps } from '../history-steps';
+import { watchHistorySteps } from '../history-steps';
 import { batchCommands } from './batch-commands';
 import type { CommandAction, EffectAction, FavoriteStep } from './favorite';
 
@@ -74,7 +74,7 @@ export class FavoriteRecorder {
         isSelected ? undefined : range,
       );
     });
-    followHistorySteps(app, ({ history }, from, to, back) => {
+    watchHistorySteps(app, ({ history }, from, to, back) => {
       if (!this.recording) return;
       const known = this.#changeTo.get(back ? from : to);
       if (known) {

@@ -4,13 +4,13 @@ import { buildCheckBox } from '../../core/ui/form';
 import type { EffectParam, EffectValues, ParamId } from '../../effects/params';
 import type { EffectDialogContext, ReadoutListener } from '../editor';
 import { exactCurve } from '../graphs/exact-curve';
-import { follow } from './conditions';
+import { watchValues } from './conditions';
 import { buildParamForm, type ParamFormOptions } from './param-form';
 import { createParamNumber, type SetParam } from './param-number';
 import { createParamRadios, type ParamRadiosOptions } from './param-radios';
 import { createVerticalParamSlider } from './param-slider';
 
-export { enableWhen, follow, showWhen } from './conditions';
+export { enableWhen, showWhen, watchValues as follow } from './conditions';
 export { fxBar, fxBeside, fxColumns, fxFaders, fxGroup } from './layout';
 
 export interface ParamControlsOptions<Values = EffectValues> {
@@ -72,7 +72,7 @@ export function boundForm(context: EffectDialogContext, options: BoundFormOption
 export function paramHotNumber<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
   id: ParamId<Values>,
-  { label, set = setIn(context) }: { label?: string; set?: SetParam } = {},
+  { label, set = setterOf(context) }: { label?: string; set?: SetParam } = {},
 ): HotNumber {
   const param = paramOf(context, id, 'number');
   const hot = createParamNumber(param, () => context.values, set, { label, linear: true });
@@ -87,7 +87,7 @@ export function paramFader<Values extends EffectValues>(
   { label }: { label?: string } = {},
 ): HTMLElement {
   const param = paramOf(context, id, 'number');
-  const fader = createVerticalParamSlider(param, () => context.values, setIn(context), { label });
+  const fader = createVerticalParamSlider(param, () => context.values, setterOf(context), { label });
   context.subscribe(fader.show);
   return fader.el;
 }
@@ -100,7 +100,10 @@ export function paramRadios<Values extends EffectValues>(
 ): HTMLElement {
   const param = paramOf(context, id, 'choice');
   const name = label || param.label;
-  const radios = createParamRadios(param, () => context.values, setIn(context), { label: name, ...options });
+  const radios = createParamRadios(param, () => context.values, setterOf(context), {
+    label: name,
+    ...options,
+  });
   context.subscribe(radios.show);
   if (label === null) return radios.el;
   return buildParamRow(name, radios.el);
@@ -120,7 +123,7 @@ export function paramCheckbox<Values extends EffectValues>(
 ): HTMLElement {
   const { el, box } = buildCheckBox(label ?? paramOf(context, id).label, false);
   box.addEventListener('change', () => context.set(id, box.checked));
-  follow(context, (values) => {
+  watchValues(context, (values) => {
     box.checked = Boolean(values[id]);
   });
   return el;
@@ -133,13 +136,13 @@ export function valueReadout<Values extends EffectValues>(
   className = '',
 ): HTMLElement {
   const el = buildElement('span', { class: `value-readout ${className}` });
-  follow(context, (values) => {
+  watchValues(context, (values) => {
     el.textContent = format(values);
   });
   return el;
 }
 
-function setIn(context: EffectDialogContext): SetParam {
+function setterOf(context: EffectDialogContext): SetParam {
   return (id, value) => context.set(id, value);
 }
 

@@ -8,7 +8,7 @@ export function enableWhen<Values, Of extends HTMLElement>(
   predicate: (values: Values) => unknown,
 ): Of {
   const reason = {};
-  follow(context, (values) => {
+  watchValues(context, (values) => {
     const enabled = Boolean(predicate(values));
     element.classList.toggle('fx-disabled', !enabled);
     blockControlsIn(element, reason, !enabled);
@@ -22,14 +22,14 @@ export function showWhen<Values, Of extends HTMLElement>(
   element: Of,
   predicate: (values: Values) => unknown,
 ): Of {
-  follow(context, (values) => {
+  watchValues(context, (values) => {
     element.hidden = !predicate(values);
   });
   return element;
 }
 
 /** Calls the listener with the values as they are, and again after every change. */
-export function follow<Values>(
+export function watchValues<Values>(
   context: EffectDialogContext<Values>,
   listener: (values: Values) => void,
 ): void {

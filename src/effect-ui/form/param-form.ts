@@ -52,19 +52,19 @@ export function buildParamForm(
       .map((section) => [section.name, builder.build(section)]),
   );
   /** A group stands in one place only. */
-  const take = (name: string | null) => {
+  const takeGroup = (name: string | null) => {
     const group = groups.get(name);
     groups.delete(name);
     return group ? [group] : [];
   };
-  const sideBySide = columns.map((names) => names.flatMap(take)).filter((column) => column.length > 0);
-  const placeOf = (name: string | null) => (order.includes(name) ? order.indexOf(name) : order.length);
-  const others = [...groups.keys()].sort((a, b) => placeOf(a) - placeOf(b));
+  const sideBySide = columns.map((names) => names.flatMap(takeGroup)).filter((column) => column.length > 0);
+  const orderOf = (name: string | null) => (order.includes(name) ? order.indexOf(name) : order.length);
+  const others = [...groups.keys()].sort((a, b) => orderOf(a) - orderOf(b));
   const el = buildElement(
     'div.param-form',
     bands?.el,
     sideBySide.length > 0 && fxColumns(...sideBySide),
-    others.flatMap(take),
+    others.flatMap(takeGroup),
   );
 
   const controls = [...(bands?.controls ?? []), ...builder.controls];

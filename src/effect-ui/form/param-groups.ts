@@ -67,14 +67,14 @@ export class ParamGroups {
   }
 
   #faders(params: readonly EffectParam[]) {
-    return buildElement('div.param-faders', this.#inARow(params, createVerticalParamSlider));
+    return buildElement('div.param-faders', this.#createControls(params, createVerticalParamSlider));
   }
 
   #knobs(params: readonly EffectParam[]) {
-    return buildElement('div.param-knobs', this.#inARow(params, createParamKnob));
+    return buildElement('div.param-knobs', this.#createControls(params, createParamKnob));
   }
 
-  #inARow(params: readonly EffectParam[], create: typeof createParamKnob): HTMLElement[] {
+  #createControls(params: readonly EffectParam[], create: typeof createParamKnob): HTMLElement[] {
     return params.flatMap((param) => {
       if (param.type !== 'number') return [];
       const { el, ...control } = create(param, this.#getValues, this.#set);

@@ -24,7 +24,7 @@ export function scaleOf(param: NumberParam): ControlScale {
 }
 
 /** How far a drag goes over the whole range, in pixels. */
-const linearTravel = 240;
+const linearDragPixels = 240;
 
 /**
  * A hot number that sets a parameter. Dragging it follows the parameter's scale; `linear` gives every step the same way
@@ -37,16 +37,16 @@ export function createParamNumber(
   { label = param.label, linear = false }: { label?: string; linear?: boolean } = {},
 ) {
   const { id, min, max, step, unit } = param;
-  const travel: Partial<HotNumberOptions> =
+  const dragOptions: Partial<HotNumberOptions> =
     isLogScale(param) && !linear
       ? { step: 0.0025, scale: scaleOf(param), pixelsPerStep: 0.75 }
-      : { step, pixelsPerStep: Math.max(0.01, (linearTravel * step) / (max - min || 1)) };
+      : { step, pixelsPerStep: Math.max(0.01, (linearDragPixels * step) / (max - min || 1)) };
   const change = (value: number) => set(id, value);
   return createHotNumber({
     value: Number(getValues()[id]),
     min,
     max,
-    ...travel,
+    ...dragOptions,
     coerce: (value) => coerceParam(param, value),
     parts: (value) => splitValueUnit(param, value),
     editText(value) {

@@ -19,7 +19,7 @@ export interface ParamSlider {
 }
 
 /** On logarithmic scales the slider itself counts places, not values. */
-const places = 1000;
+const logSliderSteps = 1000;
 
 /** A slider over a ruler, and the number that goes with it. */
 export function createParamSlider(
@@ -30,11 +30,11 @@ export function createParamSlider(
 ): ParamSlider {
   const { id, min, max, step, label, ends } = param;
   const scale = scaleOf(param);
-  const byPlace = isLogScale(param);
-  const limits = byPlace ? { min: 0, max: places, step: 1 } : { min, max, step };
+  const isLogarithmic = isLogScale(param);
+  const limits = isLogarithmic ? { min: 0, max: logSliderSteps, step: 1 } : { min, max, step };
   const slider = buildElement('input', { type: 'range', ...limits, 'aria-label': label });
   const sliderValue = () =>
-    byPlace ? scale.fromNormalized(slider.valueAsNumber / places) : slider.valueAsNumber;
+    isLogarithmic ? scale.fromNormalized(slider.valueAsNumber / logSliderSteps) : slider.valueAsNumber;
   slider.addEventListener('input', () => set(id, sliderValue()));
   slider.addEventListener('dblclick', () => set(id, param.default));
   // A finger that goes on to scroll leaves the value as it was, to the last digit.
@@ -43,7 +43,7 @@ export function createParamSlider(
     pressed = Number(getValues()[id]);
   });
   slider.addEventListener('pointercancel', () => set(id, pressed));
-  takeLongSteps(slider);
+  addLongSteps(slider);
   // The wheel turns the slider that was worked with last, and scrolls past all others. A dialog gives one the focus.
   let inUse = false;
   for (const use of ['pointerdown', 'input'] as const) {
@@ -81,8 +81,9 @@ export function createParamSlider(
     show(values) {
       const value = Number(values[id]);
       // Values are rounder than places: the thumb stays where the hand holds it.
-      if (!byPlace) slider.valueAsNumber = value;
-      else if (sliderValue() !== value) slider.valueAsNumber = Math.round(scale.toNormalized(value) * places);
+      if (!isLogarithmic) slider.valueAsNumber = value;
+      else if (sliderValue() !== value)
+        slider.valueAsNumber = Math.round(scale.toNormalized(value) * logSliderSteps);
       slider.setAttribute('aria-valuetext', formatParam(param, value));
       hot.setValue(value);
     },
@@ -96,7 +97,7 @@ export function createParamSlider(
 }
 
 /** Has Shift with an arrow key go ten steps, as it does on numbers. The browser takes one. */
-function takeLongSteps(slider: HTMLInputElement): void {
+function addLongSteps(slider: HTMLInputElement): void {
   slider.addEventListener('keydown', (event) => {
     const steps = { ArrowUp: 10, ArrowRight: 10, ArrowDown: -10, ArrowLeft: -10 }[event.key];
     if (!event.shiftKey || !steps) return;
@@ -130,11 +131,11 @@ const rulerLengths = [100, 130, 200];
 /** Which labels would touch the one before in a ruler of so many pixels. */
 function crowdedTicks(ticks: ParamTicks['major'], length: number): Set<number> {
   const crowded = new Set<number>();
-  let taken = Number.NEGATIVE_INFINITY;
+  let lastEnd = Number.NEGATIVE_INFINITY;
   for (const [i, { x, label }] of ticks.entries()) {
     const half = (label.length * 6 + 4) / 2;
-    if (x * length - half < taken) crowded.add(i);
-    else taken = x * length + half;
+    if (x * length - half < lastEnd) crowded.add(i);
+    else lastEnd = x * length + half;
   }
   return crowded;
 }

@@ -6,9 +6,9 @@ import { isUserError, nullIfCancelled } from '../../core/command';
 import { runWithProgress } from '../../core/ui/progress';
 import { activeRackSlots, type EffectsRack, padRackSlots, rackIsActive } from '../../effects/rack/rack';
 import { renderRack } from '../../effects/rack/render-rack';
-import { refuse, whatIsMissing } from '../apply-effect';
-import { acceptImpulses } from '../needed-impulses';
-import { keepRackWithState } from './rack-history';
+import { missingRequirement, rejectEffect } from '../apply-effect';
+import { confirmMissingImpulses } from '../needed-impulses';
+import { storeRackForState } from './rack-history';
 import { changeRackWithSound, getRack } from './rack-store';
 
 declare module '../../core/services' {
@@ -25,11 +25,11 @@ export async function applyEffectsRack(app: App): Promise<boolean> {
   if (!rack || !rackIsActive(rack)) return false;
   const active = activeRackSlots(rack);
   for (const { definition } of active) {
-    const problem = whatIsMissing(doc, definition);
-    if (problem) return refuse(app, problem);
+    const problem = missingRequirement(doc, definition);
+    if (problem) return rejectEffect(app, problem);
   }
   const effects = active.map(({ slot }) => slot.values);
-  if (!(await acceptImpulses(app, effects))) return false;
+  if (!(await confirmMissingImpulses(app, effects))) return false;
   const { state, channelMask: mask } = doc;
   const [start, end] = rack.process === 'file' ? [0, doc.length] : doc.editRange();
   const range = { start, end, mask, smooth: editSmoothFrames(app, state.sampleRate) };
@@ -42,15 +42,15 @@ export async function applyEffectsRack(app: App): Promise<boolean> {
   // With the edit itself, or the new sound would be heard through the rack that is in it already.
   const emptyRack = doc.on('change', ({ kind, label, before }) => {
     if (kind !== 'edit' || label !== 'Effects Rack' || before !== state) return;
-    keepRackWithState(doc, state);
+    storeRackForState(doc, state);
     changeRackWithSound(app, doc, { ...getRack(doc), slots: padRackSlots([]) });
-    keepRackWithState(doc);
+    storeRackForState(doc);
   });
   try {
     const rendered = { before: state, after, ...range, name: 'The rack' };
     if (!(await applyRendered(doc, 'Effects Rack', rendered))) return false;
   } catch (error) {
-    if (isUserError(error)) return refuse(app, error.message);
+    if (isUserError(error)) return rejectEffect(app, error.message);
     throw error;
   } finally {
     emptyRack();

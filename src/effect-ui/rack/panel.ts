@@ -53,15 +53,16 @@ export function createEffectsRackPanel(app: App): PanelInstance {
   const current = () => currentRackTarget(app)?.target;
 
   // Sessions have no file to take a noise print from.
-  const plays = ({ needsNoisePrint }: EffectDefinition) => !needsNoisePrint || current()?.kind === 'file';
-  const withPlayableSlots = (rack: EffectsRack): EffectsRack => {
-    const silent = playableSlots(rack.slots).filter(({ definition }) => !plays(definition));
-    if (silent.length === 0) return rack;
-    const names = [...new Set(silent.map(({ definition }) => definition.name))].join(' and ');
+  const isSupported = ({ needsNoisePrint }: EffectDefinition) =>
+    !needsNoisePrint || current()?.kind === 'file';
+  const withoutUnsupported = (rack: EffectsRack): EffectsRack => {
+    const unsupported = playableSlots(rack.slots).filter(({ definition }) => !isSupported(definition));
+    if (unsupported.length === 0) return rack;
+    const names = [...new Set(unsupported.map(({ definition }) => definition.name))].join(' and ');
     app.notify(`${names} was left out: it needs a noise print, which only audio files have.`);
     return {
       ...rack,
-      slots: rack.slots.map((slot) => (silent.some((each) => each.slot === slot) ? null : slot)),
+      slots: rack.slots.map((slot) => (unsupported.some((each) => each.slot === slot) ? null : slot)),
     };
   };
 
@@ -93,7 +94,7 @@ export function createEffectsRackPanel(app: App): PanelInstance {
     app,
     () => ({
       rack: () => current()?.rack,
-      load: (rack) => current()?.load(withPlayableSlots(rack)),
+      load: (rack) => current()?.load(withoutUnsupported(rack)),
       cleared: current()?.kind === 'file' ? 'Rack cleared' : 'Effects cleared',
     }),
     entry,
@@ -109,7 +110,7 @@ export function createEffectsRackPanel(app: App): PanelInstance {
     getSlots: () => current()?.rack.slots ?? [],
     setSlots: (list) => current()?.setSlots(list),
     disabled: () => !current()?.rack.power,
-    offers: plays,
+    offers: isSupported,
     onPress: endGesture,
   });
   const levels = createRackLevels((change) => current()?.setLevels?.(change));
@@ -139,7 +140,7 @@ export function createEffectsRackPanel(app: App): PanelInstance {
     apply,
   );
 
-  const nothing = buildElement(
+  const emptyState = buildElement(
     'div.empty-state',
     createIcon('fx-rack', 32),
     buildElement('p', 'Open an audio file or a multitrack session to add effects.'),
@@ -147,7 +148,7 @@ export function createEffectsRackPanel(app: App): PanelInstance {
   const hint = buildElement('p.empty-state');
   const head = buildElement('div.toolbar.rack-target', choice, name);
   const list = buildElement('div.slots-part', slots.el);
-  const parts = [head, toolbar, entry, hint, list, levels.el, processing, nothing];
+  const parts = [head, toolbar, entry, hint, list, levels.el, processing, emptyState];
   const el = buildElement('div.effects-rack', buildElement('div.parts', parts));
   beforeEachPress(el, endGesture);
 
@@ -155,7 +156,7 @@ export function createEffectsRackPanel(app: App): PanelInstance {
     const shown = currentRackTarget(app);
     const target = shown?.target;
     const isFile = shown?.kind === 'file';
-    nothing.hidden = shown !== null;
+    emptyState.hidden = shown !== null;
     head.hidden = shown === null;
     hint.hidden = !shown || Boolean(target);
     for (const part of [toolbar, list]) part.hidden = !target;

@@ -29,7 +29,7 @@ export interface RackPresetActions {
 export function createRackPresets({ prefs }: App, actions: () => RackPresetActions, entry: HTMLElement) {
   let presets = listRackPresets(prefs);
   /** Among presets that are alike, the one that was chosen or saved last. */
-  let latest = '';
+  let lastChosen = '';
   let listed = '';
 
   const select = buildElement('select', {
@@ -37,7 +37,7 @@ export function createRackPresets({ prefs }: App, actions: () => RackPresetActio
     onchange() {
       const { load, cleared } = actions();
       const preset = presets.find(({ name }) => name === select.value);
-      latest = select.value;
+      lastChosen = select.value;
       load(preset ? presetToRack(preset.rack) : createRack());
       announce(preset ? `Rack preset ${preset.name}` : cleared);
     },
@@ -52,8 +52,8 @@ export function createRackPresets({ prefs }: App, actions: () => RackPresetActio
         onSave(typed) {
           const rack = actions().rack();
           if (!rack) return;
-          latest = saveRackPreset(prefs, typed, rack);
-          announce(`Rack preset ${latest} saved`);
+          lastChosen = saveRackPreset(prefs, typed, rack);
+          announce(`Rack preset ${lastChosen} saved`);
         },
       }),
   });
@@ -73,8 +73,8 @@ export function createRackPresets({ prefs }: App, actions: () => RackPresetActio
       presets = listRackPresets(prefs);
     },
     show(rack: EffectsRack) {
-      const alike = presets.filter((preset) => matchesPreset(rack, preset.rack));
-      const chosen = alike.find(({ name }) => name === latest) ?? alike[0];
+      const matching = presets.filter((preset) => matchesPreset(rack, preset.rack));
+      const chosen = matching.find(({ name }) => name === lastChosen) ?? matching[0];
       const isCustom = !chosen && rack.slots.some(Boolean);
       const names = [defaultRackPreset, ...presets.map(({ name }) => name)];
       const options = names.map((name) => [name, name]);

@@ -80,10 +80,10 @@ export function createRackEditor({
     for (const [index, row] of rows.entries()) row.show(slots[index], index === current);
   }
 
-  function change(slots: RackSlots, news: string): void {
+  function change(slots: RackSlots, message: string): void {
     setSlots(slots);
     render();
-    announce(news);
+    announce(message);
   }
 
   function focusRow(index: number): void {
@@ -91,7 +91,7 @@ export function createRackEditor({
   }
 
   /** Where a slot is now: a clip closes the gaps between its effects. */
-  function placeOf({ id }: RackSlot): number {
+  function indexOf({ id }: RackSlot): number {
     return list().findIndex((slot) => slot?.id === id);
   }
 
@@ -111,21 +111,21 @@ export function createRackEditor({
     setSlots(moved);
     render();
     const slot = slots[from];
-    const place = slot ? placeOf(slot) : to;
+    const place = slot ? indexOf(slot) : to;
     announce(`Moved to slot ${place + 1}`);
     focusRow(place);
   }
 
   function choose(index: number, { id, name }: EffectDefinition): void {
     const before = list()[index];
-    const again = before?.effect === id;
-    const slot = createRackSlot(id, again ? before.values : {});
+    const isSameEffect = before?.effect === id;
+    const slot = createRackSlot(id, isSameEffect ? before.values : {});
     setSlots(setRackSlot(list(), index, slot));
     render();
-    const place = placeOf(slot);
+    const place = indexOf(slot);
     announce(`${name} added to slot ${place + 1}`);
     focusRow(place);
-    if (app.prefs.get('fxOpenOnAdd') && !again) void edit(place);
+    if (app.prefs.get('fxOpenOnAdd') && !isSameEffect) void edit(place);
   }
 
   async function edit(index: number): Promise<void> {
@@ -135,8 +135,8 @@ export function createRackEditor({
     if (onEdit) return onEdit(index, slot);
     /** What has taken the slot's place meanwhile stays as it is. */
     const write = (patch: Partial<RackSlot>) => {
-      const held = list()[index];
-      if (held?.id === slot.id) setSlots(setRackSlot(list(), index, { ...held, ...patch }));
+      const current = list()[index];
+      if (current?.id === slot.id) setSlots(setRackSlot(list(), index, { ...current, ...patch }));
     };
     const { openEffectDialog } = await import('../dialog/effect-dialog');
     const ownerId = owner();

@@ -32,7 +32,7 @@ export function getRack(document: AudioDocument): EffectsRack {
 }
 
 /** Whether the file sounds other than it is. */
-export function isHeardThroughRack(document: AudioDocument): boolean {
+export function playsThroughRack(document: AudioDocument): boolean {
   return rackIsActive(racks.get(document));
 }
 
@@ -54,11 +54,11 @@ export function changeRackWithSound(app: App, document: AudioDocument, rack: Eff
 /** Has the file in a graph heard through its rack. */
 export function addDocumentRackToGraph(graph: MixGraph, document: AudioDocument): void {
   addRackToGraph(graph, racks.get(document), document);
-  for (const track of graph.tracks) track.id = heardTrackId(document, track.id);
+  for (const track of graph.tracks) track.id = currentTrackId(document, track.id);
 }
 
 /** What a track of the file's graph is called now. */
-export function heardTrackId(document: AudioDocument, id: string): string {
+export function currentTrackId(document: AudioDocument, id: string): string {
   const changes = changesWithSound.get(document);
   return changes ? `${id}:${changes}` : id;
 }
@@ -68,11 +68,14 @@ export function addEffectToRack(app: App, effect: string, values?: EffectValues)
   const document = activeAudioDocument(app);
   if (!document || !getEffect(effect)) return false;
   const rack = getRack(document);
-  const free = rack.slots.indexOf(null);
-  if (free < 0) {
+  const emptyIndex = rack.slots.indexOf(null);
+  if (emptyIndex < 0) {
     app.notify('The rack is full. Remove an effect first.', { error: true });
     return false;
   }
-  setRack(app, document, { ...rack, slots: setRackSlot(rack.slots, free, createRackSlot(effect, values)) });
+  setRack(app, document, {
+    ...rack,
+    slots: setRackSlot(rack.slots, emptyIndex, createRackSlot(effect, values)),
+  });
   return true;
 }

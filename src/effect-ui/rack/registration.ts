@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { fileGraphHooks } from '../../waveform/file-graph';
 import { rackCommands } from './commands';
-import { followHistoryWithRacks } from './rack-history';
+import { restoreRacksOnUndo } from './rack-history';
 import { addDocumentRackToGraph } from './rack-store';
 import { rackTargetCommands } from './session-target';
 
@@ -14,7 +14,7 @@ export function registerEffectsRack(app: App): void {
   });
   app.commands.register([...rackCommands, ...rackTargetCommands]);
   fileGraphHooks.add(addDocumentRackToGraph);
-  followHistoryWithRacks(app);
+  restoreRacksOnUndo(app);
   app.on('doc-change', (document, { kind }) => {
     // Effects in the rack work with what has just been learned.
     if (document === app.active && (kind === 'noisePrint' || kind === 'soundModel')) app.syncGraph();

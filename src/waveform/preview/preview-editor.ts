@@ -8,7 +8,7 @@ import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { oncePerFrame } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
-import type { EffectTrial } from '../../effect-ui/dialog/effect-dialog';
+import type { EffectDraft } from '../../effect-ui/dialog/effect-dialog';
 import { renderEffect } from '../../effects/apply/render-effect';
 import { GpuCanvas } from '../../timeline/gpu-canvas';
 import { createWaveRenderer } from '../../timeline/wave-renderer';
@@ -38,7 +38,7 @@ export class PreviewEditor {
   readonly #surface = buildElement('div.preview-surface');
   readonly #redraw = oncePerFrame(() => this.#draw());
   readonly #wave = new GpuCanvas('preview-canvas', createWaveRenderer, this.#redraw);
-  #draft: EffectTrial | null = null;
+  #draft: EffectDraft | null = null;
   #result: RenderedPreview | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #rendering: AbortController | null = null;
@@ -78,7 +78,7 @@ export class PreviewEditor {
     });
   }
 
-  #setDraft(draft: EffectTrial | null): void {
+  #setDraft(draft: EffectDraft | null): void {
     const before = this.#draft;
     this.#draft = draft;
     if (!draft) {
@@ -175,7 +175,7 @@ export class PreviewEditor {
   /**
    * A hidden preview is only rendered for effects that may change the length, since it opens automatically for these.
    */
-  #needsRendering({ def }: EffectTrial): boolean {
+  #needsRendering({ def }: EffectDraft): boolean {
     return !this.el.hidden || (this.#app.prefs.get('previewAuto') && def.run !== undefined);
   }
 
