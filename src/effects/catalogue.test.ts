@@ -15,11 +15,11 @@ const dsp = makeDsp();
 function mixedValues({ params }: EffectDefinition, turn: number): EffectValues {
   return Object.fromEntries(
     params.map((param, i) => {
-      const place = (turn * (i + 1) * 0.618034) % 1;
-      if (param.type === 'number') return [param.id, paramFromPosition(param, place)];
-      if (param.type === 'bool') return [param.id, place < 0.5];
+      const position = (turn * (i + 1) * 0.618034) % 1;
+      if (param.type === 'number') return [param.id, paramFromPosition(param, position)];
+      if (param.type === 'bool') return [param.id, position < 0.5];
       if (param.type !== 'choice') return [param.id, param.default];
-      return [param.id, param.options[Math.floor(place * param.options.length)].value];
+      return [param.id, param.options[Math.floor(position * param.options.length)].value];
     }),
   );
 }
@@ -86,8 +86,9 @@ describe.each(catalogue)('$name', (definition) => {
         const steady = new Float32Array(96000).fill(10 ** (level / 20));
         const [output] = dsp.runEffect(kind, 48000, [steady, steady], params, { data });
         // The abrupt end has an intersample peak, which look-ahead limiters react to before.
-        const heard = output.at(-4800)!;
-        const difference = 20 * Math.log10(heard) - definition.transfer!(normalizeValues(definition), level);
+        const steadyOutput = output.at(-4800)!;
+        const difference =
+          20 * Math.log10(steadyOutput) - definition.transfer!(normalizeValues(definition), level);
         expect(Math.abs(difference), `${level} dB`).toBeLessThan(0.2);
       }
     });
@@ -131,10 +132,10 @@ test.each(catalogue.filter(({ bands }) => bands))(
     const values = normalizeValues(definition);
     for (const { on = '', freq, gain } of definition.bands!) {
       if (!gain) continue;
-      const place = typeof freq === 'number' ? freq : Number(values[freq]);
+      const frequency = typeof freq === 'number' ? freq : Number(values[freq]);
       const levelWith = (level: number) =>
-        definition.response!({ ...values, [on]: true, [gain]: level }, [place], 48000)[0];
-      expect(levelWith(0) - levelWith(-12), `${place} Hz`).toBeGreaterThan(5);
+        definition.response!({ ...values, [on]: true, [gain]: level }, [frequency], 48000)[0];
+      expect(levelWith(0) - levelWith(-12), `${frequency} Hz`).toBeGreaterThan(5);
     }
   },
 );
@@ -144,12 +145,12 @@ describe('filters match their graphs with all controls changed', () => {
   const frequencies = Array.from({ length: 24 }, (_, i) => 25 * 1.33 ** i);
 
   const amplitudeAt = (samples: Float32Array, frequency: number) => {
-    const turn = (2 * Math.PI * frequency) / rate;
+    const angle = (2 * Math.PI * frequency) / rate;
     let re = 0;
     let im = 0;
     samples.forEach((sample, i) => {
-      re += sample * Math.cos(turn * i);
-      im += sample * Math.sin(turn * i);
+      re += sample * Math.cos(angle * i);
+      im += sample * Math.sin(angle * i);
     });
     return Math.hypot(re, im);
   };

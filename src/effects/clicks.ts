@@ -88,9 +88,9 @@ export interface ClickLevelPoint {
 
 export function clickLevelPoints(values: ClickCurves, curve: 'detect' | 'reject'): ClickLevelPoint[] {
   return (['Min', 'Avg', 'Max'] as const)
-    .map((place) => {
-      const id = `${curve}${place}` as const;
-      const levelId = `level${place}` as const;
+    .map((suffix) => {
+      const id = `${curve}${suffix}` as const;
+      const levelId = `level${suffix}` as const;
       return { db: values[levelId], t: values[id], id, levelId };
     })
     .sort((a, b) => a.db - b.db);

@@ -19,7 +19,7 @@ test.each(catalogue.filter(isRealtime).map((definition) => [definition.name, def
     const values = effectDefaults(definition);
     const entry = makeChainEntry(definition, values, { rate });
     const player = new TestPlayer();
-    const turn = (fx: ChainEntry[]) => {
+    const largestStepWith = (fx: ChainEntry[]) => {
       player.set({ rate, tracks: [makeTrack({ clips: [clip], fx })] }, sources);
       return largestStep(player.play(turnFrames));
     };
@@ -28,9 +28,14 @@ test.each(catalogue.filter(isRealtime).map((definition) => [definition.name, def
     player.player.receive({ type: 'play', from: 1000, to: null, loop: null });
     player.play(1024);
 
-    const coming = turn([entry]);
+    const coming = largestStepWith([entry]);
     const itself = largestStep(player.play(turnFrames));
-    const steps = [coming, turn([{ ...entry, enabled: false }]), turn([entry]), turn([])];
+    const steps = [
+      coming,
+      largestStepWith([{ ...entry, enabled: false }]),
+      largestStepWith([entry]),
+      largestStepWith([]),
+    ];
     expect(Math.max(...steps)).toBeLessThan(Math.max(0.01, 1.5 * itself));
     const latencies = player.reports.filter((report) => report.type === 'latency');
     expect(latencies[0]?.frames ?? 0).toBe(effectLatency(definition, values, rate));

@@ -99,9 +99,9 @@ function niceTickStep(min: number, max: number, maxLabels: number): number {
 }
 
 function roughTickStep(span: number, count: number): number {
-  const least = span / Math.max(1, count);
-  const power = 10 ** Math.floor(Math.log10(least));
-  return power * [1, 2, 2.5, 5, 10].find((digits) => digits * power >= least - 1e-9)!;
+  const minStep = span / Math.max(1, count);
+  const power = 10 ** Math.floor(Math.log10(minStep));
+  return power * [1, 2, 2.5, 5, 10].find((digits) => digits * power >= minStep - 1e-9)!;
 }
 
 function tickLabel({ unit }: NumberParam, value: number): string {

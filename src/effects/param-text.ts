@@ -31,7 +31,7 @@ export function splitValueUnit(param: EffectParam, value: unknown): [number: str
   return parts ? [parts[1], parts[2]] : [text, ''];
 }
 
-/** Other units that users can type, with their factors by the parameter's own unit. */
+/** The factors of other units that users can type, by the parameter's own unit. */
 const typedUnits: Readonly<Record<string, Readonly<Record<string, number>>>> = {
   Hz: { k: 1000, khz: 1000 },
   ms: { s: 1000 },

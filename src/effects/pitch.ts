@@ -28,6 +28,6 @@ export function pitchBendRange({ range, rangeMode, bpmRange, tempo }: BendRange)
 
 /** The drawn envelope of Pitch Bender, clamped to its range. */
 export function bendPoints(values: BendRange & { readonly envelope: readonly RangePoint[] }): RangePoint[] {
-  const reach = pitchBendRange(values);
-  return values.envelope.map(({ t, v }) => ({ t, v: clamp(v, -reach, reach) }));
+  const maxBend = pitchBendRange(values);
+  return values.envelope.map(({ t, v }) => ({ t, v: clamp(v, -maxBend, maxBend) }));
 }

@@ -36,8 +36,8 @@ export function findSilences(
 ): FrameSpan[] {
   const blocksIn = (ms: number) => Math.max(1, Math.round((ms * rate) / 1000 / block));
   const sounds = runsOf(levels.length, (i) => levels[i] >= silenceThreshold).filter(([start, end]) => {
-    const stretches = runsOf(end - start, (i) => levels[start + i] >= audioThreshold);
-    return stretches.some(([from, to]) => to - from >= blocksIn(audioMin));
+    const loudRuns = runsOf(end - start, (i) => levels[start + i] >= audioThreshold);
+    return loudRuns.some(([from, to]) => to - from >= blocksIn(audioMin));
   });
   return gapsBetween(sounds, [0, levels.length])
     .filter(([start, end]) => end - start >= blocksIn(silenceMin))

@@ -109,10 +109,10 @@ function readPoints<Point>(
   raw: unknown,
   minCount: number,
   read: (point: RawPoint) => Point,
-  place: (point: Point) => number,
+  positionOf: (point: Point) => number,
 ): Point[] | null {
   if (!Array.isArray(raw) || raw.length < minCount) return null;
-  return raw.map((point) => read(point ?? {})).sort((a, b) => place(a) - place(b));
+  return raw.map((point) => read(point ?? {})).sort((a, b) => positionOf(a) - positionOf(b));
 }
 
 function finiteOr(fallback: number, value: unknown): number {

@@ -38,7 +38,7 @@ export function linkedBandValues(
   return new Map(
     multibandBandNames.map(({ key }) => {
       const each = `${key}${control}` as const;
-      const param = multibandCompressor.params.find((known) => known.id === each);
+      const param = multibandCompressor.params.find((candidate) => candidate.id === each);
       const next = each === id ? value : linkedValue(values[each]);
       return [each, param?.type === 'number' ? clamp(next, param.min, param.max) : next];
     }),

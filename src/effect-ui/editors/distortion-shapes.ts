@@ -130,7 +130,7 @@ export function distortionAxis({
     bottom,
     param: { label: 'Curve', min: bottom, max: 0, step: 0.1, unit: 'dB' },
     toNormalized: (level) => 1 - Math.max(bottom, level) / bottom,
-    fromNormalized: (place) => bottom * (1 - place),
+    fromNormalized: (position) => bottom * (1 - position),
     ticks: Array.from({ length: Math.ceil(-bottom / step) - 1 }, (_, i) => {
       const at = -step * (i + 1);
       return { at, label: i % 2 === 0 ? `${at}` : '' };

@@ -53,13 +53,13 @@ export function createLoudnessBar(label: string, { target = true } = {}): Loudne
   return {
     el: buildElement('div.loudness-bar', buildElement('span.name', label), scale, value, unit),
     show(reading) {
-      const place = clamp(reading.fill, 0, 1);
-      fill.style.setProperty('--fill', String(place));
+      const position = clamp(reading.fill, 0, 1);
+      fill.style.setProperty('--fill', String(position));
       fill.dataset.state = reading.over ? 'over' : '';
       if (marker) marker.style.setProperty('--place', String(reading.target ?? 0));
       value.textContent = reading.value;
       unit.textContent = reading.unit;
-      track.ariaValueNow = String(Math.round(place * 100));
+      track.ariaValueNow = String(Math.round(position * 100));
       track.ariaValueText = `${reading.value} ${reading.unit}`;
     },
     setRuler(ruler) {

@@ -27,12 +27,12 @@ test('editing a built-in distortion converts it to a drawn curve that includes t
   await drag(firstPoint().last().element(), [6, 6], [6, 30]);
   expect(linked.values).toMatchObject({ negative: 7, symmetric: false });
 
-  const apart = showEditor('distortion', { values: { symmetric: false, negative: 2 } });
+  const unlinked = showEditor('distortion', { values: { symmetric: false, negative: 2 } });
   await drag(firstPoint().first().element(), [6, 6], [6, 30]);
-  expect(apart.values).toMatchObject({ positive: 7, drive: 12 });
+  expect(unlinked.values).toMatchObject({ positive: 7, drive: 12 });
   expect(text()).toContain('Drawn curve; the drive adds 12.0 dB before it (thin line)');
   await button('Copy the negative curve to the positive half').click();
-  expect(apart.values.positive).toBe(2);
+  expect(unlinked.values.positive).toBe(2);
 });
 
 test('editing a curve keeps points outside of the graph', async () => {
@@ -105,7 +105,7 @@ test('shows the detected note of a pitch correction', () => {
 });
 
 test('impulse files with the same name get different ones, and a missing file is reported', async () => {
-  const heard: unknown[] = [];
+  const impulseNames: unknown[] = [];
   let length = 9600;
   app.files = {
     pickLocalFiles: async () => [new File([], 'ir.wav')],
@@ -117,17 +117,17 @@ test('impulse files with the same name get different ones, and a missing file is
   await expect
     .element(page.getByRole('status'))
     .toHaveTextContent('old.wav is not on this device; using Large Hall until you load it again.');
-  reverb.subscribe(({ impulseName }) => heard.push(impulseName));
+  reverb.subscribe(({ impulseName }) => impulseNames.push(impulseName));
   await button('Load...').click();
   await expect.element(page.getByRole('combobox', { name: 'Loaded impulse file' })).toHaveValue('ir.wav');
   expect(getLoadedImpulse('ir.wav')?.channels[0]).toHaveLength(8000);
   length = 10;
   await button('Load...').click();
-  await expect.poll(() => heard.at(-1)).toBe('ir 2.wav');
+  await expect.poll(() => impulseNames.at(-1)).toBe('ir 2.wav');
   expect(getLoadedImpulse('ir 2.wav')?.channels[0]).toHaveLength(10);
   length = 9600;
   await button('Load...').click();
-  await expect.poll(() => heard.at(-1)).toBe('ir.wav');
+  await expect.poll(() => impulseNames.at(-1)).toBe('ir.wav');
   expect(getLoadedImpulse('ir.wav')?.channels[0]).toHaveLength(8000);
 });
 

@@ -157,12 +157,12 @@ export function createThresholdCurveGraph(
     const bottom = bottomLevel();
     handles.show(
       points().map(({ f, g }, i) => {
-        const down = clamp((printLevelAt(f) + g) / bottom, 0, 1);
+        const y = clamp((printLevelAt(f) + g) / bottom, 0, 1);
         const valueText = `${formatFrequencyText(f)}: threshold ${g > 0 ? '+' : ''}${g.toFixed(1)} dB`;
         return {
           label: `Threshold point ${i + 1}`,
           left: `${scale().toNormalized(f) * 100}%`,
-          top: `calc(${down * 100}% + ${margin - 2 * margin * down}px)`,
+          top: `calc(${y * 100}% + ${margin - 2 * margin * y}px)`,
           value: g,
           min: thresholdPointRange[0],
           max: thresholdPointRange[1],

@@ -12,13 +12,13 @@ const compressor = transfer([-100, -100], [-20, -20], [0, -13.3]);
 const pairs = (points: readonly TransferPoint[]) => points.map(({ x, y }) => [x, y]);
 
 test('lists segments from the loudest down', () => {
-  const told = (points: readonly TransferPoint[]) =>
+  const describe = (points: readonly TransferPoint[]) =>
     transferSegments(points).map(({ ratio, type, threshold }) => [formatRatio(ratio), type, threshold]);
-  expect(told(compressor)).toEqual([
+  expect(describe(compressor)).toEqual([
     ['2.99:1', 'Compressor', 'Above -20.00 dB'],
     ['1.00:1', 'Neutral', 'Below -20.00 dB'],
   ]);
-  expect(told(transfer([0, -1], [-1, -1], [-51, -51], [-76, -101]))).toEqual([
+  expect(describe(transfer([0, -1], [-1, -1], [-51, -51], [-76, -101]))).toEqual([
     ['inf:1', 'Limiter', 'Above -1.00 dB'],
     ['1.00:1', 'Neutral', 'Below -1.00 dB'],
     ['1:2.00', 'Expander', 'Below -51.00 dB'],

@@ -61,24 +61,24 @@ function levelLines(maxGain: number): GraphLine[] {
 
 function bandHandle(
   { params, bands }: EffectDefinition,
-  { on, freq: place, gain: ownGain, q, short }: EffectBand,
+  { on, freq: freqParam, gain: ownGain, q, short }: EffectBand,
   index: number,
   values: EffectValues,
 ): ResponseHandle {
-  const fixed = typeof place === 'number';
-  const freq = fixed ? place : Number(values[place]);
+  const fixed = typeof freqParam === 'number';
+  const freq = fixed ? freqParam : Number(values[freqParam]);
   const hasSharedGain = params.find(({ id }) => id === ownGain)?.enabledIf?.(values) === false;
   const gainId = hasSharedGain ? bands![0].gain : ownGain;
   const gain = gainId ? Number(values[gainId]) : 0;
   const frequency = freq >= 1000 ? `${(freq / 1000).toFixed(2)} kHz` : `${Math.round(freq)} Hz`;
   const valueText = `${frequency}, ${gain.toFixed(1)} dB${q ? `, Q ${Number(values[q]).toFixed(2)}` : ''}`;
   return {
-    label: params.find(({ id }) => id === place)?.section ?? `Band ${index + 1}`,
+    label: params.find(({ id }) => id === freqParam)?.section ?? `Band ${index + 1}`,
     text: short ?? `${index + 1}`,
     freq,
     gain,
     enabled: !on || Boolean(values[on]),
-    ids: { freq: fixed ? undefined : place, gain: gainId, q },
+    ids: { freq: fixed ? undefined : freqParam, gain: gainId, q },
     valueText,
     title: `Band ${index + 1}: ${valueText}. ${q ? 'Arrows move, Alt+Up/Down or the wheel change Q.' : 'Arrows move.'}`,
   };

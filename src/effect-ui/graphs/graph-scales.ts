@@ -12,7 +12,7 @@ export function logFrequencyScale(top = 20_000): ControlScale {
 export function linearFrequencyScale(top: number, lowest = minLogFrequency): ControlScale {
   return {
     toNormalized: (frequency) => clamp(frequency / top, 0, 1),
-    fromNormalized: (place) => Math.max(lowest, place * top),
+    fromNormalized: (position) => Math.max(lowest, position * top),
   };
 }
 

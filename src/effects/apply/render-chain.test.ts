@@ -38,7 +38,7 @@ test('compensates latency, and appends the tail', async () => {
 
 test('renders a pre-roll without its echo', async () => {
   const words = Float32Array.from({ length: 40_000 }, (_, i) => (i < 10_000 ? 0.5 : 0));
-  const heard = async (preRoll: number, count: number, channels: number) => {
+  const peakAfter = async (preRoll: number, count: number, channels: number) => {
     const range = makeRange(new Array<Float32Array>(count).fill(words));
     const echoing = { ...makeChainEntry(echo, {}), tail: 48_000 };
     const fx = [{ ...quieter, channels }, echoing];
@@ -50,8 +50,8 @@ test('renders a pre-roll without its echo', async () => {
     [6, 2],
     [6, 6],
   ]) {
-    expect(await heard(0, count, channels)).toBeGreaterThan(0.01);
-    expect(await heard(10_000, count, channels)).toBe(0);
+    expect(await peakAfter(0, count, channels)).toBeGreaterThan(0.01);
+    expect(await peakAfter(10_000, count, channels)).toBe(0);
   }
 });
 
@@ -77,26 +77,26 @@ test('matches live playback, including latency, mixes and routes', async () => {
   const host = new EffectHost(range.dsp.x, 48000);
   const live = new EffectChain(host, 2);
   live.set(chain);
-  const heard = channels.map(() => new Float64Array(length + live.latency));
-  for (let at = 0; at < heard[0].length; at += 128) {
+  const output = channels.map(() => new Float64Array(length + live.latency));
+  for (let at = 0; at < output[0].length; at += 128) {
     const block = channels.map((samples) =>
       Float64Array.from({ length: 128 }, (_, i) => samples[at + i] ?? 0),
     );
     live.process(block, 128);
     block.forEach((samples, c) => {
-      heard[c].set(samples.subarray(0, heard[c].length - at), at);
+      output[c].set(samples.subarray(0, output[c].length - at), at);
     });
   }
   for (const [c, samples] of range.output().entries()) {
-    expect(samples).toEqual(Float32Array.from(heard[c].subarray(live.latency)));
+    expect(samples).toEqual(Float32Array.from(output[c].subarray(live.latency)));
   }
 });
 
 test('reduces the noise of six channels by separate prints, like Noise Reduction itself', async () => {
   const noise = pinkNoise(30_000);
   const channels = [1, 2, 4, 8, 16, 32].map((share) => noise.map((sample) => sample / share));
-  const held = channels.map((samples) => SampleChannel.fromSamples(samples));
-  const doc = { sampleRate: 48000, noisePrint: await measureNoisePrint(dsp, held, 48000) };
+  const sampleChannels = channels.map((samples) => SampleChannel.fromSamples(samples));
+  const doc = { sampleRate: 48000, noisePrint: await measureNoisePrint(dsp, sampleChannels, 48000) };
   const range = makeRange(channels);
   await renderChain(range, {
     ...plain,

@@ -6,9 +6,9 @@ import { runOver } from '../test-range';
 /** Longer than a piece of the search. */
 const length = 600_000;
 const tone = sine(440, -12, length);
-const places = [1000, 524_287, 524_300, 599_000];
+const positions = [1000, 524_287, 524_300, 599_000];
 const clicked = tone.slice();
-for (const at of places) clicked.fill(0.9, at, at + 3);
+for (const at of positions) clicked.fill(0.9, at, at + 3);
 
 const largestError = (a: Float32Array, b: Float32Array) =>
   a.reduce((most, sample, i) => Math.max(most, Math.abs(sample - b[i])), 0);

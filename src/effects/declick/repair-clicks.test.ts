@@ -4,8 +4,8 @@ import { makeDsp } from '../../../tests/built-dsp';
 import { repairClicks } from './repair-clicks';
 
 const dsp = makeDsp();
-const places = Array.from({ length: 90 }, (_, i) => 1000 + 500 * i);
-const clicks = places.map((start) => ({ start, end: start + 12, level: 10, channels: [0] }));
+const positions = Array.from({ length: 90 }, (_, i) => 1000 + 500 * i);
+const clicks = positions.map((start) => ({ start, end: start + 12, level: 10, channels: [0] }));
 
 function repair(samples: Float32Array, found = clicks): Float32Array {
   const buffer = dsp.copyIn(samples);
@@ -17,9 +17,9 @@ test('keeps detections that are no sharper than the sound around them', () => {
   const hiss = pinkNoise(48_000);
   expect(repair(hiss)).toEqual(hiss);
   const clicked = hiss.slice();
-  for (const place of places) clicked[place + 6] = 0.9;
+  for (const position of positions) clicked[position + 6] = 0.9;
   const repaired = repair(clicked);
-  expect(places.filter((place) => repaired[place + 6] === clicked[place + 6])).toEqual([]);
+  expect(positions.filter((position) => repaired[position + 6] === clicked[position + 6])).toEqual([]);
 });
 
 test('the whistle of a television does not hide clicks', () => {
@@ -27,12 +27,15 @@ test('the whistle of a television does not hide clicks', () => {
     (sample, i) => 0.03 * sample + 0.02 * Math.sin((2 * Math.PI * 15_625 * i) / 48_000),
   );
   const clicked = sound.slice();
-  for (const place of places) {
-    for (let i = 3; i < 9; i++) clicked[place + i] += 0.1 * Math.sin((Math.PI * (i - 2)) / 7) ** 2;
+  for (const position of positions) {
+    for (let i = 3; i < 9; i++) clicked[position + i] += 0.1 * Math.sin((Math.PI * (i - 2)) / 7) ** 2;
   }
   const repaired = repair(clicked);
-  const error = (samples: Float32Array, place: number) => Math.abs(samples[place + 5] - sound[place + 5]);
-  expect(places.filter((place) => error(repaired, place) > 0.5 * error(clicked, place))).toEqual([]);
+  const error = (samples: Float32Array, position: number) =>
+    Math.abs(samples[position + 5] - sound[position + 5]);
+  expect(positions.filter((position) => error(repaired, position) > 0.5 * error(clicked, position))).toEqual(
+    [],
+  );
 });
 
 test.each([0.9, -0.9])(
@@ -41,44 +44,46 @@ test.each([0.9, -0.9])(
     const sides = [pinkNoise(48_000), pinkNoise(96_000).slice(48_000)].map((hiss) =>
       hiss.map((x) => 0.02 * x),
     );
-    for (const place of places) {
-      sides[0][place + 6] = 0.3;
-      sides[1][place + 6] = 0.3 * share;
+    for (const position of positions) {
+      sides[0][position + 6] = 0.3;
+      sides[1][position + 6] = 0.3 * share;
     }
     const buffer = dsp.copyIn(new Float32Array([...sides[0], ...sides[1]]));
     repairClicks(dsp, buffer, { channelCount: 2, clicks, oversample: 0.5 });
     const right = buffer.view().subarray(48_000);
-    expect(places.filter((place) => Math.abs(right[place + 6]) > 0.1)).toEqual([]);
+    expect(positions.filter((position) => Math.abs(right[position + 6]) > 0.1)).toEqual([]);
   },
 );
 
 describe('clicks', () => {
-  const far = places.filter((_, i) => i % 2 === 0);
-  const peakFrom = (samples: Float32Array, sound: Float32Array, place: number, run: number) =>
-    peakOf(samples.subarray(place, place + run).map((sample, i) => sample - sound[place + i]));
+  const sparse = positions.filter((_, i) => i % 2 === 0);
+  const peakFrom = (samples: Float32Array, sound: Float32Array, position: number, run: number) =>
+    peakOf(samples.subarray(position, position + run).map((sample, i) => sample - sound[position + i]));
   const click = (i: number, length = 15) =>
     i < length ? Math.exp((-2 * i) / length) * Math.cos(0.9 * i) : 0;
 
   /** The error that remains of each click after its repair, relative to the click. */
-  function sizesLeft(sound: Float32Array, shape: (i: number) => number, length = 15): number[] {
+  function remainingErrors(sound: Float32Array, shape: (i: number) => number, length = 15): number[] {
     const margin = Math.floor(length / 2) + 1;
     const run = length + 2 * margin;
     const clicked = sound.slice();
-    for (const place of far) for (let i = 0; i < 200; i++) clicked[place + margin + i] += shape(i);
-    const found = far.map((start) => ({ start, end: start + run, level: 10, channels: [0] }));
+    for (const position of sparse) for (let i = 0; i < 200; i++) clicked[position + margin + i] += shape(i);
+    const found = sparse.map((start) => ({ start, end: start + run, level: 10, channels: [0] }));
     const repaired = repair(clicked, found);
-    return far.map((place) => peakFrom(repaired, sound, place, run) / peakFrom(clicked, sound, place, run));
+    return sparse.map(
+      (position) => peakFrom(repaired, sound, position, run) / peakFrom(clicked, sound, position, run),
+    );
   }
 
   test.each([
     [15, 0.2, 0.5],
     [60, 0.2, 0.5],
     [15, 1, 0.8],
-  ])('are removed even if they decay beyond their margins: %i samples, %d', (length, share, mostLeft) => {
+  ])('are removed even if they decay beyond their margins: %i samples, %d', (length, share, maxError) => {
     const hiss = pinkNoise(48_000, 3).map((sample) => 0.05 * sample);
     const ringing = (i: number) =>
       0.6 * (click(i, length) + (i < length ? 0 : share * Math.exp((length - i) / 25)));
-    expect(sizesLeft(hiss, ringing, length).filter((left) => left > mostLeft)).toEqual([]);
+    expect(remainingErrors(hiss, ringing, length).filter((left) => left > maxError)).toEqual([]);
   });
 
   test('in a voice never grow by their repair', () => {
@@ -86,6 +91,6 @@ describe('clicks', () => {
       const time = (i + i ** 2 / 3e6) % 317;
       return 0.002 * noise + Math.exp(-time / 35) * (0.3 * Math.sin(time / 6) + 0.15 * Math.sin(time / 2.3));
     });
-    expect(sizesLeft(voice, (i) => 0.05 * click(i)).filter((left) => left > 1.2)).toEqual([]);
+    expect(remainingErrors(voice, (i) => 0.05 * click(i)).filter((left) => left > 1.2)).toEqual([]);
   });
 });

@@ -59,7 +59,7 @@ function isClipped(samples: Float32Array, start: number, end: number, side: numb
       flatEnd = i + 1;
     }
     if (length < minRun) return false;
-    const fallsAt = (place: number) => top - (samples[place] ?? 0) * side > minFall * tolerance;
+    const fallsAt = (index: number) => top - (samples[index] ?? 0) * side > minFall * tolerance;
     for (let i = 0; i < length; i++) {
       if (fallsAt(flatEnd + i) || fallsAt(flatEnd - length - 1 - i)) return true;
     }

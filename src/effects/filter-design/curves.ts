@@ -35,12 +35,12 @@ export function linearTransferAt(points: readonly TransferPoint[], x: number): n
 /** Interpolates a transfer curve smoothly and without overshoot: monotone cubic interpolation (Fritsch and Carlson). */
 export function monotoneCurveAt(points: readonly TransferPoint[], x: number): number {
   const sorted = sortedBy(points, (point) => point.x);
-  const apart = sorted.filter((point, i) => i === 0 || point.x - sorted[i - 1].x > 1e-6);
-  const last = apart.length - 1;
-  if (last < 2 || x <= apart[0].x || x >= apart[last].x) return linearTransferAt(points, x);
-  const k = apart.findIndex((point) => point.x >= x) - 1;
-  const tangents = monotoneTangents(apart);
-  return cubicAt(apart[k], apart[k + 1], tangents[k], tangents[k + 1], x);
+  const distinct = sorted.filter((point, i) => i === 0 || point.x - sorted[i - 1].x > 1e-6);
+  const last = distinct.length - 1;
+  if (last < 2 || x <= distinct[0].x || x >= distinct[last].x) return linearTransferAt(points, x);
+  const k = distinct.findIndex((point) => point.x >= x) - 1;
+  const tangents = monotoneTangents(distinct);
+  return cubicAt(distinct[k], distinct[k + 1], tangents[k], tangents[k + 1], x);
 }
 
 /** Cubic Hermite interpolation between two points with given tangents. */
@@ -88,7 +88,7 @@ export function monotoneTangents(points: readonly TransferPoint[]): number[] {
 }
 
 /** Sorts points only if needed, since graphs evaluate a curve hundreds of times. */
-function sortedBy<Point>(points: readonly Point[], place: (point: Point) => number): readonly Point[] {
-  const sorted = points.every((point, i) => i === 0 || place(points[i - 1]) <= place(point));
-  return sorted ? points : points.toSorted((a, b) => place(a) - place(b));
+function sortedBy<Point>(points: readonly Point[], positionOf: (point: Point) => number): readonly Point[] {
+  const sorted = points.every((point, i) => i === 0 || positionOf(points[i - 1]) <= positionOf(point));
+  return sorted ? points : points.toSorted((a, b) => positionOf(a) - positionOf(b));
 }

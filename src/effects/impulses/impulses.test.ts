@@ -12,8 +12,9 @@ const channelsOf = (ir: Float32Array) => {
 };
 /** The frequency response in dB. */
 const levelAt = (samples: Float32Array, frequency: number, at = rate) => {
-  const turn = (2 * Math.PI * frequency) / at;
-  const sum = (wave: (angle: number) => number) => samples.reduce((all, x, i) => all + x * wave(turn * i), 0);
+  const angularFrequency = (2 * Math.PI * frequency) / at;
+  const sum = (wave: (angle: number) => number) =>
+    samples.reduce((all, x, i) => all + x * wave(angularFrequency * i), 0);
   return 20 * Math.log10(Math.hypot(sum(Math.cos), sum(Math.sin)));
 };
 const energyOf = (samples: Float32Array) => samples.reduce((sum, sample) => sum + sample * sample, 0);

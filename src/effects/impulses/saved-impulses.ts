@@ -17,23 +17,23 @@ const saved = new WeakSet<LoadedImpulse>();
 /** Stores loaded impulse responses on this device. If the storage is full, they are available until the page closes. */
 export async function saveImpulses(names: Iterable<string>): Promise<void> {
   const records: ImpulseRecord[] = [];
-  const fresh: LoadedImpulse[] = [];
+  const unsaved: LoadedImpulse[] = [];
   for (const name of new Set(names)) {
     const impulse = getLoadedImpulse(name);
     if (!impulse || saved.has(impulse)) continue;
     const { rate, channels } = impulse;
-    fresh.push(impulse);
+    unsaved.push(impulse);
     // Copies, since storing a view would store its whole buffer.
     records.push({ name, rate, channels: channels.map((samples) => samples.slice()), savedAt: Date.now() });
   }
   if (records.length === 0) return;
-  for (const impulse of fresh) saved.add(impulse);
+  for (const impulse of unsaved) saved.add(impulse);
   try {
     await impulses.transaction('readwrite', (store) =>
       Promise.all(records.map((each) => resultOf(store.put(each)))),
     );
   } catch {
-    for (const impulse of fresh) saved.delete(impulse);
+    for (const impulse of unsaved) saved.delete(impulse);
   }
 }
 
@@ -43,10 +43,10 @@ export async function saveImpulses(names: Iterable<string>): Promise<void> {
  */
 export async function restoreImpulses(names: Iterable<string>): Promise<string[]> {
   const missing = () => [...new Set(names)].filter((name) => !getLoadedImpulse(name));
-  const wanted = missing();
-  if (wanted.length === 0) return [];
+  const requested = missing();
+  if (requested.length === 0) return [];
   const records: (ImpulseRecord | undefined)[] = await impulses
-    .transaction('readonly', (store) => Promise.all(wanted.map((name) => resultOf(store.get(name)))))
+    .transaction('readonly', (store) => Promise.all(requested.map((name) => resultOf(store.get(name)))))
     .catch(() => []);
   const dsp = await loadDsp();
   for (const record of records) {
@@ -70,8 +70,8 @@ export async function uniqueImpulseName(fileName: string, impulse: LoadedImpulse
   for (let number = 1; ; number++) {
     const name = number === 1 ? fileName : `${stem} ${number}${extension && `.${extension}`}`;
     await restoreImpulses([name]);
-    const known = getLoadedImpulse(name);
-    if (!known || isSame(known, impulse)) return name;
+    const existing = getLoadedImpulse(name);
+    if (!existing || isSame(existing, impulse)) return name;
   }
 }
 
