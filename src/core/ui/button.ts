@@ -1,7 +1,7 @@
 import { buildElement } from './element';
 import { createIcon, type IconName } from './icons';
 
-/** A push button with words on it, behind a glyph if it has one. */
+/** A push button with a text, and an icon before it if there is one. */
 export function buildButton(
   words: string | HTMLElement,
   onclick: (event: MouseEvent) => unknown,

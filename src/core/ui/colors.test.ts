@@ -15,7 +15,7 @@ test.each<[string | undefined, string, number]>([
   expect(color[3]).toBe(alpha);
 });
 
-test('colours mix and are written as CSS reads them', () => {
+test('colours are interpolated and formatted for CSS', () => {
   expect(mixColors(parseCssColor('#8f6cf0'), parseCssColor('#fff'), 0.25)).toBe('#ab91f4');
   expect(formatRgba(parseCssColor('#8f6cf0'), 0.22)).toBe('rgba(143, 108, 240, 0.22)');
 });

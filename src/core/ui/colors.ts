@@ -4,7 +4,10 @@ export type Color = readonly [red: number, green: number, blue: number, alpha: n
 const cssVars = new Map<string, string>();
 globalThis.addEventListener?.('themechange', () => cssVars.clear());
 
-/** A theme colour or other style variable, such as "--accent". Drawing code may ask on every frame. */
+/**
+ * Returns a theme colour or another CSS variable, such as "--accent". Cached, so that drawing code can call it in every
+ * frame.
+ */
 export function readCssVar(name: string): string {
   let value = cssVars.get(name);
   if (value === undefined) {
@@ -14,7 +17,7 @@ export function readCssVar(name: string): string {
   return value;
 }
 
-/** Reads "#rgb", "#rrggbb", "#rrggbbaa" and rgb() texts. Anything else is opaque black. */
+/** Parses "#rgb", "#rrggbb", "#rrggbbaa" and rgb() colours. Anything else is opaque black. */
 export function parseCssColor(text = ''): Color {
   const hex = /^#([0-9a-f]{3}|[0-9a-f]{6}|[0-9a-f]{8})$/i.exec(text.trim())?.[1];
   if (hex) {
@@ -37,7 +40,7 @@ export function formatHexColor([red, green, blue]: Color): string {
   return `#${[red, green, blue].map((channel) => byte(channel).toString(16).padStart(2, '0')).join('')}`;
 }
 
-/** The colour at `share` of the way from one to the other, as "#rrggbb". */
+/** Interpolates between two colours. Returns "#rrggbb". */
 export function mixColors(from: Color, to: Color, share: number): string {
   const [red, green, blue] = from.map((channel, index) => channel + (to[index] - channel) * share);
   return formatHexColor([red, green, blue, 1]);

@@ -2,12 +2,12 @@ import { createManualAnimation } from './manual-animation';
 
 const canvasLabelSize = globalThis.matchMedia?.('(pointer: coarse)').matches ? 11 : 10;
 
-/** The font of labels drawn on canvases: rulers, meters, graphs. Devices held in the hand have larger ones. */
+/** The font of labels on canvases, such as rulers, meters and graphs. It is larger on touch devices. */
 export const canvasLabelFont = `${canvasLabelSize}px system-ui, -apple-system, sans-serif`;
 
 /**
- * Gives a canvas whole device pixels for its place on the page, so that the browser never stretches it.
- * Sizes are in layout pixels; `dpr` is device pixels per layout pixel.
+ * Sizes a canvas in whole device pixels, so that the browser doesn't scale it. `width` and `height` are in layout
+ * pixels; `dpr` is the number of device pixels per layout pixel.
  */
 export function fitCanvas(canvas: HTMLCanvasElement, width: number, height: number, dpr: number): void {
   const deviceWidth = Math.max(1, Math.round(width * dpr));
@@ -17,28 +17,28 @@ export function fitCanvas(canvas: HTMLCanvasElement, width: number, height: numb
   if (canvas.height !== deviceHeight) canvas.height = deviceHeight;
   canvas.style.width = `${deviceWidth / dpr}px`;
   canvas.style.height = `${deviceHeight / dpr}px`;
-  // At odd zooms of the page its place lies between device pixels, and it would be blurred to fit.
+  // At fractional zoom levels, the canvas lies between device pixels, and would be blurred by interpolation.
   canvas.style.imageRendering = 'pixelated';
 }
 
-/** How far apart dashed lines stand on average when they hide nothing. */
-const clearSpacing = 8;
+/** The average distance in pixels from which on dashed lines are opaque. */
+const opaqueSpacing = 8;
 
 /** By dash length and colour. */
 const dashPatterns = new Map<string, CanvasPattern>();
 
 /**
- * A surface for rulers, grids and marks. It is drawn on in layout pixels, but every edge falls on a whole
- * device pixel, so that lines are sharp and equally strong at any zoom of the page.
+ * A canvas for rulers, grids and marks. Coordinates are in layout pixels, but edges are snapped to device pixels, so
+ * that lines are sharp and equally strong at any zoom of the page.
  */
 export class CrispCanvas {
   readonly el = document.createElement('canvas');
-  /** For text, curves and whatever else needs no sharp edges. */
+  /** For text, curves and other shapes without sharp edges. */
   readonly context = this.el.getContext('2d')!;
   width = 0;
   height = 0;
   dpr = 1;
-  /** Its place in the window. */
+  /** The position of the left edge in the window. */
   left = 0;
 
   constructor(className = '') {
@@ -54,14 +54,14 @@ export class CrispCanvas {
     this.left = this.el.getBoundingClientRect().left;
   }
 
-  /** Empties the surface, for a new drawing. */
+  /** Clears the canvas. */
   clear(): void {
     this.context.setTransform(1, 0, 0, 1, 0, 0);
     this.context.clearRect(0, 0, this.el.width, this.el.height);
     this.context.setTransform(this.dpr, 0, 0, this.dpr, 0, 0);
   }
 
-  /** Fills a box. Boxes that share an edge neither overlap nor leave a gap. */
+  /** Fills a rectangle. Rectangles with a common edge neither overlap nor leave a gap. */
   fill(color: string | CanvasGradient, left: number, top: number, right: number, bottom: number): void {
     const x = this.#snap(left);
     const y = this.#snap(top);
@@ -69,33 +69,33 @@ export class CrispCanvas {
     this.context.fillRect(x, y, this.#snap(right) - x, this.#snap(bottom) - y);
   }
 
-  /** An upright line, one layout pixel wide. */
+  /** Draws a vertical line, one layout pixel wide. */
   verticalLine(color: string, x: number, top = 0, bottom = this.height): void {
     const left = this.#snap(x);
     this.fill(color, left, top, left + this.#hairline, bottom);
   }
 
-  /** A level line, one layout pixel high. */
+  /** Draws a horizontal line, one layout pixel high. */
   horizontalLine(color: string, y: number, left = 0, right = this.width): void {
     const top = this.#snap(y);
     this.fill(color, left, top, right, top + this.#hairline);
   }
 
   /**
-   * Upright lines of short dashes over the whole height. Of those in one place, one is drawn. Where there are many, they
-   * are faint, so that what lies below stays in sight.
+   * Draws vertical dashed lines over the whole height. Lines at the same device pixel are drawn once. The more lines
+   * there are, the more transparent they become, so that the content below stays visible.
    */
   dashedLines(color: string, places: readonly number[]): void {
     if (places.length === 0) return;
     const { context, dpr, el } = this;
     context.save();
     context.resetTransform();
-    context.fillStyle = this.#dashes(color);
+    context.fillStyle = this.#dashPattern(color);
     const columns = new Set(places.map((x) => Math.round(x * dpr)));
-    context.globalAlpha = Math.min(1, this.width / columns.size / clearSpacing);
+    context.globalAlpha = Math.min(1, this.width / columns.size / opaqueSpacing);
     const line = Math.max(1, Math.floor(dpr));
     for (const column of columns) {
-      // Neighbours are one box: a thousand of them would take longer than a display frame.
+      // Adjacent lines are merged into one rectangle, since thousands of them would take longer than a display frame.
       if (columns.has(column - line)) continue;
       let end = column + line;
       while (columns.has(end)) end += line;
@@ -104,8 +104,8 @@ export class CrispCanvas {
     context.restore();
   }
 
-  /** A pattern, since the browser's own dashes take far longer for thousands of lines. */
-  #dashes(color: string): CanvasPattern {
+  /** Returns a cached pattern of dashes, which is far faster than `setLineDash` for thousands of lines. */
+  #dashPattern(color: string): CanvasPattern {
     const dash = Math.round(3 * this.dpr);
     const key = `${dash} ${color}`;
     let pattern = dashPatterns.get(key);
@@ -129,28 +129,28 @@ export class CrispCanvas {
   }
 }
 
-/** Moves an upright mark over a canvas without drawing anything, and hides it outside. */
+/** Moves a vertical mark over a canvas without redrawing, and hides it outside. */
 export function placeMark(mark: HTMLElement, x: number, { width, dpr, left }: CrispCanvas): void {
   mark.hidden = x < -1 || x > width + 1;
   if (mark.hidden) return;
-  const way = wayOf(mark);
-  way.currentTime = markReach + Math.round((left + x) * dpr) / dpr - left;
+  const animation = markAnimationOf(mark);
+  animation.currentTime = maxMarkOffset + Math.round((left + x) * dpr) / dpr - left;
 }
 
-/** How far a mark can go to either side. A power of two, so that no place between loses its exactness. */
-const markReach = 2 ** 15;
-const ways = new WeakMap<HTMLElement, Animation>();
+/** The maximum distance of a mark to either side. A power of two, so that positions in between are exact. */
+const maxMarkOffset = 2 ** 15;
+const markAnimations = new WeakMap<HTMLElement, Animation>();
 
 /**
- * A mark moves with every display frame. Each new transform has the browser sort all layers of the page anew; another
- * moment of an animation that stands still does not.
+ * Returns the animation that positions a mark. Marks move in every display frame: a new transform would make the
+ * browser sort all layers of the page again, a new `currentTime` of a paused animation doesn't.
  */
-function wayOf(mark: HTMLElement): Animation {
-  let way = ways.get(mark);
-  if (!way) {
-    const transform = [`translateX(${-markReach}px)`, `translateX(${markReach}px)`];
-    way = createManualAnimation(mark, { transform }, { duration: 2 * markReach });
-    ways.set(mark, way);
+function markAnimationOf(mark: HTMLElement): Animation {
+  let animation = markAnimations.get(mark);
+  if (!animation) {
+    const transform = [`translateX(${-maxMarkOffset}px)`, `translateX(${maxMarkOffset}px)`];
+    animation = createManualAnimation(mark, { transform }, { duration: 2 * maxMarkOffset });
+    markAnimations.set(mark, animation);
   }
-  return way;
+  return animation;
 }

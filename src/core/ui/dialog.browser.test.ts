@@ -13,7 +13,7 @@ function button(label: string): HTMLElement {
   )!;
 }
 
-test('every way of dismissing answers null without a submit and gives the focus back', async () => {
+test('dismissing a dialog resolves to null without a submit, and restores the focus', async () => {
   const onSubmit = vi.fn();
   const dismissals = [
     () => userEvent.keyboard('{Escape}'),
@@ -46,7 +46,7 @@ test('Enter saves a changed document but never confirms a deletion', async () =>
   expect(await deleting).toBe(true);
 });
 
-test('a prompt keeps asking until the text is valid, and typing replaces the offered one', async () => {
+test('a prompt stays open until the text is valid, and typing replaces the initial text', async () => {
   const answer = promptText({
     title: 'Rename',
     label: 'Name:',
@@ -59,9 +59,9 @@ test('a prompt keeps asking until the text is valid, and typing replaces the off
   expect(await answer).toBe(' New');
 });
 
-test('a word that is being put together takes Enter and Escape for itself', async () => {
+test('Enter and Escape end an IME composition, but not the dialog', async () => {
   const answer = promptText({ title: 'Rename', label: 'Name:', value: 'Old' });
-  // In Safari, the word has ended by then, and only the key code tells.
+  // In Safari, the composition has ended by then, and only the key code shows it.
   for (const state of [{ isComposing: true }, { keyCode: 229 }]) {
     for (const key of ['Enter', 'Escape'])
       document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, ...state }));
@@ -70,7 +70,7 @@ test('a word that is being put together takes Enter and Escape for itself', asyn
   expect(await answer).toBe('学校');
 });
 
-test('on a phone, the keyboard comes up with a dialog only where there is nothing but a text to enter', async () => {
+test('on phones, a dialog opens the on-screen keyboard only if it has a single text field', async () => {
   vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList);
   const name = buildElement('input', { type: 'text' });
   showDialog({ title: 'Export', body: buildElement('p', name, buildElement('select')) });
@@ -81,7 +81,7 @@ test('on a phone, the keyboard comes up with a dialog only where there is nothin
   vi.restoreAllMocks();
 });
 
-test('only the upper of two dialogs takes the keys, and the focus stays inside it', async () => {
+test('only the topmost dialog gets the keys, and the focus is trapped in it', async () => {
   const lower = showDialog({ title: 'Lower', body: buildElement('input') });
   const field = document.activeElement;
   const upper = showDialog({ title: 'Upper', body: buildElement('textarea') });
@@ -115,7 +115,7 @@ test.each([
   document.querySelector('.dialog-backdrop')?.remove();
 });
 
-test('a second press while a submit runs is ignored, and a submit that fails keeps the dialog', async () => {
+test('further clicks during a submit are ignored, and a failed submit keeps the dialog open', async () => {
   const results = [Promise.reject(new Error('The disk is full')), Promise.resolve(true)];
   const onSubmit = vi.fn(() => results.shift());
   vi.spyOn(console, 'error').mockImplementation(() => {});

@@ -9,7 +9,7 @@ import { showToast } from './toast';
 
 export interface DialogButton {
   label: string;
-  /** What the dialog resolves to. Null dismisses. */
+  /** The result of the dialog. Null: dismissed. */
   value: unknown;
   /** The button that Enter presses. */
   primary?: boolean;
@@ -18,19 +18,19 @@ export interface DialogButton {
 
 export interface DialogOptions {
   title: string;
-  /** A function gets the operation that ends the dialog, as a press on a button with that value would. */
+  /** A function gets a callback that closes the dialog with a value, as a button does. */
   body: HTMLElement | ((close: (value: unknown) => void) => HTMLElement);
   /** Default: one button "OK" with the value true. */
   buttons?: DialogButton[];
   wide?: boolean;
   /** Returning false keeps the dialog open. */
   onSubmit?(value: unknown): unknown;
-  /** Stands at the left of the button row. */
+  /** An element at the left of the button row. */
   footerStart?: HTMLElement;
   className?: string;
-  /** Selects the element that gets the focus first. */
+  /** The selector of the element that gets the focus first. */
   initialFocus?: string;
-  /** A press beside the dialog does nothing, for what would be lost by it. */
+  /** Whether clicks outside don't close the dialog, because that would lose something. */
   ignoresOutsideClicks?: boolean;
 }
 
@@ -40,8 +40,8 @@ const focusableSelector = `button, a[href], ${fieldSelector}, [tabindex]:not([ta
 let dialogCount = 0;
 
 /**
- * Asks the user something in a modal dialog. Resolves to the pressed button's value, or to null when the
- * dialog was dismissed. The newest dialog has the keyboard; when it closes, the focus returns to where it was.
+ * Opens a modal dialog. Resolves to the value of the clicked button, or to null if the dialog is dismissed. The topmost
+ * dialog gets the keys. When it closes, the focus returns to the previous element.
  */
 export function showDialog(options: DialogOptions): Promise<unknown> {
   const { buttons = [okButton], onSubmit } = options;
@@ -54,10 +54,10 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   let submitting = false;
 
   const close = async (value: unknown = null) => {
-    if (!open || (value !== null && (submitting || refusesNumbers(box)))) return;
+    if (!open || (value !== null && (submitting || hasInvalidNumber(box)))) return;
     if (value !== null && onSubmit) {
       submitting = true;
-      const accepted = await accepts(onSubmit, value);
+      const accepted = await runSubmit(onSubmit, value);
       submitting = false;
       if (!accepted || !open) return;
     }
@@ -74,7 +74,7 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   backdrop.addEventListener('pointerdown', (event) => {
     pressedBackdrop = event.target === backdrop && !options.ignoresOutsideClicks;
   });
-  // Closing on the press itself would let the release click whatever lies beneath.
+  // If the press itself closed the dialog, the release would click on the element below.
   backdrop.addEventListener('click', (event) => {
     if (!pressedBackdrop || event.target !== backdrop) return;
     const companion = companionAt(event);
@@ -87,17 +87,17 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
     if (backdrop !== [...document.querySelectorAll('.dialog-backdrop')].at(-1)) return;
     if (isComposing(event) || target.closest('[role="menu"]')) return;
     if (event.key === 'Tab') {
-      keepFocusInside(box, event);
+      trapFocus(box, event);
       return;
     }
     if (target.closest('.hot-edit, .name-entry')) return;
-    // Whoever holds a key down has not read the question that it would answer.
+    // A held key that has opened the dialog must not confirm it.
     if (event.repeat && (event.key === 'Enter' || event.key === 'Escape') && !target.closest('textarea')) {
       event.preventDefault();
       event.stopPropagation();
       return;
     }
-    // The browser closes what floats over the dialog first.
+    // The browser closes popovers over the dialog first.
     if (event.key === 'Escape' && box.querySelector(':popover-open')) return;
     const primary = buttons.find((button) => button.primary);
     if (event.key === 'Escape') close();
@@ -111,7 +111,7 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   document.body.append(backdrop);
   const takeFocus = () => focusFirst(box, options.initialFocus);
   takeFocus();
-  // What fills the screen, such as a video, hides the dialog and keeps the focus from it.
+  // A full-screen element, such as a video, would cover the dialog and keep the focus.
   if (document.fullscreenElement) void document.exitFullscreen().then(() => open && takeFocus());
   return answer;
 }
@@ -121,7 +121,7 @@ export interface ConfirmOptions {
   message: string;
   confirm?: string;
   cancel?: string;
-  /** The answer destroys something: Enter does not give it. */
+  /** Whether confirming destroys something. Enter doesn't confirm then. */
   danger?: boolean;
 }
 
@@ -143,11 +143,11 @@ export interface PromptOptions {
   label: string;
   value?: string;
   confirm?: string;
-  /** Returns what is wrong with the text, or nothing. */
+  /** Returns an error message, or nothing if the text is valid. */
   validate?(text: string): string | null | undefined;
 }
 
-/** Asks for one line of text. Resolves to it as typed, or to null. */
+/** Asks for a line of text. Resolves to the text as typed, or to null if cancelled. */
 export async function promptText(options: PromptOptions): Promise<string | null> {
   const { title, label, value = '', confirm = 'OK', validate } = options;
   const input = buildElement('input', { type: 'text', value, 'aria-label': label });
@@ -167,7 +167,7 @@ export async function promptText(options: PromptOptions): Promise<string | null>
   return answer === 'ok' ? input.value : null;
 }
 
-/** Asked before a changed document closes. Null: it stays open. */
+/** Asks whether to save a document before it closes. Null: cancelled, the document stays open. */
 export async function askSaveChanges(name: string): Promise<'save' | 'discard' | null> {
   const answer = await showDialog({
     title: 'Save changes?',
@@ -196,7 +196,7 @@ function buildDialogBox(
       tabindex: -1,
       'aria-modal': 'true',
       'aria-labelledby': titleId,
-      'aria-describedby': nameParagraphs(content, titleId),
+      'aria-describedby': describeByParagraphs(content, titleId),
     },
     buildElement(
       'header.dialog-header',
@@ -218,8 +218,8 @@ function buildDialogBox(
   );
 }
 
-/** The ids of what is to be read out when the dialog opens, for the title alone may not say what is asked. */
-function nameParagraphs(content: HTMLElement, prefix: string): string | null {
+/** Returns the ids of all paragraphs, as the description that screen readers read after the title. */
+function describeByParagraphs(content: HTMLElement, prefix: string): string | null {
   const paragraphs = content.matches('p') ? [content] : [...content.querySelectorAll(':scope > p')];
   for (const [index, paragraph] of paragraphs.entries()) paragraph.id ||= `${prefix}-text-${index}`;
   return paragraphs.map(({ id }) => id).join(' ') || null;
@@ -239,14 +239,17 @@ function buildDialogButton(button: DialogButton, close: (value: unknown) => void
   );
 }
 
-/** A button beside the dialog that belongs to it, such as that of an effect's preview: who presses it wants to go on. */
+/**
+ * Returns a button outside of the dialog that belongs to it, such as the one for an effect's preview. A click on it
+ * must not close the dialog.
+ */
 function companionAt({ clientX, clientY }: MouseEvent): HTMLElement | undefined {
   const beneath = document.elementsFromPoint(clientX, clientY) as HTMLElement[];
   return beneath.find(({ dataset }) => dataset.besideDialog !== undefined);
 }
 
-/** What can't be read keeps the dialog open, or it would seem to have been taken. */
-function refusesNumbers(box: HTMLElement): boolean {
+/** Shows a message and focuses the field if a number is invalid. The dialog then stays open. */
+function hasInvalidNumber(box: HTMLElement): boolean {
   const fields = [...box.querySelectorAll<HTMLInputElement>('.number-field')];
   const field = fields.find((field) => isInvalidNumber(field) && canFocus(field));
   if (!field) return false;
@@ -262,8 +265,8 @@ function refusesNumbers(box: HTMLElement): boolean {
   return true;
 }
 
-/** A submit that fails keeps the dialog open, so that what the user entered is not lost. */
-async function accepts(onSubmit: (value: unknown) => unknown, value: unknown): Promise<boolean> {
+/** Runs the submit handler. If it fails, the dialog stays open, so that no input is lost. */
+async function runSubmit(onSubmit: (value: unknown) => unknown, value: unknown): Promise<boolean> {
   try {
     return (await onSubmit(value)) !== false;
   } catch (error) {
@@ -276,11 +279,11 @@ async function accepts(onSubmit: (value: unknown) => unknown, value: unknown): P
 function enterConfirms(event: KeyboardEvent, box: HTMLElement): boolean {
   const target = event.target as Element;
   if (!box.contains(target)) return false;
-  // Knobs, the handles of graphs and a tab that is chosen have no use for Enter.
+  // Sliders, handles of graphs and selected tabs don't use Enter.
   return !target.closest('textarea, button:not([role=slider], [aria-selected=true]), [data-own-enter]');
 }
 
-function keepFocusInside(box: HTMLElement, event: KeyboardEvent): void {
+function trapFocus(box: HTMLElement, event: KeyboardEvent): void {
   const candidates = [...box.querySelectorAll<HTMLElement>(focusableSelector)].filter(canFocus);
   if (candidates.length === 0) return;
   const last = candidates.length - 1;
@@ -299,7 +302,7 @@ function focusFirst(box: HTMLElement, selector?: string): void {
     fields[0] ||
     box.querySelector<HTMLElement>('.dialog-footer .primary') ||
     box.querySelector<HTMLElement>('button');
-  if (first && fields.length > 1 && raisesKeyboard(first)) {
+  if (first && fields.length > 1 && opensTouchKeyboard(first)) {
     box.focus();
     return;
   }
@@ -308,8 +311,8 @@ function focusFirst(box: HTMLElement, selector?: string): void {
   if (first instanceof HTMLInputElement) first.select();
 }
 
-/** On a phone, with the focus in a text comes a keyboard: over half of the dialog, and the button one is about to press. */
-function raisesKeyboard(element: HTMLElement): boolean {
+/** Whether focusing an element opens the on-screen keyboard, which covers half of the dialog and its buttons. */
+function opensTouchKeyboard(element: HTMLElement): boolean {
   const isText = element.matches('textarea, input:not([type=checkbox], [type=radio], [type=range])');
   return isText && matchMedia('(pointer: coarse)').matches;
 }

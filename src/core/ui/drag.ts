@@ -1,48 +1,48 @@
-/** What happens between a press and its release. */
+/** The handlers of a drag. */
 export interface Drag {
   move?(event: PointerEvent): void;
-  /** The pointer was let go. */
+  /** The pointer was released. */
   end?(event: PointerEvent): void;
-  /** The system took the pointer away, so nothing of the drag should stay. */
+  /** The browser has cancelled the pointer. The drag should have no effect. */
   cancel?(event: PointerEvent): void;
-  /** Escape was pressed: all is to be as it was before the press. Default: as when the system takes the pointer away. */
+  /** Escape was pressed: restores the state before the press. Default: `cancel`. */
   revert?(): void;
 }
 
-/** The distance in pixels from which on a moving press is a drag. Below it, the press is a click with a tremor. */
+/** The minimum distance of a drag in pixels. A press that moves less is a click. */
 export function dragThreshold({ pointerType }: PointerEvent): number {
   return pointerType === 'touch' ? 8 : 3;
 }
 
 /**
- * Follows the pointer from a press of the main button on the element until it is let go, wherever it goes meanwhile.
- * `begin` answers with nothing where a press starts no drag. Escape ends the drag, and does nothing else then.
+ * Captures the pointer from a press of the main button on the element until its release. `begin` returns nothing if the
+ * press starts no drag. Escape ends the drag, and is not handled by anything else.
  */
 export function onDrag(element: HTMLElement, begin: (event: PointerEvent) => Drag | undefined): void {
   let drag: Drag | undefined;
   let pointer = 0;
   let latest: PointerEvent;
-  /** Nothing moves the drag any more. */
-  const leave = () => {
-    const left = drag;
+  /** Ends the drag and returns its handlers. */
+  const detach = () => {
+    const ended = drag;
     drag = undefined;
     removeEventListener('keydown', onKeyDown, true);
-    return left;
+    return ended;
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return;
-    const left = leave();
-    // An element that left the page meanwhile hears of no end.
+    const cancelled = detach();
+    // An element that was removed from the page gets no end event.
     if (!element.hasPointerCapture(pointer)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (left?.revert) left.revert();
-    else left?.cancel?.(latest);
+    if (cancelled?.revert) cancelled.revert();
+    else cancelled?.cancel?.(latest);
   };
   element.addEventListener('pointerdown', (event) => {
     if (event.button !== 0) return;
     if (drag && element.hasPointerCapture(pointer)) return;
-    leave()?.cancel?.(event);
+    detach()?.cancel?.(event);
     drag = begin(event);
     if (!drag) return;
     latest = event;
@@ -57,7 +57,7 @@ export function onDrag(element: HTMLElement, begin: (event: PointerEvent) => Dra
   });
   const finish = (event: PointerEvent) => {
     if (!drag || event.pointerId !== pointer) return;
-    const finished = leave();
+    const finished = detach();
     if (event.type === 'pointerup') finished?.end?.(event);
     else finished?.cancel?.(event);
   };

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { buildElement } from './element';
 
-test('an element takes its selector, properties and children as they come', () => {
+test('buildElement sets the classes, properties, attributes and children', () => {
   const onclick = vi.fn();
   const name = '<img src=x onerror=alert(1)>.wav';
   const element = buildElement(

@@ -4,9 +4,8 @@ type Properties = Record<string, unknown>;
 const alwaysAttributes = new Set(['role', 'for', 'list', 'form', 'translate']);
 
 /**
- * Makes an element from "tag#id.class.class" with properties and children. Absent, null and false
- * properties and children leave no trace. Texts become text nodes, so names from files are safe here;
- * never hand one over as `innerHTML`.
+ * Creates an element from "tag#id.class.class" with properties and children. Undefined, null and false properties and
+ * children are ignored. Strings become text nodes, so that names from files are safe: never pass them as `innerHTML`.
  */
 export function buildElement<Tag extends keyof HTMLElementTagNameMap>(
   selector: Tag | `${Tag}.${string}` | `${Tag}#${string}`,

@@ -3,7 +3,7 @@ import { buildElement } from './element';
 import { buildNumberField } from './number-field';
 import './form.css';
 
-/** The end of every dialog that sets something. */
+/** The buttons of dialogs for settings. */
 export const cancelAndOk: DialogButton[] = [
   { label: 'Cancel', value: null },
   { label: 'OK', value: true, primary: true },
@@ -11,7 +11,7 @@ export const cancelAndOk: DialogButton[] = [
 
 let fieldCount = 0;
 
-/** Labels and their controls in two columns. The first control in a row belongs to the label. */
+/** Builds labels and their controls in two columns. A label belongs to the first control of its row. */
 export function buildFields(
   ...rows: readonly (readonly [label: string, ...controls: (Element | string)[]])[]
 ) {
@@ -31,7 +31,7 @@ export function buildFields(
   );
 }
 
-/** A choice list. Values that are no texts come back as their text. */
+/** Builds a select element. Its value is always a string. */
 export function buildSelect<Value extends string | number>(
   choices: readonly (readonly [value: Value, label: string])[],
   selected?: Value,
@@ -50,7 +50,7 @@ export function buildCheckBox(label: string, checked: boolean): { el: HTMLElemen
   return { el: buildElement('label.check', box, label), box };
 }
 
-/** The field's number within its limits, or `fallback` when it holds none. */
+/** Returns the number in a field, clamped to its limits, or `fallback` if it is invalid. */
 export function readNumber({ valueAsNumber, min, max }: HTMLInputElement, fallback: number): number {
   if (!Number.isFinite(valueAsNumber)) return fallback;
   return Math.min(
@@ -60,21 +60,21 @@ export function readNumber({ valueAsNumber, min, max }: HTMLInputElement, fallba
 }
 
 /**
- * The controls that someone has changed since. What is preset for several things at once is true of one of them only, so
- * that a dialog leaves alone what nobody has touched.
+ * Returns the controls that the user has changed since this call. In a dialog for several items, whose values may
+ * differ, only these are applied.
  */
-export function watchTouched(...controls: HTMLElement[]): ReadonlySet<HTMLElement> {
+export function trackTouched(...controls: HTMLElement[]): ReadonlySet<HTMLElement> {
   const touched = new Set<HTMLElement>();
   for (const control of controls) control.addEventListener('input', () => touched.add(control));
   return touched;
 }
 
-/** Controls that belong together, under a heading. */
+/** A group of controls with a heading. */
 export function buildGroup(heading: string, ...content: (Element | false)[]): HTMLFieldSetElement {
   return buildElement('fieldset', buildElement('legend', heading), ...content);
 }
 
-/** What few people change, folded away. */
+/** A collapsed section for rarely used controls. */
 export function buildAdvanced(...content: Element[]): HTMLDetailsElement {
   return buildElement('details', buildElement('summary', 'Advanced'), ...content);
 }

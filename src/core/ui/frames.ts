@@ -13,8 +13,8 @@ export function oncePerFrame(action: () => void): () => void {
 }
 
 /**
- * For panels: redraws at most once a display frame, and not at all while hidden. `show` and `hide` are the
- * panel's own; showing it draws what was missed.
+ * Throttles the redraws of a panel to one per display frame, and skips them while it is hidden. `show` and `hide` are
+ * the methods of the panel. `show` redraws at once.
  */
 export function redrawWhileShown(draw: () => void) {
   let shown = false;

@@ -1,7 +1,7 @@
 import { buildElement } from './element';
 import { createIcon, type IconName } from './icons';
 
-/** A button that shows a glyph alone. The label is read out, and is the tooltip unless `title` is given. */
+/** A button with only an icon. Screen readers read the label, which is also the tooltip unless `title` is set. */
 export function buildIconButton(
   icon: IconName,
   label: string,

@@ -1,4 +1,4 @@
-/** The open icon set's glyphs that the program shows. Only these are bundled: to use another, add its name. */
+/** The icons of the library that the program uses. Only these are bundled: add the names of others here. */
 const files = import.meta.glob<string>(
   [
     './{activity,arrow-down,arrow-up,audio-lines,audio-waveform,bandage,bookmark,bookmark-plus,brush}.svg',
@@ -17,7 +17,7 @@ const files = import.meta.glob<string>(
   { base: '/node_modules/lucide-static/icons', query: '?raw', import: 'default', eager: true },
 );
 
-/** A glyph's shapes as SVG markup, or nothing when the program has no such glyph. */
-export function findSetGlyph(name: string): string | undefined {
+/** Returns the shapes of a library icon as SVG markup, or undefined if it isn't bundled. */
+export function findLibraryGlyph(name: string): string | undefined {
   return /<svg[^>]*>(.*)<\/svg>/s.exec(files[`./${name}.svg`])?.[1];
 }

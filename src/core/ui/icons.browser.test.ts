@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createIcon, registerIcons } from './icons';
 
-test('a registered glyph replaces one of the set, and an unknown name shows a dashed square', () => {
+test('a registered icon replaces one of the library, and an unknown name shows a dashed square', () => {
   const scissors = createIcon('scissors').innerHTML;
   expect(scissors).toContain('<path');
   registerIcons({ scissors: '<path d="M0 0h24"/>' });

@@ -1,18 +1,16 @@
 import { buildElement } from './element';
-import { findSetGlyph } from './icon-set';
+import { findLibraryGlyph } from './icon-set';
 import './icons.css';
 import { ownGlyphs } from './own-glyphs';
 
-/** Any glyph of the program or of the open icon set. An unknown name shows a dashed square. */
+/** The name of an icon of the program or of the library. Unknown names show a dashed square. */
 export type IconName = string;
 
 const svgNamespace = 'http://www.w3.org/2000/svg';
 const registered = new Map(Object.entries(ownGlyphs));
-const drawn = new Map<IconName, SVGSVGElement>();
+const cachedIcons = new Map<IconName, SVGSVGElement>();
 
-/**
- * A glyph in the text colour. It is decoration: a button that holds nothing else needs a label of its own.
- */
+/** Creates an icon in the text colour. It is hidden from screen readers, so a button without a text needs a label. */
 export function createIcon(name: IconName, size = 16, className = ''): SVGSVGElement {
   const icon = drawGlyph(name).cloneNode(true) as SVGSVGElement;
   icon.setAttribute('class', `icon ${className}`.trim());
@@ -23,17 +21,17 @@ export function createIcon(name: IconName, size = 16, className = ''): SVGSVGEle
 }
 
 /**
- * Adds glyphs, or draws known ones anew. Each is the SVG markup of its shapes on a square of 24 units;
- * a filled shape says `fill="currentColor" stroke="none"`.
+ * Adds or replaces icons. Each is the SVG markup of its shapes on a square of 24 units; filled shapes have
+ * `fill="currentColor" stroke="none"`.
  */
 export function registerIcons(glyphs: Record<IconName, string>): void {
   for (const [name, shapes] of Object.entries(glyphs)) {
     registered.set(name, shapes);
-    drawn.delete(name);
+    cachedIcons.delete(name);
   }
 }
 
-/** The program's own picture, for the app bar, the empty editor and the About dialog. */
+/** The logo, for the app bar, the empty editor and the About dialog. */
 export function createAppIcon(size = 24, className = ''): HTMLImageElement {
   return buildElement('img', {
     class: `app-icon ${className}`.trim(),
@@ -47,15 +45,15 @@ export function createAppIcon(size = 24, className = ''): HTMLImageElement {
 }
 
 function drawGlyph(name: IconName): SVGSVGElement {
-  let icon = drawn.get(name);
+  let icon = cachedIcons.get(name);
   if (!icon) {
     icon = document.createElementNS(svgNamespace, 'svg');
     icon.setAttribute('viewBox', '0 0 24 24');
     icon.setAttribute('aria-hidden', 'true');
     icon.setAttribute('focusable', 'false');
-    const shapes = registered.get(name) ?? findSetGlyph(name) ?? findSetGlyph('square-dashed')!;
+    const shapes = registered.get(name) ?? findLibraryGlyph(name) ?? findLibraryGlyph('square-dashed')!;
     icon.innerHTML = shapes.replace(/\s+(?=<|$)/g, '');
-    drawn.set(name, icon);
+    cachedIcons.set(name, icon);
   }
   return icon;
 }

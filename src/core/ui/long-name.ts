@@ -3,8 +3,8 @@ import { buildElement } from './element';
 import './long-name.css';
 
 /**
- * A name whose middle goes where room is short, beside an icon in a row. What holds it has the whole name as its
- * `aria-label`, or it would be read as two.
+ * Builds a name that is truncated in the middle if it doesn't fit. Its parent needs the whole name as `aria-label`,
+ * since screen readers would read two parts.
  */
 export function buildLongName(name: string): HTMLElement {
   const end = nameEnd(name);

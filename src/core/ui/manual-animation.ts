@@ -1,6 +1,6 @@
 /**
- * An animation that only moves when its `currentTime` is set. It has no timeline: one that stands still on a timeline keeps
- * its element in memory for good, with everything that listens there.
+ * Creates an animation that only changes when its `currentTime` is set. It has no timeline, since a paused animation on
+ * a timeline is a memory leak: it keeps its element and all listeners there.
  */
 export function createManualAnimation(
   el: HTMLElement,

@@ -4,7 +4,7 @@ import { openPopupMenu, type PopupMenu, type PopupMenuOptions } from './menu';
 import './menu-bar.css';
 import { buildMenuItems, type MenuEntry } from './menu-items';
 
-/** The window's menus side by side. Each is built when it opens, so it shows the program as it stands. */
+/** The menu bar. Each menu is built when it opens, so that it shows the current state. */
 export function createMenuBar(
   app: App,
   menus: readonly { label: string; submenu: MenuEntry[] }[],

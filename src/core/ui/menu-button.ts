@@ -6,13 +6,13 @@ import { buildMenuItems, type MenuEntry, type MenuItem } from './menu-items';
 export interface MenuButtonOptions {
   size?: number;
   title?: string;
-  /** What the menu is called, where that is not the button's own label. */
+  /** The label of the menu. Default: that of the button. */
   menuLabel?: string;
-  /** How far left of the button the menu begins, in pixels. */
+  /** The distance of the menu's left edge from that of the button, in pixels to the left. */
   shift?: number;
 }
 
-/** A glyph that opens a menu below itself. The menu is built anew each time. */
+/** An icon button that opens a menu below itself. The menu is rebuilt each time. */
 export function buildMenuButton(
   app: App,
   icon: IconName,

@@ -32,23 +32,28 @@ function outline(items: readonly MenuItem[]): string {
 
 test.each<[string, MenuEntry[], string, string]>([
   [
-    'separators stand only between items',
+    'separators are only kept between items',
     ['-', 'cut', '-', 'gone', '-', 'loop', '-'],
     'Cut - [ ]Loop',
     'Cut - [ ]Loop',
   ],
-  ['disabled items leave context menus alone', ['cut', '-', 'paste'], 'Cut - (Paste)', 'Cut'],
-  ['a submenu of unknown commands vanishes', [{ label: 'More', submenu: ['gone', '-'] }], '', ''],
-  ['a provider without items says so', [{ label: 'Recent', items: () => [] }], 'Recent > (None);', ''],
+  ['disabled items are left out of context menus', ['cut', '-', 'paste'], 'Cut - (Paste)', 'Cut'],
+  ['a submenu of unknown commands is left out', [{ label: 'More', submenu: ['gone', '-'] }], '', ''],
   [
-    'what a provider gives is tidied as well',
+    'a dynamic submenu without items shows "None"',
+    [{ label: 'Recent', items: () => [] }],
+    'Recent > (None);',
+    '',
+  ],
+  [
+    'surplus separators of dynamic submenus are removed, too',
     [{ label: 'Into', items: () => [{ type: 'sep' }, { type: 'cmd', label: 'New' }] }],
     'Into > New;',
     'Into > New;',
   ],
   ['entries expand in place', ['cut', { expand: () => ['-', 'loop'] }], 'Cut - [ ]Loop', 'Cut - [ ]Loop'],
   [
-    'a label of the menu wins',
+    'a label in the menu overrides that of the command',
     [
       { id: 'cut', label: 'Cut Out' },
       { id: 'gone', label: 'Gone' },

@@ -2,8 +2,8 @@ import type { App } from '../app';
 import type { CommandArguments } from '../command';
 
 /**
- * How menus are described: command ids, "-" for a separator, and a few kinds of records. They become
- * `MenuItem`s when the menu opens, so labels, keys and check marks are always current.
+ * An entry in the definition of a menu: a command id, "-" for a separator, or one of a few records. Entries become
+ * `MenuItem`s when the menu opens, so that labels, shortcuts and check marks are up to date.
  */
 export type MenuEntry =
   | string
@@ -36,19 +36,19 @@ export interface CommandItem {
   label: string;
   shortcut?: string;
   enabled?: boolean;
-  /** Null or absent: the row has no check box. */
+  /** Null or absent: the item can't be checked. */
   checked?: boolean | null;
-  /** Shown before the label. */
+  /** A colour swatch before the label. */
   color?: string;
   run?(app: App): unknown;
 }
 
-/** The rows of a menu as the program stands now. Commands that no feature registered drop out. */
+/** Builds the items of a menu for the current state. Commands that no feature has registered are left out. */
 export function buildMenuItems(app: App, entries: readonly MenuEntry[]): MenuItem[] {
   return tidySeparators(entries.flatMap((entry) => buildEntry(app, entry)));
 }
 
-/** What a context menu keeps: items that can be chosen now. */
+/** Removes disabled items, for context menus. */
 export function pruneMenu(items: readonly MenuItem[]): MenuItem[] {
   return tidySeparators(
     items.flatMap((item): MenuItem[] => {
@@ -60,7 +60,10 @@ export function pruneMenu(items: readonly MenuItem[]): MenuItem[] {
   );
 }
 
-/** Splits a long list into groups named "A–C", each of whole letters and at most `maximum` items. */
+/**
+ * Splits a long list into alphabetical groups, such as "A–C". The items of a letter stay together; otherwise, a group
+ * has at most `maximum` items.
+ */
 export function groupAlphabetically<Item extends { label: string }>(
   items: readonly Item[],
   maximum = 14,
@@ -121,7 +124,7 @@ function buildCommandItem(
   ];
 }
 
-/** No separator first, last or beside another. */
+/** Removes separators at the beginning, at the end and beside another. */
 function tidySeparators(items: readonly MenuItem[]): MenuItem[] {
   const separates = (item?: MenuItem) => !item || item.type === 'sep';
   const tidy = items.filter((item, index) => item.type !== 'sep' || !separates(items[index - 1]));

@@ -18,7 +18,7 @@ const row = (label: string) =>
   [...document.querySelectorAll<HTMLElement>('.menu-row')].find((element) => element.textContent === label)!;
 const action = (label: string, run = () => {}): MenuEntry & MenuItem => ({ type: 'cmd', label, run });
 
-test('the keys walk the rows that can be chosen, go into submenus and back', async () => {
+test('keys move along the enabled rows, into submenus and back', async () => {
   const run = vi.fn(() => document.activeElement);
   surface.focus();
   openPopupMenu(app, [
@@ -86,7 +86,7 @@ test.each([
   await page.viewport(width, height);
 });
 
-test('a submenu that can only lie over its row waits for a click', async () => {
+test('a submenu that would cover its row opens only by a click', async () => {
   const { innerWidth: width, innerHeight: height } = window;
   await page.viewport(300, 600);
   const items: MenuItem[] = [{ type: 'sub', label: 'More', items: [action('One')] }, action('Two')];
@@ -100,7 +100,7 @@ test('a submenu that can only lie over its row waits for a click', async () => {
   await page.viewport(width, height);
 });
 
-test('the pointer reaches a submenu across other rows, and leaves it by going down the menu', async () => {
+test('the pointer can cross other rows towards a submenu, which closes when it moves down the menu', async () => {
   const menu = openPopupMenu(app, [
     { type: 'sub', label: 'More', items: [action('One')] },
     action('Two'),
@@ -116,7 +116,7 @@ test('the pointer reaches a submenu across other rows, and leaves it by going do
   expect(focused()).toBe('Three');
 });
 
-test('a press elsewhere closes the menu, and so does a second press on its button', async () => {
+test('a click outside closes the menu, and so does a second click on its button', async () => {
   const onClose = vi.fn();
   const anchor = buildElement(
     'button',
@@ -143,7 +143,7 @@ test('Escape in a menu over a dialog closes the menu alone', async () => {
   expect(await answer).toBeNull();
 });
 
-test('a context menu with nothing to offer does not open', () => {
+test('a context menu without enabled items does not open', () => {
   expect(openContextMenu(app, [{ label: 'Paste', run() {}, enabled: false }, '-'], 0, 0)).toBeNull();
 });
 

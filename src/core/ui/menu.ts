@@ -22,7 +22,7 @@ export interface PopupMenuOptions {
   onClose?(reason: MenuCloseReason): void;
   label?: string;
   focus?: 'first' | 'last' | 'none';
-  /** Opens upwards from `y`. */
+  /** Whether the menu opens upwards from `y`. */
   above?: boolean;
 }
 
@@ -32,7 +32,7 @@ const edge = 4;
 const gap = 2;
 let openRoot: PopupMenu | null = null;
 
-/** Shows items as a menu at a point of the window. One menu, with its submenus, is open at a time. */
+/** Opens a menu at a point of the window. Only one menu is open at a time, with its submenus. */
 export function openPopupMenu(
   app: App,
   items: readonly MenuItem[],
@@ -45,7 +45,7 @@ export function openPopupMenu(
   return new PopupMenu(app, items, options);
 }
 
-/** Opens a menu of what can be done at a point now, or nothing when nothing can. */
+/** Opens a context menu with all enabled items. Returns null if there are none. */
 export function openContextMenu(
   app: App,
   entries: readonly MenuEntry[],
@@ -62,16 +62,16 @@ export class PopupMenu {
   readonly el: HTMLElement;
   readonly anchor?: HTMLElement;
   readonly parentMenu: PopupMenu | null;
-  /** Gets the focus when the menu closes and leaves it nowhere. */
+  /** The element that gets the focus when the menu closes and no other element has it. */
   readonly returnFocus: HTMLElement | null;
   child: PopupMenu | null = null;
-  /** Set by the menu bar: Left and Right go to the neighbouring menu. */
+  /** Set by the menu bar: the arrow keys Left and Right open the neighbouring menu. */
   onNavigate?: (step: 1 | -1) => void;
   readonly #app: App;
   readonly #rows = new Map<Element, MenuItem>();
-  /** Submenus that find no room beside this menu. Only a click opens them. */
-  readonly #covering = new Set<SubmenuItem>();
-  /** Leads back to the menu that this one covers. */
+  /** Submenus that don't fit beside this menu. Only a click opens them. */
+  readonly #overlappingSubmenus = new Set<SubmenuItem>();
+  /** The row that returns to the parent menu, which this one covers. */
   readonly #backRow: HTMLElement | null;
   readonly #onClose?: (reason: MenuCloseReason) => void;
 
@@ -118,7 +118,7 @@ export class PopupMenu {
     this.child?.close('sub');
     this.el.remove();
     if (this.parentMenu) {
-      this.parentMenu.#forgetChild();
+      this.parentMenu.#clearChild();
     } else {
       openRoot = null;
       document.removeEventListener('pointerdown', this.#onPointerDown, true);
@@ -129,16 +129,16 @@ export class PopupMenu {
     this.#onClose?.(reason);
   }
 
-  /** Closes this menu and every menu above it. */
+  /** Closes this menu and all its parents. */
   closeAll(reason: MenuCloseReason = 'close'): void {
     this.close(reason);
     this.parentMenu?.closeAll(reason);
   }
 
-  /** Takes the focus back from the submenu, to the row that opened it. */
+  /** Moves the focus from the submenu to the row that opened it. */
   refocus(): void {
     const opener = this.#openerRow;
-    this.#forgetChild();
+    this.#clearChild();
     (opener ?? this.#navigable()[0])?.focus();
   }
 
@@ -146,7 +146,7 @@ export class PopupMenu {
     return this.el.querySelector('[aria-expanded="true"]');
   }
 
-  #forgetChild(): void {
+  #clearChild(): void {
     this.child = null;
     this.#openerRow?.setAttribute('aria-expanded', 'false');
   }
@@ -197,7 +197,7 @@ export class PopupMenu {
     return (target as Element).closest<HTMLElement>('[role^="menuitem"]');
   }
 
-  /** What a click, Enter and Space do. */
+  /** Activates a row, by a click, Enter or Space. */
   #choose(row: HTMLElement | null): void {
     const item = row && this.#rows.get(row);
     if (row && row === this.#backRow) this.#goBack('back');
@@ -223,8 +223,8 @@ export class PopupMenu {
     const place = { x: right - 2, y: top - 4 };
     const submenu = new PopupMenu(this.#app, item.items, { ...place, label: item.label, focus }, this);
     if (focus === 'first' || !submenu.#covers(row)) return;
-    // The next click would choose whatever came to lie under the pointer.
-    this.#covering.add(item);
+    // Otherwise the next click would activate the item that has appeared under the pointer.
+    this.#overlappingSubmenus.add(item);
     submenu.close('sub');
     row.focus({ preventScroll: true });
   }
@@ -238,8 +238,8 @@ export class PopupMenu {
   #onPointerMove(event: PointerEvent): void {
     const row = this.#rowAt(event.target);
     const item = row && this.#rows.get(row);
-    if (!item || event.pointerType === 'touch' || this.#headsForSubmenu(event)) return;
-    if (item.type === 'sub' && !this.#covering.has(item)) {
+    if (!item || event.pointerType === 'touch' || this.#isMovingToSubmenu(event)) return;
+    if (item.type === 'sub' && !this.#overlappingSubmenus.has(item)) {
       this.#openSubmenu(row, item, 'none');
     } else if (row !== document.activeElement && row !== this.#openerRow) {
       this.child?.close('sub');
@@ -247,8 +247,8 @@ export class PopupMenu {
     }
   }
 
-  /** On its way into the open submenu the pointer may cross other rows. */
-  #headsForSubmenu({ movementX, movementY }: PointerEvent): boolean {
+  /** Whether the pointer is moving towards the open submenu, when it may cross other rows. */
+  #isMovingToSubmenu({ movementX, movementY }: PointerEvent): boolean {
     if (!this.child) return false;
     const towards = this.child.el.offsetLeft > this.el.offsetLeft ? movementX : -movementX;
     return towards * 2 > Math.abs(movementY);
@@ -295,7 +295,7 @@ export class PopupMenu {
         this.#choose(row);
         break;
       case 'Tab':
-        // The focus goes back first, so the browser moves it on from where the menu was opened.
+        // The focus returns first, so that the Tab key continues from the element that opened the menu.
         this.closeAll('tab');
         return;
       default:
@@ -346,7 +346,7 @@ function buildRow(item: MenuItem): HTMLElement {
   );
 }
 
-/** On a phone a menu lies over the one that opened it, with no place left to press beside it. */
+/** On phones, a submenu covers its parent, and leaves no space for a click outside. */
 function buildBackRow(label = ''): HTMLElement {
   return buildElement(
     'div.menu-row.menu-back',
@@ -356,7 +356,7 @@ function buildBackRow(label = ''): HTMLElement {
   );
 }
 
-/** Where the program's own menus open: from the bar or, in small windows and large print, from one button. */
+/** Selects the elements that open the main menu: the menu bar or, in small windows, a single button. */
 export const mainMenuSelector = '[role="menubar"], .app-menu-button';
 
 function findReturnFocus(app: App, anchor?: HTMLElement): HTMLElement | null {

@@ -7,15 +7,15 @@ export interface NameEntryOptions {
   /** Such as "Preset name:". */
   label: string;
   value: string;
-  /** Gets the text as typed. What it throws is shown, and the entry stays open. */
+  /** Called with the text as typed. If it throws, the message is shown and the entry stays open. */
   onSave(name: string): void;
-  /** Gets the focus when the entry closes. */
+  /** The element that gets the focus when the entry closes. */
   returnFocus?: HTMLElement;
 }
 
 /**
- * Asks for a name in a place of its own, without another dialog. Fills the container, and empties and hides it again.
- * The returned function closes the entry and leaves the focus where it is.
+ * Shows a text field for a name within a container, without another dialog. The container is emptied and hidden
+ * afterwards. Returns a function that closes the entry without moving the focus.
  */
 export function openNameEntry(
   container: HTMLElement,

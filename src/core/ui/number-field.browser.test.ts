@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { showDialog } from './dialog';
 import { buildNumberField } from './number-field';
 
-test('a comma is a decimal point, and what is no number gives way to the one before', async () => {
+test('a decimal comma is accepted, and an invalid text is replaced by the last valid one', async () => {
   const taken = vi.fn();
   const field = buildNumberField({ min: -48, max: 24, step: 0.1, value: -6 });
   field.addEventListener('change', () => taken(field.valueAsNumber));
@@ -20,7 +20,7 @@ test('a comma is a decimal point, and what is no number gives way to the one bef
   expect(field.valueAsNumber).toBeNaN();
 });
 
-test('a dialog stays open until its numbers can be read', async () => {
+test('a dialog stays open until its numbers are valid', async () => {
   const taken = vi.fn();
   const field = buildNumberField({ min: 1, max: 64, value: 8 });
   field.addEventListener('change', taken);

@@ -3,14 +3,14 @@ import { buildElement } from './element';
 import { parseNumber, parseWholeNumber } from './number-text';
 
 export interface NumberField extends HTMLInputElement {
-  /** What stands in the field, NaN where that is no number. */
+  /** The number in the field, or NaN if it is invalid. */
   valueAsNumber: number;
 }
 
 /**
- * A field for a number, with the limits, the step and the arrow keys of the browsers' own. Those have no use for a comma:
- * "-2,5" becomes -25 in one of them and nothing in another. `parse` is for numbers that are also written in another way,
- * such as seconds.
+ * A number field with limits, a step and arrow keys, like `input type=number`. That one doesn't support a decimal
+ * comma: "-2,5" becomes -25 in one browser and nothing in another. `parse` is for numbers with other notations, such as
+ * seconds.
  */
 export function buildNumberField(
   properties: Record<string, unknown>,
@@ -22,25 +22,26 @@ export function buildNumberField(
   const field = buildElement('input.number-field', {
     type: 'text',
     autocomplete: 'off',
-    // The small keyboards of phones have no minus sign.
+    // The numeric keyboards of phones have no minus sign.
     inputMode: Number(min) >= 0 ? (isWhole ? 'numeric' : 'decimal') : 'text',
     ...properties,
   });
-  let readable = field.value;
+  let lastValidText = field.value;
   const read = () => parseText(field.value);
   const write = (value: number) => {
     field.value = Number.isFinite(value) ? String(value) : '';
   };
   field.addEventListener('focus', () => {
-    readable = field.value;
+    lastValidText = field.value;
   });
-  // Nobody else hears of what is no number. It gives way to the one that it was typed over, but for dialogs, which ask again.
+  // An invalid text is replaced by the last valid one. In dialogs, which ask for a correction, it stays, and other
+  // listeners don't get the event.
   field.addEventListener(
     'change',
     (event) => {
-      if (!isInvalidNumber(field)) readable = field.value;
+      if (!isInvalidNumber(field)) lastValidText = field.value;
       else if (field.closest('.dialog')) event.stopImmediatePropagation();
-      else field.value = readable;
+      else field.value = lastValidText;
     },
     { capture: true },
   );
@@ -54,7 +55,7 @@ export function buildNumberField(
   return Object.defineProperty(field, 'valueAsNumber', { get: read, set: write }) as NumberField;
 }
 
-/** Whether something stands in the field that is no number. */
+/** Whether a field contains a text that is no valid number. */
 export function isInvalidNumber({ value, valueAsNumber }: HTMLInputElement): boolean {
   return value.trim() !== '' && Number.isNaN(valueAsNumber);
 }

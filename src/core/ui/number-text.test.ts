@@ -17,7 +17,7 @@ test.each([
   expect(parseNumber(text)).toBe(value);
 });
 
-test('thousands may be set off in whole numbers, and only there', () => {
+test('thousands separators are accepted in whole numbers only', () => {
   expect(['44,100', '44.100', '1 234 567', '2,5'].map(parseWholeNumber)).toEqual([
     44_100, 44_100, 1_234_567, 2.5,
   ]);

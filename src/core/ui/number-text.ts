@@ -1,6 +1,6 @@
 /**
- * What was typed, with the signs that numbers are written with here. Japanese keyboards type "ー１２．５" and Arabic ones
- * "١٢٫٥", and copied texts may have a true minus sign.
+ * Converts typed digits and signs to ASCII. Japanese keyboards type "ー１２．５" and Arabic ones "١٢٫٥", and copied texts
+ * may contain a true minus sign.
  */
 export function normalizeDigits(text: string): string {
   return text
@@ -12,8 +12,8 @@ export function normalizeDigits(text: string): string {
 }
 
 /**
- * A typed number and what follows it, such as a unit. NaN where no number leads. The number block of half of the world
- * types a comma.
+ * Parses a number with a decimal point or comma, and returns the text after it, such as a unit. NaN if there is no
+ * number at the start.
  */
 export function parseQuantity(text: string): [value: number, rest: string] {
   const typed = normalizeDigits(text).replace(',', '.');
@@ -21,20 +21,23 @@ export function parseQuantity(text: string): [value: number, rest: string] {
   return parts ? [Number(parts[1]), parts[2]] : [Number.NaN, typed];
 }
 
-/** The same where nothing but a unit may follow: "-2,5 dB" is -2.5, and "1:30" is no number. */
+/** Parses a number that only a unit may follow: "-2,5 dB" is -2.5, and "1:30" is invalid. */
 export function parseNumber(text: string): number {
   const [value, rest] = parseQuantity(text);
   return /\d/.test(rest) ? Number.NaN : value;
 }
 
-/** The seconds in "90", "1:30" or "1:02:03,5"; NaN for what is no such time. */
+/** Parses "90", "1:30" or "1:02:03,5" as seconds. NaN if it is invalid. */
 export function parseClock(text: string): number {
   const time = normalizeDigits(text).replace(',', '.');
   if (!/^(\d+:){0,2}(\d+\.?\d*|\.\d+)$/.test(time)) return Number.NaN;
   return time.split(':').reduce((seconds, part) => seconds * 60 + Number(part), 0);
 }
 
-/** Whole numbers have no decimals: "44,100", "44.100" and "44 100" are the same. */
+/**
+ * Parses a number in which a group of three digits is no decimal fraction: "44,100", "44.100" and "44 100" are the
+ * same.
+ */
 export function parseWholeNumber(text: string): number {
   return parseNumber(normalizeDigits(text).replace(/(?<=\d)[.,'’\s](?=\d{3}(?!\d))/g, ''));
 }

@@ -1,6 +1,6 @@
 import './icons.css';
 
-/** A glyph drawn by paths on a square of 24 units, for pictures that one place alone needs. */
+/** Creates an icon from paths on a square of 24 units, for icons that are used only once. */
 export function createPathIcon(paths: string | readonly string[], size = 18): SVGSVGElement {
   const icon = document.createElementNS('http://www.w3.org/2000/svg', 'svg');
   icon.setAttribute('class', 'icon');

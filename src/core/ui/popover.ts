@@ -5,11 +5,11 @@ import './popover.css';
 
 export interface PopoverButton {
   readonly button: HTMLButtonElement;
-  /** Belongs behind the button, so that Tab leads into it. */
+  /** Insert it after the button, so that the Tab key leads into it. */
   readonly popover: HTMLElement;
 }
 
-/** A glyph that shows something below itself, until it is pressed again or anything else is. */
+/** An icon button that toggles a popover below itself. A click elsewhere closes it. */
 export function buildPopoverButton(
   icon: IconName,
   label: string,

@@ -1,13 +1,16 @@
 /**
- * Calls back before anything in the element acts on a press or a key, such as to begin a new step of the history. A key
- * that is held goes on with what it began.
+ * Calls a handler before any other listener in the element gets a press or a key, for example to begin a new undo step.
+ * Repeats of a held key belong to the same step.
  */
 export function beforeEachPress(el: HTMLElement, handler: () => void): void {
   el.addEventListener('pointerdown', handler, true);
   el.addEventListener('keydown', ({ repeat }) => repeat || handler(), true);
 }
 
-/** Work that begins anew only when it has ended: a double-click on what has to fetch its dialog opens one. */
+/**
+ * Ignores further calls while the work is running, so that a double-click opens only one dialog that has to be loaded
+ * first.
+ */
 export function ignoreWhileRunning<Args extends unknown[], Result>(
   work: (...args: Args) => Promise<Result>,
 ): (...args: Args) => Promise<Result | null> {

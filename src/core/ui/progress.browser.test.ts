@@ -10,7 +10,7 @@ test('quick work shows no dialog', async () => {
   await expect.element(dialog).not.toBeInTheDocument();
 });
 
-test('slow work shows how far it has come already, and ends when it is cancelled', async () => {
+test('slow work shows its progress so far, and is aborted by Cancel', async () => {
   const work = runWithProgress(
     'Saving',
     (signal, onProgress) => {
@@ -21,7 +21,7 @@ test('slow work shows how far it has come already, and ends when it is cancelled
   );
   const outcome = expect(work).rejects.toMatchObject(cancelled);
   await expect.element(dialog).toHaveTextContent('Saving 42%');
-  // Beside it, where one has just worked.
+  // A click outside, where the user has just worked, keeps the dialog open.
   document.querySelector<HTMLElement>('.dialog-backdrop')!.dispatchEvent(new PointerEvent('pointerdown'));
   document.querySelector<HTMLElement>('.dialog-backdrop')!.click();
   await expect.element(dialog).toBeVisible();
@@ -29,7 +29,7 @@ test('slow work shows how far it has come already, and ends when it is cancelled
   await outcome;
 });
 
-test('work that ends well after Cancel is cancelled all the same, and its dialog goes at once', async () => {
+test('work that succeeds after Cancel still counts as cancelled, and its dialog closes at once', async () => {
   let finish = (_: string) => {};
   const task = () => new Promise<string>((resolve) => (finish = resolve));
   const work = runWithProgress('Learning', task, { delay: 10, indeterminate: true });
@@ -40,7 +40,7 @@ test('work that ends well after Cancel is cancelled all the same, and its dialog
   await expect(work).rejects.toMatchObject(cancelled);
 });
 
-test('work that fails closes its dialog and says why', async () => {
+test('failed work closes its dialog and rejects with the error', async () => {
   const task = async () => {
     await expect.element(dialog).toBeVisible();
     throw new Error('The disk is full');
@@ -49,7 +49,7 @@ test('work that fails closes its dialog and says why', async () => {
   await expect.element(dialog).not.toBeInTheDocument();
 });
 
-test('work on the page takes its input from the start, lets it answer, and ends quietly when cancelled', async () => {
+test('runInSlices blocks input from the start, keeps the page responsive, and resolves to null when cancelled', async () => {
   const typed: string[] = [];
   const listen = ({ key }: KeyboardEvent) => typed.push(key);
   addEventListener('keydown', listen);

@@ -7,21 +7,22 @@ import { announce } from './toast';
 
 export interface ProgressOptions {
   /**
-   * Milliseconds before the dialog opens, for work that takes nothing from what happens meanwhile. Default: the page
-   * waits from the start, or who undoes or closes at once would lose the work. Quick work shows no dialog either way.
+   * The delay in milliseconds before the dialog opens, for work that edits made meanwhile can't disturb. Default: the
+   * page is blocked from the start, since the result would be lost after an undo or a close. Short work shows no dialog
+   * in either case.
    */
   delay?: number;
-  /** What stands before the percentage, in place of the title. */
+  /** The text before the percentage. Default: the title. */
   detail?: string;
-  /** For work that cannot tell how far it is. */
+  /** Whether the work reports no progress. */
   indeterminate?: boolean;
-  /** The Save key counts while the dialog shows, for work that the next Save waits for. */
+  /** Whether the shortcut for Save works while the dialog is open, for work that the save waits for. */
   allowsSave?: boolean;
 }
 
 /**
- * Runs long work and shows how far it is once it takes a while. When the user cancels, the signal is aborted, and this
- * rejects with a cancellation however the work ends then. Work on the page itself runs with `runInSlices`.
+ * Runs long work with a progress dialog, which appears after a delay. If the user cancels, the signal is aborted, and
+ * this rejects with a cancellation even if the work still succeeds. For work on the main thread, use `runInSlices`.
  */
 export async function runWithProgress<Result>(
   title: string,
@@ -39,12 +40,13 @@ export async function runWithProgress<Result>(
     bar.value = percent;
     status.textContent = `${percent}%`;
   };
-  // Browsers hand on keys before timers: on a busy page, those that were pressed in a hurry would come ahead of the dialog.
-  const lock = buildElement('div.dialog-backdrop', buildElement('div.unseen-at-first'));
-  if (delay === undefined) document.body.append(lock);
+  // Browsers deliver key events before timers. On a busy page, keys pressed meanwhile would be handled before the
+  // dialog opens.
+  const inputBlocker = buildElement('div.dialog-backdrop', buildElement('div.unseen-at-first'));
+  if (delay === undefined) document.body.append(inputBlocker);
   let closeDialog = (_: unknown) => {};
   const openDialog = async () => {
-    lock.remove();
+    inputBlocker.remove();
     const answer = await showDialog({
       title,
       body(close) {
@@ -67,7 +69,7 @@ export async function runWithProgress<Result>(
     if (!signal.aborted) throw error;
   } finally {
     clearTimeout(timer);
-    lock.remove();
+    inputBlocker.remove();
     closeDialog(true);
   }
   announce(`${title} cancelled`);
@@ -75,8 +77,8 @@ export async function runWithProgress<Result>(
 }
 
 /**
- * Runs long work on the page, which draws and answers between its steps. Nothing else reaches the document meanwhile.
- * Resolves to null when the user cancels.
+ * Runs long work on the main thread in time slices, between which the page stays responsive. The progress dialog blocks
+ * all other input. Resolves to null if the user cancels.
  */
 export function runInSlices<Result>(
   title: string,

@@ -5,13 +5,13 @@ const rulerSteps = [
   2, 5, 10, 15, 30, 60, 120, 300, 600, 900, 1800, 3600,
 ];
 
-/** The distance in seconds between labels of a time ruler, so that they stand `spacing` pixels apart. */
+/** The distance in seconds between the labels of a time ruler, so that they are at least `spacing` pixels apart. */
 export function pickTimeRulerStep(secondsPerPixel: number, spacing = 80): number {
   const needed = secondsPerPixel * spacing;
   return rulerSteps.find((step) => step >= needed) ?? Math.ceil(needed / 3600) * 3600;
 }
 
-/** A ruler label with no more decimals than the step needs. */
+/** Formats a ruler label with as many decimals as the step needs. */
 export function formatRulerSeconds(seconds: number, step: number): string {
   if (step >= 60) return formatClock(Math.round(seconds));
   const decimals = Math.max(1, -Math.floor(Math.log10(step)));
@@ -21,7 +21,7 @@ export function formatRulerSeconds(seconds: number, step: number): string {
   return `${formatClock(Math.floor(rounded))}.${fraction}`;
 }
 
-/** The distance in frames between lines of a ruler in bars and beats. */
+/** The distance in frames between the lines of a ruler in bars and beats, at least `spacing` pixels. */
 export function pickBeatRulerStep(
   framesPerPixel: number,
   rate: number,

@@ -1,7 +1,7 @@
 import { buildElement } from './element';
 import { createIcon } from './icons';
 
-/** A field above a list that narrows it down. `label` says what is searched. */
+/** A search field that filters a list. `label` says what is searched. */
 export function buildSearchField(label: string, onInput: () => void) {
   const input = buildElement('input', {
     type: 'search',

@@ -1,4 +1,4 @@
-/** Makes an element of a drawing with its attributes and children. */
+/** Creates an SVG element with attributes and children. */
 export function buildSvg<Name extends keyof SVGElementTagNameMap>(
   name: Name,
   attributes: Readonly<Record<string, unknown>> = {},
@@ -14,7 +14,7 @@ export function setSvgAttributes(element: SVGElement, attributes: Readonly<Recor
   for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, String(value));
 }
 
-/** Where a pointer is, in the units of the drawing. */
+/** Converts the position of a pointer to the units of an SVG drawing. */
 export function toSvgPoint(drawing: SVGSVGElement, { clientX, clientY }: PointerEvent): DOMPoint {
   return new DOMPoint(clientX, clientY).matrixTransform(drawing.getScreenCTM()!.inverse());
 }

@@ -1,4 +1,4 @@
-/** Which of `count` tabs a key on the one at `index` leads to; undefined for keys that tabs leave alone. */
+/** Returns the index of the tab that a key press on another tab selects. Undefined: the key is not for tabs. */
 export function tabForKey(event: KeyboardEvent, index: number, count: number): number | undefined {
   if (event.altKey || event.ctrlKey || event.metaKey) return undefined;
   return {

@@ -9,19 +9,19 @@ interface MouseOptions {
   button?: 'left' | 'right';
   shift?: boolean;
   ctrl?: boolean;
-  /** When it happens, in seconds since 1970, so that double clicks do not depend on the machine's speed. */
+  /** The time of the event in seconds since 1970, so that double-clicks don't depend on the speed of the machine. */
   time?: number;
 }
 
 type Path = Point[] | [...Point[], MouseOptions];
 
-/** Presses at the first point of the element, moves through the others and lets go at the last. */
+/** Drags the mouse along points of an element. */
 export async function drag(element: Element, ...path: Path): Promise<void> {
   const release = await press(element, ...path);
   await release();
 }
 
-/** The same without letting go, which the returned function does. */
+/** Like `drag`, but returns a function that releases the button. */
 export async function press(element: Element, ...path: Path): Promise<() => Promise<void>> {
   const points = path.filter((part) => Array.isArray(part)) as Point[];
   const options = path.slice(points.length)[0] as MouseOptions | undefined;
@@ -44,19 +44,19 @@ export async function press(element: Element, ...path: Path): Promise<() => Prom
   return () => send('mouseReleased', places[places.length - 1], 0);
 }
 
-/** Puts as many fingers on the element as there are points, moves those that are there, or lifts them. */
+/** Sends a touch event with a finger at each point of an element. */
 export async function touch(
   element: Element,
   type: 'touchStart' | 'touchMove' | 'touchEnd',
   ...points: Point[]
 ) {
-  // Browsers look for what a fingertip of this size may have meant.
+  // Browsers adjust the target of a touch by the size of the finger.
   const size = { radiusX: 8, radiusY: 8 };
   const touchPoints = points.map((point, id) => ({ ...placeOnScreen(element, point), ...size, id }));
   await devTools.send('Input.dispatchTouchEvent', { type, touchPoints });
 }
 
-/** The test page is a frame that may be drawn smaller than it is. */
+/** The test page runs in a frame that may be scaled down. */
 function placeOnScreen(element: Element, [x, y]: Point) {
   const { left, top } = element.getBoundingClientRect();
   const frame = window.frameElement!.getBoundingClientRect();

@@ -1,6 +1,6 @@
 import { isApplePlatform } from '../shortcuts';
 
-/** What a text field does by itself while Control or Command is held. */
+/** Keys that a text field handles itself while Control or Command is held. */
 const textEditingKeys = new Set([
   ...['a', 'c', 'x', 'v', 'Home', 'End', 'Backspace', 'Delete'],
   ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'],
@@ -20,35 +20,35 @@ export function isTextField(target: Element | null): target is HTMLElement {
 }
 
 /**
- * Whether a key press is for whatever puts a word together, as people type Japanese: Enter takes the word then, and Escape
- * gives it up. Safari ends the word first, and tells by the key code alone.
+ * Whether a key press belongs to an input method (IME), as for typing Japanese: Enter accepts the word then, and Escape
+ * cancels it. Safari ends the composition before the key event, and only sets the key code 229.
  */
 export function isComposing({ isComposing, keyCode }: KeyboardEvent): boolean {
   return isComposing || keyCode === 229;
 }
 
-/** Whether a key press types or moves in the text. Undo is left to the commands. */
+/** Whether a text field handles a key press, because it types or moves the caret. Undo is left to the commands. */
 export function isTypingKey(event: KeyboardEvent): boolean {
   if (/^F\d+$/.test(event.key)) return false;
-  if (!event.ctrlKey && !event.metaKey) return !event.altKey || altTypes(event);
+  if (!event.ctrlKey && !event.metaKey) return !event.altKey || altTypesCharacter(event);
   // Windows reports AltGr, which many layouts need for brackets and signs, as Control with Alt.
   if (event.getModifierState('AltGraph')) return true;
-  return textEditingKeys.has(plainKey(event));
+  return textEditingKeys.has(normalizedKey(event));
 }
 
 /**
- * For a field within something that has keys of its own: keeps to the field what belongs to typing, and lets pass
- * what runs commands, such as Save. Undo takes back what was typed.
+ * Stops the propagation of key presses that a text field handles, for fields within an element with keys of its own.
+ * Other shortcuts, such as Save, still run commands. Undo reverts the typing.
  */
 export function stopTypingKeys(event: KeyboardEvent): void {
-  if (isTypingKey(event) || undoKeys.has(plainKey(event))) event.stopPropagation();
+  if (isTypingKey(event) || undoKeys.has(normalizedKey(event))) event.stopPropagation();
 }
 
-/** Option types letters on Apple devices, and Alt does with the number block on others. */
-function altTypes({ key, code }: KeyboardEvent): boolean {
+/** Option types characters on Apple devices, and so does Alt with the numeric keypad on others. */
+function altTypesCharacter({ key, code }: KeyboardEvent): boolean {
   return key.length > 1 || code.startsWith('Numpad') || isApplePlatform();
 }
 
-function plainKey({ key }: KeyboardEvent): string {
+function normalizedKey({ key }: KeyboardEvent): string {
   return key.length === 1 ? key.toLowerCase() : key;
 }

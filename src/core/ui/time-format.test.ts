@@ -46,7 +46,7 @@ test.each([
   ['bars', '2:2.5', 2.75],
   ['bars', '3', 4],
   ['bars', '3.5', 3.5],
-])('%s reads "%s"', (format, text, expected) => {
+])('%s parses "%s"', (format, text, expected) => {
   expect(parseTimeText(text, rate, format)).toBe(Math.round(expected * rate));
 });
 
@@ -61,7 +61,7 @@ test.each([
   expect(parseTimeText('2', rate, 'bars', options)).toBe(4 * rate);
 });
 
-describe('what was typed reads back the same', () => {
+describe('a formatted time is parsed and formatted to the same text', () => {
   const frameFormats = timeFormats.filter(({ id }) => id.startsWith('smpte') || id === 'frames');
   test.each(frameFormats)('$id', ({ id }) => {
     for (const rate of [44100, 48000]) {
@@ -90,7 +90,7 @@ describe('what was typed reads back the same', () => {
   });
 });
 
-test('rulers pick round steps and label them with no more digits than they need', () => {
+test('rulers have round steps, and labels with as few digits as these need', () => {
   expect(pickTimeRulerStep(0.01)).toBe(1);
   expect(pickTimeRulerStep(100)).toBe(10800);
   expect([5, 59.96, 75.5].map((time) => formatRulerSeconds(time, 1))).toEqual(['5.0', '1:00.0', '1:15.5']);

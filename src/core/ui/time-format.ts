@@ -2,18 +2,18 @@ import { twoDigits } from '../numbers';
 import type { Prefs } from '../prefs';
 import { normalizeDigits, parseClock } from './number-text';
 
-/** Musical time and the custom frame rate, for turning frames into text and back. */
+/** The tempo, meter and frame rate for formatting and parsing times. */
 export interface TimeOptions {
-  /** Beats a minute. */
+  /** Beats per minute. */
   tempo?: number;
   beatsPerBar?: number;
   /** The note value of a beat: 4 is a quarter. */
   beatNote?: number;
-  /** Ticks a beat. */
+  /** Ticks per beat. */
   subdivisions?: number;
   /** The custom frame rate. */
   fps?: number;
-  /** It is a length: two bars are 2:0.00, where the place two bars after the start is 3:1.00. */
+  /** Whether it is a duration: two bars are 2:0.00, while the position after two bars is 3:1.00. */
   isLength?: boolean;
 }
 
@@ -39,7 +39,7 @@ export const timeFormats: readonly TimeFormat[] = [
   { id: 'frames', label: 'Custom Frame Rate (hh:mm:ss:ff)' },
 ];
 
-/** The settings that change how times read. Whoever shows a time draws it again when one changes. */
+/** The settings that change the format of times. Redraw times when one of them changes. */
 export const timeFormatPrefKeys: ReadonlySet<string> = new Set([
   'timeFormat',
   'tempo',
@@ -49,7 +49,7 @@ export const timeFormatPrefKeys: ReadonlySet<string> = new Set([
   'customFps',
 ]);
 
-/** The format after or, with a step of -1, before another one, all around. */
+/** The next format or, with a step of -1, the previous one. Wraps around. */
 export function neighbourTimeFormat(id: string, step: 1 | -1): TimeFormat {
   const index = Math.max(
     0,
@@ -59,11 +59,11 @@ export function neighbourTimeFormat(id: string, step: 1 | -1): TimeFormat {
 }
 
 interface FrameRate {
-  /** Frames counted in a timecode second. */
+  /** Frame numbers per timecode second. */
   nominal: number;
-  /** Frames in a real second. */
+  /** Frames per second. */
   real: number;
-  /** Frame numbers left out at the start of every minute but each tenth. */
+  /** Frame numbers that drop-frame timecode skips at the start of every minute, except every tenth. */
   drop: number;
 }
 
@@ -75,10 +75,10 @@ const frameRates = new Map<string, FrameRate>([
   ['smpte5994df', { nominal: 60, real: 60000 / 1001, drop: 4 }],
 ]);
 
-/** Keeps a count that lies exactly on a boundary from falling below it. */
-const boundarySlack = 1e-6;
+/** Compensates rounding errors of values that are exactly on a frame or tick. */
+const boundaryEpsilon = 1e-6;
 
-/** A position or length in frames as text in one of the `timeFormats`. */
+/** Formats a position or duration, in frames, in one of the `timeFormats`. */
 export function formatTimeText(
   frames: number,
   rate: number,
@@ -89,14 +89,14 @@ export function formatTimeText(
   return sign + formatPositive(Math.abs(frames), rate, format, options);
 }
 
-/** Reads what a person typed: the format's own notation, or plain seconds or minutes. NaN if neither. */
+/** Parses a time in the notation of the format, or as seconds or minutes. Returns frames, or NaN if it is invalid. */
 export function parseTimeText(
   text: string,
   rate: number,
   format = 'decimal',
   options: TimeOptions = {},
 ): number {
-  // The number block of half of the world types a comma. Only samples have no decimals.
+  // In many countries, the numeric keypad types a comma. Only a number of samples has no decimals.
   const typed = normalizeDigits(text);
   const trimmed = (format === 'samples' ? typed.replace(/,(?=\d{3}(?!\d))/g, '') : typed).replace(',', '.');
   const negative = trimmed.startsWith('-');
@@ -104,23 +104,23 @@ export function parseTimeText(
   return Math.round(negative ? -frames : frames);
 }
 
-/** How long a beat lasts, in seconds. */
+/** The duration of a beat in seconds. */
 export function getBeatSeconds({ tempo, beatNote }: TimeOptions): number {
-  return ((60 / positive(tempo, 120)) * 4) / positive(beatNote, 4);
+  return ((60 / positiveOr(tempo, 120)) * 4) / positiveOr(beatNote, 4);
 }
 
-/** Video frames a second in the current time format, for snapping to them. */
+/** The video frame rate of the current time format, for snapping. */
 export function getTimeFormatFrameRate(prefs: Prefs): number {
   return frameRateOf(prefs.get('timeFormat'), prefs.get('customFps'))?.real ?? 30;
 }
 
 function formatPositive(frames: number, rate: number, format: string, options: TimeOptions): string {
   if (format === 'samples') return String(Math.round(frames));
-  // Typed times fall between samples; half a sample more brings each back to what was typed.
-  const reached = (frames + 0.5) / rate;
-  if (format === 'bars') return formatBars(reached, options);
+  // Parsed times are rounded to samples. Half a sample more makes sure that they are formatted as they were typed.
+  const time = (frames + 0.5) / rate;
+  if (format === 'bars') return formatBars(time, options);
   const frameRate = frameRateOf(format, options.fps);
-  if (frameRate) return formatTimecode(Math.floor(reached * frameRate.real + boundarySlack), frameRate);
+  if (frameRate) return formatTimecode(Math.floor(time * frameRate.real + boundaryEpsilon), frameRate);
   const ms = Math.round((frames / rate) * 1000);
   const seconds = Math.floor(ms / 1000);
   const fraction = String(ms % 1000).padStart(3, '0');
@@ -128,13 +128,13 @@ function formatPositive(frames: number, rate: number, format: string, options: T
   return `${formatClock(seconds)}.${fraction}`;
 }
 
-/** How wide a time is written, in ems. Digits take about twice as much as what stands between them. */
+/** The approximate width of a formatted time in ems. Digits are about twice as wide as punctuation. */
 export function timeTextWidth(time: string): number {
   const digits = time.replace(/\D/g, '').length;
   return digits * 0.64 + (time.length - digits) * 0.34;
 }
 
-/** Whole seconds as m:ss, or h:mm:ss from one hour on. */
+/** Formats whole seconds as m:ss, or as h:mm:ss from one hour on. */
 export function formatClock(seconds: number): string {
   const [hours, minutes, rest] = clockParts(seconds);
   return hours > 0 ? `${hours}:${twoDigits(minutes)}:${twoDigits(rest)}` : `${minutes}:${twoDigits(rest)}`;
@@ -146,7 +146,7 @@ function clockParts(seconds: number): [hours: number, minutes: number, seconds: 
 
 function formatBars(seconds: number, options: TimeOptions): string {
   const { beatsPerBar, subdivisions, digits, first } = meter(options);
-  const ticks = Math.floor((seconds / getBeatSeconds(options)) * subdivisions + boundarySlack);
+  const ticks = Math.floor((seconds / getBeatSeconds(options)) * subdivisions + boundaryEpsilon);
   const beats = Math.floor(ticks / subdivisions);
   const bar = Math.floor(beats / beatsPerBar) + first;
   const beat = (beats % beatsPerBar) + first;
@@ -159,7 +159,7 @@ function formatTimecode(frame: number, { nominal, drop }: FrameRate): string {
   return `${hours}:${minutes}:${seconds}${drop > 0 ? ';' : ':'}${twoDigits(counted % nominal)}`;
 }
 
-/** How many frame numbers were left out up to the frame. */
+/** The number of frame numbers that drop-frame timecode has skipped up to a frame. */
 function droppedBefore(frame: number, nominal: number, drop: number): number {
   const framesPerMinute = nominal * 60 - drop;
   const framesPerTenMinutes = framesPerMinute * 10 + drop;
@@ -192,7 +192,7 @@ function timecodeFrame(minutes: number, seconds: number, frames: number, rate: F
   return (minutes * 60 + seconds) * rate.nominal + frames - dropped;
 }
 
-/** The part of a beat that tick digits stand for. With decimal ticks, ".5" is half a beat. */
+/** Converts the digits of ticks to a fraction of a beat. With decimal ticks, ".5" is half a beat. */
 function beatFraction(ticks: string, options: TimeOptions): number {
   const { subdivisions, digits } = meter(options);
   if (/^10+$/.test(String(subdivisions))) {
@@ -203,13 +203,13 @@ function beatFraction(ticks: string, options: TimeOptions): number {
 }
 
 function meter({ beatsPerBar, subdivisions, isLength }: TimeOptions) {
-  const ticks = Math.max(1, Math.round(positive(subdivisions, 100)));
+  const ticks = Math.max(1, Math.round(positiveOr(subdivisions, 100)));
   return {
-    beatsPerBar: positive(beatsPerBar, 4),
+    beatsPerBar: positiveOr(beatsPerBar, 4),
     subdivisions: ticks,
-    /** How many digits the tick field has. */
+    /** The number of digits of the ticks. */
     digits: Math.max(2, String(ticks - 1).length),
-    /** What bars and beats are counted from. */
+    /** The number of the first bar and beat. */
     first: isLength ? 0 : 1,
   };
 }
@@ -226,6 +226,6 @@ function frameRateOf(format: string, fps: number | undefined): FrameRate | null 
   return { nominal: rate, real: rate, drop: 0 };
 }
 
-function positive(value: number | undefined, fallback: number): number {
+function positiveOr(value: number | undefined, fallback: number): number {
   return value !== undefined && value > 0 ? value : fallback;
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { buildElement } from './element';
 import { announce, showToast } from './toast';
 
-test('an error shows as a toast and stays out of the live region, which reads other notices twice', async () => {
+test('errors are not repeated in the live region, which announces the same notice again', async () => {
   const region = buildElement('div#live-region');
   document.body.append(region);
   const toast = showToast('<b>Could not open</b>', { error: true });

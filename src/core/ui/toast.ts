@@ -6,10 +6,10 @@ const errorToastMs = 6000;
 const announceDelayMs = 30;
 
 let container: HTMLElement | undefined;
-let announcing: ReturnType<typeof setTimeout>;
-let announced = 0;
+let announceTimer: ReturnType<typeof setTimeout>;
+let announcementCount = 0;
 
-/** Shows a short notice at the bottom of the window and has it read out. Returns its element. */
+/** Shows a short notice at the bottom of the window and announces it to screen readers. Returns its element. */
 export function showToast(message: string, { error = false } = {}): HTMLElement {
   if (!container?.isConnected) {
     container = buildElement('div.toasts', { 'aria-live': 'off' });
@@ -18,29 +18,32 @@ export function showToast(message: string, { error = false } = {}): HTMLElement 
   const toast = buildElement(error ? 'div.toast.error' : 'div.toast', { role: error ? 'alert' : 'status' }, [
     buildElement('span', message),
   ]);
-  // Whoever tries again reads one notice, not a pile of them.
+  // A repeated notice replaces the earlier one.
   const same = [...container.children].find(({ textContent }) => textContent === message);
   if (same) same.replaceWith(toast);
   else container.append(toast);
-  // An error is read out by its own role; saying it here too would read it twice.
+  // Errors are announced by their role "alert", and must not be read twice.
   if (!error) announce(message);
   setTimeout(() => toast.remove(), error ? errorToastMs : toastMs);
   return toast;
 }
 
-/** Has a screen reader say the text, also when it said the same one just before. Of several at once, the last. */
+/**
+ * Announces a text to screen readers, even if it is the same as before. Of several in quick succession, only the last
+ * one is read.
+ */
 export function announce(text: string): void {
-  announced++;
+  announcementCount++;
   const region = document.getElementById('live-region');
   if (!region) return;
   region.textContent = '';
-  clearTimeout(announcing);
-  announcing = setTimeout(() => {
+  clearTimeout(announceTimer);
+  announceTimer = setTimeout(() => {
     region.textContent = text;
   }, announceDelayMs);
 }
 
-/** How often something was said: by that one tells later whether there was news meanwhile. */
+/** The number of announcements so far. Compare it later to find out whether there was another one. */
 export function countAnnouncements(): number {
-  return announced;
+  return announcementCount;
 }

@@ -1,22 +1,22 @@
-/** How far a wheel or two fingers move for a step, in pixels. A notch of a mouse wheel is a step at least. */
+/** The scroll distance of a step in pixels. A notch of a mouse wheel is at least one step. */
 const stepPixels = 40;
 
-/** Two turns so many milliseconds apart are two movements. */
-const pause = 200;
+/** After a pause of this length in milliseconds, the next event is a step at once. */
+const pauseMs = 200;
 
 /**
- * Calls `step` as the wheel turns over an element: once a notch, and as often as that on a trackpad. Where it answers
- * false, the page scrolls.
+ * Calls `step` for each notch of the mouse wheel over an element, and for the same distance on a trackpad. If it
+ * returns false, the page scrolls.
  */
 export function onWheelSteps(element: HTMLElement, step: (up: boolean) => boolean): void {
-  let turned = 0;
+  let distance = 0;
   let last = Number.NEGATIVE_INFINITY;
   let handled = false;
   const onWheel = (event: WheelEvent) => {
     if (event.deltaY === 0 || event.ctrlKey) return;
-    turned += Math.abs(event.deltaMode === WheelEvent.DOM_DELTA_PIXEL ? event.deltaY : stepPixels);
-    if (turned >= stepPixels || event.timeStamp - last > pause) {
-      turned = 0;
+    distance += Math.abs(event.deltaMode === WheelEvent.DOM_DELTA_PIXEL ? event.deltaY : stepPixels);
+    if (distance >= stepPixels || event.timeStamp - last > pauseMs) {
+      distance = 0;
       handled = step(event.deltaY < 0);
     }
     last = event.timeStamp;

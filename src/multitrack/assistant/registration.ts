@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { findSetGlyph } from '../../core/ui/icon-set';
+import { findLibraryGlyph } from '../../core/ui/icon-set';
 import { registerIcons } from '../../core/ui/icons';
 
 const glyphs = [
@@ -10,7 +10,7 @@ const glyphs = [
 ] as const;
 
 export function registerSoundAssistant(app: App): void {
-  registerIcons(Object.fromEntries(glyphs.map(([name, glyph]) => [name, findSetGlyph(glyph)!])));
+  registerIcons(Object.fromEntries(glyphs.map(([name, glyph]) => [name, findLibraryGlyph(glyph)!])));
   app.registerPanel({
     id: 'assistant',
     title: 'Sound Assistant',

@@ -1,7 +1,7 @@
 import { clamp, roundTo } from '../../core/numbers';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
-import { buildFields, cancelAndOk, readNumber, watchTouched } from '../../core/ui/form';
+import { buildFields, cancelAndOk, readNumber, trackTouched } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
 import { clipRmsLevel, gainLimits } from '../../session/clip-sound';
 import type { SessionDocument } from '../../session/document';
@@ -13,7 +13,7 @@ import './clip-gain.css';
 export async function editClipGain(session: SessionDocument, clips: readonly Clip[]): Promise<void> {
   const field = buildNumberField({ ...gainLimits, step: 0.1, value: clips[0].gain });
   const body = buildElement('div.form', buildFields(['Gain (dB):', field]));
-  const touched = watchTouched(field);
+  const touched = trackTouched(field);
   if (!(await showDialog({ title: 'Clip Gain', body, buttons: cancelAndOk }))) return;
   const gain = touched.has(field) ? readNumber(field, Number.NaN) : Number.NaN;
   const ids = clips.map(({ id }) => id);

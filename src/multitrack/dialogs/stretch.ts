@@ -8,7 +8,7 @@ import {
   buildSelect,
   cancelAndOk,
   readNumber,
-  watchTouched,
+  trackTouched,
 } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
 import { parseNumber } from '../../core/ui/number-text';
@@ -66,7 +66,7 @@ export async function openStretchProperties(
   });
   const formants = buildCheckBox('Preserve formants when the pitch shifts', settings.formants);
 
-  const touched = watchTouched(mode, semitones, formants.box);
+  const touched = trackTouched(mode, semitones, formants.box);
 
   const switchOn = () => {
     if (mode.value === 'off') mode.value = app.prefs.get('clipStretchMode');

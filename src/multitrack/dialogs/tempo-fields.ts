@@ -1,5 +1,5 @@
 import type { App } from '../../core/app';
-import { readNumber, watchTouched } from '../../core/ui/form';
+import { readNumber, trackTouched } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
 import type { SessionDocument } from '../../session/document';
 import { withChanges } from '../../session/edits/with-changes';
@@ -12,7 +12,7 @@ type Beat = Partial<Pick<SessionState, 'tempo' | 'beatsPerBar'>>;
 export function buildTempoFields({ tempo, beatsPerBar }: SessionState) {
   const tempoField = buildNumberField({ min: 20, max: 400, step: 0.1, value: tempo });
   const beatsField = buildNumberField({ min: 1, max: 16, step: 1, value: beatsPerBar });
-  const touched = watchTouched(tempoField, beatsField);
+  const touched = trackTouched(tempoField, beatsField);
   return {
     tempoField,
     beatsField,

@@ -1,18 +1,18 @@
-const blockers = new WeakMap<Element, Set<object>>();
+const blockReasons = new WeakMap<Element, Set<object>>();
 
 /**
- * Disables a control for one reason, or lifts that reason. It works again once nothing else blocks it, so that
- * conditions within conditions need not know of each other.
+ * Disables a control for a reason, or removes that reason. The control is enabled when no reason is left, so that
+ * nested conditions are independent of each other.
  */
 export function blockControl(control: Element, reason: object, blocked: boolean): void {
-  const reasons = blockers.get(control) ?? new Set();
+  const reasons = blockReasons.get(control) ?? new Set();
   if (blocked) reasons.add(reason);
   else reasons.delete(reason);
-  blockers.set(control, reasons);
+  blockReasons.set(control, reasons);
   (control as HTMLButtonElement).disabled = reasons.size > 0;
 }
 
-/** The same for every control in an element, and for the element itself if it is one. */
+/** Like `blockControl`, for all controls in an element, or the element itself. */
 export function blockControlsIn(element: Element, reason: object, blocked: boolean): void {
   const controls = 'input, select, button, textarea';
   if (element.matches(controls)) blockControl(element, reason, blocked);

@@ -1,10 +1,9 @@
 /**
- * Gives a slider the value back that it had before it was pressed: for Escape, which else would close its dialog, and
- * when the finger that came down on it goes on to scroll. The browser moves the thumb to the finger at once, before it
- * can know.
+ * Restores the value of a slider when its drag is cancelled: by Escape, which would otherwise close the dialog, or
+ * because the touch turns into scrolling. Browsers move the thumb to the finger at once, before they detect that.
  */
 export function revertCancelledSliders(): void {
-  let pressed: { slider: HTMLInputElement; value: string; finger: boolean } | undefined;
+  let pressed: { slider: HTMLInputElement; value: string; isTouch: boolean } | undefined;
   const restore = () => {
     const { slider, value } = pressed!;
     pressed = undefined;
@@ -15,10 +14,10 @@ export function revertCancelledSliders(): void {
   document.addEventListener(
     'pointerdown',
     ({ target, pointerType, button }) => {
-      // Where another button opens the browser's menu, nothing tells that it was let go.
+      // Other buttons may open the browser's context menu, after which no release is reported.
       const isSlider = button === 0 && target instanceof HTMLInputElement && target.type === 'range';
       const slider = isSlider ? target : undefined;
-      pressed = slider && { slider, value: slider.value, finger: pointerType === 'touch' };
+      pressed = slider && { slider, value: slider.value, isTouch: pointerType === 'touch' };
     },
     { capture: true },
   );
@@ -30,7 +29,7 @@ export function revertCancelledSliders(): void {
     { capture: true },
   );
   document.addEventListener('pointercancel', () => {
-    if (pressed?.finger) restore();
+    if (pressed?.isTouch) restore();
   });
   addEventListener(
     'keydown',
@@ -38,7 +37,7 @@ export function revertCancelledSliders(): void {
       if (event.key !== 'Escape' || !pressed) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      // That ends the browser's own drag. In Firefox, nothing less does.
+      // Changing the type ends the browser's drag. In Firefox, nothing else does.
       pressed.slider.type = 'text';
       pressed.slider.type = 'range';
       restore();

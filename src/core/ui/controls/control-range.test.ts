@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { coerceToRange, moveInRange, normalizedValue, snapToStep, stepInRange } from './control-range';
 
-test('values keep to the grid without the noise of binary fractions', () => {
+test('values are snapped to steps without floating-point noise', () => {
   expect(snapToStep(0.1 + 0.2, 0.1)).toBe(0.3);
   expect(snapToStep(0.7, 0.25)).toBe(0.75);
   expect(snapToStep(-0.01, 0.1)).toBe(0);
@@ -19,14 +19,14 @@ const logarithmic = {
   },
 };
 
-test('a scale bends the way of a control, not what is typed', () => {
+test('a scale applies to movements, but not to typed values', () => {
   expect(coerceToRange(logarithmic, 123.4)).toBe(123.4);
   expect(moveInRange(logarithmic, 10, 200)).toBe(100);
   expect(moveInRange(logarithmic, 100, 1000)).toBe(1000);
   expect(normalizedValue(logarithmic, 100)).toBe(0.5);
 });
 
-test('a key always reaches another value, however fine the steps are', () => {
+test('a key press always changes the value, however small the steps are', () => {
   expect(moveInRange(logarithmic, 10, 1)).toBe(10);
   expect(stepInRange(logarithmic, 10, 1)).toBe(11);
   expect(stepInRange(logarithmic, 11, -1)).toBe(10);

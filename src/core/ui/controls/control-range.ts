@@ -1,34 +1,34 @@
-/** A scale on which a control travels unevenly, such as a logarithmic one. Places run from 0 to 1. */
+/** A nonlinear scale of a control, such as a logarithmic one. Normalized values run from 0 to 1. */
 export interface ControlScale {
   toNormalized(value: number): number;
   fromNormalized(place: number): number;
 }
 
-/** The values that a control can take, and how it moves through them. */
+/** The valid values of a control, and their steps. */
 export interface ControlRange {
   readonly min?: number;
   readonly max?: number;
-  /** The grid that values keep to, 1 unless given. With a scale it is a distance of places. */
+  /** The distance between values. Default: 1. With a scale, it is a distance of normalized values. */
   readonly step?: number;
   readonly scale?: ControlScale;
-  /** The valid value nearest to a typed one. Default: the nearest on the grid. */
+  /** Returns the valid value that is nearest to a typed one. Default: the nearest step. */
   coerce?(value: number): number;
 }
 
-/** The nearest multiple of the step, without the noise of binary fractions. */
+/** Returns the nearest multiple of the step, without floating-point noise. */
 export function snapToStep(value: number, step = 0): number {
-  // Adding 0 turns a negative zero into the usual one.
+  // Adding 0 turns -0 into 0.
   return step > 0 ? Number((Math.round(value / step) * step).toFixed(10)) + 0 : value;
 }
 
-/** What a typed value or a default becomes. */
+/** Returns the valid value for a typed value or a default. */
 export function coerceToRange(range: ControlRange, value: number): number {
   const { min = -Infinity, max = Infinity, step = 1, scale, coerce } = range;
   if (coerce) return Number.isFinite(value) ? coerce(value) : value;
   return Math.min(max, Math.max(min, scale ? value : snapToStep(value, step)));
 }
 
-/** The value so many steps from another. Parts of steps count while a control is dragged. */
+/** Returns the value a number of steps from another. Drags add up fractions of steps. */
 export function moveInRange(range: ControlRange, from: number, steps: number): number {
   const { step = 1, scale } = range;
   if (!scale) return coerceToRange(range, from + steps * step);
@@ -36,7 +36,7 @@ export function moveInRange(range: ControlRange, from: number, steps: number): n
   return scale.fromNormalized(Math.min(1, Math.max(0, place)));
 }
 
-/** The same for a key. Where steps are finer than the values, it goes on to the next value. */
+/** Like `moveInRange`, for keys: if a step is too small to change the value, it is repeated until it does. */
 export function stepInRange(range: ControlRange, from: number, steps: number): number {
   const { step = 1, scale } = range;
   let value = moveInRange(range, from, steps);
@@ -46,7 +46,7 @@ export function stepInRange(range: ControlRange, from: number, steps: number): n
   return value;
 }
 
-/** The place of a value between the ends of its range, from 0 to 1. */
+/** Returns the normalized position of a value in its range, from 0 to 1. */
 export function normalizedValue({ min = 0, max = 1, scale }: ControlRange, value: number): number {
   const place = scale ? scale.toNormalized(value) : (value - min) / (max - min);
   return Math.min(1, Math.max(0, place || 0));

@@ -4,11 +4,11 @@ interface ValueOptions {
   onChange?(value: number): void;
 }
 
-/** The number that a control holds and shows. `input` is for values on the way, `commit` for those that are to stay. */
+/** Creates the value of a control. `input` sets it during a drag, `commit` sets the final value. */
 export function createControlValue(options: ValueOptions, show: (value: number) => void) {
   let { value } = options;
   const getValue = () => value;
-  /** Tells nobody. */
+  /** Sets the value without a callback. */
   const setValue = (next: number) => {
     value = next;
     show(value);

@@ -10,7 +10,7 @@ import { createKnob } from './knob';
 import { createLevelMeter, createMeterStrip } from './level-meter';
 import { createTabs } from './tabs';
 
-test('a knob turns up and right, over its whole range in 150 pixels', async () => {
+test('dragging a knob up or right increases its value, over the whole range in 150 pixels', async () => {
   const onInput = vi.fn();
   const onChange = vi.fn();
   const knob = createKnob({ value: 0.5, label: 'Pan', size: 40, onInput, onChange });
@@ -28,7 +28,7 @@ test('a knob turns up and right, over its whole range in 150 pixels', async () =
   expect(knob.title).toBe('Pan: 0.5');
 });
 
-test('a finger that scrolls on from a slider leaves its value alone', async () => {
+test('scrolling by touch from a slider on keeps its value', async () => {
   revertCancelledSliders();
   const onInput = vi.fn();
   const slider = buildElement('input', { type: 'range', value: '80', oninput: () => onInput(slider.value) });
@@ -43,7 +43,7 @@ test('a finger that scrolls on from a slider leaves its value alone', async () =
   expect(onInput).toHaveBeenLastCalledWith('80');
 });
 
-test('Escape takes back what a drag has done to a slider or a knob, and does nothing else', async () => {
+test('Escape reverts the drag of a slider or a knob, and does nothing else', async () => {
   revertCancelledSliders();
   const escaped = vi.fn();
   document.addEventListener('keydown', escaped);
@@ -69,7 +69,7 @@ test('Escape takes back what a drag has done to a slider or a knob, and does not
   document.removeEventListener('keydown', escaped);
 });
 
-test('a reduction shows at once and goes back in steps that can be read', () => {
+test('a gain reduction has an instant attack and a release in slow steps', () => {
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
   const { el, set } = createLevelMeter({ kind: 'gr', label: 'Reduction' });
   const shown = [-6, -2, -2, -2].map((value, index) => {
@@ -81,7 +81,7 @@ test('a reduction shows at once and goes back in steps that can be read', () => 
   clock.mockRestore();
 });
 
-test('a strip feeds each meter from its place, and leaves out what is not measured', () => {
+test('a strip updates each meter by its index, and ignores missing values', () => {
   const strip = createMeterStrip([
     { index: 1, label: 'In' },
     { index: 3, label: 'Open', kind: 'gate' },
@@ -94,7 +94,7 @@ test('a strip feeds each meter from its place, and leaves out what is not measur
   expect(meters[0].textContent).toBe('In-inf');
 });
 
-test('tabs begin at the last page when asked for one beyond, and wrap around', async () => {
+test('tabs clamp the initial page, and wrap around', async () => {
   const pages = ['Levels', 'Curve', 'Output'].map((label) => ({ label, content: new Text(`${label} page`) }));
   const onSelect = vi.fn();
   const tabs = createTabs(pages, { selected: 5, onSelect });
@@ -107,7 +107,7 @@ test('tabs begin at the last page when asked for one beyond, and wrap around', a
   expect(onSelect.mock.calls).toEqual([[2], [2], [0]]);
 });
 
-test('what was unfolded once is open the next time', async () => {
+test('a disclosure restores its stored state', async () => {
   const prefs = new Prefs(null);
   const options = { prefs, key: 'test' };
   document.body.replaceChildren(createDisclosure('Advanced', new Text('Seldom'), options));

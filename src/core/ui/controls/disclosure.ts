@@ -2,7 +2,7 @@ import type { Prefs } from '../../prefs';
 import { buildElement } from '../element';
 import './disclosure.css';
 
-/** What few people change, folded away. With settings and a key it stays as it was left. */
+/** A collapsible section for rarely used controls. With `prefs` and `key`, its state is stored. */
 export function createDisclosure(
   title: string,
   body: Node,
@@ -18,7 +18,7 @@ export function createDisclosure(
   );
   let known = el.open;
   el.addEventListener('toggle', () => {
-    // The event also comes for the state that it was made in.
+    // The event is also sent for the initial state.
     if (el.open === known) return;
     known = el.open;
     if (pref) prefs?.set(pref, known);

@@ -14,7 +14,7 @@ function showHotNumber(options: Partial<HotNumberOptions> = {}) {
 
 const field = page.getByRole('textbox', { name: 'Mix' });
 
-test('a drag moves the value a step every two pixels, and less of it is a click', async () => {
+test('a drag changes the value by a step per two pixels, and a shorter one is a click', async () => {
   const { hot, onInput, onChange } = showHotNumber();
   await drag(hot, [30, 10], [34, 10], [50, 10]);
   expect(onInput.mock.calls).toEqual([[52], [60]]);
@@ -42,7 +42,7 @@ test.for([
   expect(hot.getValue()).toBe(accepted ?? 50);
 });
 
-test('a digit typed on the number itself begins a new one', async () => {
+test('a digit typed on the focused number replaces it', async () => {
   const { hot, onChange } = showHotNumber();
   hot.focus();
   await userEvent.keyboard('20{Enter}');
@@ -50,7 +50,7 @@ test('a digit typed on the number itself begins a new one', async () => {
   expect(document.activeElement).toBe(hot);
 });
 
-test('looking at a rounded value does not round it, and Tab goes on to the next control', async () => {
+test('leaving an unchanged text field does not round the value, and Tab moves to the next control', async () => {
   const { hot, onChange } = showHotNumber({ value: 15.734, format: (value) => `${value.toFixed(1)} kHz` });
   hot.click();
   await expect.element(field).toHaveValue('15.7 kHz');
@@ -60,7 +60,7 @@ test('looking at a rounded value does not round it, and Tab goes on to the next 
   expect(document.activeElement).toBe(hot.nextElementSibling);
 });
 
-test('a double-click brings the default back, though its first click opens the text field', async () => {
+test('a double-click restores the default, although its first click opens the text field', async () => {
   const { hot, onChange } = showHotNumber({ defaultValue: 25 });
   await userEvent.dblClick(hot);
   expect(onChange.mock.calls).toEqual([[25]]);

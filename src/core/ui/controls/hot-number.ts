@@ -10,43 +10,40 @@ import './hot-number.css';
 export interface HotNumberOptions extends ControlRange {
   value: number;
   format?(value: number): string;
-  /** Shows number and unit apart, in place of `format`. */
+  /** Returns the number and its unit separately. Replaces `format`. */
   parts?(value: number): readonly [number: string, unit: string];
-  /** What the text field begins with. By default the shown text without its unit. */
+  /** The initial text of the text field. Default: the shown text without its unit. */
   editText?(value: number): string;
-  /** NaN for what is no number. */
+  /** Returns NaN if the text is invalid. */
   parse?(text: string): number;
   /** Called while dragging. */
   onInput?(value: number): void;
-  /** Called for a value that is to stay: typed, set by a key, or where a drag ended. */
+  /** Called for final values: typed, set by a key, or at the end of a drag. */
   onChange?(value: number): void;
   label?: string;
   title?: string;
-  /** How far a drag goes for a step. Default 2. */
+  /** The distance of a drag per step. Default: 2. */
   pixelsPerStep?: number;
-  /** What a double-click brings back. */
+  /** The value that a double-click restores. */
   defaultValue?: number;
 }
 
 export interface HotNumber extends HTMLButtonElement {
-  /** Shows another value and tells nobody. */
+  /** Sets the value without a callback. */
   setValue(value: number): void;
   getValue(): number;
 }
 
 const unitAtEnd = /(?<=[\d\s])\s*(?:dB|%|Hz|ms|s)$/i;
 
-/**
- * A number to drag sideways, to type over, or to change by keys. It stands where a text field would, and
- * takes less room than a slider.
- */
+/** A number that is changed by a horizontal drag, by typing or by keys. It takes less space than a slider. */
 export function createHotNumber(options: HotNumberOptions): HotNumber {
   const { min, max, format = String, parts, parse = parseNumber, defaultValue } = options;
-  /** Whether the press that is going on, or ended last, moved the value. */
+  /** Whether the current or last press has moved the value. */
   let dragged = false;
 
-  // Texts that change in place, as automation has them do with every frame, invalidate no style of the page. A browser
-  // that translates the page would put others in their place, which no longer change.
+  // Changing the data of a text node, as automation does in every frame, invalidates no styles. Browsers that translate
+  // the page would replace the nodes, hence `translate: 'no'`.
   const [numberText, unitText] = [new Text(), new Text()];
   const number = buildElement('span.number', numberText);
   const unit = buildElement('span.unit', unitText);
@@ -79,7 +76,7 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
     const shownText = parts ? parts(value).join(' ').trim() : format(value);
     const text = options.editText?.(value) ?? shownText.replace(unitAtEnd, '');
     openTextField(field, text, {
-      // Only what was typed counts: the text is rounded, and leaving it must not round the value.
+      // An unchanged text is ignored. It is rounded, and must not replace the exact value.
       accept: (typed) => typed.trim() && commit(coerceToRange(options, parse(typed))),
       onDoubleClick: defaultValue === undefined ? undefined : restoreDefault,
     });
@@ -88,7 +85,7 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
   onDrag(field, (press) => {
     dragged = false;
     if (field.disabled) return undefined;
-    // Where the style lets a finger scroll sideways, a tap types.
+    // If the style allows horizontal scrolling by touch, a tap opens the text field, and there is no drag.
     if (press.pointerType === 'touch' && getComputedStyle(field).touchAction !== 'pan-y') return undefined;
     const { pixelsPerStep = 2 } = options;
     const from = getValue();
@@ -108,14 +105,14 @@ export function createHotNumber(options: HotNumberOptions): HotNumber {
       revert: () => dragged && commit(from),
     };
   });
-  // Screen readers and the space bar click without a press: their clicks count none.
+  // Clicks by screen readers and the space bar have no press before them, and a `detail` of 0.
   field.addEventListener('click', ({ detail }) => {
     if (!dragged || detail === 0) edit();
   });
   field.addEventListener('keydown', (event) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
     if (/^[\d.,-]$/.test(event.key)) {
-      // The field has the focus before the key is typed, so its text gives way to it.
+      // The text field is focused before the character is inserted, which then replaces the selected text.
       edit();
     } else if (event.key === 'Enter' || event.key === 'F2') {
       edit();
@@ -157,7 +154,7 @@ interface TextFieldActions {
   onDoubleClick?(): void;
 }
 
-/** Puts a text field in the place of a button until its text is accepted or given up. */
+/** Replaces a button by a text field until the text is accepted or cancelled. */
 function openTextField(field: HTMLElement, text: string, { accept, onDoubleClick }: TextFieldActions): void {
   if (!field.isConnected) return;
   const { width, height } = field.getBoundingClientRect();
@@ -182,11 +179,11 @@ function openTextField(field: HTMLElement, text: string, { accept, onDoubleClick
     event.preventDefault();
     close(event.key === 'Enter', true);
   });
-  // Another control that takes the focus keeps it, so that Tab goes on from here.
+  // If another control gets the focus, it keeps it, so that the Tab key continues from there.
   input.addEventListener('blur', ({ relatedTarget }) =>
     close(true, !(relatedTarget instanceof HTMLElement && relatedTarget.tabIndex >= 0)),
   );
-  // The first click of a double-click opened this field, so the second one lands here.
+  // The first click of a double-click has opened this field, so the second one hits it.
   input.addEventListener(
     'click',
     ({ detail }) => {

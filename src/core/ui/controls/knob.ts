@@ -8,35 +8,35 @@ import './knob.css';
 
 export interface KnobOptions extends ControlRange {
   value: number;
-  /** What a double-click brings back. By default the value at the start. */
+  /** The value that a double-click restores. Default: the initial value. */
   defaultValue?: number;
   format?(value: number): string;
   /** Called while dragging. */
   onInput?(value: number): void;
-  /** Called for a value that is to stay. */
+  /** Called for final values. */
   onChange?(value: number): void;
   label?: string;
-  /** The arc begins at 0, not at the lowest value. */
+  /** Whether the arc begins at 0, and not at the minimum. */
   bipolar?: boolean;
   /** In pixels. Default 22. */
   size?: number;
 }
 
 export interface Knob extends HTMLButtonElement {
-  /** Shows another value and tells nobody. */
+  /** Sets the value without a callback. */
   setValue(value: number): void;
   getValue(): number;
 }
 
-/** How far a drag goes from one end to the other. */
+/** The distance of a drag over the whole range, in pixels. */
 const dragPixels = 150;
 
-/** A knob turns from 135 degrees left of the top to 135 degrees right of it. */
-const farthestAngle = 135;
+/** A knob turns from -135 to 135 degrees from the top. */
+const maxAngle = 135;
 const center = 12;
 const radius = 9;
 
-/** A knob from 0 to 1 unless told otherwise. Dragging up or right turns it up. */
+/** Creates a knob, by default from 0 to 1. Dragging up or to the right increases the value. */
 export function createKnob(options: KnobOptions): Knob {
   const range = { ...options, min: options.min ?? 0, max: options.max ?? 1, step: options.step ?? 0.01 };
   const { min, max, step, scale, label = '', format = String, defaultValue = options.value } = range;
@@ -53,10 +53,10 @@ export function createKnob(options: KnobOptions): Knob {
     drawing,
   );
 
-  const angleOf = (at: number) => (2 * normalizedValue(range, at) - 1) * farthestAngle;
+  const angleOf = (at: number) => (2 * normalizedValue(range, at) - 1) * maxAngle;
   const show = (value: number) => {
     const angle = angleOf(value);
-    arc.setAttribute('d', arcPath(bipolar ? angleOf(0) : -farthestAngle, angle));
+    arc.setAttribute('d', arcPath(bipolar ? angleOf(0) : -maxAngle, angle));
     const [x1, y1] = pointAt(angle, 2.5);
     const [x2, y2] = pointAt(angle, 7);
     for (const [name, position] of Object.entries({ x1, y1, x2, y2 })) pointer.setAttribute(name, position);
@@ -74,21 +74,21 @@ export function createKnob(options: KnobOptions): Knob {
     const stepsPerPixel = (scale ? 1 : max - min) / step / dragPixels;
     let { clientX: x, clientY: y } = press;
     let steps = 0;
-    // If the style lets a finger scroll sideways, the knob waits until it moves up or down.
+    // If the style allows horizontal scrolling by touch, only a vertical movement starts the drag.
     const scrolls = press.pointerType === 'touch' && getComputedStyle(knob).touchAction === 'pan-x';
-    let follows = !scrolls;
+    let isTurning = !scrolls;
     return {
       move(event) {
-        follows ||= Math.abs(event.clientY - press.clientY) >= dragThreshold(press);
-        if (!follows) return;
+        isTurning ||= Math.abs(event.clientY - press.clientY) >= dragThreshold(press);
+        if (!isTurning) return;
         steps += (event.clientX - x - (event.clientY - y)) * stepsPerPixel * (event.shiftKey ? 0.2 : 1);
         x = event.clientX;
         y = event.clientY;
         input(moveInRange(range, from, steps));
       },
-      end: () => follows && commit(getValue()),
-      cancel: () => follows && commit(getValue()),
-      revert: () => follows && commit(from),
+      end: () => isTurning && commit(getValue()),
+      cancel: () => isTurning && commit(getValue()),
+      revert: () => isTurning && commit(from),
     };
   });
   knob.addEventListener('dblclick', restoreDefault);
@@ -116,7 +116,7 @@ function arcPath(from: number, to: number): string {
   return `M ${pointAt(start, radius).join(' ')} A ${radius} ${radius} 0 ${far} 1 ${pointAt(end, radius).join(' ')}`;
 }
 
-/** Angles count clockwise from the top. */
+/** Angles are in degrees, clockwise from the top. */
 function pointAt(angle: number, distance: number): [x: string, y: string] {
   const turn = (angle * Math.PI) / 180;
   return [(center + distance * Math.sin(turn)).toFixed(2), (center - distance * Math.cos(turn)).toFixed(2)];

@@ -3,7 +3,7 @@ import './level-meter.css';
 
 export interface LevelMeterOptions {
   label?: string;
-  /** A level in dB, the gain reduction of a compressor (0 or less), or a gate that is open or shut. Default "level". */
+  /** A level in dB, the gain reduction of a compressor (0 or less), or whether a gate is open. Default: "level". */
   kind?: 'level' | 'gr' | 'gate';
   /** Default -24 for a reduction, else -60. */
   min?: number;
@@ -17,10 +17,10 @@ interface ValueMeter {
   clear(): void;
 }
 
-/** How long a peak stays readable before the meter falls. */
+/** The peak hold time. */
 const holdMs = 300;
 
-/** Shows one value that a sound gives again and again. It rises at once and falls in steps that can be read. */
+/** A meter for a single value, with an instant attack and a release in steps that are slow enough to read. */
 export function createLevelMeter({
   label = '',
   kind = 'level',
@@ -28,8 +28,8 @@ export function createLevelMeter({
   max = 0,
   vertical = false,
 }: LevelMeterOptions = {}): ValueMeter {
-  const atRest = { level: min, gr: 0, gate: 1 }[kind];
-  let shown = atRest;
+  const idleValue = { level: min, gr: 0, gate: 1 }[kind];
+  let shown = idleValue;
   let updated = Number.NEGATIVE_INFINITY;
 
   const text = kind !== 'gate' && buildElement('span.value');
@@ -75,26 +75,26 @@ export function createLevelMeter({
       show();
     },
     clear() {
-      shown = atRest;
+      shown = idleValue;
       updated = Number.NEGATIVE_INFINITY;
       show();
     },
   };
 }
 
-/** A meter and its place among the values that it is fed from. */
+/** A meter in a strip, and the index of its value in each measurement. */
 export interface StripMeter extends LevelMeterOptions {
   readonly index: number;
 }
 
 export interface MeterStrip {
   readonly el: HTMLElement;
-  /** Shows the values of one measurement. */
+  /** Updates all meters from a measurement. */
   feed(values: ArrayLike<number>): void;
   clear(): void;
 }
 
-/** Meters in a row, fed together. */
+/** A row of meters that are updated together. */
 export function createMeterStrip(
   meters: readonly StripMeter[],
   { vertical = false, className = '' } = {},

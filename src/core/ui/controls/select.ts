@@ -3,13 +3,13 @@ import { buildElement } from '../element';
 export interface SelectOptions {
   value?: string | number;
   options: readonly { readonly value: string | number; readonly label: string }[];
-  /** Gets the chosen value as text. */
+  /** Called with the selected value as a string. */
   onChange?(value: string): void;
   label?: string;
   className?: string;
 }
 
-/** A choice list that tells what is chosen. */
+/** A select element with a callback. */
 export function createSelect({
   value,
   options,

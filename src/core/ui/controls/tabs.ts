@@ -8,12 +8,12 @@ export interface TabPage {
 }
 
 export interface Tabs extends HTMLElement {
-  /** Shows a page, and puts the focus on its tab on request. */
+  /** Selects a page. With `focus`, its tab gets the focus. */
   select(index: number, focus?: boolean): void;
   selected(): number;
 }
 
-/** A row of tabs over their pages, of which one shows. */
+/** A row of tabs above their pages, of which only the selected one is visible. */
 export function createTabs(
   pages: readonly TabPage[],
   options: { selected?: number; label?: string; onSelect?(index: number): void } = {},

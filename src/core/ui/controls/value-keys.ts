@@ -1,5 +1,5 @@
-interface KeyedValue {
-  /** Where a key takes the value, or nothing for a key that is not for it. */
+interface ValueKeyOptions {
+  /** Returns the value after a key press, or nothing if the key is not handled. */
   next(event: KeyboardEvent): number | null | undefined;
   getValue(): number;
   input(value: number): void;
@@ -7,12 +7,12 @@ interface KeyedValue {
 }
 
 /**
- * Changes a value by keys. What a key does while it is held is one way to where it is let go, as a drag is: a step of
- * its own for each would leave nothing else to undo.
+ * Changes a value by keys. The repeats of a held key are a single change, like a drag: `commit` is called on its
+ * release. Otherwise, they would fill the undo history.
  */
-export function onValueKeys(element: HTMLElement, { next, getValue, input, commit }: KeyedValue): void {
+export function onValueKeys(element: HTMLElement, { next, getValue, input, commit }: ValueKeyOptions): void {
   let held = false;
-  const letGo = () => {
+  const release = () => {
     if (held) commit(getValue());
     held = false;
   };
@@ -26,6 +26,6 @@ export function onValueKeys(element: HTMLElement, { next, getValue, input, commi
     if (held) input(value);
     else commit(value);
   });
-  element.addEventListener('keyup', letGo);
-  element.addEventListener('blur', letGo);
+  element.addEventListener('keyup', release);
+  element.addEventListener('blur', release);
 }

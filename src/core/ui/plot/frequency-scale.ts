@@ -1,27 +1,27 @@
-/** How frequencies spread over the height of a lane. */
+/** A linear or logarithmic mapping between frequencies and the height of a lane. */
 export interface FrequencyScale {
   readonly log: boolean;
   readonly lo: number;
   readonly hi: number;
-  /** The share of the height at which a frequency lies: 0 at the bottom, 1 at the top. */
+  /** The relative height of a frequency: 0 at the bottom, 1 at the top. */
   toFrac(frequency: number): number;
   toHz(share: number): number;
 }
 
 export interface FrequencyTick {
   readonly f: number;
-  /** Layout pixels from the top. */
+  /** The distance from the top in layout pixels. */
   readonly y: number;
   readonly label: string;
 }
 
 /** The lowest frequency on a logarithmic scale. */
 export const minLogFrequency = 20;
-/** A view is at least so many Hz wide. */
+/** The minimum range of a view in Hz. */
 const minViewHz = 20;
 const edgeGap = 4;
 
-/** Rounded steps on a logarithmic scale, the more telling ones first. */
+/** Round frequencies for logarithmic scales, in order of importance. */
 const logTicks = [[1], [2, 5], [3], [1.5, 4, 6, 7, 8]].map((digits) =>
   [1, 10, 100, 1000, 10_000, 100_000].flatMap((power) => digits.map((digit) => digit * power)),
 );
@@ -51,7 +51,7 @@ export function frequencyScale(range: { log: boolean; lo: number; hi: number }):
   };
 }
 
-/** Frequencies to write beside a lane, as many as fit with so many pixels between them. */
+/** The labelled frequencies beside a lane: as many as fit with a minimum distance of `gap` pixels. */
 export function frequencyTicks(scale: FrequencyScale, height: number, gap = 18): FrequencyTick[] {
   const place = (f: number): FrequencyTick => ({
     f,
@@ -81,8 +81,8 @@ function linearTicks({ lo, hi }: FrequencyScale, most: number): number[] {
 }
 
 /**
- * The range in view after zooming about a frequency, by default the one in the middle. Factors below 1 zoom in. The
- * range stays where it would become too narrow.
+ * Zooms a range of frequencies around an anchor, by default its centre. Factors below 1 zoom in. Returns the same range
+ * if the new one would be too narrow.
  */
 export function zoomFrequencyRange(
   range: { log: boolean; lo: number; hi: number },
@@ -99,13 +99,13 @@ export function zoomFrequencyRange(
   return { lo: lo <= floor + 1e-6 ? 0 : lo, hi };
 }
 
-/** Lines across a graph from 0 Hz up to a frequency. Recordings of ultrasound have them farther apart, or they fill it. */
+/** The grid lines of a graph from 0 Hz up to a frequency. Recordings with high sample rates get fewer lines. */
 export function linearFrequencyGrid(top: number): number[] {
   const step = top > 50_000 ? 10_000 : 2000;
   return Array.from({ length: Math.ceil(top / step) - 1 }, (_, i) => step * (i + 1));
 }
 
-/** Short, for a ruler: 150, 1.5k, 12k. */
+/** Formats a frequency for rulers: 150, 1.5k, 12k. */
 export function formatTickHz(frequency: number): string {
   if (frequency < 1000) return String(Math.round(frequency));
   const kilo = frequency / 1000;
@@ -122,7 +122,7 @@ export function formatHz(frequency: number): string {
 
 const noteNames = ['C', 'C#', 'D', 'D#', 'E', 'F', 'F#', 'G', 'G#', 'A', 'A#', 'B'];
 
-/** The nearest note, how far above it the frequency lies, and its MIDI number. */
+/** Returns the nearest note, the deviation from it in cents, and its MIDI number. */
 export function noteOfFrequency(frequency: number): { name: string; cents: number; midi: number } | null {
   if (!(frequency > 0)) return null;
   const exact = 69 + 12 * Math.log2(frequency / 440);
@@ -130,7 +130,7 @@ export function noteOfFrequency(frequency: number): { name: string; cents: numbe
   return { name: noteName(midi), cents: Math.round((exact - midi) * 100), midi };
 }
 
-/** The name of the MIDI note that is nearest: 69 is "A4". */
+/** Returns the name of the nearest MIDI note: 69 is "A4". */
 export function noteName(note: number): string {
   const midi = Math.round(note);
   const octave = Math.floor(midi / 12);

@@ -3,74 +3,74 @@ import { onWheelSteps } from '../wheel-steps';
 import type { Plot } from './plot';
 import { relativePosition, trackPointer } from './track-pointer';
 
-/** How a handle stands on its plot and reads in a screen reader. */
+/** The position, value and label of a handle. */
 export interface PlotHandle {
   readonly label: string;
-  /** Where its middle is, as style lengths from the left and the top. */
+  /** The position of its centre, as CSS lengths. */
   readonly left: string;
   readonly top: string;
-  /** Its place or value as a number, and the lowest and highest that it could be. */
+  /** The value for screen readers, with its limits. */
   readonly value: number;
   readonly min: number;
   readonly max: number;
   readonly valueText: string;
   readonly title?: string;
-  /** A letter or two in the handle. */
+  /** One or two letters on the handle. */
   readonly text?: string;
-  /** Shown as switched off. */
+  /** Whether it is shown as disabled. */
   readonly off?: boolean;
   readonly hidden?: boolean;
 }
 
-/** What people do with handles. `index` counts them in the order in which they are shown. */
+/** The callbacks of handles. `index` is the position in the list of handles. */
 export interface PlotHandleActions {
-  /** Places are fractions of the plot, `y` downwards. */
+  /** `x` and `y` are fractions of the plot's size, from the upper left corner. */
   drag?(index: number, x: number, y: number, event: PointerEvent): void;
-  /** Called for a press. What it gives brings back all that the drag changes: Escape takes it back. */
+  /** Called when a drag starts. Returns a function that restores all values that the drag changes, for Escape. */
   snapshot(): () => void;
-  /** False leaves the key to the dialog. */
+  /** Returns whether the key was handled. */
   key?(index: number, event: KeyboardEvent): boolean;
-  /** Turned up or down. False lets the page scroll. */
+  /** Called for steps of the mouse wheel. Returns false to let the page scroll. */
   wheel?(index: number, up: boolean): boolean;
   doubleClick?(index: number): void;
 }
 
 export interface PlotHandles {
-  /** Moves the handles, and makes them anew only when their number changes. One of them keeps the focus. */
+  /** Updates the handles. The elements are only replaced if their number changes, and one of them keeps the focus. */
   show(handles: readonly PlotHandle[]): void;
   focus(index: number): void;
-  /** The handle with the focus, -1 if none has it. */
+  /** The index of the focused handle, or -1. */
   focused(): number;
 }
 
-/** The points of a graph that can be dragged, each a slider for the keyboard and for screen readers. */
+/** Creates draggable points on a graph. Each is a slider for the keyboard and for screen readers. */
 export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleActions): PlotHandles {
   let buttons: HTMLButtonElement[] = [];
 
-  /** Where handles stand close, what can be hit of one lies over the next. */
-  const nearestTo = (press: PointerEvent, pressed: number) => {
+  /** Returns the handle whose centre is nearest to a press, since the hit areas of handles overlap. */
+  const nearestHandle = (press: PointerEvent, pressed: number) => {
     const distances = buttons.map((button) => {
       const { x, y } = offsetFrom(button, press);
       return button.hidden ? Number.POSITIVE_INFINITY : Math.hypot(x, y);
     });
-    const least = Math.min(...distances);
-    return least < distances[pressed] ? distances.indexOf(least) : pressed;
+    const minDistance = Math.min(...distances);
+    return minDistance < distances[pressed] ? distances.indexOf(minDistance) : pressed;
   };
 
   const build = (index: number) => {
     const button = buildElement('button.plot-handle', { type: 'button', role: 'slider' });
-    let meant = index;
-    // The handle stays under the pointer where it was gripped, and does not jump to it.
-    let grip = { x: 0, y: 0 };
+    let dragged = index;
+    // Keeps the distance between pointer and centre, so that the handle doesn't jump.
+    let gripOffset = { x: 0, y: 0 };
     const drag = (_x: number, _y: number, event: PointerEvent) => {
-      const middle = { clientX: event.clientX - grip.x, clientY: event.clientY - grip.y };
-      actions.drag?.(meant, ...relativePosition(el, middle), event);
+      const middle = { clientX: event.clientX - gripOffset.x, clientY: event.clientY - gripOffset.y };
+      actions.drag?.(dragged, ...relativePosition(el, middle), event);
     };
     trackPointer(button, el, drag, () => actions.snapshot());
     button.addEventListener('pointerdown', (press) => {
-      meant = nearestTo(press, index);
-      grip = offsetFrom(buttons[meant], press);
-      buttons[meant].focus({ preventScroll: true });
+      dragged = nearestHandle(press, index);
+      gripOffset = offsetFrom(buttons[dragged], press);
+      buttons[dragged].focus({ preventScroll: true });
     });
     button.addEventListener('keydown', (event) => {
       if (event.ctrlKey || event.metaKey || !actions.key?.(index, event)) return;
@@ -80,7 +80,7 @@ export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleAction
     onWheelSteps(button, (up) => actions.wheel?.(index, up) ?? false);
     button.addEventListener('dblclick', (event) => {
       event.stopPropagation();
-      actions.doubleClick?.(meant);
+      actions.doubleClick?.(dragged);
     });
     return button;
   };
@@ -100,7 +100,7 @@ export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleAction
   };
 }
 
-/** How far the pointer is from the middle of a handle. */
+/** The distance of the pointer from the centre of a handle. */
 function offsetFrom(button: HTMLElement, { clientX, clientY }: PointerEvent): { x: number; y: number } {
   const { left, top, width, height } = button.getBoundingClientRect();
   return { x: clientX - left - width / 2, y: clientY - top - height / 2 };

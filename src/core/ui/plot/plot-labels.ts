@@ -6,7 +6,7 @@ export type PlotPoint = readonly [x: number, y: number];
 export interface PlotLabel {
   readonly text: string;
   readonly x: number;
-  /** The text's top. */
+  /** The top of the text. */
   readonly y: number;
   readonly align: CanvasTextAlign;
 }
@@ -20,7 +20,7 @@ interface Box {
 
 const lineHeight = 11;
 
-/** Labels that wait until the curves of their plot are drawn, since both a curve and a label are there to be read. */
+/** Labels that are drawn after all curves of a plot, at positions that no curve crosses. */
 export class PlotLabels {
   readonly #labels: PlotLabel[] = [];
   readonly #curves: (readonly PlotPoint[])[] = [];
@@ -49,7 +49,7 @@ export class PlotLabels {
     }
   }
 
-  /** A label stands beside its grid line: on the other side, if only that one is free. */
+  /** Returns the position of a label beside its grid line, or on the other side if only that one is free. */
   #place(label: PlotLabel): PlotLabel {
     if (this.#curves.length === 0) return label;
     const width = this.context.measureText(label.text).width;
@@ -70,7 +70,7 @@ function boxOf({ x, y, align }: PlotLabel, width: number): Box {
   return { left, right: left + width, top: y, bottom: y + lineHeight };
 }
 
-/** Whether a line through points, from left to right or back, passes a box. */
+/** Whether a polyline, whose points are ordered by x, crosses a box. */
 function crossesBox(curve: readonly PlotPoint[], { left, right, top, bottom }: Box): boolean {
   return curve.some(([x, y], i) => {
     const [earlierX, earlierY] = curve[i - 1] ?? [x, y];

@@ -10,7 +10,7 @@ function showPlot(onDraw: (length: number) => void) {
   return new WeakRef(samples);
 }
 
-test('a plot follows the theme, and lets go of its samples when its dialog has closed', async () => {
+test('a plot is redrawn in a new theme, and frees its samples after its dialog has closed', async () => {
   const onDraw = vi.fn();
   const samples = showPlot(onDraw);
   await expect.poll(() => onDraw.mock.calls.length).toBe(1);

@@ -9,18 +9,18 @@ import './plot.css';
 export type DrawPlot = (context: CanvasRenderingContext2D, width: number, height: number) => void;
 
 export interface Plot {
-  /** The group that holds both. */
+  /** The parent of canvas and layer. */
   readonly el: HTMLElement;
   readonly canvas: HTMLCanvasElement;
-  /** Lies over the canvas, for handles. */
+  /** A layer over the canvas, for handles. */
   readonly layer: HTMLElement;
-  /** Draws at the next display frame, however often it is called before. */
+  /** Redraws the plot at the next display frame, once for any number of calls. */
   redraw(): void;
 }
 
 /**
- * Plots live as long as their dialog, and nobody tells them that it closed. A listener of their own at the window would
- * keep them, and the samples that they draw, for as long as the page is open.
+ * All plots, for "themechange". They are weakly referenced and get no event when their dialog closes: a listener at the
+ * window would keep them and their samples in memory.
  */
 const plots = new Set<WeakRef<HTMLElement>>();
 
@@ -32,10 +32,10 @@ globalThis.addEventListener?.('themechange', () => {
   }
 });
 
-/** The labels of the plots that are being drawn right now. */
+/** The labels of the plots that are currently being drawn. */
 const labelsOf = new WeakMap<CanvasRenderingContext2D, PlotLabels>();
 
-/** A graph that draws itself anew when its size or the theme changes. It fills the box that its class gives it. */
+/** Creates a graph that is redrawn when its size or the theme changes. It fills the box that its class defines. */
 export function createPlot(className: string, label: string, draw: DrawPlot): Plot {
   const canvas = buildElement('canvas', { 'aria-hidden': 'true' });
   const layer = buildElement('div.handles');
@@ -46,7 +46,7 @@ export function createPlot(className: string, label: string, draw: DrawPlot): Pl
     layer,
   );
   const context = canvas.getContext('2d')!;
-  // Asked for while drawing, it would have the page laid out in the middle of a frame.
+  // Cached, since reading the size while drawing would force a synchronous layout.
   let size = { width: 0, height: 0 };
   const measure = () => {
     size = { width: el.clientWidth, height: el.clientHeight };
@@ -68,7 +68,7 @@ export function createPlot(className: string, label: string, draw: DrawPlot): Pl
     labels.draw();
   });
 
-  // It also reports the size that a new plot has been drawn in.
+  // The observer also reports the initial size, in which the plot is drawn already.
   new ResizeObserver(() => {
     const { width, height } = size;
     measure();
@@ -79,7 +79,7 @@ export function createPlot(className: string, label: string, draw: DrawPlot): Pl
   return { el, canvas, layer, redraw };
 }
 
-/** Thin lines across the whole plot. They fall on whole device pixels, so that all are equally sharp. */
+/** Draws thin grid lines across the plot. They are snapped to device pixels, so that all are equally sharp. */
 export function drawPlotGrid(
   context: CanvasRenderingContext2D,
   width: number,
@@ -96,7 +96,7 @@ export function drawPlotGrid(
   for (const y of ys) context.fillRect(0, snap(y), width, hairline);
 }
 
-/** A quiet text whose top is at `y`. In a plot it stands where the curves leave it room, as near to that as it can. */
+/** Draws a label in a faint colour, whose top is at `y`. Within a plot, it is moved if a curve crosses it. */
 export function drawPlotLabel(
   context: CanvasRenderingContext2D,
   text: string,
@@ -110,7 +110,7 @@ export function drawPlotLabel(
   else new PlotLabels(context).add(label).draw();
 }
 
-/** Says in the upper left corner why there is nothing else to see. */
+/** Writes a notice in the upper left corner of an empty plot, with line breaks. */
 export function drawPlotNotice(context: CanvasRenderingContext2D, ...lines: readonly string[]): void {
   context.fillStyle = readCssVar('--text-dim');
   context.textAlign = 'left';
@@ -139,13 +139,13 @@ export interface LineStyle {
   color?: string;
   /** Default 2. */
   width?: number;
-  /** The lengths of dashes and gaps. Labels give way to whole lines only. */
+  /** The lengths of dashes and gaps. Labels only avoid solid lines. */
   dash?: readonly number[];
-  /** It follows the sound. Labels that gave way to it would never stand still. */
+  /** Whether the line moves with the audio. Labels don't avoid it, since they would move all the time. */
   animated?: boolean;
 }
 
-/** A line through points. A place that is no number breaks it. */
+/** Draws a line through points. Invalid points interrupt it. */
 export function drawPlotLine(
   context: CanvasRenderingContext2D,
   points: readonly PlotPoint[],
@@ -153,12 +153,12 @@ export function drawPlotLine(
 ): void {
   if (!animated && dash.length === 0) labelsOf.get(context)?.avoid(points);
   context.beginPath();
-  let drawing = false;
+  let isConnected = false;
   for (const [x, y] of points) {
-    const sound = Number.isFinite(y);
-    if (sound && drawing) context.lineTo(x, y);
-    else if (sound) context.moveTo(x, y);
-    drawing = sound;
+    const isValid = Number.isFinite(y);
+    if (isValid && isConnected) context.lineTo(x, y);
+    else if (isValid) context.moveTo(x, y);
+    isConnected = isValid;
   }
   context.strokeStyle = color;
   context.lineWidth = width;
@@ -168,7 +168,7 @@ export function drawPlotLine(
   context.setLineDash([]);
 }
 
-/** The diagonal on which levels stay as they are, from the height of the lowest to that of the highest. */
+/** Draws the diagonal of unity gain, from the height of the lowest level to that of the highest. */
 export function drawUnityLine(
   context: CanvasRenderingContext2D,
   width: number,

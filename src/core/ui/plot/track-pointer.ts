@@ -1,6 +1,8 @@
 import { onDrag } from '../drag';
 
-/** A place inside an element's box as fractions of its size, from the upper left corner. Never outside it. */
+/**
+ * Returns the position of a pointer as fractions of an element's size, from the upper left corner, clamped to 0 to 1.
+ */
 export function relativePosition(
   element: Element,
   { clientX, clientY }: { clientX: number; clientY: number },
@@ -11,8 +13,8 @@ export function relativePosition(
 }
 
 /**
- * Follows the pointer from a press on the handle until it is let go, and tells its place inside the reference element's
- * box. `hold` is called for the press, and gives what brings back all that the drag changes: Escape takes it back.
+ * Calls `onMove` during a drag of the handle, with the pointer's position relative to another element. `snapshot` is
+ * called when the drag starts, and returns a function that restores all values that the drag changes, for Escape.
  */
 export function trackPointer(
   handle: HTMLElement,

@@ -2,9 +2,9 @@ import { buildElement } from '../element';
 import { isComposing, stopTypingKeys } from '../text-keys';
 
 /**
- * Lets a cell's text be typed anew in its place. Enter or leaving the cell hands the text over, Escape does not;
- * `finish` gets null when nothing was changed, and the key press by which the user ended it, who is still there
- * then. With true it answers that it has taken the focus on itself.
+ * Replaces a cell by a text field. Enter and leaving the field accept the text, Escape cancels. `finish` gets the text,
+ * or null if it is unchanged, and the key press that has ended the edit, if there was one. It returns true if it has
+ * moved the focus itself.
  */
 export function editCell(
   cell: HTMLElement,
@@ -29,7 +29,7 @@ export function editCell(
       stopTypingKeys(event);
       const { key } = event;
       if (isComposing(event) || !['Enter', 'Tab', 'Escape'].includes(key)) return;
-      // What Tab leads to next, such as a list in the same row, must find the new text drawn.
+      // The next element in the tab order, such as a list in the same row, may only exist after the redraw.
       if (end(key === 'Escape' ? null : input.value, event)) event.preventDefault();
     },
   });

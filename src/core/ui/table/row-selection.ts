@@ -1,26 +1,26 @@
 import type { VirtualTable } from './virtual-table';
 
-interface Choosing {
-  /** Selects all rows from the one that was chosen before. */
+interface SelectionModifiers {
+  /** Selects all rows from the anchor on. */
   readonly extend?: boolean;
-  /** Selects one row more or, when it is selected, one less. With `extend`, what was selected stays so. */
+  /** Toggles a row. With `extend`, adds the range to the selection. */
   readonly toggle?: boolean;
 }
 
-interface Listed {
+interface Identifiable {
   readonly id: string | number;
 }
 
-/** Draws the table anew. It hears which row someone has gone to, and whether others are selected with it. */
-type OnSelect<Item> = (reached?: Item, choosing?: Choosing) => void;
+/** Redraws the table. Gets the row that the user has selected, and the modifiers. */
+type OnSelect<Item> = (reached?: Item, choosing?: SelectionModifiers) => void;
 
-/** Which rows of a table are selected, and which of them the keyboard is on. Fields in a row keep their clicks. */
-export class RowSelection<Item extends Listed> {
+/** The selected rows of a table, and the current row of the keyboard. Clicks on fields within a row don't select it. */
+export class RowSelection<Item extends Identifiable> {
   readonly #table: Pick<VirtualTable<Item>, 'body' | 'itemAt' | 'focus'>;
   readonly #onChange: OnSelect<Item>;
   #items: readonly Item[] = [];
   #ids: ReadonlySet<Item['id']> = new Set();
-  /** The row last chosen without Shift. */
+  /** The last row that was selected without Shift, where ranges begin. */
   #anchor?: Item['id'];
   #focusIndex = 0;
 
@@ -34,7 +34,7 @@ export class RowSelection<Item extends Listed> {
     });
   }
 
-  /** What the table lists from now on. Rows that are gone are no longer selected. */
+  /** Sets the listed items. Removed ones are deselected. */
   set items(items: readonly Item[]) {
     const at = items.findIndex(({ id }) => id === this.current?.id);
     this.#items = items;
@@ -42,12 +42,12 @@ export class RowSelection<Item extends Listed> {
     if (this.#ids.size > 0) this.#ids = new Set(items.map(({ id }) => id).filter((id) => this.#ids.has(id)));
   }
 
-  /** The ids of the selected rows, from the top. */
+  /** The ids of the selected rows. */
   get ids(): ReadonlySet<Item['id']> {
     return this.#ids;
   }
 
-  /** For what is selected elsewhere, too. The keyboard is led to it. */
+  /** Sets a selection that was made elsewhere, and moves the current row there. */
   set ids(ids: ReadonlySet<Item['id']>) {
     this.#ids = ids;
     if (ids.size > 0 && !(this.current && ids.has(this.current.id)))
@@ -57,7 +57,7 @@ export class RowSelection<Item extends Listed> {
       );
   }
 
-  /** The row that the Tab key leads to. */
+  /** The row in the tab order. */
   get current(): Item | undefined {
     return this.#items[this.#focusIndex];
   }
@@ -66,14 +66,14 @@ export class RowSelection<Item extends Listed> {
     this.#ids = new Set();
   }
 
-  /** Back to the first row, for another list. */
+  /** Clears the selection and returns to the first row, for another list. */
   reset(): void {
     this.clear();
     this.#focusIndex = 0;
   }
 
-  /** Goes to a row and selects it alone, with those up to it, or adds or takes it out. */
-  choose(item: Item, { extend = false, toggle = false }: Choosing = {}): void {
+  /** Moves to a row and selects it: alone, as the end of a range, or by toggling it. */
+  choose(item: Item, { extend = false, toggle = false }: SelectionModifiers = {}): void {
     const anchor = extend && this.#ids.size > 0 && this.#items.find(({ id }) => id === this.#anchor);
     if (anchor) {
       const kept = toggle ? this.#ids : [];
@@ -87,11 +87,11 @@ export class RowSelection<Item extends Listed> {
     this.#table.focus(item);
   }
 
-  /** Does what arrows, Space and Ctrl+A mean on a row. Answers whether the key was one of them. */
+  /** Handles arrow keys, Space and Ctrl+A. Returns whether the key was handled. */
   handleKey({ key, shiftKey, ctrlKey, metaKey, target }: KeyboardEvent): boolean {
     const item = this.#table.itemAt(target);
     if (!item) return false;
-    // A row that looks the same may still stand for an older record.
+    // An unchanged row may still refer to an older record of the same item.
     const listed = this.#items.find(({ id }) => id === item.id) ?? item;
     const next = rowForArrowKey(key, this.#items, listed);
     if (next) {
@@ -108,21 +108,23 @@ export class RowSelection<Item extends Listed> {
   }
 }
 
-/** The row that an arrow key leads to from another, which is the same one at the end. Other keys lead nowhere. */
+/**
+ * Returns the row that an arrow key selects, which is the same one at the end of the list. Undefined for other keys.
+ */
 export function rowForArrowKey<Row>(key: string, rows: readonly Row[], from: Row): Row | undefined {
   const step = { ArrowDown: 1, ArrowUp: -1 }[key];
   return step ? (rows[rows.indexOf(from) + step] ?? from) : undefined;
 }
 
-/** The selected ids with one more or, when it was among them, one less. */
+/** Returns a copy of the set in which an id is toggled. */
 export function toggleId<Id>(selected: ReadonlySet<Id>, id: Id): Set<Id> {
   const changed = new Set(selected);
   if (!changed.delete(id)) changed.add(id);
   return changed;
 }
 
-/** The ids from one listed item to another, both included. */
-function idsBetween<Item extends Listed>(
+/** The ids from one item to another, both included. */
+function idsBetween<Item extends Identifiable>(
   listed: readonly Item[],
   from: Item['id'],
   to: Item['id'],

@@ -9,7 +9,7 @@ export interface Sort<Column extends string> {
   readonly dir: 1 | -1;
 }
 
-/** Descending turns the whole ascending list round, equal items too. */
+/** Sorts items by a key. Descending order is the exact reverse of the ascending one, even for equal keys. */
 export function sortBy<Item>(
   items: readonly Item[],
   keyOf: (item: Item) => string | number,
@@ -22,7 +22,7 @@ export function sortBy<Item>(
   return dir === 1 ? sorted : sorted.reverse();
 }
 
-/** Header cells that sort by their column; pressed again, they turn the order round. */
+/** Header cells that sort the table by their column. A second click reverses the order. */
 export class SortHeaders<Column extends string> {
   readonly cells: ReadonlyMap<Column, HTMLTableCellElement>;
   #sort: Sort<Column> | null = null;
@@ -32,8 +32,8 @@ export class SortHeaders<Column extends string> {
     onSort: (sort: Sort<Column>) => void,
   ) {
     const press = (col: Column) => {
-      const turned = this.#sort?.col === col && this.#sort.dir === 1;
-      onSort({ col, dir: turned ? -1 : 1 });
+      const isReversed = this.#sort?.col === col && this.#sort.dir === 1;
+      onSort({ col, dir: isReversed ? -1 : 1 });
     };
     this.cells = new Map(
       columns.map(({ id, label, width }) => {
@@ -47,7 +47,7 @@ export class SortHeaders<Column extends string> {
     );
   }
 
-  /** Shows which column the table is sorted by. */
+  /** Marks the column by which the table is sorted. */
   show(sort: Sort<Column> | null): void {
     this.#sort = sort;
     for (const [id, cell] of this.cells) {

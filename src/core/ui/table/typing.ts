@@ -1,8 +1,8 @@
 import { redrawWhileShown } from '../frames';
 
 /**
- * Redraws a panel like `redrawWhileShown`, but leaves alone what someone is typing in `el`: the redraw then
- * waits until the field is left.
+ * Like `redrawWhileShown`, but delays the redraw while someone types in a field of `el`, until the field loses the
+ * focus.
  */
 export function redrawBetweenTyping(el: HTMLElement, draw: () => void) {
   let missed = false;

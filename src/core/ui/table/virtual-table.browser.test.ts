@@ -38,7 +38,7 @@ const namesInSight = () => {
     .map((row) => row.textContent);
 };
 
-test('thousands of rows scroll as if all were there, with few of them on the page', async () => {
+test('thousands of rows scroll normally, with few of them in the page', async () => {
   expect(table.el.scrollHeight).toBe(24 * 20_001);
   table.el.scrollTop = 24 * 12_345;
   await expect.poll(() => namesInSight()[0]).toBe('Take 12345');
@@ -50,7 +50,7 @@ test('thousands of rows scroll as if all were there, with few of them on the pag
   expect(namesInSight().at(-1)).toBe('Take 19999');
 });
 
-test('a redraw keeps the rows, and the keyboard when its row goes', () => {
+test('a redraw keeps the row elements, and the focus when its row is removed', () => {
   table.focus(takes[1]);
   const row = document.activeElement;
   table.show([{ id: 1, name: 'Renamed' }, takes[0]], 'None');

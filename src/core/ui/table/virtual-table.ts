@@ -5,37 +5,37 @@ import './virtual-table.css';
 export interface VirtualTableOptions<Item> {
   label: string;
   multiselectable?: boolean;
-  /** Names an item's row for as long as it is listed. */
+  /** Returns a key that identifies the item's row. */
   keyOf(item: Item): string;
-  /** Draws an item. An older row may take over its looks alone, so listeners belong on the table's body. */
+  /** Creates the row of an item. Its content may be copied to an existing row, so add listeners to the table's body. */
   createRow(item: Item): HTMLTableRowElement;
-  /** What an item's row is drawn from. While all of it stays the same, so does the row. */
+  /** Returns all values that the row of an item depends on. The row is only redrawn if one of them changes. */
   dependenciesOf(item: Item): readonly unknown[];
 }
 
-/** Rows kept ready above and below those in sight. */
+/** Rows that are rendered above and below the visible ones. */
 const overscanRows = 12;
 
 /**
- * A table that stays fast with thousands of rows: only those in sight are on the page. Each keeps its element
- * while its looks change, so that a press, a second click or the focus on it last through a redraw.
+ * A virtual table: only the visible rows are in the page, so that thousands of them stay fast. Rows keep their elements
+ * during redraws, so that clicks, double-clicks and the focus are not interrupted.
  */
 export class VirtualTable<Item> {
-  /** Scrolls the table. */
+  /** The scroll container. */
   readonly el: HTMLElement;
   readonly body = buildElement('tbody');
   readonly #head = buildElement('tr');
-  /** Around the row with the focus, as far as it is in sight: its own outline would lie behind the first column. */
+  /** The outline of the focused row. The row's own outline would be covered by the first column. */
   readonly #ring = buildElement('div.focus-ring');
   readonly #grid: HTMLTableElement;
   readonly #options: VirtualTableOptions<Item>;
-  readonly #above = buildElement('tr', { 'aria-hidden': 'true' });
-  readonly #below = buildElement('tr', { 'aria-hidden': 'true' });
+  readonly #topSpacer = buildElement('tr', { 'aria-hidden': 'true' });
+  readonly #bottomSpacer = buildElement('tr', { 'aria-hidden': 'true' });
   readonly #itemOf = new WeakMap<Element, Item>();
   #dependencies = new WeakMap<Element, readonly unknown[]>();
   #items: readonly Item[] = [];
   #emptyText = '';
-  /** The rows on the page, by key, and which part of the list they are. */
+  /** The rendered rows by key, and their range in the list. */
   #rows = new Map<string, HTMLTableRowElement>();
   #first = 0;
   #last = 0;
@@ -43,8 +43,8 @@ export class VirtualTable<Item> {
   #height = 0;
   #scrollTop = 0;
   #scrollLeft = 0;
-  /** Where the table stood sideways before the focus came in. Null: someone has scrolled it since. */
-  #restingLeft: number | null = null;
+  /** The horizontal scroll position before the table got the focus. Null: the user has scrolled since. */
+  #scrollLeftBeforeFocus: number | null = null;
 
   constructor(options: VirtualTableOptions<Item>) {
     this.#options = options;
@@ -61,29 +61,29 @@ export class VirtualTable<Item> {
     );
     this.el = buildElement(
       'div.virtual-table',
-      { onscroll: () => this.#followScroll(), onfocusin: () => this.#placeRing() },
+      { onscroll: () => this.#onScroll(), onfocusin: () => this.#placeRing() },
       this.#grid,
       this.#ring,
     );
-    this.#keepSidewaysPlace();
+    this.#restoreScrollLeft();
     new ResizeObserver(() => {
       this.#rowHeight = this.#head.offsetHeight || this.#rowHeight;
       this.#height = this.el.clientHeight;
-      this.#followScroll();
+      this.#onScroll();
     }).observe(this.el);
   }
 
-  /** Lists these items, or says why there are none. */
+  /** Shows these items, or a text if there are none. */
   show(items: readonly Item[], emptyText: string): void {
     this.#items = items;
     this.#emptyText = emptyText;
     this.#grid.ariaRowCount = String(items.length + 1);
-    this.#fill();
+    this.#renderRows();
   }
 
   /**
-   * Sets the header cells, and so the columns. Those without a width of their own share what is left, and
-   * scroll out of sight before they become too narrow to read.
+   * Sets the header cells, which define the columns. Columns without a width share the remaining space. If it is too
+   * narrow for them, the table scrolls horizontally.
    */
   setColumns(cells: readonly HTMLTableCellElement[]): void {
     arrangeChildren(this.#head, cells);
@@ -91,32 +91,32 @@ export class VirtualTable<Item> {
     this.#grid.style.minWidth = `calc(${widths.join(' + ')})`;
   }
 
-  /** Makes `--time-width`, for columns of times, as wide as the longest of these needs. */
+  /** Sets `--time-width`, the width of time columns, to fit the longest of these texts. */
   fitTimes(texts: readonly string[]): void {
     this.el.style.setProperty('--time-chars', String(Math.max(8, ...texts.map(({ length }) => length))));
   }
 
-  /** Has every row drawn anew by the next `show`, such as when times are to read differently. */
+  /** Redraws all rows at the next `show`, for example when the time format has changed. */
   invalidateRows(): void {
     this.#dependencies = new WeakMap();
   }
 
-  /** The item whose row an event comes from. */
+  /** The item in whose row an event was sent. */
   itemAt(target: EventTarget | null): Item | undefined {
     const row = (target as Element).closest('tr');
     return row ? this.#itemOf.get(row) : undefined;
   }
 
-  /** Scrolls as little as needed to bring an item into sight. Returns its row. */
+  /** Scrolls an item into view. Returns its row. */
   reveal(item: Item): HTMLTableRowElement | undefined {
     const key = this.#options.keyOf(item);
     const index = this.#items.findIndex((listed) => this.#options.keyOf(listed) === key);
     if (index < 0) return undefined;
     const top = index * this.#rowHeight;
-    // The header takes the height of one row from what is in sight.
-    const least = top + 2 * this.#rowHeight - this.#height;
-    this.el.scrollTop = Math.min(top, Math.max(least, this.#scrollTop));
-    this.#followScroll();
+    // The header covers the height of one row.
+    const minScrollTop = top + 2 * this.#rowHeight - this.#height;
+    this.el.scrollTop = Math.min(top, Math.max(minScrollTop, this.#scrollTop));
+    this.#onScroll();
     return this.#rows.get(key);
   }
 
@@ -124,60 +124,65 @@ export class VirtualTable<Item> {
     this.reveal(item)?.focus({ preventScroll: true });
   }
 
-  /** Takes back what the browser scrolled sideways to show a field that Tab had led to. */
-  #keepSidewaysPlace(): void {
+  /** Restores the horizontal scroll position after the browser has scrolled to a field that got the focus by Tab. */
+  #restoreScrollLeft(): void {
     const { el } = this;
     const isInside = ({ relatedTarget }: FocusEvent) => el.contains(relatedTarget as Node | null);
     el.addEventListener('focusin', (event) => {
-      if (!isInside(event)) this.#restingLeft = el.scrollLeft;
+      if (!isInside(event)) this.#scrollLeftBeforeFocus = el.scrollLeft;
     });
     el.addEventListener('focusout', (event) => {
-      if (!isInside(event) && this.#restingLeft !== null) el.scrollLeft = this.#restingLeft;
+      if (!isInside(event) && this.#scrollLeftBeforeFocus !== null)
+        el.scrollLeft = this.#scrollLeftBeforeFocus;
     });
     for (const own of ['wheel', 'pointerdown'] as const) {
       el.addEventListener(
         own,
         () => {
-          this.#restingLeft = null;
+          this.#scrollLeftBeforeFocus = null;
         },
         { passive: true },
       );
     }
   }
 
-  #followScroll(): void {
+  #onScroll(): void {
     const { scrollTop, scrollLeft } = this.el;
     if (scrollLeft !== this.#scrollLeft) this.#ring.style.left = `${scrollLeft}px`;
     [this.#scrollTop, this.#scrollLeft] = [scrollTop, scrollLeft];
-    const [first, last] = this.#partInSight();
-    if (first < this.#first || last > this.#last) this.#fill();
+    const [first, last] = this.#visibleRange();
+    if (first < this.#first || last > this.#last) this.#renderRows();
   }
 
-  #partInSight(): [first: number, last: number] {
+  #visibleRange(): [first: number, last: number] {
     const { length } = this.#items;
     const first = Math.floor(this.#scrollTop / this.#rowHeight);
     const last = Math.ceil((this.#scrollTop + this.#height) / this.#rowHeight);
     return [Math.min(first, length), Math.min(last, length)];
   }
 
-  #fill(): void {
+  #renderRows(): void {
     const { length } = this.#items;
-    const [first, last] = this.#partInSight();
+    const [first, last] = this.#visibleRange();
     this.#first = Math.max(0, first - overscanRows);
     this.#last = Math.min(length, last + overscanRows);
     const rows = this.#items
       .slice(this.#first, this.#last)
       .map((item, i) => this.#drawRow(item, this.#first + i));
-    // Tab leads here also while the row that it usually leads to is far away.
+    // The Tab key must reach the table even if the row that is in the tab order is not rendered.
     const inSight = rows[first - this.#first];
     if (inSight?.getAttribute('tabindex') === '-1' && !rows.some(({ tabIndex }) => tabIndex === 0))
       inSight.tabIndex = 0;
-    this.#above.style.height = `${this.#first * this.#rowHeight}px`;
-    this.#below.style.height = `${(length - this.#last) * this.#rowHeight}px`;
-    const focusGoes = this.#takeFocusFrom(rows);
-    arrangeChildren(this.body, [this.#above, ...(length > 0 ? rows : [this.#createEmptyRow()]), this.#below]);
+    this.#topSpacer.style.height = `${this.#first * this.#rowHeight}px`;
+    this.#bottomSpacer.style.height = `${(length - this.#last) * this.#rowHeight}px`;
+    const losesFocus = this.#moveFocusToTable(rows);
+    arrangeChildren(this.body, [
+      this.#topSpacer,
+      ...(length > 0 ? rows : [this.#createEmptyRow()]),
+      this.#bottomSpacer,
+    ]);
     this.#rows = new Map(rows.map((row) => [this.#options.keyOf(this.#itemOf.get(row)!), row]));
-    if (focusGoes) this.body.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
+    if (losesFocus) this.body.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
     this.#placeRing();
   }
 
@@ -193,9 +198,9 @@ export class VirtualTable<Item> {
     const old = this.#rows.get(this.#options.keyOf(item));
     if (old && this.#dependencies.get(old)?.every((part, i) => part === parts[i])) return old;
     const drawn = this.#options.createRow(item);
-    // Counted from 1, and the header is the first.
+    // Row indices start at 1, which is the header.
     drawn.ariaRowIndex = String(index + 2);
-    if (old) takeLooks(old, drawn);
+    if (old) patchRow(old, drawn);
     const row = old ?? drawn;
     this.#itemOf.set(row, item);
     this.#dependencies.set(row, parts);
@@ -206,8 +211,8 @@ export class VirtualTable<Item> {
     return buildElement('tr.no-rows', buildElement('td', buildElement('span', this.#emptyText)));
   }
 
-  /** Takes the focus to the table when its row is about to leave the page, which would leave it nowhere. */
-  #takeFocusFrom(staying: readonly HTMLTableRowElement[]): boolean {
+  /** Moves the focus to the table if its row is about to be removed. Returns whether it did. */
+  #moveFocusToTable(staying: readonly HTMLTableRowElement[]): boolean {
     const { activeElement } = document;
     const row = this.body.contains(activeElement) && activeElement!.closest('tr');
     if (!row || staying.includes(row)) return false;
@@ -216,8 +221,8 @@ export class VirtualTable<Item> {
   }
 }
 
-function takeLooks(row: HTMLTableRowElement, other: HTMLTableRowElement): void {
-  takeAttributes(row, other);
+function patchRow(row: HTMLTableRowElement, other: HTMLTableRowElement): void {
+  copyAttributes(row, other);
   if (row.cells.length !== other.cells.length) {
     row.replaceChildren(...other.cells);
     return;
@@ -225,12 +230,12 @@ function takeLooks(row: HTMLTableRowElement, other: HTMLTableRowElement): void {
   [...other.cells].forEach((cell, i) => {
     const old = row.cells[i];
     if (old.isEqualNode(cell)) return;
-    takeAttributes(old, cell);
+    copyAttributes(old, cell);
     old.replaceChildren(...cell.childNodes);
   });
 }
 
-function takeAttributes(element: Element, other: Element): void {
+function copyAttributes(element: Element, other: Element): void {
   for (const name of element.getAttributeNames()) {
     if (!other.hasAttribute(name)) element.removeAttribute(name);
   }
@@ -239,7 +244,7 @@ function takeAttributes(element: Element, other: Element): void {
   }
 }
 
-/** The header cell of a column. Those of numbers are set against their right edge. */
+/** Builds the header cell of a column. Those of numbers are right-aligned. */
 export function buildColumnHead(
   title: string | Node,
   { width, isNumber }: { width?: string; isNumber?: boolean } = {},
