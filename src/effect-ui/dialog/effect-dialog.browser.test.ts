@@ -67,8 +67,8 @@ test('of presets that hold the same values, the chosen one is deleted', async ()
 
 test('the effect is heard while it is set, until playback stops from wherever', async () => {
   const { app, file } = openFile();
-  const trials = vi.fn();
-  app.on('effect-values', trials);
+  const drafts = vi.fn();
+  app.on('effect-values', drafts);
   const play = vi.spyOn(app.engine, 'play');
   // What playback leaves out is just what the effect is tried on.
   app.prefs.set('skipSelection', true);
@@ -81,7 +81,7 @@ test('the effect is heard while it is set, until playback stops from wherever', 
   await userEvent.click(left);
   await userEvent.keyboard('{Home}');
   await expect.poll(() => app.engine.meters.master[0]).toBeLessThan(0.01);
-  expect(trials.mock.lastCall![0].values.left).toBeLessThan(-90);
+  expect(drafts.mock.lastCall![0].values.left).toBeLessThan(-90);
 
   await userEvent.click(button('Effect power'));
   await expect.poll(() => app.engine.meters.master[0]).toBeGreaterThan(0.4);
@@ -105,7 +105,7 @@ test('the effect is heard while it is set, until playback stops from wherever', 
   expect(await answer).toBeNull();
   expect(app.engine.playing).toBe(false);
   expect(app.previewFx).toBeNull();
-  expect(trials.mock.lastCall).toEqual([null]);
+  expect(drafts.mock.lastCall).toEqual([null]);
 });
 
 test.for(['noiseReduction', 'hissReduction'])(
@@ -122,8 +122,8 @@ test.for(['noiseReduction', 'hissReduction'])(
 
 test('what arrives when the dialog has closed is tried out no more', async () => {
   const { app } = openFile();
-  const trials = vi.fn();
-  app.on('effect-values', trials);
+  const drafts = vi.fn();
+  app.on('effect-values', drafts);
   let arrive: (audio: object) => void;
   const decoded = new Promise((resolve) => {
     arrive = resolve;
@@ -138,7 +138,7 @@ test('what arrives when the dialog has closed is tried out no more', async () =>
   await answer;
   arrive!({ sampleRate: 48000, channels: [Float32Array.of(1, 0.5)] });
   await expect.poll(() => getLoadedImpulse('late.wav')).not.toBeNull();
-  expect(trials).toHaveBeenLastCalledWith(null);
+  expect(drafts).toHaveBeenLastCalledWith(null);
 });
 
 test('in a rack, every change is told at once and nothing else plays', async () => {

@@ -52,7 +52,7 @@ export interface EffectDraft {
 declare module '../../core/services' {
   interface AppEvents {
     /** An effect's dialog has opened over a file, its values have changed, or it has closed. */
-    'effect-values': [trial: EffectDraft | null];
+    'effect-values': [draft: EffectDraft | null];
   }
 }
 

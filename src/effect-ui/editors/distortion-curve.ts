@@ -6,7 +6,7 @@ import { buildIconButton } from '../../core/ui/icon-button';
 import { drawPlotLine, drawUnityLine } from '../../core/ui/plot/plot';
 import type { TransferPoint } from '../../effects/params';
 import type { EffectDialogContext } from '../editor';
-import { enableWhen, follow, fxGroup, paramControls, valueReadout } from '../form/bound-controls';
+import { enableWhen, fxGroup, paramControls, valueReadout, watchValues } from '../form/bound-controls';
 import { createBoundCurve } from '../graphs/bound-curve';
 import type { EnvelopeEditorOptions } from '../graphs/envelope-editor';
 import {
@@ -68,7 +68,7 @@ export function createDistortionCurveEditor(
     },
     write,
   });
-  follow(context, () => curve.classList.toggle('mirrored', current().mirrored));
+  watchValues(context, () => curve.classList.toggle('mirrored', current().mirrored));
 
   const caption = valueReadout(
     context,

@@ -3,7 +3,14 @@ import { buildIconButton } from '../../core/ui/icon-button';
 import { createPathIcon } from '../../core/ui/path-icon';
 import { distortion } from '../../effects/catalogue/distortion';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
-import { enableWhen, follow, fxColumns, fxGroup, paramCheckbox, paramControls } from '../form/bound-controls';
+import {
+  enableWhen,
+  fxColumns,
+  fxGroup,
+  paramCheckbox,
+  paramControls,
+  watchValues,
+} from '../form/bound-controls';
 import './distortion.css';
 import { createDistortionCurveEditor } from './distortion-curve';
 import {
@@ -49,7 +56,7 @@ function createCurveTools(context: EffectDialogContext<DistortionValues>): HTMLE
     title: 'Link: the negative half mirrors the positive curve',
     onclick: () => context.set('symmetric', !context.values.symmetric),
   });
-  follow(context, ({ symmetric }) => {
+  watchValues(context, ({ symmetric }) => {
     link.ariaPressed = String(symmetric);
   });
   return buildElement(

@@ -3,7 +3,7 @@ import { buildIconButton } from '../../core/ui/icon-button';
 import { dynamicsProcessing } from '../../effects/catalogue/dynamics-processing';
 import type { TransferPoint } from '../../effects/params';
 import { defineEffectEditor } from '../editor';
-import { follow, fxBar, paramCheckbox, paramOf } from '../form/bound-controls';
+import { fxBar, paramCheckbox, paramOf, watchValues } from '../form/bound-controls';
 import { transferCurveEditor } from '../graphs/transfer-curve';
 import './dynamics-processing.css';
 import {
@@ -50,7 +50,7 @@ export const createDynamicsCurveEditor = defineEffectEditor(dynamicsProcessing, 
   );
 
   const rows = buildElement('tbody');
-  follow(context, () => {
+  watchValues(context, () => {
     remove.disabled = points().length <= 2;
     rows.replaceChildren(
       ...transferSegments(points()).map(({ ratio, type, threshold }, i) =>

@@ -9,7 +9,7 @@ import { noiseFloorCurve } from '../../effects/noise-floor';
 import { measureNoisePrint } from '../../effects/noise-print';
 import { loadDsp } from '../../engine/dsp';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
-import { follow, fxBar, paramControls, paramOf } from '../form/bound-controls';
+import { fxBar, paramControls, paramOf, watchValues } from '../form/bound-controls';
 import { formatSeconds } from '../seconds-text';
 import { createNoiseFloorGraph } from './noise-floor-graph';
 import { runWithButton } from './task-button';
@@ -49,7 +49,7 @@ export const createHissReductionEditor = defineEffectEditor(hissReduction, { hid
       graph.refresh();
     },
   });
-  follow(context, ({ floorLeft, floorRight, floorScale }) => {
+  watchValues(context, ({ floorLeft, floorRight, floorScale }) => {
     const captured = [floorLeft, floorRight].some((floor) => floor.length > 0);
     status.textContent = captured
       ? 'Using the captured noise floor'

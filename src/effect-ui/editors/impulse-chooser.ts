@@ -12,7 +12,7 @@ import type { ImpulseValues } from '../../effects/impulses/rooms';
 import { listSavedImpulses, saveImpulses, uniqueImpulseName } from '../../effects/impulses/saved-impulses';
 import { loadDsp } from '../../engine/dsp';
 import type { EffectDialogContext } from '../editor';
-import { follow, fxBar, paramControls } from '../form/bound-controls';
+import { fxBar, paramControls, watchValues } from '../form/bound-controls';
 import { loadImpulses } from '../needed-impulses';
 import './impulse-chooser.css';
 import { runWithButton } from './task-button';
@@ -49,7 +49,7 @@ export function createImpulseChooser(context: EffectDialogContext<ImpulseValues>
     status.textContent = fromFile ? describe(current, isMissing) : '';
     if (fromFile && current && !isMissing) void loadImpulses(context.app, [current]);
   };
-  follow(context, show);
+  watchValues(context, show);
   void listSavedImpulses().then((names) => {
     saved = names;
     show(context.values);

@@ -5,7 +5,7 @@ import { buildElement } from '../../core/ui/element';
 import { createPlot } from '../../core/ui/plot/plot';
 import { multibandCompressor } from '../../effects/catalogue/multiband-compressor';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
-import { follow, fxBar, paramHotNumber } from '../form/bound-controls';
+import { fxBar, paramHotNumber, watchValues } from '../form/bound-controls';
 import { drawDbFrequencyGrid } from '../graphs/frequency-axis';
 import { createFrequencyHandles } from '../graphs/frequency-handles';
 import { logFrequencyScale } from '../graphs/graph-scales';
@@ -109,7 +109,7 @@ function createBand(
       },
       action[0],
     );
-    follow(context, (values) => {
+    watchValues(context, (values) => {
       button.ariaPressed = String(values[id]);
     });
     return button;

@@ -12,7 +12,7 @@ import {
   narrowestTransition,
 } from '../../effects/filter-design';
 import { defineEffectEditor } from '../editor';
-import { follow } from '../form/bound-controls';
+import { watchValues } from '../form/bound-controls';
 import { drawFrequencyGrid, frequencyGridTicks } from '../graphs/frequency-axis';
 import { createFrequencyHandles } from '../graphs/frequency-handles';
 import { logFrequencyScale, topFrequency } from '../graphs/graph-scales';
@@ -119,7 +119,7 @@ export const createScientificFilterView = defineEffectEditor(scientificFilter, {
   );
 
   const design = buildElement('p.graph-status', { role: 'status' });
-  follow(context, (values) => {
+  watchValues(context, (values) => {
     if (values.designBy === 1) {
       const { order } = minimumFilterOrder(values, rate);
       // The change calls this function again, with the right order.

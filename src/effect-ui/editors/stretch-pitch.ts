@@ -7,12 +7,12 @@ import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import {
   buildParamRow,
   enableWhen,
-  follow,
   fxGroup,
   paramControls,
   paramOf,
   showWhen,
   valueReadout,
+  watchValues,
 } from '../form/bound-controls';
 import { formatDurationText, parseDurationText } from './durations';
 import './stretch-pitch.css';
@@ -90,7 +90,7 @@ function createSpeedLock(context: EffectDialogContext<Values>): HTMLElement {
   let lastAlgorithm = 0;
   const { el, box } = buildCheckBox('Lock Stretch and Pitch (Resample)', false);
   box.addEventListener('change', () => context.set('algorithm', box.checked ? varispeed : lastAlgorithm));
-  follow(context, ({ algorithm }) => {
+  watchValues(context, ({ algorithm }) => {
     box.checked = algorithm === varispeed;
     if (!box.checked) lastAlgorithm = algorithm;
   });

@@ -10,7 +10,7 @@ import { createParamNumber, type SetParam } from './param-number';
 import { createParamRadios, type ParamRadiosOptions } from './param-radios';
 import { createVerticalParamSlider } from './param-slider';
 
-export { enableWhen, showWhen, watchValues as follow } from './conditions';
+export { enableWhen, showWhen, watchValues } from './conditions';
 export { fxBar, fxBeside, fxColumns, fxFaders, fxGroup } from './layout';
 
 export interface ParamControlsOptions<Values = EffectValues> {

@@ -2,7 +2,7 @@ import { activeAudioDocument } from '../../audio/audio-document';
 import type { EffectValues } from '../../effects/params';
 import { normalizeValues } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
-import { follow, paramControls } from '../form/bound-controls';
+import { paramControls, watchValues } from '../form/bound-controls';
 
 /** Asks where a sound goes, if there is a selection that it may take the place of. */
 export function choosePlacement(context: EffectDialogContext): HTMLElement | null {
@@ -31,7 +31,7 @@ export function fillSelection(context: EffectDialogContext): SelectionFill {
   const shown = normalizeValues(context.def, { duration: selected }).duration;
   let isOn = false;
   let otherDuration = Number(context.values.duration);
-  follow(context, ({ placement, duration }) => {
+  watchValues(context, ({ placement, duration }) => {
     const fills = selected > 0 && placement === 'replace';
     if (fills !== isOn) {
       isOn = fills;

@@ -7,7 +7,6 @@ import type { ParamId } from '../../effects/params';
 import { defineEffectEditor, type EffectDialogContext } from '../editor';
 import {
   enableWhen,
-  follow,
   fxColumns,
   fxGroup,
   paramCheckbox,
@@ -15,6 +14,7 @@ import {
   paramHotNumber,
   paramOf,
   valueReadout,
+  watchValues,
 } from '../form/bound-controls';
 import { createParamSlider } from '../form/param-slider';
 import { type ToneValues, toneComponents, tones } from './definitions';
@@ -38,7 +38,7 @@ export const toneEditor = defineEffectEditor(tones, { dialogClass: 'fx-wide' }, 
     { label: 'Sweep' },
   );
   const endTab = pitch.querySelectorAll<HTMLButtonElement>('[role="tab"]')[1];
-  follow(context, ({ sweep }) => {
+  watchValues(context, ({ sweep }) => {
     endTab.disabled = !sweep;
     if (!sweep && pitch.selected() === 1) pitch.select(0);
   });

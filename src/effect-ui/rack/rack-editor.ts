@@ -135,8 +135,8 @@ export function createRackEditor({
     if (onEdit) return onEdit(index, slot);
     /** What has taken the slot's place meanwhile stays as it is. */
     const write = (patch: Partial<RackSlot>) => {
-      const current = list()[index];
-      if (current?.id === slot.id) setSlots(setRackSlot(list(), index, { ...current, ...patch }));
+      const latest = list()[index];
+      if (latest?.id === slot.id) setSlots(setRackSlot(list(), index, { ...latest, ...patch }));
     };
     const { openEffectDialog } = await import('../dialog/effect-dialog');
     const ownerId = owner();
