@@ -31,7 +31,7 @@ declare module '../core/services' {
   }
 }
 
-/** Applies an effect to a file's selection, or to all of it, as one step. False when the user cancelled. */
+/** Applies an effect to the selection or the whole file as one undo step. Returns false if it was not applied. */
 export async function applyEffect(
   app: App,
   doc: AudioDocument,
@@ -43,7 +43,7 @@ export async function applyEffect(
   const { state, hasSelection, selection, channelMask } = doc;
   const [start, end] = doc.editRange();
   const values = normalizeValues(def, given);
-  // First, so that whoever has to try again finds them as they were set.
+  // Stored first, so that they are still there after a failure.
   rememberValues(app.prefs, def, values);
   const problem = missingRequirement(doc, def);
   if (problem) return rejectEffect(app, problem);
@@ -74,7 +74,7 @@ export async function applyEffect(
   return true;
 }
 
-/** Why an effect cannot be applied to a file yet, or null. */
+/** Returns the reason why an effect can't be applied to a file yet, or null. */
 export function missingRequirement(doc: AudioDocument, def: EffectDefinition): string | null {
   const { name, needsNoisePrint, needsSoundModel } = def;
   if (doc.length === 0) return 'There is no audio to process.';
@@ -87,7 +87,7 @@ export function missingRequirement(doc: AudioDocument, def: EffectDefinition): s
   return null;
 }
 
-/** Says why nothing was applied. */
+/** Shows the reason why an effect was not applied. */
 export function rejectEffect(app: App, reason: string): false {
   app.notify(reason, { error: true });
   return false;

@@ -42,7 +42,7 @@ import { eqCurveEditor } from './graphs/eq-curve';
 import { createSpectrumView } from './graphs/playhead-spectrum';
 import { transferViewEditor } from './graphs/transfer-view';
 
-/** What each effect has in its dialog above its sliders, or in their place. */
+/** The editors of effects, shown above their sliders or in place of them. */
 const editors: Readonly<Record<string, EffectEditorFactory>> = {
   dehummer: dehummerEditor,
   autoPhaseCorrection: phaseCorrectionEditor,
@@ -87,7 +87,7 @@ const editors: Readonly<Record<string, EffectEditorFactory>> = {
   tubeCompressor: transferViewEditor(tubeCompressor, 'threshold', 'Threshold'),
 };
 
-/** The editor in an effect's dialog; null where its sliders are enough. */
+/** Returns the editor of an effect, or null if its sliders are enough. */
 export function chooseEffectEditor({ id }: EffectDefinition): EffectEditorFactory | null {
   return editors[id] ?? null;
 }

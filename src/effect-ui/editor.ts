@@ -4,31 +4,31 @@ import type { EffectDefinition } from '../effects/definition';
 import type { EffectValues, ParamId } from '../effects/params';
 
 /**
- * What an effect's editor and its controls know of the dialog that they stand in. Whoever edits an effect makes one:
- * the effect dialog, a generator's dialog, the editor of favorites. Editors of a certain effect know its values.
+ * The interface between an effect's controls and the dialog that contains them: the effect dialog, a generator's dialog
+ * or the editor of favorites. Editors of a certain effect know the type of its values.
  */
 export interface EffectDialogContext<Values = EffectValues> {
   /** Complete and valid. Every change makes a new record. */
   readonly values: Values;
-  /** Changes a value. The dialog makes it valid and moves what is linked to it. */
+  /** Sets a value. The dialog validates it, and updates linked values. */
   set(id: ParamId<Values>, value: unknown): void;
-  /** Takes over a whole set of values. */
+  /** Replaces all values. */
   load(values: Values): void;
   /** Calls the listener with the new values after every change, for as long as the dialog is open. */
   subscribe(listener: (values: Values) => void): void;
   readonly def: EffectDefinition;
   readonly app: App;
-  /** The audio file that the dialog works on. None in a session's rack. */
+  /** The audio file that the dialog works on. Null in the rack of a session. */
   readonly doc: AudioDocument | null;
-  /** The frames to be edited, as they were when the dialog opened. */
+  /** The edited range at the time when the dialog was opened. */
   readonly range: readonly [start: number, end: number] | null;
-  /** Of the slot in a rack that is edited, behind that of the track or the clip that has it. */
+  /** The id of the edited rack slot, after that of its track or clip. */
   readonly slotId: string | null;
-  /** Runs the action once when the dialog closes. Editors stop their timers and listeners here. */
+  /** Calls `action` when the dialog closes, for example to remove listeners and timers. */
   onClose(action: () => void): void;
   /**
-   * Calls the listener with what the effect measures while it plays. It ends with the dialog, or earlier by the
-   * returned function.
+   * Calls the listener with the effect's measurements during playback. Ends with the dialog, or when the returned
+   * function is called.
    */
   onReadout(listener: ReadoutListener): () => void;
 }
@@ -41,10 +41,10 @@ export function snapshotValues<Values>(context: EffectDialogContext<Values>): ()
 
 export type ReadoutListener = (readout: ArrayLike<number>) => void;
 
-/** What an effect has in its dialog above the parameter form, or in place of it. */
+/** Creates the editor of an effect, shown above the parameter form or in place of it. */
 export interface EffectEditorFactory {
   (context: EffectDialogContext): HTMLElement | null;
-  /** The parameters that the form leaves to the editor: all of them, or those listed. */
+  /** The parameters that the form leaves out: all, or those listed. */
   readonly hides?: true | readonly string[];
   /** Classes for the dialog. "fx-wide" makes it wide. */
   readonly dialogClass?: string;
@@ -55,7 +55,7 @@ export interface EditorOptions<Values = EffectValues> {
   readonly dialogClass?: string;
 }
 
-/** Makes an editor for an effect, or for several that are alike. It knows the parameters, and what it needs of its dialog. */
+/** Defines the editor of one effect, or of several with common parameters. */
 export function defineEffectEditor<Values>(
   _effect: Pick<EffectDefinition<Values>, 'defaults'>,
   options: EditorOptions<Values>,

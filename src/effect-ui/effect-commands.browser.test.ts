@@ -16,7 +16,7 @@ function samples(app: App, from: number, to: number): number[][] {
   return channels.map((channel) => Array.from(channel.toArray(from, to), (x) => Math.round(x * 1e4) / 1e4));
 }
 
-test('an effect is set up in its dialog, applied as one step, and repeated without the dialog', async () => {
+test('an effect is applied from its dialog as one undo step, and repeated without it', async () => {
   const app = createApp();
   const file = openAudio(app, [createChannel(1000, () => 0.1), createChannel(1000, () => 0.2)]);
   file.setSelection(100, 200);
@@ -44,7 +44,7 @@ test('an effect is set up in its dialog, applied as one step, and repeated witho
   expect(samples(app, 199, 201)[0]).toEqual([0.3981, 0.1]);
 });
 
-test('undoing an effect that changed the length selects the same audio again', async () => {
+test('undoing an effect that changed the length restores the selection', async () => {
   const app = createApp();
   const file = openAudio(app, [createChannel(48_000, () => 0.1)]);
   file.setSelection(8000, 16_000);
@@ -61,7 +61,7 @@ test('undoing an effect that changed the length selects the same audio again', a
   expect(file.selection).toMatchObject({ start: 100, end: 200 });
 });
 
-test('the channel map swaps channels, and is offered the next time', async () => {
+test('the channel map swaps channels, and is remembered', async () => {
   const app = createApp();
   const answer = async (name: string) => {
     await userEvent.click(page.getByRole('button', { name, exact: true }));
@@ -77,7 +77,7 @@ test('the channel map swaps channels, and is offered the next time', async () =>
   expect(samples(app, 500, 501)).toEqual([[0], [0.5]]);
   await app.commands.run('fx.amplify', { repeat: true });
   expect(samples(app, 500, 501)).toEqual([[0.5], [0]]);
-  // A channel that is off stays as it is, whatever the map says.
+  // A disabled channel stays unchanged, regardless of the map.
   file.setChannelEnabled(1, false);
   await app.commands.run('fx.amplify', { repeat: true });
   expect(samples(app, 500, 501)).toEqual([[0.5], [0]]);
@@ -95,7 +95,7 @@ test('the channel map swaps channels, and is offered the next time', async () =>
   expect(await last).toBe(false);
 });
 
-test('effects wait for the end of a recording into their file', async () => {
+test('effects are disabled during a recording into the file', async () => {
   const app = createApp();
   const document = openAudio(app, [createChannel(1000, () => 0.5)]);
   app.recorder = { document } as App['recorder'];
@@ -107,7 +107,7 @@ test('effects wait for the end of a recording into their file', async () => {
   expect(document.dirty).toBe(false);
 });
 
-test('what changes the file while an effect works on it is kept', async () => {
+test('an edit during processing is kept, and the effect is not applied', async () => {
   const app = createApp();
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   const notices = vi.fn();
@@ -121,7 +121,7 @@ test('what changes the file while an effect works on it is kept', async () => {
   expect(file.history.entries.map(({ label }) => label)).toEqual(['Open', 'Invert']);
 });
 
-test('a selection follows audio that got shorter', async () => {
+test('the selection shrinks along with the audio', async () => {
   const app = createApp();
   const file = openAudio(app, [createChannel(96_000, (i) => (i < 48_000 ? 0.5 : 0))]);
   file.setSelection(1000, 96_000);
@@ -130,7 +130,7 @@ test('a selection follows audio that got shorter', async () => {
   expect([file.selection.start, file.selection.end]).toEqual([1000, file.length]);
 });
 
-test('the selection stays where one channel of two is stretched', async () => {
+test('the selection stays when only one of two channels is stretched', async () => {
   const app = createApp();
   const file = openAudio(
     app,
@@ -141,7 +141,7 @@ test('the selection stays where one channel of two is stretched', async () => {
   expect(file.selection).toMatchObject({ start: 1000, end: 2000 });
 });
 
-test('a meter is never applied, and a command that does more than apply an effect stays', async () => {
+test('a meter is never applied, and an existing command of an effect is kept', async () => {
   const app = createEditorApp();
   const scan = vi.fn();
   app.commands.register({ id: 'fx.declicker', label: 'Scan', run: scan });

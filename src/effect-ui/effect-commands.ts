@@ -11,31 +11,31 @@ import { applyEffect } from './apply-effect';
 import { lastValues } from './presets';
 
 export interface RunEffectOptions {
-  /** Applies these without asking. */
+  /** Applies these values without a dialog. */
   values?: EffectValues;
-  /** The channels that these go by, in a stereo file. */
+  /** The channel routing for `values`, in a stereo file. */
   route?: ChannelRoute | null;
-  /** Applies the last values without asking. */
+  /** Applies the last values without a dialog. */
   repeat?: boolean;
 }
 
 declare module '../core/services' {
   interface AppServices {
-    /** Applies an effect to the active file, after its dialog where there is something to set. */
+    /** Applies an effect to the active file. If it has parameters, opens its dialog first. */
     runEffect?(id: string, options?: RunEffectOptions): Promise<boolean>;
-    /** Gives an effect its command. */
+    /** Registers the command of an effect. */
     registerEffectCommand?(definition: EffectDefinition): void;
   }
 }
 
-/** Makes a command of every effect. */
+/** Registers a command for every effect. */
 export function registerEffectCommands(app: App): void {
   for (const definition of effectRegistry.values()) registerEffectCommand(app, definition);
   app.registerEffectCommand = (definition) => registerEffectCommand(app, definition);
   app.runEffect = (id, options) => runEffect(app, id, options);
 }
 
-/** A command of the same id that does more than apply an effect, such as opening a panel, stays. */
+/** Keeps an existing command with the same id, which does more than apply the effect, such as open a panel. */
 function registerEffectCommand({ commands }: App, { id, name, params, measureOnly }: EffectDefinition): void {
   const command = commands.commands.get(`fx.${id}`);
   if (command && !command.effectCommand) return;
@@ -66,14 +66,14 @@ async function runEffect(
   let chosen = values ?? null;
   if (!chosen && (repeat || def.params.length === 0)) {
     chosen = lastValues(app.prefs, def);
-    // Just as its dialog would begin.
+    // The same routing that the dialog would begin with.
     if (doc.channelCount === 2) routing.route = initialRoute(id, doc.channelMask);
   }
   if (!chosen) {
     const { openEffectDialog } = await import('./dialog/effect-dialog');
     chosen = await openEffectDialog(app, def, { doc, routing });
   }
-  // What only measures has nothing to apply.
+  // Meters have nothing to apply.
   if (!chosen || def.measureOnly) return false;
   return applyEffect(app, doc, def, chosen, routing.route);
 }

@@ -9,7 +9,7 @@ export interface EffectGroupList {
   readonly effects: readonly EffectDefinition[];
 }
 
-/** The effects to choose from, grouped as the user has the menus: by category, or by name. */
+/** The effects in groups: by category or by name, as the user has set for the menus. */
 export function effectChooserGroups(
   { prefs }: App,
   filter: (definition: EffectDefinition) => boolean = () => true,
@@ -22,7 +22,7 @@ export function effectChooserGroups(
       return definition && ungrouped.delete(definition) ? [definition] : [];
     }),
   }));
-  // Effects without a place in the menu stand at the end of their own group.
+  // Effects that are not in the menu come last in their group.
   for (const definition of ungrouped)
     groups.find(({ label }) => label === definition.group)?.effects.push(definition);
   const filled = groups.filter(({ effects }) => effects.length > 0);

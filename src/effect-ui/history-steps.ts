@@ -3,8 +3,8 @@ import type { AudioState } from '../audio/state';
 import type { App } from '../core/app';
 
 /**
- * Tells of every step that a file goes through its history, one by one also where it jumps over several, and whether
- * it goes back.
+ * Calls `onStep` for every step of a file's undo and redo. A jump over several steps gives a call for each. `back`:
+ * whether it is an undo.
  */
 export function watchHistorySteps(
   app: App,
@@ -14,7 +14,7 @@ export function watchHistorySteps(
   app.on('doc-change', (document, { kind }) => {
     if (kind !== 'history' || !(document instanceof AudioDocument)) return;
     const { entries, index } = document.history;
-    // The first thing that happens to a history is a step.
+    // The first event of a history is always a single step.
     const last = states.get(document) ?? entries[Math.max(0, index - 1)].state;
     states.set(document, document.state);
     let at = entries.findIndex(({ state }) => state === last);

@@ -1,15 +1,15 @@
 import type { EffectValues } from '../effects/params';
 
 /**
- * Remembers the values that a control set out from. What is linked to it is worked out from there: from step to step,
- * roundings would add up, and whatever the end of a range holds back would lose its distance.
+ * Remembers the values at the start of a drag. Linked values are computed from those: computed from step to step,
+ * rounding errors would add up, and a value that was clamped to its range would lose its distance.
  */
 export class LinkedDrag<Values = EffectValues> {
   #id = '';
   #start?: Values;
   #result?: Values;
 
-  /** Once anything else has changed the values, the control sets out anew. */
+  /** Returns the values at the start of the drag. A change by anything else starts a new one. */
   startValues(id: string, current: Values): Values {
     const start = id === this.#id && current === this.#result ? (this.#start ?? current) : current;
     this.#id = id;
@@ -17,7 +17,7 @@ export class LinkedDrag<Values = EffectValues> {
     return start;
   }
 
-  /** Tells where the control has brought the values. */
+  /** Stores the result of a step. */
   setResult(values: Values): void {
     this.#result = values;
   }

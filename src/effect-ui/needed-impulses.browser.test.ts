@@ -13,7 +13,7 @@ import { registerEffects } from './registration';
 const own = { impulse: loadedImpulseIndex, impulseName: 'own.wav' };
 const impulse = { rate: 48000, channels: [new Float32Array(100).fill(0.5)] };
 
-test('a session says which impulse responses it lacks, and every track has one as soon as it is loaded', async () => {
+test('a session reports missing impulse responses, and all tracks use one once it is loaded', async () => {
   const app = createEditorApp();
   registerEffects(app);
   const notices = vi.fn();

@@ -13,17 +13,17 @@ import { getRack } from './rack/rack-store';
 
 declare module '../core/services' {
   interface AppEvents {
-    /** Impulse responses that reverbs were waiting for have been found on this device. */
+    /** Missing impulse responses of reverbs have been loaded from this device. */
     impulses: [];
   }
 }
 
-/** The settings that outlast the page and may name impulse responses. */
+/** Persistent settings that may refer to impulse responses. */
 const settingsWithImpulses = ['fxLast', 'fxPresets', 'favorites', 'rackPresets'] as const;
 
 /**
- * Has the impulse responses at hand that open documents play, says which of them are missing, and keeps on this device
- * what documents and settings name. What was only tried goes with the page.
+ * Loads the impulse responses that open documents use, and reports missing ones. Saves those that stored documents and
+ * settings refer to. Others are lost with the page.
  */
 export function manageImpulses(app: App): void {
   const requested = new WeakMap<AppDocument, Set<string>>();
@@ -54,7 +54,7 @@ export function manageImpulses(app: App): void {
   });
 }
 
-/** Loads impulse responses from this device, for all that plays them. Gives the names of those that it does not have. */
+/** Loads impulse responses from this device, and updates what plays them. Returns the names of the missing ones. */
 export async function loadImpulses(app: App, names: Iterable<string>): Promise<string[]> {
   const version = impulsesVersion();
   const missing = await restoreImpulses(names);
@@ -65,7 +65,9 @@ export async function loadImpulses(app: App, names: Iterable<string>): Promise<s
   return missing;
 }
 
-/** Before effects change audio for good: false when the user would rather load a missing impulse response first. */
+/**
+ * Asks before an effect is applied with a substitute for a missing impulse response. Returns false if the user cancels.
+ */
 export async function confirmMissingImpulses(app: App, effects: readonly EffectValues[]): Promise<boolean> {
   const missing = await loadImpulses(app, impulsesIn(effects));
   if (missing.length === 0) return true;
@@ -80,7 +82,7 @@ function missingText(names: readonly string[]): string {
   return `Impulse responses not on this device: ${names.map((name) => `"${name}"`).join(', ')}.`;
 }
 
-/** The files that reverbs play in a session's racks, or in that of an audio file. */
+/** The impulse responses in a session's racks, or in the rack of an audio file. */
 function impulsesOf(document: AppDocument): string[] {
   const slotsOf = ({ fx }: { readonly fx: RackSlots }) => fx;
   let slots: RackSlots = [];
@@ -92,7 +94,7 @@ function impulsesOf(document: AppDocument): string[] {
   return slots.flatMap((slot) => (slot && impulseFileOf(slot.values)) ?? []);
 }
 
-/** The same for whatever holds values of effects somewhere. */
+/** The impulse responses in any structure that contains effect values. */
 function impulsesIn(stored: unknown): string[] {
   if (Array.isArray(stored)) return stored.flatMap(impulsesIn);
   if (!isRecord(stored)) return [];

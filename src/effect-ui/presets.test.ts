@@ -39,7 +39,7 @@ test('user presets follow the built-in ones by name, and are replaced and delete
   expect(prefs.get('fxPresets')).toEqual({});
 });
 
-test('a built-in preset wins over a stored one of its name or its values, and broken ones are left out', () => {
+test('built-in presets have priority over stored ones with the same name or values, and invalid ones are ignored', () => {
   const prefs = new Prefs(null);
   const stored = [
     { name: 'Loud', values: { a: 1 } },

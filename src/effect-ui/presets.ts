@@ -5,15 +5,15 @@ import type { EffectDefinition, EffectPreset } from '../effects/definition';
 import type { EffectValues } from '../effects/params';
 import { normalizeValues, valuesEqual } from '../effects/values';
 
-/** Whatever has parameters and presets: effects and generators. */
+/** An effect or a generator: anything with parameters and presets. */
 export type Adjustable = Pick<EffectDefinition, 'id' | 'params' | 'presets'>;
 
 export interface ListedPreset extends EffectPreset {
-  /** Saved by the user, who may delete it. */
+  /** Whether it was saved by the user, and can be deleted. */
   readonly user: boolean;
 }
 
-/** All presets to choose from: the definition's own, then the user's. One of the same name as a built-in is hidden. */
+/** Returns the built-in presets, then those of the user. User presets with the name of a built-in one are hidden. */
 export function listPresets(prefs: Prefs, definition: Adjustable): ListedPreset[] {
   const own = userPresets(prefs, definition.id).filter(({ name }) => !isBuiltIn(definition, name));
   return [
@@ -27,7 +27,7 @@ export function userPresets(prefs: Prefs, id: string): readonly NamedValues[] {
   return Object.hasOwn(stored, id) ? stored[id] : [];
 }
 
-/** Stores the values under a name, in place of the user's preset of that name, and gives the name as stored. */
+/** Saves a user preset, and replaces one of the same name. Returns the trimmed name. */
 export function saveUserPreset(
   prefs: Prefs,
   definition: Adjustable,
@@ -52,7 +52,7 @@ export function deleteUserPreset(prefs: Prefs, id: string, name: string): void {
   prefs.set('fxPresets', left.length > 0 ? { ...others, [id]: left } : others);
 }
 
-/** The preset that gives just these values: the preferred one of several, or the first. */
+/** Returns the preset with exactly these values. If there are several: the preferred one, or the first. */
 export function findMatchingPreset(
   prefs: Prefs,
   definition: Adjustable,
@@ -66,7 +66,7 @@ export function findMatchingPreset(
   return matching.find(({ name }) => name === preferred) ?? matching[0];
 }
 
-/** The values that were applied last, or those of the first preset. */
+/** Returns the values that were applied last, or those of the first preset. */
 export function lastValues(prefs: Prefs, definition: Adjustable): EffectValues {
   const stored = prefs.get('fxLast');
   const last = Object.hasOwn(stored, definition.id) ? stored[definition.id] : definition.presets[0]?.values;

@@ -11,7 +11,7 @@ import { dbToGain } from '../core/decibels';
 
 const canChange = (document: AudioDocument, app: App) => document.length > 0 && isNotRecording(document, app);
 
-/** Changes of level and of channels that need no dialog. */
+/** Edits of levels and channels without a dialog. */
 export const quickEdits: Command[] = [
   fadeCommand('fx.fadeIn', 'Fade In', 'in'),
   fadeCommand('fx.fadeOut', 'Fade Out', 'out'),
@@ -34,7 +34,7 @@ export const quickEdits: Command[] = [
   channelCountCommand('fx.toStereo', 'Convert to Stereo', 2, (count) => count === 1),
 ];
 
-/** `curve` bends the fade: 0 is a straight line. */
+/** `curve` is the curvature of the fade. 0: linear. */
 function fadeCommand(id: string, label: string, direction: 'in' | 'out'): Command {
   return audioCommand({
     id,
@@ -67,7 +67,7 @@ function channelCountCommand(
   });
 }
 
-/** The highest level of the edited range, in the channels that are on. */
+/** The peak of the edited range in the enabled channels. */
 function selectedPeak(document: AudioDocument): number {
   const { state, channelMask } = document;
   return highestPeak(enabledChannels(state, channelMask), ...document.editRange());

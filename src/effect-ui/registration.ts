@@ -7,7 +7,7 @@ import { quickEdits } from './quick-edits';
 import { registerEffectsRack } from './rack/registration';
 import { restorationCommands } from './restoration-commands';
 
-/** Attaches the effects. */
+/** Registers effects, the Effects Rack, favorites and generators. */
 export function registerEffects(app: App): void {
   app.commands.register(quickEdits);
   registerEffectCommands(app);

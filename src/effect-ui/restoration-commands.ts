@@ -15,7 +15,7 @@ import { formatSeconds } from './seconds-text';
 const maxNoiseSeconds = 30;
 const hasAudio = ({ length }: AudioDocument) => length > 0;
 
-/** What the restoration effects learn about a file before they can work on it. */
+/** Commands that capture what restoration effects need to know about a file. */
 export const restorationCommands = [
   audioCommand({
     id: 'fx.captureNoisePrint',
@@ -72,7 +72,7 @@ async function learnSoundModel(document: AudioDocument, app: App): Promise<void>
   }
 }
 
-/** The edited range up to a number of seconds, and what to say where that leaves something out. */
+/** The edited range, truncated to a number of seconds, and a note if it was. */
 function exampleRange(document: AudioDocument, seconds: number) {
   const [start, last] = document.editRange();
   const end = Math.min(last, start + Math.round(seconds * document.sampleRate));

@@ -5,7 +5,7 @@ import type { EffectValues } from '../effects/params';
 import { EditedEffect } from './dialog/edited-effect';
 import type { ReadoutListener } from './editor';
 
-/** What an editor sees of its dialog, without the dialog. */
+/** A dialog context for testing an editor without its dialog. */
 export class TestContext extends EditedEffect {
   readonly #readouts = new Set<ReadoutListener>();
 
@@ -16,7 +16,7 @@ export class TestContext extends EditedEffect {
     return off;
   };
 
-  /** Tells what the effect measures, as the engine would. */
+  /** Sends measurements of the effect, like the engine. */
   measure(...readout: number[]): void {
     for (const listener of this.#readouts) listener(readout);
   }

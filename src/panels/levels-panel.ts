@@ -10,7 +10,7 @@ import { layOutMeter, readMeterSettings } from './meter-layout';
 import { MeterPicture } from './meter-picture';
 import { PeakMeter } from './peak-meter';
 
-/** The peak meter of the output or, while input metering is on, of the input. */
+/** The peak meter of the output or, while the input is open, of the input. */
 export function createLevelsPanel(app: App): PanelInstance {
   const { engine, prefs } = app;
   const meter = new PeakMeter();

@@ -3,7 +3,7 @@ import { TimelineEditor } from '../../timeline/timeline-editor';
 
 const gap = 12;
 
-/** Moves a dialog off the selection that it works on, where there is room for it beside or below. */
+/** Moves a dialog that covers the selection beside or below it, if there is enough space. */
 export function placeBesideSelection({ active, currentView }: App, dialog: HTMLElement): void {
   if (!active || !(currentView instanceof TimelineEditor)) return;
   const { start, end } = active.selection;

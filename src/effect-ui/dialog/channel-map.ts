@@ -15,7 +15,7 @@ registerIcons({
 const sides = ['Left', 'Right'] as const;
 const labels = ['L', 'R'] as const;
 
-/** Sets which channels of a stereo file an effect takes, and what each channel gets back. */
+/** The controls for the channel routing of an effect in a stereo file. */
 export function createChannelMap(route: ChannelRoute, onChange: (route: ChannelRoute) => void): HTMLElement {
   let current = route;
   const change = (next: ChannelRoute) => {

@@ -3,7 +3,7 @@ import type { App } from '../../core/app';
 import { amplify } from '../../effects/catalogue/amplify';
 import { EditedEffect } from './edited-effect';
 
-test('linked sliders keep their distance when one comes back from the end of its range', () => {
+test('linked sliders keep their distance after one has been clamped to its range', () => {
   const effect = new EditedEffect({
     app: {} as App,
     def: amplify,

@@ -16,8 +16,8 @@ export interface EditedEffectOptions<Values> {
 }
 
 /**
- * An effect while it is being set up: its values, and whoever follows them until that ends. What editors use may be
- * taken out of it and passed on.
+ * The values of an effect in an open dialog, and their listeners. Its functions are bound, so editors may destructure
+ * them.
  */
 export class EditedEffect<Values extends EffectValues = EffectValues> implements EffectDialogContext<Values> {
   readonly app: App;
@@ -53,7 +53,7 @@ export class EditedEffect<Values extends EffectValues = EffectValues> implements
     }
   };
 
-  /** Takes over a whole set of values, such as a preset's. */
+  /** Replaces all values, such as by those of a preset. */
   load(values: EffectValues): void {
     this.#change(normalizeValues(this.def, values));
   }
@@ -77,24 +77,27 @@ export class EditedEffect<Values extends EffectValues = EffectValues> implements
     return off;
   };
 
-  /** Has everyone who followed the effect let go of it. */
+  /** Runs the actions of `onClose`, which remove all listeners. */
   close(): void {
     const actions = this.#closeActions;
     this.#closeActions = [];
     for (const action of actions) action();
   }
 
-  /** Answers with the record that holds these values now. */
+  /** Sets the values and returns them. If they are equal, keeps the same object. */
   #change(values: Values): Values {
     if (valuesEqual(values, this.#values)) return this.#values;
     this.#values = values;
-    // A listener may change them again. Those after it hear of the last values only.
+    // A listener may change the values again. The remaining ones then get only the latest.
     for (const listener of this.#listeners) listener(this.#values);
     return values;
   }
 }
 
-/** Names the effect in the chain that it is previewed in. It keeps the name while values change, and so plays on. */
+/**
+ * The key of the previewed effect in the processing chain. It stays the same when values change, so that the effect
+ * keeps playing.
+ */
 export function previewKey({ id }: EffectDefinition): string {
   return `preview:${id}`;
 }

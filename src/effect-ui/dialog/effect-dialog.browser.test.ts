@@ -19,13 +19,13 @@ function openFile() {
   const app = createEditorApp();
   const file = openAudio(
     app,
-    // Long enough for a busy machine.
+    // Long enough for a slow machine.
     [0, 1].map(() => createChannel(480_000, (i) => 0.5 * Math.sin(i / 20))),
   );
   return { app, file };
 }
 
-test('a preset is saved, found again and deleted, and the keys of its name stay out of the dialog', async () => {
+test('a preset is saved, recognized and deleted, and typing its name does not operate the dialog', async () => {
   const { app } = openFile();
   const answer = openEffectDialog(app, amplify, { values: {} });
   const offered = () => (presets.element() as HTMLSelectElement).selectedOptions[0].label;
@@ -53,7 +53,7 @@ test('a preset is saved, found again and deleted, and the keys of its name stay 
   expect(await answer).toMatchObject({ left: -96, right: -96 });
 });
 
-test('of presets that hold the same values, the chosen one is deleted', async () => {
+test('deletes the chosen one of several presets with equal values', async () => {
   const { app } = openFile();
   const names = ['Before', 'Quiet', 'Soft'];
   for (const name of names) saveUserPreset(app.prefs, amplify, name, {});
@@ -65,12 +65,12 @@ test('of presets that hold the same values, the chosen one is deleted', async ()
   expect(userPresets(app.prefs, 'amplify').map(({ name }) => name)).toEqual(['Before', 'Soft']);
 });
 
-test('the effect is heard while it is set, until playback stops from wherever', async () => {
+test('the preview plays every change, until playback stops for any reason', async () => {
   const { app, file } = openFile();
   const drafts = vi.fn();
   app.on('effect-values', drafts);
   const play = vi.spyOn(app.engine, 'play');
-  // What playback leaves out is just what the effect is tried on.
+  // The preview plays the selection even if playback skips it.
   app.prefs.set('skipSelection', true);
   file.setSelection(0, 450_000);
   const answer = openEffectDialog(app, amplify, { values: {} });
@@ -91,7 +91,7 @@ test('the effect is heard while it is set, until playback stops from wherever', 
   expect(app.previewFx).toBeNull();
   await expect.element(button('Preview')).toBeVisible();
 
-  // Space plays here too, but for what it presses or types.
+  // Space plays, except in fields and on buttons.
   await userEvent.click(left);
   const playingAfter = async (keys: string) => {
     await userEvent.keyboard(keys);
@@ -109,7 +109,7 @@ test('the effect is heard while it is set, until playback stops from wherever', 
 });
 
 test.for(['noiseReduction', 'hissReduction'])(
-  'the first Space in the dialog of %s plays, and captures nothing over what was captured',
+  'the first Space in the dialog of %s starts the preview, and does not capture a new print',
   async (id) => {
     const { app } = openFile();
     void openEffectDialog(app, getEffect(id)!);
@@ -120,7 +120,7 @@ test.for(['noiseReduction', 'hissReduction'])(
   },
 );
 
-test('what arrives when the dialog has closed is tried out no more', async () => {
+test('an impulse response that is loaded after the dialog has closed is not previewed', async () => {
   const { app } = openFile();
   const drafts = vi.fn();
   app.on('effect-values', drafts);
@@ -141,7 +141,7 @@ test('what arrives when the dialog has closed is tried out no more', async () =>
   expect(drafts).toHaveBeenLastCalledWith(null);
 });
 
-test('in a rack, every change is told at once and nothing else plays', async () => {
+test('in a rack, every change is reported at once, and there is no separate preview', async () => {
   const { app } = openFile();
   const onChange = vi.fn();
   const onPower = vi.fn();
@@ -164,7 +164,7 @@ test('in a rack, every change is told at once and nothing else plays', async () 
   expect(await answer).toBeNull();
 });
 
-test('an effect with pages has its graph on one of them, and every parameter somewhere', async () => {
+test('an effect with tabs has its graph on one of them, and shows every parameter', async () => {
   const { app } = openFile();
   const dynamics = getEffect('dynamicsProcessing')!;
   void openEffectDialog(app, dynamics);
@@ -179,7 +179,7 @@ test('an effect with pages has its graph on one of them, and every parameter som
   }
 });
 
-test('every effect opens with its name and leaves nothing behind', async () => {
+test('the dialog of every effect opens and closes', async () => {
   const { app } = openFile();
   for (const effect of effectRegistry.values()) {
     const answer = openEffectDialog(app, effect);

@@ -21,28 +21,28 @@ import { createPresetsBar } from './presets-bar';
 import { createPreviewBar } from './preview-bar';
 
 export interface EffectDialogOptions {
-  /** "apply" answers with values that were chosen; "edit" tells every change at once. Default "apply". */
+  /** "apply" resolves to the chosen values. "edit" reports every change at once. Default: "apply". */
   mode?: 'apply' | 'edit';
-  /** Default: those that were applied last. */
+  /** Default: the last applied ones. */
   values?: EffectValues;
   title?: string;
   applyLabel?: string;
-  /** Whether the effect is on at first. */
+  /** Whether the effect is initially on. */
   enabled?: boolean;
   onChange?(values: EffectValues): void;
   /** Called in mode "edit" when the effect is switched on or off. */
   onPower?(on: boolean): void;
-  /** Called for each press on a control and each key, before they act. */
+  /** Called for each press on a control and each key press, before it takes effect. */
   onPress?(): void;
-  /** What the effect is tried on. Default: the active audio file. */
+  /** The previewed file. Default: the active audio file. */
   doc?: AudioDocument | null;
-  /** The slot of a rack that is edited, behind the track or the clip that has it. */
+  /** The id of the edited rack slot, after that of its track or clip. */
   slotId?: string;
-  /** Takes the chosen channels. Without it, channels cannot be chosen. */
+  /** Receives the chosen channel routing. Without it, the routing can't be changed. */
   routing?: { route?: ChannelRoute | null };
 }
 
-/** What is being set up for a file right now, for whoever shows what it would do. */
+/** The unapplied settings of an open dialog, for displays that preview their effect. */
 export interface EffectDraft {
   readonly def: EffectDefinition;
   readonly values: EffectValues;
@@ -51,14 +51,19 @@ export interface EffectDraft {
 
 declare module '../../core/services' {
   interface AppEvents {
-    /** An effect's dialog has opened over a file, its values have changed, or it has closed. */
+    /**
+     * The values of an effect dialog for a file: after it has opened, after each change, and null when it has closed.
+     */
     'effect-values': [draft: EffectDraft | null];
   }
 }
 
 const spectralNote = 'Apply keeps to the selected frequencies.';
 
-/** Sets up an effect while it is heard. Answers with the values in mode "apply", and with null for a dismissal. */
+/**
+ * Opens the dialog of an effect, with a live preview. Resolves to the values in mode "apply", and to null if it was
+ * dismissed.
+ */
 export const openEffectDialog = ignoreWhileRunning(setUpEffect);
 
 async function setUpEffect(
@@ -92,7 +97,7 @@ async function setUpEffect(
 
   if (options.onPress) for (const part of [body, previewBar]) beforeEachPress(part, options.onPress);
 
-  /** A file that is still being loaded may change the values when the dialog has closed. */
+  /** An impulse response that is still loading may change the values after the dialog has closed. */
   let isOpen = true;
   const emitDraft = () => {
     if (isOpen && applies && doc) app.emit('effect-values', { def, values: effect.values, doc });
@@ -116,7 +121,8 @@ async function setUpEffect(
     buttons,
     footerStart: previewBar,
     className: `fx-dialog ${def.layout?.wide ? 'fx-wide' : ''} ${editor?.dialogClass ?? ''}`,
-    // Not on a plain button, such as the one that captures a noise print: the first Space is to play.
+    // Skips plain buttons, such as the one that captures a noise print, since Space would press them instead of
+    // playing.
     initialFocus:
       '.param-form :is(input:not([type=radio]:not(:checked)), select, .hot-number):enabled, .effect-editor button[role]:enabled',
   });
@@ -136,7 +142,7 @@ async function setUpEffect(
   return effect.values;
 }
 
-/** The effect's editor over its form, or both on the pages that the effect's layout has. */
+/** The editor above the parameter form, or both on the tabs of the effect's layout. */
 function buildControls(
   effect: EditedEffect,
   editor: HTMLElement | null,

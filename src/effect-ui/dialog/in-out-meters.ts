@@ -6,18 +6,18 @@ import { currentTrackId } from '../rack/rack-store';
 import type { EditedEffect } from './edited-effect';
 import './in-out-meters.css';
 
-/** The quietest level that shows, in dB. */
+/** The lowest visible level, in dB. */
 const minLevelDb = -60;
-/** How many frames before the playhead the input level is taken from. */
+/** The number of frames before the playhead from which the input level is measured. */
 const inputFrames = 2048;
-/** What is left of a held output level after a display frame. */
+/** The factor by which held output levels decay per animation frame. */
 const decayPerFrame = 0.8;
 
-/** What goes into an effect and what comes out, side by side for the eye, while `run` says that its file plays. */
+/** Level meters for the input and the output of an effect. `run` starts them during playback. */
 export function createInOutMeters({ app, onClose }: EditedEffect, doc: AudioDocument) {
   const { engine } = app;
   let running = false;
-  /** The highest levels since the last display frame. */
+  /** The peaks since the last animation frame. */
   let output: [number, number] = [0, 0];
   onClose(
     engine.on('meters', ({ master, tracks }) => {
@@ -30,7 +30,7 @@ export function createInOutMeters({ app, onClose }: EditedEffect, doc: AudioDocu
     const bars = [buildElement('span.bar'), buildElement('span.bar')];
     return { bars, cells: [buildElement('span', label), buildElement('span.bars', bars)] };
   });
-  /** Shows linear peaks, one or two a row. */
+  /** Shows linear peaks, for one or two channels in each row. */
   const show = (...levels: [input: readonly number[], output: readonly number[]]) => {
     for (const [row, { bars }] of rows.entries()) {
       for (const [channel, bar] of bars.entries()) {
@@ -44,7 +44,7 @@ export function createInOutMeters({ app, onClose }: EditedEffect, doc: AudioDocu
     if (!running) return;
     const end = Math.max(1, Math.round(engine.position));
     const start = Math.max(0, end - inputFrames);
-    // Where there is no sound, there is no peak either.
+    // Behind the end of the file there is no peak.
     const input = doc.state.channels.slice(0, 2).map((channel) => highestPeak([channel], start, end) || 0);
     show(input, output);
     output = [output[0] * decayPerFrame, output[1] * decayPerFrame];

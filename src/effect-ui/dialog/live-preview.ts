@@ -8,33 +8,33 @@ import type { ChannelRoute } from '../../engine/mix/chain';
 import { type EditedEffect, previewKey } from './edited-effect';
 
 export interface LivePreviewOptions {
-  /** Puts the effect before the file itself. Otherwise it stands in a rack that is heard already. */
+  /** Whether to add the effect to the file's processing chain. Otherwise it is in a rack that is already playing. */
   readonly inChain: boolean;
   readonly power: boolean;
   readonly route: ChannelRoute | null;
 }
 
 /**
- * Plays the document of an effect's dialog with the effect as it is set right now. The effects of a session are heard
- * with all of it: what plays there when the dialog opens plays on when it closes.
+ * Plays the document of an effect dialog with the current settings. In a session, the effect plays together with
+ * everything else, and playback that was running before continues when the dialog closes.
  */
 export class LivePreview {
   playing = false;
   readonly #effect: EditedEffect;
-  /** What plays: the file, or the session that has the effect in a rack. */
+  /** The played document: the file, or the session whose rack contains the effect. */
   readonly #document: AppDocument | null;
   readonly #inChain: boolean;
   readonly #onChange: () => void;
   #power: boolean;
   #route: ChannelRoute | null;
-  /** Whether playback of a session began here. */
+  /** Whether the dialog has started the playback of the session. */
   #startedPlayback = false;
-  /** However often a control moves, one graph a display frame is enough. */
+  /** Updates the graph once per animation frame at most. */
   readonly #updateSoon = oncePerFrame(() => {
     if (this.playing) this.#update();
   });
 
-  /** `onChange` is called whenever it starts, ends or takes other channels. */
+  /** `onChange` is called when playback starts or ends, or the routing changes. */
   constructor(effect: EditedEffect, { inChain, power, route }: LivePreviewOptions, onChange: () => void) {
     this.#effect = effect;
     this.#inChain = inChain && isRealtime(effect.def);
@@ -85,7 +85,7 @@ export class LivePreview {
     this.#onChange();
   }
 
-  /** Plays the selection, or from the cursor on; while it plays, it ends. */
+  /** Plays the selection, or from the cursor on. During playback: stops. */
   async toggle(): Promise<void> {
     const { app, doc } = this.#effect;
     const document = this.#document;
@@ -103,11 +103,11 @@ export class LivePreview {
     this.#startedPlayback = true;
     const from = document.hasSelection ? document.selection.start : document.cursor;
     await app.play({ from, loop: app.prefs.get('fxPreviewLoop'), skips: false });
-    // Where it could not start, as while a recording runs, nothing will stop either.
+    // If playback could not start, such as during a recording, there is no "stopped" event either.
     if (this.playing && !app.transport.plays(document)) this.#end();
   }
 
-  /** What plays goes on, and turns back at the end or does not. */
+  /** Switches looping without interrupting playback. */
   toggleLoop(): void {
     const { app } = this.#effect;
     app.prefs.toggle('fxPreviewLoop');
@@ -142,7 +142,7 @@ export class LivePreview {
     const channels = doc?.channelCount;
     const route = this.#route ?? identityRouteFor(doc?.channelMask ?? null);
     const options = { key: previewKey(def), enabled: this.#power, doc, route, channels };
-    // Switched off, it runs on unheard, so that it is in step when it is switched on again.
+    // While bypassed it still processes in the background, so that its state is up to date when it is switched on.
     app.previewFx = this.playing ? [{ ...makeChainEntry(def, values, options), shadow: !this.#power }] : null;
     app.syncGraph();
   }

@@ -13,7 +13,7 @@ import {
 } from '../presets';
 import type { EditedEffect } from './edited-effect';
 
-/** No preset has this name, since names are never empty. */
+/** The value of the option "(Custom)". Names of presets are never empty. */
 const custom = '';
 
 export interface PresetList {
@@ -23,8 +23,8 @@ export interface PresetList {
 }
 
 /**
- * The presets to choose from, and the buttons that save and delete them. Names are typed into `entry`. What has no
- * place in the presets of `owner`, such as where a generated sound goes, stays as it is when one is chosen.
+ * A select with the presets, and buttons to save and delete them. Names are typed into `entry`. Values that are not
+ * parameters of `owner`, such as where generated sound is placed, stay unchanged when a preset is chosen.
  */
 export function createPresetList(
   effect: Pick<EditedEffect, 'app' | 'def' | 'values' | 'load' | 'subscribe'>,
@@ -33,7 +33,7 @@ export function createPresetList(
 ): PresetList {
   const { prefs } = effect.app;
   let matching: ListedPreset | undefined;
-  /** Among presets that are alike, the one that was chosen or saved last. */
+  /** The preset that was chosen or saved last. It has priority among presets with equal values. */
   let lastChosen = '';
 
   const select = buildElement('select', {
@@ -65,13 +65,13 @@ export function createPresetList(
       const { name } = matching!;
       deleteUserPreset(prefs, owner.id, name);
       list();
-      // The button has nothing more to delete, and would take the focus with it.
+      // The button is disabled now, and would lose the focus.
       select.focus();
       announce(`Preset ${name} deleted`);
     },
   });
 
-  /** Lists the presets anew. Values that match none are headed by an entry of their own. */
+  /** Updates the options. If no preset matches the values, the first one is "(Custom)". */
   function list(found = findMatchingPreset(prefs, owner, effect.values, lastChosen)): void {
     matching = found;
     const option = ({ name }: { name: string }) => buildElement('option', { value: name }, name);

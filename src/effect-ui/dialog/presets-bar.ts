@@ -12,7 +12,7 @@ import type { LivePreview } from './live-preview';
 import { createPresetList } from './preset-list';
 import './presets-bar.css';
 
-/** What stands at the head of an effect's dialog: its presets, and what concerns all of the effect. */
+/** The bar above an effect's controls, with its presets, its channel map and a description. */
 export function createPresetsBar(effect: EditedEffect, preview: LivePreview): HTMLElement {
   const { app, def } = effect;
   const entry = buildElement('div.entry', { hidden: true });
@@ -65,7 +65,7 @@ export function createPresetsBar(effect: EditedEffect, preview: LivePreview): HT
 }
 
 function describe(def: EffectDefinition): HTMLElement {
-  // Sessions have no file to take a noise print from.
+  // Sessions have no noise prints.
   const places = def.needsNoisePrint
     ? 'in the Effects Rack of audio files'
     : 'in the Effects Rack and on tracks';

@@ -13,14 +13,14 @@ export interface PreviewBarOptions extends LivePreviewOptions {
   onPower?(on: boolean): void;
 }
 
-/** The controls to hear an effect with, and without it, before it is applied. */
+/** The controls of the live preview: bypass, play and loop. */
 export function createPreviewBar(
   effect: EditedEffect,
   { onPower, ...options }: PreviewBarOptions,
 ): { el: HTMLElement; preview: LivePreview } {
   const { prefs } = effect.app;
   const preview = new LivePreview(effect, options, () => show());
-  // In a session, nothing measures what goes into a single effect and what comes out.
+  // In a session, the levels of a single effect are not measured.
   const meters = effect.doc && createInOutMeters(effect, effect.doc);
 
   const power = buildIconButton('power', 'Effect power', {
@@ -45,7 +45,7 @@ export function createPreviewBar(
   const route = buildElement('span.route');
   const show = () => {
     const { playing } = preview;
-    // Of more than two channels, each goes its own way.
+    // With more than two channels, there is no routing.
     route.textContent = channels > 2 ? '' : routeText(preview.route, channels);
     play.replaceChildren(createIcon(playing ? 'transport-stop' : 'transport-play'));
     play.ariaLabel = playing ? 'Stop preview' : 'Preview';

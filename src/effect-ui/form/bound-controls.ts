@@ -15,11 +15,11 @@ export { fxBar, fxBeside, fxColumns, fxFaders, fxGroup } from './layout';
 
 export interface ParamControlsOptions<Values = EffectValues> {
   className?: string;
-  /** Labels in place of the parameters' own, by id. */
+  /** Labels that replace those of the parameters, by id. */
   labels?: { readonly [Id in ParamId<Values>]?: string };
 }
 
-/** A form of just these parameters, in this order, hidden ones too. It follows the dialog's values. */
+/** A form of certain parameters in a certain order, including hidden ones. It is bound to the dialog's values. */
 export function paramControls<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
   ids: readonly ParamId<Values>[],
@@ -35,7 +35,7 @@ export function paramControls<Values extends EffectValues>(
   return form;
 }
 
-/** The form of some of an effect's sections, laid out as the effect says. */
+/** A form of some sections of an effect, in the effect's layout. */
 export function paramSections(
   context: EffectDialogContext,
   sections: readonly (string | null)[],
@@ -46,10 +46,10 @@ export function paramSections(
 
 export type BoundFormOptions = Omit<ParamFormOptions, 'doc' | 'range' | 'onReadout'>;
 
-/** The form of an effect's parameters, or of some of them, that sets and follows the dialog's values. */
+/** A form of all or some parameters of an effect, bound to the dialog's values. */
 export function boundForm(context: EffectDialogContext, options: BoundFormOptions): HTMLElement {
   const { def, doc, range } = context;
-  /** The parameter that this form is setting right now. */
+  /** The parameter that this form is changing. */
   let changing: string | null = null;
   const set = (id: string, value: unknown) => {
     changing = id;
@@ -68,7 +68,10 @@ export function boundForm(context: EffectDialogContext, options: BoundFormOption
   return form.el;
 }
 
-/** A number alone. Every step is the same way to drag, also where the parameter's scale is logarithmic. */
+/**
+ * A draggable number without a slider. The drag distance is the same for each step, even if the parameter's scale is
+ * logarithmic.
+ */
 export function paramHotNumber<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
   id: ParamId<Values>,
@@ -80,7 +83,7 @@ export function paramHotNumber<Values extends EffectValues>(
   return hot;
 }
 
-/** An upright fader with its number below. An empty label draws none. */
+/** A vertical fader with its number below. An empty label is hidden. */
 export function paramFader<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
   id: ParamId<Values>,
@@ -92,7 +95,7 @@ export function paramFader<Values extends EffectValues>(
   return fader.el;
 }
 
-/** All options of a choice, in a row with its label. With `label` null the options stand alone. */
+/** Radio buttons for a choice, in a row with a label. With `label` null: without a row. */
 export function paramRadios<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
   id: ParamId<Values>,
@@ -109,7 +112,7 @@ export function paramRadios<Values extends EffectValues>(
   return buildParamRow(name, radios.el);
 }
 
-/** A row of its own that lines up with those of forms. Its first control has the name for screen readers. */
+/** A row that is aligned with those of forms. Its first control needs an accessible name. */
 export function buildParamRow(label: string, control: HTMLElement, ...more: HTMLElement[]): HTMLElement {
   const name = buildElement('span.label', { 'aria-hidden': 'true' }, `${label}:`);
   const controls = more.length > 0 ? buildElement('span.together', control, more) : control;
@@ -129,7 +132,7 @@ export function paramCheckbox<Values extends EffectValues>(
   return el;
 }
 
-/** A text that says what the values come to. */
+/** A text that is computed from the values. */
 export function valueReadout<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
   format: (values: Values) => string,
@@ -146,7 +149,7 @@ function setterOf(context: EffectDialogContext): SetParam {
   return (id, value) => context.set(id, value);
 }
 
-/** One of the effect's parameters. A misspelt id fails at once. */
+/** Returns a parameter of the effect. Throws if the id doesn't exist. */
 export function paramOf<Values extends EffectValues>(
   context: EffectDialogContext<Values>,
   id: ParamId<Values>,

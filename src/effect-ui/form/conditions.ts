@@ -1,7 +1,7 @@
 import { blockControlsIn } from '../../core/ui/controls/blocking';
 import type { EffectDialogContext } from '../editor';
 
-/** Enables what is in the element only while the values fulfil a condition. Conditions may lie in one another. */
+/** Enables the controls in an element only while the values fulfil a condition. Conditions can be nested. */
 export function enableWhen<Values, Of extends HTMLElement>(
   context: EffectDialogContext<Values>,
   element: Of,
@@ -28,7 +28,7 @@ export function showWhen<Values, Of extends HTMLElement>(
   return element;
 }
 
-/** Calls the listener with the values as they are, and again after every change. */
+/** Calls the listener at once, and after every change of the values. */
 export function watchValues<Values>(
   context: EffectDialogContext<Values>,
   listener: (values: Values) => void,

@@ -3,7 +3,7 @@ import './layout.css';
 
 type Content = Node | string | null | undefined | false;
 
-/** Controls that belong together, under a heading unless it is empty. */
+/** A group of controls, with a heading unless `title` is empty. */
 export function fxGroup(title: string, ...children: Content[]): HTMLElement {
   const group = buildElement(
     'div.fx-group',
@@ -13,7 +13,7 @@ export function fxGroup(title: string, ...children: Content[]): HTMLElement {
   return appendChildren(group, children);
 }
 
-/** Columns of equal width, each with its parts below one another. Where there is no room they stack. */
+/** Columns of equal width. In narrow dialogs they are stacked. */
 export function fxColumns(...columns: (Content | readonly Content[])[]): HTMLElement {
   return buildElement(
     'div.fx-columns',
@@ -21,7 +21,7 @@ export function fxColumns(...columns: (Content | readonly Content[])[]): HTMLEle
   );
 }
 
-/** Two parts side by side, of which one takes all the room that the other leaves: a graph and its faders. */
+/** Two parts side by side, such as a graph and its faders. `wide` takes the remaining width. */
 export function fxBeside(
   left: HTMLElement,
   right: HTMLElement,
@@ -36,7 +36,7 @@ export function fxBar(...children: Content[]): HTMLElement {
   return buildElement('div.fx-bar', children);
 }
 
-/** Upright faders side by side. */
+/** Vertical faders side by side. */
 export function fxFaders(...faders: HTMLElement[]): HTMLElement {
   return buildElement('div.fx-faders', faders);
 }

@@ -24,25 +24,25 @@ import type { SetParam } from './param-number';
 import { createParamRadios } from './param-radios';
 import { createParamSlider } from './param-slider';
 
-/** What stands in one row of a form. */
+/** The control of a parameter in a form. */
 export interface ParamControl {
-  /** A row of a label and what sets it, a check box with its words, or a graph over the whole width. */
+  /** The layout: a label and its control, a check box, or a graph of full width. */
   readonly kind: 'row' | 'bool' | 'wide';
   readonly cells: readonly HTMLElement[];
-  /** `changed` names the parameter that this form has just set, if it has. */
+  /** `changed` is the parameter that this form has just set, if any. */
   show(values: EffectValues, changed?: string | null): void;
   setDisabled(disabled: boolean): void;
 }
 
 export interface ParamControlOptions {
-  /** The audio behind envelopes. */
+  /** The audio shown behind envelopes. */
   doc?: AudioDocument | null;
   range?: readonly [start: number, end: number] | null;
-  /** How curves run. Default: in lines through their points. */
+  /** Interpolates curves between their points. Default: linear. */
   render?: EnvelopeEditorOptions['render'];
 }
 
-/** The control that suits a parameter. */
+/** Creates the control for the type of a parameter. */
 export function createParamControl(
   param: EffectParam,
   getValues: () => EffectValues,
@@ -68,7 +68,7 @@ export function createParamControl(
   }
 }
 
-/** A few short words can all be read at once. */
+/** Radio buttons suit a few short options. */
 function fitsRadios({ control, options }: ChoiceParam): boolean {
   if (control) return control === 'radio';
   return options.length <= 3 && options.every(({ label }) => label.length <= 14);
@@ -205,7 +205,7 @@ function curveControl(
   };
 }
 
-/** Screen readers have the control's own name. A click leads to the control. */
+/** Hidden from screen readers, since the control has its own name. A click focuses the control. */
 function rowLabel({ label, description }: EffectParam, control: HTMLElement): HTMLElement {
   return buildElement(
     'span.label',

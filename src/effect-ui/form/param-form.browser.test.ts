@@ -35,7 +35,7 @@ function showForm(context: TestContext): void {
 
 const labels = () => [...document.querySelectorAll('.param-row > .label')].map((label) => label.textContent);
 
-test('a number typed on a logarithmic scale is the number set, and a double-click finds the default', async () => {
+test('a typed number is set exactly on a logarithmic scale, and a double-click resets it', async () => {
   const context = createTestContext(effect([frequencyParam('freq', 'Frequency', 20, 20_000, 440)]));
   showForm(context);
   const hot = page.getByRole('spinbutton', { name: 'Frequency' });
@@ -61,7 +61,7 @@ test('Shift with an arrow key moves a slider ten steps', async () => {
   expect(context.values.level).toBe(1.1);
 });
 
-test('a curve is drawn as it is heard: what keys add to it lies on it', async () => {
+test('a curve is drawn by the formula of its effect, and added points lie on it', async () => {
   const { values } = fadeEnvelope.presets.find(({ name }) => name === 'Smooth Fade In')!;
   const context = createTestContext(fadeEnvelope as EffectDefinition, { values });
   document.body.replaceChildren(paramControls(context, ['envelope']));
@@ -83,7 +83,7 @@ test('a note is tuned cent by cent', async () => {
   ]);
 });
 
-test('the wheel turns the slider in use, and leaves the page to scroll over the others', () => {
+test('the wheel changes the slider in use, and scrolls over all others', () => {
   const context = createTestContext(
     effect([
       numberParam('mix', 'Mix', 0, 100, 50, '%', { step: 1 }),
@@ -102,7 +102,7 @@ test('the wheel turns the slider in use, and leaves the page to scroll over the 
   expect(turn('Mix', -100)).toBe(false);
   slider.dispatchEvent(new PointerEvent('pointerdown'));
   expect(turn('Mix', -100)).toBe(true);
-  // Two fingers move in many small turns.
+  // Touchpads send many small wheel events.
   for (let i = 0; i < 10; i++) turn('Mix', 10);
   expect(context.values.mix).toBe(49);
   page.getByRole('slider', { name: 'Room' }).element().dispatchEvent(new PointerEvent('pointerdown'));
@@ -110,7 +110,7 @@ test('the wheel turns the slider in use, and leaves the page to scroll over the 
   expect(context.values).toEqual({ mix: 49, room: 0 });
 });
 
-test('a choice of few short words shows them all, a longer one is a list', () => {
+test('a choice with a few short options has radio buttons, any other a select', () => {
   const four = ['1', '2', '3', '4'];
   const params = [
     choiceParam('few', 'Few', ['One', 'Two', 'Three']),
@@ -132,7 +132,7 @@ test('a choice of few short words shows them all, a longer one is a list', () =>
   expect(count.value).toBe('2');
 });
 
-test('groups stand as the layout says, and parameters in their order', () => {
+test('groups are arranged by the layout, and parameters by their order', () => {
   const param = (id: string, section?: string, order?: number) =>
     decibelParam(id, id, -1, 1, 0, { section, order });
   const params = [
@@ -147,7 +147,7 @@ test('groups stand as the layout says, and parameters in their order', () => {
   expect(labels()).toEqual(['e:', 'd:', 'c:', 'f:', 'b:', 'a:']);
 });
 
-test('the switch of a section stands in its title, and its controls still work while it is off', async () => {
+test('the switch of a section is in its title, and its controls work while it is off', async () => {
   const context = createTestContext(dynamics);
   showForm(context);
   const group = page.getByRole('group', { name: 'Compressor' });
@@ -162,7 +162,7 @@ test('the switch of a section stands in its title, and its controls still work w
   await expect.element(group.getByRole('meter', { name: 'Reduction' })).toHaveTextContent('-6.0');
 });
 
-test('the table of bands has a cell for what a band has, and keeps its shape', async () => {
+test('the table of bands has empty cells for missing settings', async () => {
   const context = createTestContext(parametricEq);
   showForm(context);
   const table = page.getByRole('table', { name: 'Bands' });
@@ -175,7 +175,7 @@ test('the table of bands has a cell for what a band has, and keeps its shape', a
   expect(context.values.hpSlope).toBe(4);
 });
 
-test('a control works again only when no condition blocks it any more', () => {
+test('a control is enabled only if all nested conditions allow it', () => {
   const context = createTestContext(
     effect([boolParam('a', 'A'), boolParam('b', 'B'), decibelParam('gain', 'Gain', -1, 1, 0)]),
   );
@@ -193,7 +193,7 @@ test('a control works again only when no condition blocks it any more', () => {
   expect(disabled).toEqual([true, false, true, false]);
 });
 
-test('chosen parameters show with other names, hidden ones too, and a curve keeps the handle that is held', async () => {
+test('certain parameters are shown with other labels, even hidden ones, and a curve keeps its focused handle', async () => {
   const context = createTestContext(graphicPhaseShifter);
   document.body.replaceChildren(
     paramControls(context, ['range', 'curve'], { labels: { range: 'Reach' }, className: 'one two' }),

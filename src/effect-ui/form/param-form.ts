@@ -13,8 +13,8 @@ import { buildParamTable } from './param-table';
 export interface ParamForm {
   readonly el: HTMLElement;
   /**
-   * Shows these values. `changed` names the parameter that was set through the form, if one was: its curve already has
-   * its points.
+   * Shows these values. `changed` is the parameter that was set through the form, if any. Its curve is already up to
+   * date.
    */
   refresh(values: EffectValues, changed?: string | null): void;
 }
@@ -22,17 +22,17 @@ export interface ParamForm {
 export interface ParamFormOptions extends ParamControlOptions {
   /** Default: the effect's. */
   params?: readonly EffectParam[];
-  /** The sections to show; null stands for the parameters without one. Default: all. */
+  /** The sections to show. Null in the list: parameters without a section. Default: all. */
   sections?: readonly (string | null)[] | null;
   /** Default: the effect's. */
   layout?: EffectLayout;
-  /** Feeds the meters of the layout. */
+  /** Subscribes the meters of the layout. */
   onReadout?(listener: ReadoutListener): unknown;
 }
 
 /**
- * The controls for an effect's parameters. It stores nothing: it reads the values through `getValues` and reports every
- * change through `set`. Whoever owns the values then calls `refresh`.
+ * Builds the controls for an effect's parameters. Stateless: reads the values with `getValues` and reports changes with
+ * `set`, after which the owner of the values calls `refresh`.
  */
 export function buildParamForm(
   definition: Pick<EffectDefinition, 'params' | 'layout' | 'bands'>,
@@ -51,7 +51,7 @@ export function buildParamForm(
       .filter(({ name }) => !sections || sections.includes(name))
       .map((section) => [section.name, builder.build(section)]),
   );
-  /** A group stands in one place only. */
+  /** Each group is used only once. */
   const takeGroup = (name: string | null) => {
     const group = groups.get(name);
     groups.delete(name);

@@ -12,7 +12,7 @@ import type { SetParam } from './param-number';
 import type { ParamSection } from './param-sections';
 import { createVerticalParamSlider } from './param-slider';
 
-/** What in a form follows the value of a parameter. */
+/** A control in a form, and its parameter. */
 export interface FormControl {
   readonly param: EffectParam;
   show(values: EffectValues, changed?: string | null): void;
@@ -21,11 +21,11 @@ export interface FormControl {
 
 export interface ParamGroupOptions extends ParamControlOptions {
   layout: EffectLayout;
-  /** Feeds the meters of the layout. */
+  /** Subscribes the meters of the layout. */
   onReadout?(listener: ReadoutListener): unknown;
 }
 
-/** Builds a group of controls for each section of parameters, as the layout says, and gathers the controls. */
+/** Builds a group of controls for each section of parameters, and collects the controls. */
 export class ParamGroups {
   readonly controls: FormControl[] = [];
   readonly #getValues: () => EffectValues;
@@ -92,7 +92,7 @@ export class ParamGroups {
     return strip.el;
   }
 
-  /** The switch of a whole section takes the place of its name. */
+  /** Puts the switch of a section in place of its title. */
   #putInTitle(power: EffectParam, group: HTMLElement): void {
     const { el, box } = buildCheckBox(power.label, false);
     box.addEventListener('change', () => this.#set(power.id, box.checked));

@@ -6,7 +6,7 @@ import type { EffectValues, NumberParam } from '../../effects/params';
 import { coerceParam } from '../../effects/values';
 import { type BoundControl, createParamNumber, type SetParam, scaleOf } from './param-number';
 
-/** A knob with its number and name below, to stand in a row with others. */
+/** A knob with its number and its name below, for use in a row. */
 export function createParamKnob(
   param: NumberParam,
   getValues: () => EffectValues,

@@ -5,17 +5,17 @@ import { parseInShownUnit, splitValueUnit } from '../../effects/param-text';
 import type { EffectValues, NumberParam } from '../../effects/params';
 import { coerceParam } from '../../effects/values';
 
-/** Sets one of an effect's values. Whoever owns them makes it valid. */
+/** Sets a value. The owner of the values validates it. */
 export type SetParam = (id: string, value: unknown) => void;
 
-/** A control for one parameter, or for what is shown of it. */
+/** A control of a parameter. */
 export interface BoundControl {
   readonly el: HTMLElement;
   show(values: EffectValues): void;
   setDisabled(disabled: boolean): void;
 }
 
-/** The scale that controls of a parameter travel along. */
+/** The scale of a parameter's controls. */
 export function scaleOf(param: NumberParam): ControlScale {
   return {
     toNormalized: (value) => paramToPosition(param, value),
@@ -23,12 +23,12 @@ export function scaleOf(param: NumberParam): ControlScale {
   };
 }
 
-/** How far a drag goes over the whole range, in pixels. */
+/** The drag distance for the whole range, in pixels. */
 const linearDragPixels = 240;
 
 /**
- * A hot number that sets a parameter. Dragging it follows the parameter's scale; `linear` gives every step the same way
- * to go, also where the scale is logarithmic. What is typed is set as it was typed.
+ * A draggable number for a parameter. Dragging follows the parameter's scale; `linear` gives every step the same
+ * distance, even if the scale is logarithmic. Typed numbers are not rounded to the scale.
  */
 export function createParamNumber(
   param: NumberParam,

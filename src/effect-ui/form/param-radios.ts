@@ -7,7 +7,7 @@ import './param-radios.css';
 
 export interface ParamRadiosOptions {
   label?: string;
-  /** Glyphs in place of words, by option value. The words stay for screen readers. */
+  /** Icons in place of labels, by option value. Screen readers still get the labels. */
   icons?: Readonly<Record<string, Element>>;
   className?: string;
 }

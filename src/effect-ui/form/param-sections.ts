@@ -1,12 +1,12 @@
 import type { EffectParam } from '../../effects/params';
 
-/** Parameters that stand together. Those without a section have null for a name. */
+/** A group of parameters. The name is null for those without a section. */
 export interface ParamSection {
   readonly name: string | null;
   readonly params: readonly EffectParam[];
 }
 
-/** The parameters that can be seen, by section. Within one, `order` moves a parameter ahead or behind. */
+/** Groups visible parameters by section. `order` sorts them within their section. */
 export function groupParamSections(params: readonly EffectParam[]): ParamSection[] {
   const visible = params.filter(({ hidden, type }) => !hidden && type !== 'text' && type !== 'transfer');
   const names = new Set(visible.map(({ section = null }) => section));

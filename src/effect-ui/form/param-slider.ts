@@ -10,7 +10,7 @@ import { type BoundControl, createParamNumber, type SetParam, scaleOf } from './
 import './param-slider.css';
 
 export interface ParamSlider {
-  /** Holds the slider and its ruler. */
+  /** Contains the slider and its ruler. */
   readonly wrap: HTMLElement;
   readonly slider: HTMLInputElement;
   readonly hot: HotNumber;
@@ -18,10 +18,10 @@ export interface ParamSlider {
   setDisabled(disabled: boolean): void;
 }
 
-/** On logarithmic scales the slider itself counts places, not values. */
+/** On logarithmic scales, the slider has this many steps, which are converted to values. */
 const logSliderSteps = 1000;
 
-/** A slider over a ruler, and the number that goes with it. */
+/** A slider with a ruler, and the number beside it. */
 export function createParamSlider(
   param: NumberParam,
   getValues: () => EffectValues,
@@ -37,14 +37,15 @@ export function createParamSlider(
     isLogarithmic ? scale.fromNormalized(slider.valueAsNumber / logSliderSteps) : slider.valueAsNumber;
   slider.addEventListener('input', () => set(id, sliderValue()));
   slider.addEventListener('dblclick', () => set(id, param.default));
-  // A finger that goes on to scroll leaves the value as it was, to the last digit.
+  // If a touch turns into scrolling, the exact value from before is restored.
   let pressed = param.default;
   slider.addEventListener('pointerdown', () => {
     pressed = Number(getValues()[id]);
   });
   slider.addEventListener('pointercancel', () => set(id, pressed));
   addLongSteps(slider);
-  // The wheel turns the slider that was worked with last, and scrolls past all others. A dialog gives one the focus.
+  // The wheel changes only the slider that was used last, since it should scroll over all others. Focus is not enough:
+  // a dialog focuses a slider when it opens.
   let inUse = false;
   for (const use of ['pointerdown', 'input'] as const) {
     slider.addEventListener(use, () => {
@@ -80,7 +81,7 @@ export function createParamSlider(
     hot,
     show(values) {
       const value = Number(values[id]);
-      // Values are rounder than places: the thumb stays where the hand holds it.
+      // Values are coarser than the steps. The thumb stays where it is dragged to.
       if (!isLogarithmic) slider.valueAsNumber = value;
       else if (sliderValue() !== value)
         slider.valueAsNumber = Math.round(scale.toNormalized(value) * logSliderSteps);
@@ -96,7 +97,7 @@ export function createParamSlider(
   return control;
 }
 
-/** Has Shift with an arrow key go ten steps, as it does on numbers. The browser takes one. */
+/** Makes Shift with an arrow key move by ten steps, as it does for numbers. Browsers move by one. */
 function addLongSteps(slider: HTMLInputElement): void {
   slider.addEventListener('keydown', (event) => {
     const steps = { ArrowUp: 10, ArrowRight: 10, ArrowDown: -10, ArrowLeft: -10 }[event.key];
@@ -107,7 +108,7 @@ function addLongSteps(slider: HTMLInputElement): void {
   });
 }
 
-/** The marks along a slider. Upright ones have no labels. */
+/** The tick marks along a slider. Vertical ones have no labels. */
 export function createParamRuler(param: NumberParam, { vertical = false } = {}): HTMLElement {
   const { major, minor } = paramTicks(param, { maxLabels: vertical ? 5 : 7 });
   const tick = (place: number, name: string, label?: string) =>
@@ -125,10 +126,10 @@ export function createParamRuler(param: NumberParam, { vertical = false } = {}):
   );
 }
 
-/** How short, in pixels, a ruler gets on phones and in usual dialogs. Longer ones have room for all labels. */
+/** Typical lengths of rulers on phones and in dialogs, in pixels. Longer ones have space for all labels. */
 const rulerLengths = [100, 130, 200];
 
-/** Which labels would touch the one before in a ruler of so many pixels. */
+/** The labels that would overlap the previous one at a certain length of the ruler. */
 function crowdedTicks(ticks: ParamTicks['major'], length: number): Set<number> {
   const crowded = new Set<number>();
   let lastEnd = Number.NEGATIVE_INFINITY;
@@ -140,7 +141,7 @@ function crowdedTicks(ticks: ParamTicks['major'], length: number): Set<number> {
   return crowded;
 }
 
-/** An upright slider with its name above and its number below, to stand in a row with others. */
+/** A vertical slider with its name above and its number below, for use in a row. */
 export function createVerticalParamSlider(
   param: NumberParam,
   getValues: () => EffectValues,

@@ -9,7 +9,7 @@ import './param-table.css';
 
 type TableLayout = NonNullable<EffectLayout['table']>;
 
-/** Bands side by side: a column for each and a row for each of their settings. Null where none is to be seen. */
+/** A table of bands, with a column for each band and a row for each setting. Null if no band is visible. */
 export function buildParamTable(
   { label, rows }: TableLayout,
   bands: readonly EffectBand[],

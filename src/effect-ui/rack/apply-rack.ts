@@ -13,12 +13,12 @@ import { changeRackWithSound, getRack } from './rack-store';
 
 declare module '../../core/services' {
   interface AppEvents {
-    /** With the rack as it was before it was emptied. */
+    /** The rack of a file has been applied. `rack` is that from before it was emptied. */
     'rack-applied': [document: AudioDocument, rack: EffectsRack];
   }
 }
 
-/** Applies the active file's rack as one step and empties it. False when there is nothing to apply, or it was cancelled. */
+/** Applies the active file's rack as one undo step, and empties it. Returns false if it was not applied. */
 export async function applyEffectsRack(app: App): Promise<boolean> {
   const doc = activeAudioDocument(app);
   const rack = doc && getRack(doc);
@@ -39,7 +39,7 @@ export async function applyEffectsRack(app: App): Promise<boolean> {
     ),
   );
   if (!after) return false;
-  // With the edit itself, or the new sound would be heard through the rack that is in it already.
+  // The rack is emptied together with the edit. Otherwise the processed sound would play through it again.
   const emptyRack = doc.on('change', ({ kind, label, before }) => {
     if (kind !== 'edit' || label !== 'Effects Rack' || before !== state) return;
     storeRackForState(doc, state);

@@ -4,7 +4,6 @@ import { activeRackSlots, createRack, type EffectsRack, rackIsActive } from '../
 import { applyEffectsRack } from './apply-rack';
 import { getRack, setRack } from './rack-store';
 
-/** Commands on the active file's Effects Rack. */
 export const rackCommands: Command[] = [
   {
     id: 'fx.showRack',
@@ -41,7 +40,7 @@ export const rackCommands: Command[] = [
   }),
 ];
 
-/** A rack that only measures has nothing to apply. */
+/** Whether the rack has active effects other than meters. */
 function changesSound(rack: EffectsRack): boolean {
   return rackIsActive(rack) && activeRackSlots(rack).some(({ definition }) => !definition.measureOnly);
 }

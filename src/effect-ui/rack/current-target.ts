@@ -6,7 +6,7 @@ import { getRack, setRack } from './rack-store';
 import type { RackTarget } from './rack-target';
 import { sessionRackTarget } from './session-target';
 
-/** What the Effects Rack shows now: null without a document, and a target of null while nothing is selected. */
+/** The current target of the Effects Rack. Null: no document. A `target` of null: nothing is selected in a session. */
 export function currentRackTarget(
   app: App,
 ): { readonly kind: RackTarget['kind']; readonly target: RackTarget | null } | null {

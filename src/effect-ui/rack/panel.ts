@@ -47,12 +47,12 @@ const powerTexts = {
   },
 };
 
-/** Edits the effects of the active file or, in a session, those of the selected clip or track. */
+/** The Effects Rack panel: edits the effects of the active file or, in a session, of the selected clip or track. */
 export function createEffectsRackPanel(app: App): PanelInstance {
-  /** Always as things are now: between two changes, others may come. */
+  /** Read each time, since the target may change at any time. */
   const current = () => currentRackTarget(app)?.target;
 
-  // Sessions have no file to take a noise print from.
+  // Sessions have no noise prints.
   const isSupported = ({ needsNoisePrint }: EffectDefinition) =>
     !needsNoisePrint || current()?.kind === 'file';
   const withoutUnsupported = (rack: EffectsRack): EffectsRack => {
@@ -101,7 +101,7 @@ export function createEffectsRackPanel(app: App): PanelInstance {
   );
   const toolbar = buildElement('div.toolbar', power, ...presets.controls);
 
-  /** Each control that is moved makes a step of its own. */
+  /** Each use of a control is an undo step. */
   const endGesture = () => activeSession(app)?.endGesture();
   const slots = createRackEditor({
     app,
@@ -186,13 +186,13 @@ export function createEffectsRackPanel(app: App): PanelInstance {
     levels.show(rack);
     range.value = rack.process;
     const canApply = app.commands.isEnabled('fx.rackApply');
-    // A rack that was applied is empty. The button would take the focus with it.
+    // After the rack has been applied it is empty, and the disabled button would lose the focus.
     if (!canApply && document.activeElement === apply) slots.focus();
     apply.disabled = !canApply;
   }
 
   const { redraw, ...visibility } = redrawWhileShown(draw);
-  // Transport: an end of a recording into the file lets the rack be applied again.
+  // "transport": the rack can be applied again when a recording into the file ends.
   for (const event of ['active', 'rack', 'rack-target', 'transport'] as const) app.on(event, redraw);
   app.on('doc-change', (document, { kind }) => {
     const concernsRack = !['cursor', 'view', 'selection'].includes(kind) || isSession(document);

@@ -13,22 +13,22 @@ import {
   saveRackPreset,
 } from './rack-presets';
 
-/** No preset has this name, since names are never empty. */
+/** The value of the option "(Custom)". Names of presets are never empty. */
 const custom = '';
 
 export interface RackPresetActions {
   /** The rack to save. */
   rack(): EffectsRack | undefined;
-  /** Gets the rack of a preset, or an empty one. */
+  /** Loads the rack of a preset, or an empty one. */
   load(rack: EffectsRack): void;
-  /** Says that the empty rack was chosen. */
+  /** Announced when the empty rack is chosen. */
   readonly cleared: string;
 }
 
-/** The presets of racks to choose from, with the buttons that save and delete them. Names are typed into `entry`. */
+/** A select with the rack presets, and buttons to save and delete them. Names are typed into `entry`. */
 export function createRackPresets({ prefs }: App, actions: () => RackPresetActions, entry: HTMLElement) {
   let presets = listRackPresets(prefs);
-  /** Among presets that are alike, the one that was chosen or saved last. */
+  /** The preset that was chosen or saved last. It has priority among equal presets. */
   let lastChosen = '';
   let listed = '';
 
@@ -47,7 +47,7 @@ export function createRackPresets({ prefs }: App, actions: () => RackPresetActio
       openNameEntry(entry, {
         label: 'Preset name:',
         value: 'My Rack',
-        // A press with the mouse has left it in the editor, say, where the next Space plays.
+        // A click leaves the focus where it was, such as in the editor, where the next Space plays.
         returnFocus: document.querySelector<HTMLElement>(':focus') ?? save,
         onSave(typed) {
           const rack = actions().rack();
@@ -68,7 +68,7 @@ export function createRackPresets({ prefs }: App, actions: () => RackPresetActio
 
   return {
     controls: [select, save, remove],
-    /** Takes over presets that have changed. */
+    /** Reads the stored presets again. */
     refresh() {
       presets = listRackPresets(prefs);
     },
@@ -79,7 +79,7 @@ export function createRackPresets({ prefs }: App, actions: () => RackPresetActio
       const names = [defaultRackPreset, ...presets.map(({ name }) => name)];
       const options = names.map((name) => [name, name]);
       if (isCustom) options.unshift([custom, '(Custom)']);
-      // An open list would close.
+      // Replacing the options would close an open list.
       if (listed !== JSON.stringify(options)) {
         listed = JSON.stringify(options);
         select.replaceChildren(...options.map(([value, label]) => buildElement('option', { value }, label)));

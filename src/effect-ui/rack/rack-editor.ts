@@ -23,35 +23,35 @@ import { createSlotRow, slotName } from './slot-row';
 
 export interface RackEditorOptions {
   readonly app: App;
-  /** Asked anew each time, since the slots may be changed elsewhere. */
+  /** Called each time, since the slots may be changed elsewhere. */
   getSlots(): RackSlots;
-  /** Gets every changed list whole, with its empty slots. */
+  /** Receives the whole list after every change, including empty slots. */
   setSlots(slots: RackSlots): void;
   readonly label?: string;
   readonly slotCount?: number;
-  /** The track or the clip that has the slots, if one does. */
+  /** The id of the track or clip that owns the slots, if any. */
   owner?(): string | undefined;
-  /** In place of the effect's dialog. */
+  /** Replaces the effect's dialog. */
   onEdit?(index: number, slot: RackSlot): void;
-  /** Greys the slots, which work all the same. */
+  /** Whether to dim the slots. They can still be edited. */
   disabled?(): boolean;
-  /** Which effects can be chosen, of those that play live. Default: all. */
+  /** Filters the realtime effects to choose from. Default: all. */
   offers?(definition: EffectDefinition): boolean;
-  /** Called for each press on a control of an effect's dialog, before it acts. */
+  /** Called for each press on a control of an effect's dialog, before it takes effect. */
   onPress?(): void;
 }
 
 export interface RackEditor {
   readonly el: HTMLElement;
-  /** Shows the slots as they are now. */
+  /** Updates the slots. */
   render(): void;
   focus(): void;
-  /** Opens the list of effects for a slot. */
+  /** Opens the menu of effects for a slot. */
   chooser(index: number, anchor?: HTMLElement): void;
   edit(index: number): Promise<void>;
 }
 
-/** A list of slots where effects are chosen, set up, switched, moved and removed. */
+/** A list of slots in which effects are chosen, edited, switched, moved and removed. */
 export function createRackEditor({
   app,
   getSlots,
@@ -64,7 +64,7 @@ export function createRackEditor({
   offers = () => true,
   onPress,
 }: RackEditorOptions): RackEditor {
-  /** The row that Tab leads to. */
+  /** The row in the tab order. */
   let current = 0;
   const rows = Array.from({ length: slotCount }, (_, index) => createSlotRow(index + 1));
   const el = buildElement(
@@ -90,7 +90,7 @@ export function createRackEditor({
     rows[clamp(index, 0, slotCount - 1)].name.focus();
   }
 
-  /** Where a slot is now: a clip closes the gaps between its effects. */
+  /** The current index of a slot. It may change, since clips have no empty slots between effects. */
   function indexOf({ id }: RackSlot): number {
     return list().findIndex((slot) => slot?.id === id);
   }
@@ -133,7 +133,7 @@ export function createRackEditor({
     const definition = slot && getEffect(slot.effect);
     if (!definition) return chooser(index);
     if (onEdit) return onEdit(index, slot);
-    /** What has taken the slot's place meanwhile stays as it is. */
+    /** Does nothing if the slot now has another effect. */
     const write = (patch: Partial<RackSlot>) => {
       const latest = list()[index];
       if (latest?.id === slot.id) setSlots(setRackSlot(list(), index, { ...latest, ...patch }));
@@ -210,7 +210,7 @@ export function createRackEditor({
       event.preventDefault();
       event.stopPropagation();
     });
-    // Also what the menu key and Shift+F10 ask for.
+    // The menu key and Shift+F10 also send this event.
     el.addEventListener('contextmenu', (event) => {
       event.preventDefault();
       chooser(index);

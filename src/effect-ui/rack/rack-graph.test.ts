@@ -16,7 +16,7 @@ import { addRackToGraph } from './rack-graph';
 
 const length = 90_000;
 
-/** Plays a file through its rack from frame 0 on. */
+/** Plays a file through a rack from frame 0 on. */
 function playFile(sample: (frame: number) => number) {
   const player = new TestPlayer();
   player.player.receive({ type: 'init', module: builtModule });
@@ -33,7 +33,7 @@ function playFile(sample: (frame: number) => number) {
   };
 }
 
-test('a click through half of a late effect is heard as one click', () => {
+test('the latency of an effect is compensated when dry and wet are mixed', () => {
   const { player, hear, start } = playFile((frame) => (frame === 20_000 ? 0.5 : 0));
   hear({ slots: [createRackSlot('denoise')], mix: 0.5 });
   start();
@@ -41,7 +41,7 @@ test('a click through half of a late effect is heard as one click', () => {
   expect(heard).toHaveLength(1);
 });
 
-test('5.1 is heard through its rack as it sounds once the rack is applied', async () => {
+test('playing 5.1 through a rack sounds the same as applying it', async () => {
   const channels = [3, 5, 7, 11, 13, 17].map((pitch) =>
     Float32Array.from({ length: 20_000 }, (_, i) => 0.3 * Math.sin((i * pitch) / 300)),
   );
@@ -78,7 +78,7 @@ test('5.1 is heard through its rack as it sounds once the rack is applied', asyn
   }
 });
 
-test('a steady level has no step when slots, mix and power of its rack change', () => {
+test('changes of slots, mix and power cause no steps in the level', () => {
   const { player, hear, start } = playFile(() => 0.4);
   const slots = [createRackSlot('amplify', { left: -12, right: -12 }), createRackSlot('hardLimiter')];
   const off = toggleRackSlot(slots, 0);

@@ -6,8 +6,8 @@ import { rackChain } from '../../effects/rack/rack-chain';
 import type { MixGraph } from '../../engine/mix/graph';
 
 /**
- * Has an audio file heard through its rack. What is on the file's track already, such as an effect that is tried out,
- * comes first. Below a full mix, a second track plays the file past the rack; the mixer keeps both in time.
+ * Adds the rack to an audio file's track in the graph, after other effects such as a preview. If the mix is below 1, a
+ * second track plays the dry signal, and the mixer compensates the latency.
  */
 export function addRackToGraph(graph: MixGraph, rack: EffectsRack | undefined, doc: EffectDocument): void {
   const file = graph.tracks.find(({ id }) => id === 'file');

@@ -5,18 +5,21 @@ import type { EffectsRack } from '../../effects/rack/rack';
 import { watchHistorySteps } from '../history-steps';
 import { changeRackWithSound, getRack } from './rack-store';
 
-/** The racks before and after one was applied, by the file's state there. */
+/** The racks before and after one was applied, by the state of the file. */
 const racks = new WeakMap<AudioState, EffectsRack>();
 const unchangedRacks = new WeakSet<EffectsRack>();
 
-/** Has the rack come back whenever the file does to its present state. */
+/** Stores the current rack for a state of the file, so that undo and redo restore it. */
 export function storeRackForState(document: AudioDocument, state = document.state): void {
   const rack = getRack(document);
   racks.set(state, rack);
   unchangedRacks.add(rack);
 }
 
-/** Undoing an applied rack brings its effects back, and redoing it empties the rack. One that was changed since stays. */
+/**
+ * Restores the effects when an applied rack is undone, and empties the rack when it is redone. A rack that has been
+ * changed since then stays.
+ */
 export function restoreRacksOnUndo(app: App): void {
   watchHistorySteps(app, (document, _, to) => {
     const rack = racks.get(to);

@@ -11,7 +11,7 @@ interface LevelControl {
 
 interface LevelOptions {
   readonly label: string;
-  /** What is read out, where that is more than the label. */
+  /** The accessible name. Default: `label`. */
   readonly name?: string;
   readonly min: number;
   readonly max: number;
@@ -23,7 +23,7 @@ interface LevelOptions {
   onInput(value: number): void;
 }
 
-/** The gains of a rack and its mix. */
+/** The controls for the gains and the mix of a rack. */
 export function createRackLevels(onChange: (levels: Partial<RackLevels>) => void) {
   const gain = (label: string, level: 'input' | 'output') =>
     createLevel({
@@ -60,7 +60,7 @@ export function createRackLevels(onChange: (levels: Partial<RackLevels>) => void
   };
 }
 
-/** A knob beside a number for the same value. */
+/** A knob and a number for the same value. */
 function createLevel({
   label,
   name = label,

@@ -12,7 +12,7 @@ import {
   type RackSlot,
 } from '../../effects/rack/rack';
 
-/** What a preset keeps of a rack: neither whether it is on nor what applying it changes. */
+/** The stored part of a rack: its effects and levels. */
 export interface PresetRack extends RackLevels {
   readonly slots: readonly (Required<Omit<RackSlot, 'id'>> | null)[];
 }
@@ -22,7 +22,7 @@ export interface RackPreset {
   readonly rack: PresetRack;
 }
 
-/** The name of the empty rack, which is always there. */
+/** The name of the empty rack, which is always listed. */
 export const defaultRackPreset = '(Default)';
 
 /** The user's presets by name. */
@@ -40,18 +40,18 @@ export function rackToPreset({ slots, input, output, mix }: EffectsRack): Preset
   return { slots: kept, input, output, mix };
 }
 
-/** The preset's effects and levels in a rack that is otherwise as `base`. */
+/** Returns a rack with the preset's effects and levels, and the other properties of `base`. */
 export function presetToRack({ slots, input, output, mix }: PresetRack, base = createRack()): EffectsRack {
   const made = slots.map((slot) => slot && createRackSlot(slot.effect, slot.values, slot.enabled));
   return { ...base, slots: padRackSlots(made), input, output, mix };
 }
 
-/** Whether a rack is just as a preset leaves it. */
+/** Whether a rack has the effects and levels of a preset. */
 export function matchesPreset(rack: EffectsRack, preset: PresetRack): boolean {
   return JSON.stringify(rackToPreset(rack)) === JSON.stringify(preset);
 }
 
-/** Stores the rack under a name, in place of the preset of that name, and gives the name as stored. */
+/** Saves a preset, and replaces one of the same name. Returns the trimmed name. */
 export function saveRackPreset(prefs: Prefs, typed: string, rack: EffectsRack): string {
   const name = typed.trim();
   if (!name) throw new UserError('Enter a preset name.');
@@ -72,7 +72,10 @@ export function deleteRackPreset(prefs: Prefs, name: string): void {
   );
 }
 
-/** Settings files may hold anything. What older versions stored is completed, so that it compares with racks of today. */
+/**
+ * Validates a stored preset. Missing values of older versions get defaults, so that it can be compared with current
+ * racks.
+ */
 const readRackPreset: Validator<RackPreset> = (stored) => {
   if (!isRecord(stored) || typeof stored.name !== 'string' || !isRecord(stored.rack)) return undefined;
   const { slots, input, output, mix } = stored.rack;

@@ -19,10 +19,10 @@ declare module '../../core/services' {
   }
 }
 
-/** Racks last as long as their documents and are never saved with them. */
+/** Racks are kept while their document is open, and are never saved. */
 const racks = new WeakMap<AudioDocument, EffectsRack>();
 
-/** How often each file's rack has changed together with its sound. */
+/** The number of times that a file's rack was changed together with its sound. */
 const changesWithSound = new WeakMap<AudioDocument, number>();
 
 export function getRack(document: AudioDocument): EffectsRack {
@@ -31,7 +31,7 @@ export function getRack(document: AudioDocument): EffectsRack {
   return rack;
 }
 
-/** Whether the file sounds other than it is. */
+/** Whether the file plays through active effects. */
 export function playsThroughRack(document: AudioDocument): boolean {
   return rackIsActive(racks.get(document));
 }
@@ -43,27 +43,27 @@ export function setRack(app: App, document: AudioDocument, rack: EffectsRack): v
 }
 
 /**
- * Changes the rack together with the sound, as applying it does. The new sound never passes the old rack: both are a
- * track of their own, to which the one that plays fades over.
+ * Changes the rack together with the sound, as when it is applied. The tracks get new ids, so that the player
+ * crossfades from old to new, and the new sound never passes through the old rack.
  */
 export function changeRackWithSound(app: App, document: AudioDocument, rack: EffectsRack): void {
   changesWithSound.set(document, (changesWithSound.get(document) ?? 0) + 1);
   setRack(app, document, rack);
 }
 
-/** Has the file in a graph heard through its rack. */
+/** Adds the rack of a file to its graph. */
 export function addDocumentRackToGraph(graph: MixGraph, document: AudioDocument): void {
   addRackToGraph(graph, racks.get(document), document);
   for (const track of graph.tracks) track.id = currentTrackId(document, track.id);
 }
 
-/** What a track of the file's graph is called now. */
+/** The current id of a track in the file's graph. */
 export function currentTrackId(document: AudioDocument, id: string): string {
   const changes = changesWithSound.get(document);
   return changes ? `${id}:${changes}` : id;
 }
 
-/** Puts an effect into the first empty slot of the active file's rack. False when there is none. */
+/** Adds an effect to the first empty slot of the active file's rack. Returns false if it is full. */
 export function addEffectToRack(app: App, effect: string, values?: EffectValues): boolean {
   const document = activeAudioDocument(app);
   if (!document || !getEffect(effect)) return false;

@@ -1,20 +1,23 @@
 import type { EffectsRack, RackLevels, RackSlots } from '../../effects/rack/rack';
 
-/** What of a session the Effects Rack shows. */
+/** The part of a session whose effects are edited. */
 export type SessionTargetKind = 'clip' | 'track';
 
-/** Effects that the Effects Rack can edit: those of a file, or of a track or a clip in a session. */
+/** The edited effects: those of a file, or of a track or a clip in a session. */
 export interface RackTarget {
   readonly kind: 'file' | SessionTargetKind;
   readonly name: string;
-  /** The track: its copies have slots of the same ids. Those of clips share their effects where one follows the other. */
+  /**
+   * The id of the track, since copies of a track have slots with the same ids. Undefined for clips: consecutive ones
+   * with the same effects share them.
+   */
   readonly owner?: string;
-  /** Its effects, with what it lacks as in a new rack. */
+  /** The rack. Properties that the target doesn't have are defaults. */
   readonly rack: EffectsRack;
   setSlots(slots: RackSlots): void;
-  /** Clips have neither levels nor a switch. */
+  /** Undefined for clips, which have neither levels nor a power switch. */
   setLevels?(levels: Partial<RackLevels>): void;
   setPower?(on: boolean): void;
-  /** Takes over the slots and levels of another rack. */
+  /** Loads the slots and levels of another rack. */
   load(rack: EffectsRack): void;
 }

@@ -39,7 +39,7 @@ async function choose(number: number, group: string, effect: string): Promise<vo
   await userEvent.click(page.getByRole('menuitemcheckbox', { name: effect, exact: true }));
 }
 
-test('applying a rack is one step that leaves its levels, and what was heard is what is there', async () => {
+test('applying a rack is one undo step, gives the sound that was played, and keeps the levels', async () => {
   const file = openAudio(app, [createChannel(48_000, () => 0.5), createChannel(48_000, () => 0.5)]);
   file.setSelection(100, 200);
   const slots = padRackSlots([createRackSlot('amplify', { left: 6, right: 6 })]);
@@ -55,7 +55,7 @@ test('applying a rack is one step that leaves its levels, and what was heard is 
   expect(app.commands.isEnabled('fx.rackApply')).toBe(false);
 });
 
-test('a click through half of a late effect stays one click, and what rings on is mixed in after it', async () => {
+test('applying a rack compensates its latency, and mixes its tail into the sound after the selection', async () => {
   const click = createChannel(48_000, (frame) => (frame === 20_000 ? 0.5 : 0));
   const file = openAudio(app, [click]);
   fill(file, ['denoise'], { mix: 0.5, output: -6 });
@@ -77,7 +77,7 @@ test('a click through half of a late effect stays one click, and what rings on i
   expect(tone.length).toBe(48_000);
 });
 
-test('what changes the file while the rack is applied is kept, and so is the rack', async () => {
+test('an edit while the rack is being applied is kept, and so is the rack', async () => {
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   fill(file, ['amplify']);
   const running = app.commands.run('fx.rackApply');
@@ -93,7 +93,7 @@ test('what changes the file while the rack is applied is kept, and so is the rac
   expect(notices.mock.lastCall![0]).toContain('needs a noise print');
 });
 
-test('undoing an applied rack brings its effects back, and redoing it takes them, unless they were changed', async () => {
+test('undoing an applied rack restores its effects, and redoing empties it, unless it was changed', async () => {
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   fill(file, ['amplify', 'echo']);
   await app.commands.run('fx.rackApply');
@@ -112,7 +112,7 @@ test('undoing an applied rack brings its effects back, and redoing it takes them
   expect(filled(getRack(file).slots)).toBe('amplify');
 });
 
-test('slots are chosen, switched, moved and cleared by hand', async () => {
+test('slots are filled, switched, moved and cleared', async () => {
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   await choose(1, 'Delay and Echo', 'Echo');
   await expect.element(slot(1)).toHaveFocus();
@@ -132,7 +132,7 @@ test('slots are chosen, switched, moved and cleared by hand', async () => {
   expect(effectsOf(slots()).slice(0, 4)).toEqual(['echo', '', '', 'chorus']);
   await expect.element(slot(4)).toHaveFocus();
 
-  // The second press has nothing to clear, and must not reach the audio.
+  // The second key press has nothing to clear, and must not reach the editor.
   const pressed = vi.fn();
   panel.el.addEventListener('keydown', pressed);
   await userEvent.keyboard('{Delete}{Delete}');
@@ -140,7 +140,7 @@ test('slots are chosen, switched, moved and cleared by hand', async () => {
   expect(pressed).not.toHaveBeenCalled();
 });
 
-test('the dialog of a slot changes what plays, and nothing that has taken its place', async () => {
+test('the dialog of a slot changes its effect, but not one that has replaced it', async () => {
   app.prefs.set('fxOpenOnAdd', true);
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   await choose(2, 'Amplitude and Compression', 'Amplify');
@@ -158,14 +158,14 @@ test('the dialog of a slot changes what plays, and nothing that has taken its pl
   expect(getRack(file).slots[1]!.values.left).toBe(0);
   await userEvent.keyboard('{Escape}');
 
-  // Chosen again, it keeps its values and opens nothing.
+  // Choosing the same effect again keeps its values, and opens no dialog.
   setRack(app, file, { ...getRack(file), slots: padRackSlots([createRackSlot('amplify', { left: 3 })]) });
   await choose(1, 'Amplitude and Compression', 'Amplify');
   expect(getRack(file).slots[0]!.values.left).toBe(3);
   expect(document.querySelector('.dialog')).toBeNull();
 });
 
-test('presets are saved, chosen and deleted, and levels and power follow', async () => {
+test('presets with levels are saved, chosen and deleted, and keep the power', async () => {
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   fill(file, ['echo', 'chorus']);
   const presets = page.getByRole('combobox', { name: 'Rack presets' });
@@ -190,7 +190,7 @@ test('presets are saved, chosen and deleted, and levels and power follow', async
   await expect.element(presets).toHaveDisplayValue('(Custom)');
 });
 
-test('a seventeenth effect finds no room', () => {
+test('a full rack accepts no further effect', () => {
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   const added = Array.from({ length: 17 }, () => addEffectToRack(app, 'echo'));
   expect(added.filter(Boolean)).toHaveLength(16);
@@ -245,12 +245,12 @@ test('in a session, the rack edits the selected track and the first selected cli
   await app.commands.run('fx.editClipEffects');
   await expect.element(page.getByText('Clip: Clip')).toBeVisible();
   expect(panel.el.querySelector<HTMLElement>('.rack-levels')!.hidden).toBe(true);
-  // A clip has no gaps: the effect is found where it went.
+  // Clips have no empty slots, so the effect moves to the first one.
   await choose(7, 'Delay and Echo', 'Echo');
   await expect.element(slot(1)).toHaveFocus();
   expect(session.state.clips.map(({ fx }) => fx.length)).toEqual([0, 1]);
 
-  // In an effect's dialog, each control that is moved is a step, and Play runs the session.
+  // In the dialog of an effect, each use of a control is an undo step, and Preview plays the session.
   await userEvent.click(slot(1));
   session.setSelection(9000, 48_000);
   await userEvent.click(page.getByRole('button', { name: 'Preview', exact: true }));
@@ -269,7 +269,7 @@ test('in a session, the rack edits the selected track and the first selected cli
   expect(app.engine.playing).toBe(false);
 });
 
-test('the meters of a copied track tell of the copy alone', async () => {
+test('the meters of a copied track show only the copy', async () => {
   app.registerDocumentKind('session', {});
   const session = new SessionDocument({ tracks: 1 });
   const [track] = session.state.tracks;
@@ -292,8 +292,8 @@ test('the meters of a copied track tell of the copy alone', async () => {
   await userEvent.keyboard('{Escape}');
 });
 
-test('applying, undoing and redoing a rack while it plays is not heard', async () => {
-  // Long enough for a busy machine.
+test('applying, undoing and redoing a rack during playback is inaudible', async () => {
+  // Long enough for a slow machine.
   const file = openAudio(app, [createChannel(60 * 48_000, () => 0.03)]);
   const slots = padRackSlots([createRackSlot('amplify', { left: 20, right: 20 })]);
   setRack(app, file, { ...getRack(file), slots });

@@ -28,7 +28,7 @@ function rackOf(slots: (RackSlot | null)[], fields: Partial<EffectsRack> = {}): 
 
 const echo = (enabled?: boolean) => createRackSlot('echo', {}, enabled);
 
-test('a slot moves past the others, and one without a switch is on', () => {
+test('moves slots, and treats those without a switch as on', () => {
   const slots = padRackSlots(['a', 'b', 'c', 'd'].map((id) => ({ id, effect: 'echo', values: {} })));
   const order = (from: number, to: number) =>
     moveRackSlot(slots, from, to)
@@ -39,7 +39,7 @@ test('a slot moves past the others, and one without a switch is on', () => {
   expect(toggleRackSlot(slots, 9)).toBe(slots);
 });
 
-test('a rack plays what is on, what the program has, and what can run live', () => {
+test('a rack plays only effects that are on, available and realtime', () => {
   const slots = [createRackSlot('normalize'), createRackSlot('gone'), echo(false), null, echo()];
   const keys = () => rackChain(rackOf(slots)).map(({ key }) => key);
   expect(keys()).toEqual([`rack:${slots[4]!.id}`]);
@@ -52,14 +52,14 @@ test('a rack plays what is on, what the program has, and what can run live', () 
   expect(rackIsActive(rackOf(slots.slice(0, 4)))).toBe(false);
 });
 
-test('a rack rings on for a minute at most', () => {
+test('the tail of a rack is limited to a minute', () => {
   const long = createRackSlot('echo', { leftDelay: 5000, leftFeedback: 95 });
   const tails = [[long], [long, long, long]].map((slots) => rackTailLatency(rackOf(slots), 1000).tail);
   expect(tails).toEqual([30_000, 60_000]);
   expect(rackTailLatency(rackOf([createRackSlot('denoise'), echo(false)]), 48000).latency).toBeGreaterThan(0);
 });
 
-test('below a full mix, a second track plays the file past the rack', () => {
+test('with a mix below 1, a second track plays the dry signal', () => {
   const tried = { key: 'preview:echo', kind: 1, params: [], enabled: true };
   const graphWith = (rack: EffectsRack) => {
     const graph: MixGraph = {
@@ -79,7 +79,7 @@ test('below a full mix, a second track plays the file past the rack', () => {
   ]);
 });
 
-test('a preset keeps effects and levels, and leaves the power to the rack', () => {
+test('a preset stores effects and levels, but not the power', () => {
   const prefs = new Prefs(null);
   const rack = rackOf([null, echo(false)], { power: false, input: -3, mix: 0.5 });
   for (const name of [' b ', 'a', 'b']) saveRackPreset(prefs, name, rack);
@@ -98,7 +98,7 @@ test('a preset keeps effects and levels, and leaves the power to the rack', () =
   expect(listRackPresets(prefs)).toHaveLength(1);
 });
 
-test('stored presets of the wrong shape are left out, and old ones are completed', () => {
+test('invalid stored presets are ignored, and old ones get missing values', () => {
   const prefs = new Prefs(null);
   const slots = [null, 7, { effect: 'echo', values: null }, { values: {} }];
   prefs.values.rackPresets = [null, 'x', { name: 'x' }, { name: 'old', rack: { slots, input: 'loud' } }];

@@ -5,7 +5,7 @@ import { restoreRacksOnUndo } from './rack-history';
 import { addDocumentRackToGraph } from './rack-store';
 import { rackTargetCommands } from './session-target';
 
-/** Attaches the Effects Rack: its panel, its commands, and its sound. */
+/** Registers the Effects Rack: its panel, its commands and its processing. */
 export function registerEffectsRack(app: App): void {
   app.registerPanel({
     id: 'effects',
@@ -16,7 +16,7 @@ export function registerEffectsRack(app: App): void {
   fileGraphHooks.add(addDocumentRackToGraph);
   restoreRacksOnUndo(app);
   app.on('doc-change', (document, { kind }) => {
-    // Effects in the rack work with what has just been learned.
+    // Updates effects in the rack that use the noise print or the sound model.
     if (document === app.active && (kind === 'noisePrint' || kind === 'soundModel')) app.syncGraph();
   });
 }

@@ -8,7 +8,7 @@ import type { RackTarget, SessionTargetKind } from './rack-target';
 
 declare module '../../core/services' {
   interface AppServices {
-    /** Absent: the selected track. */
+    /** Whether the rack shows the selected track or clip. Default: the track. */
     rackTarget?: SessionTargetKind;
   }
   interface AppEvents {
@@ -16,7 +16,7 @@ declare module '../../core/services' {
   }
 }
 
-/** The effects of the selected track, or of the first selected clip. Null while there is none. */
+/** The effects of the selected track or of the first selected clip. Null: nothing is selected. */
 export function sessionRackTarget(session: SessionDocument, kind: SessionTargetKind): RackTarget | null {
   if (kind === 'track') {
     const track = session.trackSelection;
@@ -51,7 +51,7 @@ function editCommand(id: string, label: string, kind: SessionTargetKind): Comman
   };
 }
 
-/** A clip's effects follow each other without gaps. */
+/** The target for a clip. Its effects have no empty slots between them. */
 function clipTarget(session: SessionDocument, { id, name, fx }: Clip): RackTarget {
   const change = (slots: RackSlots, coalesce?: string) =>
     session.changeClips('Clip Effects', [id], { fx: slots.filter((slot) => slot !== null) }, { coalesce });

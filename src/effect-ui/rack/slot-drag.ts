@@ -1,7 +1,7 @@
 import { onDrag } from '../../core/ui/drag';
 import type { SlotRow } from './slot-row';
 
-/** Lets a slot be dragged by its grip, and shows where it would go. `drop` gets the places, counted from 0. */
+/** Makes slots draggable by their grip, and highlights the target. `drop` receives indices. */
 export function dragSlots(rows: readonly SlotRow[], drop: (from: number, to: number) => void): void {
   for (const [from, { el, grip }] of rows.entries()) {
     onDrag(grip, (press) => {

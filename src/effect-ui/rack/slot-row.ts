@@ -7,18 +7,18 @@ import { getEffect } from '../../effects/registry';
 
 export interface SlotRow {
   readonly el: HTMLLIElement;
-  /** Switches the effect. */
+  /** Switches the effect on or off. */
   readonly power: HTMLButtonElement;
-  /** Stands for the slot: it takes the focus and the keys. */
+  /** The main button of the slot, with the focus and the keys. */
   readonly name: HTMLButtonElement;
-  /** Opens the list of effects. */
+  /** Opens the menu of effects. */
   readonly choose: HTMLButtonElement;
   readonly grip: HTMLElement;
-  /** Only one row of a rack is reached by Tab. */
+  /** `reachable`: whether the row is in the tab order. Only one is. */
   show(slot: RackSlot | null, reachable: boolean): void;
 }
 
-/** The effect's name, also when the program does not have it. */
+/** The name of the effect, even if it is not available. */
 export function slotName({ effect }: RackSlot): string {
   return getEffect(effect)?.name ?? `${effect} (not available)`;
 }
