@@ -5,6 +5,7 @@ import { Prefs } from '../core/prefs';
 import { AudioEngine } from '../engine/engine';
 import { installLocalSdk } from '../host/local-sdk';
 import { writeWav } from './formats/wav-file';
+import { deleteStored } from './media/delete-stored';
 import { fileOpeners, openAudioFile, openItems } from './open';
 import { recentFiles } from './recent';
 import { recentMenuItems } from './recent-menu';
@@ -123,6 +124,18 @@ test('stored files are at hand again: the latest first, twelve at most, without 
   expect(recentFiles(app).some(({ name }) => name === '7.wav')).toBe(false);
   await chooseRecent('Clear Recent Files');
   expect(recentMenuItems(app)).toMatchObject([{ label: 'No Recent Files', enabled: false }]);
+});
+
+test('File > Open Recent drops files, and those in folders, that the Media Browser has deleted', async () => {
+  const paths = ['/kept/a.wav', '/deleted/b.wav', '/deleted/inner/c.wav', '/kept/d.wav'];
+  for (const path of paths) await globalThis.ombrix!.fs.write(path, wav(), { createMissingParents: true });
+  await openItems(
+    app,
+    paths.map((path) => ({ name: path.slice(-5), path })),
+  );
+  vi.spyOn(window, 'confirm').mockReturnValue(true);
+  for (const path of ['/deleted', '/kept/d.wav']) expect(await deleteStored(app, path)).toBe(true);
+  await expect.poll(() => recentFiles(app).map(({ path }) => path)).toEqual(['/kept/a.wav']);
 });
 
 test('of recent files with one name, each tells its folder or when it was opened', () => {

@@ -4,8 +4,8 @@ import { isSessionFileName } from '../core/session';
 import { displayPath, importsFolder } from '../core/storage-place';
 import type { MenuItem } from '../core/ui/menu-items';
 import { openItems } from './open';
-import { type RecentFile, recentFiles } from './recent';
-import { cloudParentPath, cloudPathExists, ensureSignedIn, ombrixSdk } from './sdk';
+import { type RecentFile, recentFiles, removeDeletedRecentFiles } from './recent';
+import { cloudParentPath, ensureSignedIn, ombrixSdk } from './sdk';
 
 /** The rows of File > Open Recent. */
 export function recentMenuItems(app: App): MenuItem[] {
@@ -46,13 +46,8 @@ function latestCommand(id: string, label: string, isMeant: (name: string) => boo
   return { id, label, enabled: latest, run: (app) => openRecent(app, latest(app)!) };
 }
 
-/** A file that is gone leaves the list. One that the user did not wait for stays. */
 async function openRecent(app: App, { name, path }: RecentFile): Promise<void> {
   if (ombrixSdk() && !(await ensureSignedIn())) return;
   const opened = await openItems(app, [{ name, path }]);
-  if (opened.length > 0 || (await cloudPathExists(path))) return;
-  app.prefs.set(
-    'recent',
-    recentFiles(app).filter((file) => file.path !== path),
-  );
+  if (opened.length === 0) await removeDeletedRecentFiles(app);
 }

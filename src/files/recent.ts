@@ -1,5 +1,6 @@
 import type { App } from '../core/app';
 import { isRecord } from '../core/setting-validators';
+import { isNotThere, ombrixSdk, statCloudPath } from './sdk';
 
 /** A stored file that was opened or saved lately. */
 export interface RecentFile {
@@ -24,4 +25,20 @@ export function recentFiles({ prefs }: App): RecentFile[] {
 export function addRecentFile(app: App, { name, path }: { name: string; path: string }): void {
   const others = recentFiles(app).filter((entry) => entry.path !== path);
   app.prefs.set('recent', [{ name, path, time: Date.now() }, ...others].slice(0, longestList));
+}
+
+/** Removes the files from File > Open Recent that no longer exist in the storage. */
+export async function removeDeletedRecentFiles(app: App): Promise<void> {
+  if (!ombrixSdk()) return;
+  const deleted = new Set<string>();
+  await Promise.all(
+    recentFiles(app).map(async ({ path }) => {
+      if (await statCloudPath(path).then(() => false, isNotThere)) deleted.add(path);
+    }),
+  );
+  if (deleted.size === 0) return;
+  app.prefs.set(
+    'recent',
+    recentFiles(app).filter(({ path }) => !deleted.has(path)),
+  );
 }

@@ -4,6 +4,7 @@ import type { AppDocument } from '../core/documents/document';
 import { TimelineDocument } from '../core/documents/timeline-document';
 import { openAudioFile } from './open';
 import { warnOfPrivateWindow } from './private-window';
+import { removeDeletedRecentFiles } from './recent';
 import { isNotThere, ombrixSdk, readCloudFile, statCloudPath, storedVersion } from './sdk';
 
 declare module '../core/services' {
@@ -64,9 +65,13 @@ export function reportStoredFile(app: App, path: string, owner: AppDocument | nu
   void warnOfPrivateWindow(app);
 }
 
-/** Reports to all tabs that a stored file or folder was deleted. What is open from there counts as changed. */
+/**
+ * Reports to all tabs that a stored file or folder was deleted. Documents that were opened from there become unsaved, and
+ * File > Open Recent no longer lists the deleted files.
+ */
 export function reportDeletedFile(app: App, path: string): void {
   followDeletion(app, path);
+  void removeDeletedRecentFiles(app);
   channel?.postMessage({ deleted: path });
 }
 
