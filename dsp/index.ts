@@ -52,7 +52,7 @@ export {
 export { rs_click_detect, rs_declick, rs_fill_gap, rs_mend_click } from './restoration/clicks';
 export { rs_declip } from './restoration/declip';
 export { rs_heal_gap } from './restoration/gap-healer';
-export { rs_sound_learn, rs_sound_remove } from './restoration/sound-model';
+export { rs_sound_learn, rs_sound_remove } from './restoration/sound-removal';
 export { sig_add, sig_peak, sig_round, sig_widen } from './signal';
 export { spec_average, spec_columns, spec_frame, spec_free, spec_new } from './spectrum';
 export { special_peaks, stats_bits, stats_block, stats_rms } from './statistics';

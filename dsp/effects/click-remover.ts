@@ -1,5 +1,5 @@
 import { clamp } from '../kit/clamp';
-import { clickWindow, LiveClickRemover, longestLiveClick } from '../restoration/live-click-remover';
+import { clickRemoverLatency, LiveClickRemover, maxLiveClick } from '../restoration/live-click-remover';
 import { Effect } from './effect';
 
 const threshold = 0;
@@ -19,7 +19,7 @@ export class ClickRemover extends Effect {
   }
 
   latency(): i32 {
-    return clickWindow;
+    return clickRemoverLatency;
   }
 
   clear(): void {
@@ -28,7 +28,7 @@ export class ClickRemover extends Effect {
 
   render(samples: usize, stride: usize, frames: i32): void {
     const ratio: f32 = 2 + 0.2 * clamp(this.setting(threshold), 1, 100);
-    const longest = <i32>clamp(this.setting(complexity), 1, <f32>longestLiveClick);
+    const longest = <i32>clamp(this.setting(complexity), 1, <f32>maxLiveClick);
     for (let channel = 0; channel < this.channels; channel++) {
       this.removers[channel].process(samples + <usize>channel * stride, frames, ratio, longest);
     }

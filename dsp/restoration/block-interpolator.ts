@@ -1,15 +1,15 @@
 import { pointerTo } from '../kit/floats';
-import { GapFiller } from './gap-filler';
+import { LeastSquaresInterpolator } from './least-squares-interpolator';
 import { Predictor } from './predictor';
 
 /** The samples on each side of a block that its predictor learns from, too. */
 const context = 1024;
-const mostTaps = 384;
+const maxTaps = 384;
 
-/** The order of the predictors that `shouldSkipClicks` compares. */
+/** The order of the predictors that `shouldSkipOutliers` compares. */
 const trialTaps = 96;
 /** Outliers are left out if no more than this share of the error energy remains then. */
-const muchBetter: f64 = 0.5;
+const maxErrorShare: f64 = 0.5;
 
 /** Interpolates the clipped samples of a block from the rest of it and its surroundings. */
 export class BlockInterpolator {
@@ -20,62 +20,62 @@ export class BlockInterpolator {
   private start: i32 = 0;
   private end: i32 = 0;
   private predictor: Predictor;
-  private filler: GapFiller;
+  private interpolator: LeastSquaresInterpolator;
 
   constructor(
     private samples: usize,
     private length: i32,
-    longest: i32,
+    maxBlock: i32,
   ) {
-    this.predictor = new Predictor(longest + 2 * context, mostTaps);
-    this.filler = new GapFiller(longest + 2 * mostTaps, longest + 2 * mostTaps, mostTaps);
+    this.predictor = new Predictor(maxBlock + 2 * context, maxTaps);
+    this.interpolator = new LeastSquaresInterpolator(maxBlock + 2 * maxTaps, maxBlock + 2 * maxTaps, maxTaps);
   }
 
   /** Selects the block from `start` to `end`. */
-  enter(start: i32, end: i32): void {
+  selectBlock(start: i32, end: i32): void {
     this.start = start;
     this.end = end;
-    this.from = max(0, start - mostTaps);
-    this.to = min(this.length, end + mostTaps);
-    this.filler.restart();
+    this.from = max(0, start - maxTaps);
+    this.to = min(this.length, end + maxTaps);
+    this.interpolator.restart();
   }
 
-  lose(place: i32): void {
-    this.filler.lose(place - this.from);
+  markLost(position: i32): void {
+    this.interpolator.markLost(position - this.from);
   }
 
-  get lost(): i32 {
-    return this.filler.lost;
+  get lostCount(): i32 {
+    return this.interpolator.lostCount;
   }
 
-  place(index: i32): i32 {
-    return this.from + this.filler.place(index);
+  positionOf(index: i32): i32 {
+    return this.from + this.interpolator.positionOf(index);
   }
 
   value(index: i32): f32 {
-    return <f32>this.filler.value(index);
+    return <f32>this.interpolator.value(index);
   }
 
   /**
    * Whether the predictor should leave out outliers. In a steady tone, these are peaks that are badly restored so far.
    * But they can also be the start of a note, where most was clipped.
    */
-  shouldSkipClicks(): bool {
+  shouldSkipOutliers(): bool {
     const all = this.residualEnergy(false);
-    return this.residualEnergy(true) < muchBetter * all;
+    return this.residualEnergy(true) < maxErrorShare * all;
   }
 
-  private residualEnergy(skipsClicks: bool): f64 {
-    if (!this.solve(trialTaps, skipsClicks)) return Infinity;
-    return this.filler.residualEnergy(this.to - this.from, this.predictor);
+  private residualEnergy(skipsOutliers: bool): f64 {
+    if (!this.solve(trialTaps, skipsOutliers)) return Infinity;
+    return this.interpolator.residualEnergy(this.to - this.from, this.predictor);
   }
 
   /** Returns false if there is no unique solution. */
-  solve(taps: i32, skipsClicks: bool): bool {
+  solve(taps: i32, skipsOutliers: bool): bool {
     const first = max(0, this.start - context);
     this.predictor.restart();
-    this.predictor.take(pointerTo(this.samples, first), min(this.length, this.end + context) - first);
-    this.predictor.learn(taps, skipsClicks);
-    return this.filler.solve(pointerTo(this.samples, this.from), this.to - this.from, this.predictor);
+    this.predictor.addSegment(pointerTo(this.samples, first), min(this.length, this.end + context) - first);
+    this.predictor.learn(taps, skipsOutliers);
+    return this.interpolator.solve(pointerTo(this.samples, this.from), this.to - this.from, this.predictor);
   }
 }

@@ -1,8 +1,8 @@
 import { setFloat } from '../kit/floats';
 import { closeInstance, freeInstance, openInstance } from '../kit/memory';
 import { ClickFinder } from './click-finder';
+import { ClickRepair, maxGap } from './click-repair';
 import { healGap } from './gap-healer';
-import { GapRepair, longestGap } from './gap-repair';
 
 /**
  * Iterates over the clicks of a channel. Each gets a margin on both sides: the share `oversample` of its length, and
@@ -17,7 +17,7 @@ class ClickIterator {
     private length: i32,
     private detection: f32,
     private discrimination: f32,
-    private longest: i32,
+    private maxLength: i32,
     private oversample: f32,
   ) {
     this.finder = new ClickFinder(length);
@@ -30,7 +30,7 @@ class ClickIterator {
 
   next(): bool {
     const finder = this.finder;
-    while (finder.next(this.detection, this.discrimination, this.longest)) {
+    while (finder.next(this.detection, this.discrimination, this.maxLength)) {
       // Callers derive the length of the click from that with its margins by the same formula.
       const margins = <i32>nearest(this.oversample * <f32>finder.count * 2) + 2;
       const last = min(this.length, finder.start + finder.count + margins - margins / 2);
@@ -46,25 +46,25 @@ class ClickIterator {
 
 /**
  * Writes the clicks of a channel as triples: first sample and length, both with margins, and strength, from 2 up.
- * Returns their number, of which at most `most` are written.
+ * Returns their number, of which at most `maxClicks` are written.
  */
 export function rs_click_detect(
   samples: usize,
   length: i32,
   detection: f32,
   discrimination: f32,
-  longest: i32,
+  maxLength: i32,
   oversample: f32,
   out: usize,
-  most: i32,
+  maxClicks: i32,
 ): i32 {
   if (length <= 0) return 0;
   openInstance();
-  const clicks = new ClickIterator(length, detection, discrimination, longest, oversample);
+  const clicks = new ClickIterator(length, detection, discrimination, maxLength, oversample);
   clicks.load(samples);
   let found = 0;
   for (; clicks.next(); found++) {
-    if (found >= most) continue;
+    if (found >= maxClicks) continue;
     setFloat(out, 3 * found, <f32>clicks.start);
     setFloat(out, 3 * found + 1, <f32>(clicks.end - clicks.start));
     setFloat(out, 3 * found + 2, clicks.finder.ratio);
@@ -79,14 +79,14 @@ export function rs_declick(
   length: i32,
   detection: f32,
   discrimination: f32,
-  longest: i32,
+  maxLength: i32,
   oversample: f32,
   passes: i32,
 ): i32 {
   if (length <= 0) return 0;
   openInstance();
-  const clicks = new ClickIterator(length, detection, discrimination, longest, oversample);
-  const repair = new GapRepair();
+  const clicks = new ClickIterator(length, detection, discrimination, maxLength, oversample);
+  const repair = new ClickRepair();
   const instance = closeInstance(clicks);
   let repaired = 0;
   for (let pass = 0; pass < passes; pass++) {
@@ -96,8 +96,8 @@ export function rs_declick(
       const count = clicks.end - clicks.start;
       const margin = max(0, (count - clicks.finder.count) / 2);
       const isFilled =
-        count <= longestGap
-          ? repair.mend(samples, length, clicks.start, count, margin, clicks.finder.ratio / detection)
+        count <= maxGap
+          ? repair.repairClick(samples, length, clicks.start, count, margin, clicks.finder.ratio / detection)
           : healGap(samples, length, clicks.start, count);
       if (isFilled) repaired++;
     }
@@ -110,10 +110,10 @@ export function rs_declick(
 /** Interpolates `count` samples from `start` on. Returns 0 if that fails. */
 export function rs_fill_gap(samples: usize, length: i32, start: i32, count: i32): i32 {
   if (start < 0 || count <= 0 || start + count > length) return 0;
-  if (count > longestGap) return healGap(samples, length, start, count) ? 1 : 0;
+  if (count > maxGap) return healGap(samples, length, start, count) ? 1 : 0;
   openInstance();
-  const repair = new GapRepair();
-  const isFilled = repair.fill(samples, length, start, count);
+  const repair = new ClickRepair();
+  const isFilled = repair.fillGap(samples, length, start, count);
   freeInstance(closeInstance(repair));
   return isFilled ? 1 : 0;
 }
@@ -131,10 +131,10 @@ export function rs_mend_click(
   level: f32,
 ): i32 {
   if (start < 0 || margin < 0 || count <= 2 * margin || start + count > length) return 0;
-  if (count > longestGap) return healGap(samples, length, start, count) ? 1 : 0;
+  if (count > maxGap) return healGap(samples, length, start, count) ? 1 : 0;
   openInstance();
-  const repair = new GapRepair();
-  const isMended = repair.mend(samples, length, start, count, margin, level);
+  const repair = new ClickRepair();
+  const isMended = repair.repairClick(samples, length, start, count, margin, level);
   freeInstance(closeInstance(repair));
   return isMended ? 1 : 0;
 }

@@ -12,17 +12,17 @@ import { BlockInterpolator } from './block-interpolator';
 const linearPrediction: i32 = 1;
 
 /** The highest restored peak, as a multiple of the clipping level. Lower: heavily clipped sound stays too low. */
-const highest: f32 = 3;
+const maxPeakRatio: f32 = 3;
 
 /**
- * Restores runs of at least `shortest` samples that were clipped at `level`, in place. Returns their number. `method`
- * is 0 for cubic curves that are fitted to a quick linear prediction, and 1 for a thorough linear prediction.
+ * Restores runs of at least `minRun` samples that were clipped at `level`, in place. Returns their number. `method` is
+ * 0 for cubic curves that are fitted to a quick linear prediction, and 1 for a thorough linear prediction.
  */
-export function rs_declip(samples: usize, length: i32, level: f32, shortest: i32, method: i32): i32 {
+export function rs_declip(samples: usize, length: i32, level: f32, minRun: i32, method: i32): i32 {
   if (length <= 0 || !(level > 0)) return 0;
   openInstance();
   const declipper = new Declipper(samples, length, level);
-  const found = declipper.find(max(1, shortest));
+  const found = declipper.find(max(1, minRun));
   if (found > 0) {
     declipper.drawCurves();
     if (method == linearPrediction) {
@@ -44,7 +44,7 @@ const block = 4096;
 const thorough: StaticArray<i32> = [192, 384];
 const quick: StaticArray<i32> = [128];
 /** The highest ratio of a predicted peak to the cubic curve. Lower: peaks stay too low. */
-const mostPredicted: f32 = 1.5;
+const maxPredictionRatio: f32 = 1.5;
 
 class Declipper {
   private original: usize;
@@ -62,12 +62,12 @@ class Declipper {
   }
 
   /** Marks the clipped runs, and returns their number. */
-  find(shortest: i32): i32 {
+  find(minRun: i32): i32 {
     let found = 0;
     for (let start = 0; start < this.length; start++) {
       const end = this.endOfRun(start);
       if (end == start) continue;
-      if (end - start >= shortest) {
+      if (end - start >= minRun) {
         memory.fill(this.states + start, clipped, end - start);
         found++;
       }
@@ -87,8 +87,8 @@ class Declipper {
     return end;
   }
 
-  private isClipped(place: i32): bool {
-    return load<u8>(this.states + place) == clipped;
+  private isClipped(position: i32): bool {
+    return load<u8>(this.states + position) == clipped;
   }
 
   /**
@@ -107,8 +107,8 @@ class Declipper {
     }
   }
 
-  private sideOf(place: i32): f32 {
-    return floatAt(this.original, place) > 0 ? 1 : -1;
+  private sideOf(position: i32): f32 {
+    return floatAt(this.original, position) > 0 ? 1 : -1;
   }
 
   /** The end of a clipped run of one sign. */
@@ -120,8 +120,8 @@ class Declipper {
   }
 
   /** The height of a sample beside a run. Positive: on the side of the peak. */
-  private heightAt(place: i32, side: f32): f32 {
-    return place >= 0 && place < this.length ? floatAt(this.original, place) * side : this.level;
+  private heightAt(position: i32, side: f32): f32 {
+    return position >= 0 && position < this.length ? floatAt(this.original, position) * side : this.level;
   }
 
   /**
@@ -138,7 +138,7 @@ class Declipper {
       const u: f32 = 1 - t;
       const top: f32 =
         left * u * u * (1 + 2 * t) + right * t * t * (1 + 2 * u) + u * t * span * (rise * u + fall * t);
-      this.raise(i, top * side, highest * this.level);
+      this.setPeak(i, top * side, maxPeakRatio * this.level);
     }
   }
 
@@ -167,11 +167,11 @@ class Declipper {
   }
 
   /** Sets a clipped sample. It can only have been higher than it is, but at most `limit`. */
-  private raise(place: i32, value: f32, limit: f32): void {
-    const sample = floatAt(this.original, place);
+  private setPeak(position: i32, value: f32, limit: f32): void {
+    const sample = floatAt(this.original, position);
     const size = sample > 0 ? value : -value;
     const limited = min(limit, max(abs(sample), size));
-    setFloat(this.samples, place, sample > 0 ? limited : -limited);
+    setFloat(this.samples, position, sample > 0 ? limited : -limited);
   }
 
   /** Replaces the prediction of each run by the cubic curve that fits it best. */
@@ -217,21 +217,21 @@ class Declipper {
     copyFloats(curve, this.samples, this.length);
     for (let start = 0; start < this.length; start += block) {
       const end = min(this.length, start + block);
-      interpolator.enter(start, end);
-      for (let place = interpolator.from; place < interpolator.to; place++) {
-        if (this.isClipped(place)) interpolator.lose(place);
+      interpolator.selectBlock(start, end);
+      for (let position = interpolator.from; position < interpolator.to; position++) {
+        if (this.isClipped(position)) interpolator.markLost(position);
       }
-      if (interpolator.lost == 0) continue;
+      if (interpolator.lostCount == 0) continue;
       // In the quick method, the curves smooth over errors that outliers cause.
-      const skipsClicks = taps.length > 1 && interpolator.shouldSkipClicks();
+      const skipsOutliers = taps.length > 1 && interpolator.shouldSkipOutliers();
       for (let round = 0; round < taps.length; round++) {
-        if (!interpolator.solve(taps[round], skipsClicks)) break;
-        for (let i = 0; i < interpolator.lost; i++) {
-          const place = interpolator.place(i);
-          if (place < start || place >= end) continue;
+        if (!interpolator.solve(taps[round], skipsOutliers)) break;
+        for (let i = 0; i < interpolator.lostCount; i++) {
+          const position = interpolator.positionOf(i);
+          if (position < start || position >= end) continue;
           // With little of a wave left, a prediction can overshoot.
-          const limit = min(highest * this.level, mostPredicted * abs(floatAt(curve, place)));
-          this.raise(place, interpolator.value(i), limit);
+          const limit = min(maxPeakRatio * this.level, maxPredictionRatio * abs(floatAt(curve, position)));
+          this.setPeak(position, interpolator.value(i), limit);
         }
       }
     }

@@ -5,7 +5,7 @@ import { allocateFloats } from '../kit/memory';
 const epsilon: f32 = 1e-6;
 
 /** The least share of a spectrum that free bases start with, though the given ones explain it. */
-const leastUnexplained: f32 = 0.001;
+const minUnexplainedShare: f32 = 0.001;
 const firstUpdates = 8;
 
 /**
@@ -33,14 +33,14 @@ export class Factorization {
     private bins: i32,
     private count: i32,
     /** The number of given bases. */
-    private given: i32,
+    private fixedCount: i32,
   ) {
     this.row = (bins + 15) & ~15;
     this.spectra = allocateFloats(frames * this.row);
     this.bases = allocateFloats(count * this.row);
     this.activations = allocateFloats(frames * count);
     this.sum = allocateFloats(this.row);
-    this.updates = allocateFloats((count - given) * this.row);
+    this.updates = allocateFloats((count - fixedCount) * this.row);
     this.totals = allocateFloats(count);
   }
 
@@ -61,36 +61,41 @@ export class Factorization {
    * they would explain the given sound as well. Updates are factors, so that what is near 0 at first stays there.
    */
   begin(): void {
-    const given = this.given;
-    const free = this.count - given;
-    for (let index = 0; index < given; index++) this.normalize(this.basis(index));
+    const fixedCount = this.fixedCount;
+    const free = this.count - fixedCount;
+    for (let index = 0; index < fixedCount; index++) this.normalize(this.basis(index));
     for (let frame = 0; frame < this.frames; frame++) {
       const spectrum = this.spectrum(frame);
       const activations = this.activationsOf(frame);
-      const loudness = total(spectrum, this.row);
-      for (let index = 0; index < given; index++) setFloat(activations, index, loudness / <f32>given);
-      for (let i = 0; i < firstUpdates && given > 0; i++) this.fit(spectrum, activations, given);
-      this.add(0, given, activations, this.sum);
-      const basis = this.basis(given + (frame * free) / this.frames);
+      const magnitudeSum = total(spectrum, this.row);
+      for (let index = 0; index < fixedCount; index++)
+        setFloat(activations, index, magnitudeSum / <f32>fixedCount);
+      for (let i = 0; i < firstUpdates && fixedCount > 0; i++) this.fit(spectrum, activations, fixedCount);
+      this.add(0, fixedCount, activations, this.sum);
+      const basis = this.basis(fixedCount + (frame * free) / this.frames);
       for (let bin = 0; bin < this.bins; bin++) {
-        const size = floatAt(spectrum, bin);
+        const magnitude = floatAt(spectrum, bin);
         setFloat(
           basis,
           bin,
-          floatAt(basis, bin) + max(size - floatAt(this.sum, bin), leastUnexplained * size),
+          floatAt(basis, bin) + max(magnitude - floatAt(this.sum, bin), minUnexplainedShare * magnitude),
         );
       }
       for (let index = 0; index < this.count; index++) {
-        setFloat(activations, index, index < given ? floatAt(activations, index) / 2 : loudness / <f32>free);
+        setFloat(
+          activations,
+          index,
+          index < fixedCount ? floatAt(activations, index) / 2 : magnitudeSum / <f32>free,
+        );
       }
     }
     // A part of the time may leave nothing unexplained: each basis also gets a little of the others.
     clearFloats(this.sum, this.row);
-    for (let index = given; index < this.count; index++) {
+    for (let index = fixedCount; index < this.count; index++) {
       addScaled(this.sum, this.basis(index), 0.1 / <f32>free, this.row);
     }
     let seed: u32 = 1;
-    for (let index = given; index < this.count; index++) {
+    for (let index = fixedCount; index < this.count; index++) {
       const basis = this.basis(index);
       addScaled(basis, this.sum, 1, this.row);
       for (let bin = 0; bin < this.bins; bin++) {
@@ -110,8 +115,8 @@ export class Factorization {
 
   /** Updates all activations and the free bases once. */
   iterate(): void {
-    const given = this.given;
-    clearFloats(this.updates, (this.count - given) * this.row);
+    const fixedCount = this.fixedCount;
+    clearFloats(this.updates, (this.count - fixedCount) * this.row);
     clearFloats(this.totals, this.count);
     for (let frame = 0; frame < this.frames; frame++) {
       const spectrum = this.spectrum(frame);
@@ -122,10 +127,10 @@ export class Factorization {
         const activation = floatAt(activations, index);
         if (activation < epsilon) continue;
         setFloat(this.totals, index, floatAt(this.totals, index) + activation);
-        if (index >= given) addScaled(this.updateOf(index), this.sum, activation, this.row);
+        if (index >= fixedCount) addScaled(this.updateOf(index), this.sum, activation, this.row);
       }
     }
-    for (let index = given; index < this.count; index++) {
+    for (let index = fixedCount; index < this.count; index++) {
       if (floatAt(this.totals, index) == 0) continue;
       const basis = this.basis(index);
       multiply(basis, this.updateOf(index), this.row);
@@ -134,7 +139,7 @@ export class Factorization {
   }
 
   private updateOf(index: i32): usize {
-    return pointerTo(this.updates, (index - this.given) * this.row);
+    return pointerTo(this.updates, (index - this.fixedCount) * this.row);
   }
 
   /** Updates the activations of one frame once, using the first `count` bases. */
@@ -152,9 +157,9 @@ export class Factorization {
   /** Divides a spectrum by its approximation. */
   private divide(spectrum: usize, activations: usize, count: i32): void {
     this.add(0, count, activations, this.sum);
-    const least = f32x4.splat(epsilon);
+    const minimum = f32x4.splat(epsilon);
     for (let at = this.sum, end = pointerTo(at, this.row); at < end; at += 16, spectrum += 16) {
-      v128.store(at, f32x4.div(v128.load(spectrum), f32x4.add(v128.load(at), least)));
+      v128.store(at, f32x4.div(v128.load(spectrum), f32x4.add(v128.load(at), minimum)));
     }
   }
 
@@ -168,9 +173,9 @@ export class Factorization {
       let sum1 = sum0;
       let sum2 = sum0;
       let sum3 = sum0;
-      let place = activations;
-      for (let basis = this.basis(first) + offset; basis < last; basis += row, place += 4) {
-        const activation = v128.load32_splat(place);
+      let pointer = activations;
+      for (let basis = this.basis(first) + offset; basis < last; basis += row, pointer += 4) {
+        const activation = v128.load32_splat(pointer);
         sum0 = f32x4.add(sum0, f32x4.mul(activation, v128.load(basis)));
         sum1 = f32x4.add(sum1, f32x4.mul(activation, v128.load(basis, 16)));
         sum2 = f32x4.add(sum2, f32x4.mul(activation, v128.load(basis, 32)));

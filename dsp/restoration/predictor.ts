@@ -3,12 +3,12 @@ import { floatAt, pointerTo } from '../kit/floats';
 import { allocateDoubles } from '../kit/memory';
 
 /** The most segments to learn from, such as the two sides of a gap. */
-const mostSegments = 16;
+const maxSegments = 16;
 
 /** Pairs of errors above this multiple of their mean power are outliers, as clicks cause them. */
-const outlier: f64 = 8;
+const outlierRatio: f64 = 8;
 /** The limit for outliers is lowered only while more than this share of all pairs is below it. */
-const leastInliers: f64 = 0.7;
+const minInlierShare: f64 = 0.7;
 
 /**
  * The default regularization, as a share of the signal's power. Without any, a predictor that has learned a pure tone
@@ -17,7 +17,7 @@ const leastInliers: f64 = 0.7;
 const defaultRegularization: f64 = 1e-6;
 
 /** Stands for errors that are unknown, and limits those that overflow. */
-const largestError: f64 = 1e30;
+const maxError: f64 = 1e30;
 
 const one = f64x2.splat(1);
 
@@ -29,7 +29,7 @@ export class Predictor {
   /** The order: the number of samples that a prediction depends on. */
   taps: i32 = 0;
   /** The coefficients of the prediction error filter, 64-bit floats: 1, then that of the nearest sample, and so on. */
-  factors: usize;
+  coefficients: usize;
   /** The mean power of the prediction error. */
   errorPower: f64 = 0;
 
@@ -37,23 +37,23 @@ export class Predictor {
   /** The forward and backward prediction errors, segment by segment. */
   private forward: usize;
   private backward: usize;
-  private starts: StaticArray<i32> = new StaticArray<i32>(mostSegments);
-  private lengths: StaticArray<i32> = new StaticArray<i32>(mostSegments);
+  private starts: StaticArray<i32> = new StaticArray<i32>(maxSegments);
+  private lengths: StaticArray<i32> = new StaticArray<i32>(maxSegments);
   private segments: i32 = 0;
   private count: i32 = 0;
-  private skipsClicks: bool = true;
+  private skipsOutliers: bool = true;
   /** Pairs of errors with more power than this are outliers. */
-  private limit: f64 = 0;
+  private outlierLimit: f64 = 0;
   /** Sums over all pairs of a forward and a backward error but for the outliers: their number, products and powers. */
   private pairs: f64 = 0;
   private products: f64 = 0;
   private powers: f64 = 0;
 
-  constructor(longest: i32, mostTaps: i32) {
-    this.factors = allocateDoubles(mostTaps + 2);
-    this.previous = allocateDoubles(mostTaps + 2);
-    this.forward = allocateDoubles(longest + 2);
-    this.backward = allocateDoubles(longest + 2);
+  constructor(maxCount: i32, maxTaps: i32) {
+    this.coefficients = allocateDoubles(maxTaps + 2);
+    this.previous = allocateDoubles(maxTaps + 2);
+    this.forward = allocateDoubles(maxCount + 2);
+    this.backward = allocateDoubles(maxCount + 2);
   }
 
   /** Removes all segments. */
@@ -62,12 +62,12 @@ export class Predictor {
     this.count = 0;
   }
 
-  get canTake(): bool {
-    return this.segments < mostSegments;
+  get canAddSegment(): bool {
+    return this.segments < maxSegments;
   }
 
   /** Adds a segment to learn from. */
-  take(samples: usize, count: i32): void {
+  addSegment(samples: usize, count: i32): void {
     if (count <= 0) return;
     this.starts[this.segments] = this.count;
     this.lengths[this.segments++] = count;
@@ -86,35 +86,35 @@ export class Predictor {
    */
   learn(
     taps: i32,
-    skipsClicks: bool = true,
+    skipsOutliers: bool = true,
     regularization: f64 = defaultRegularization,
     noise: f64 = 0,
   ): void {
-    this.skipsClicks = skipsClicks;
-    store<f64>(this.factors, 1);
+    this.skipsOutliers = skipsOutliers;
+    store<f64>(this.coefficients, 1);
     this.taps = 0;
-    this.limit = Infinity;
-    if (skipsClicks) {
+    this.outlierLimit = Infinity;
+    if (skipsOutliers) {
       for (let i = 0; i < 5; i++) this.sumInliers();
     } else {
       this.products = 0;
       this.powers = 2 * dotDoubles(this.forward, this.forward, this.count);
-      this.reflectAll(0);
+      this.updateAllErrors(0);
     }
     const floor = this.meanPower * regularization;
-    const hiss = this.meanPower * noise;
+    const noisePower = this.meanPower * noise;
     taps = min(taps, this.count / 3);
     while (this.taps < taps && this.meanPower > 1e-24) {
       // The assumed noise passes through the error filter, too.
-      const power = floor + hiss * dotDoubles(this.factors, this.factors, this.taps + 1);
-      const product = hiss * this.noiseCorrelation();
+      const power = floor + noisePower * dotDoubles(this.coefficients, this.coefficients, this.taps + 1);
+      const product = noisePower * this.noiseCorrelation();
       const reflection = -(2 * this.products + this.pairs * product) / (this.powers + this.pairs * power);
       this.addTap(reflection);
-      if (skipsClicks) {
-        this.reflect(reflection);
+      if (skipsOutliers) {
+        this.updateErrors(reflection);
         this.sumInliers();
       } else {
-        this.reflectAll(reflection);
+        this.updateAllErrors(reflection);
       }
     }
     this.errorPower = this.meanPower / 2;
@@ -130,17 +130,17 @@ export class Predictor {
    * same for the step from the previous sample: the smaller of its backward error and this one's forward error.
    */
   writeErrors(samples: usize, length: i32, start: i32, end: i32, out: usize, steps: usize): void {
-    const none = f64x2.splat(largestError);
-    let before = largestError;
+    const none = f64x2.splat(maxError);
+    let before = maxError;
     if (start > 0 && start <= length - this.taps) {
       before = f64x2.extract_lane(this.errorsOf(pointerTo(samples, start - 1), 4), 0);
     }
     for (let i = start; i < end; i += 2, out += 8, steps += 8) {
       const at = pointerTo(samples, i);
       let forward = i + 1 >= this.taps ? this.errorsOf(at, -4) : none;
-      if (i < this.taps) forward = f64x2.replace_lane(forward, 0, largestError);
+      if (i < this.taps) forward = f64x2.replace_lane(forward, 0, maxError);
       let backward = i < length - this.taps ? this.errorsOf(at, 4) : none;
-      if (i + 1 >= length - this.taps) backward = f64x2.replace_lane(backward, 1, largestError);
+      if (i + 1 >= length - this.taps) backward = f64x2.replace_lane(backward, 1, maxError);
       const last = f64x2.replace_lane(v128.shuffle<f64>(backward, backward, 0, 0), 0, before);
       before = f64x2.extract_lane(backward, 1);
       const errors = f32x4.demote_f64x2_zero(f64x2.pmin(forward, backward));
@@ -156,27 +156,31 @@ export class Predictor {
   /** The absolute errors of a sample and the next one: forward with a `step` of -4 bytes, backward with 4. */
   private errorsOf(at: usize, step: isize): v128 {
     let errors = f64x2.splat(0);
-    for (let factor = this.factors, end = pointerToDouble(factor, this.taps); factor <= end; factor += 8) {
+    for (
+      let coefficient = this.coefficients, end = pointerToDouble(coefficient, this.taps);
+      coefficient <= end;
+      coefficient += 8
+    ) {
       const pair = f64x2.promote_low_f32x4(v128.load64_zero(at));
-      errors = f64x2.add(errors, f64x2.mul(v128.load64_splat(factor), pair));
+      errors = f64x2.add(errors, f64x2.mul(v128.load64_splat(coefficient), pair));
       at += step;
     }
-    return f64x2.pmin(f64x2.abs(errors), f64x2.splat(largestError));
+    return f64x2.pmin(f64x2.abs(errors), f64x2.splat(maxError));
   }
 
   /** Sums over the pairs of errors without the outliers, and lowers the limit for these. */
   private sumInliers(): void {
-    const limits = f64x2.splat(this.limit);
+    const limits = f64x2.splat(this.outlierLimit);
     let pairs = f64x2.splat(0);
     let products = f64x2.splat(0);
     let powers = f64x2.splat(0);
     for (let i = 0; i < this.segments; i++) {
-      let ahead = pointerToDouble(this.forward, this.starts[i] + this.taps + 1);
-      let behind = pointerToDouble(this.backward, this.starts[i]);
+      let forward = pointerToDouble(this.forward, this.starts[i] + this.taps + 1);
+      let backward = pointerToDouble(this.backward, this.starts[i]);
       const end = pointerToDouble(this.forward, this.starts[i] + this.lengths[i]);
-      for (; ahead + 16 <= end; ahead += 16, behind += 16) {
-        const error = v128.load(ahead);
-        const other = v128.load(behind);
+      for (; forward + 16 <= end; forward += 16, backward += 16) {
+        const error = v128.load(forward);
+        const other = v128.load(backward);
         const power = f64x2.add(f64x2.mul(error, error), f64x2.mul(other, other));
         const counts = f64x2.le(power, limits);
         pairs = f64x2.add(pairs, v128.and(one, counts));
@@ -188,14 +192,15 @@ export class Predictor {
     this.products = f64x2.extract_lane(products, 0) + f64x2.extract_lane(products, 1);
     this.powers = f64x2.extract_lane(powers, 0) + f64x2.extract_lane(powers, 1);
     // Many outliers are no clicks but a louder passage.
-    if (this.skipsClicks && this.pairs > leastInliers * this.count) this.limit = outlier * this.meanPower;
+    if (this.skipsOutliers && this.pairs > minInlierShare * this.count)
+      this.outlierLimit = outlierRatio * this.meanPower;
   }
 
   /** The correlation of the forward and backward errors that white noise of power 1 leaves. */
   private noiseCorrelation(): f64 {
     let sum: f64 = 0;
     for (let i = 1; i <= this.taps; i++) {
-      sum += doubleAt(this.factors, i) * doubleAt(this.factors, this.taps + 1 - i);
+      sum += doubleAt(this.coefficients, i) * doubleAt(this.coefficients, this.taps + 1 - i);
     }
     return sum;
   }
@@ -203,32 +208,32 @@ export class Predictor {
   /** Raises the order by one (Levinson's recursion). */
   private addTap(reflection: f64): void {
     const taps = ++this.taps;
-    memory.copy(this.previous, this.factors, pointerToDouble(0, taps));
+    memory.copy(this.previous, this.coefficients, pointerToDouble(0, taps));
     setDouble(this.previous, taps, 0);
     for (let i = 1; i <= taps; i++) {
       const mirrored = doubleAt(this.previous, taps - i);
-      setDouble(this.factors, i, doubleAt(this.previous, i) + reflection * mirrored);
+      setDouble(this.coefficients, i, doubleAt(this.previous, i) + reflection * mirrored);
     }
   }
 
   /** Updates the errors for the latest tap. */
-  private reflect(reflection: f64): void {
-    const factor = f64x2.splat(reflection);
+  private updateErrors(reflection: f64): void {
+    const coefficient = f64x2.splat(reflection);
     for (let i = 0; i < this.segments; i++) {
-      let ahead = pointerToDouble(this.forward, this.starts[i] + this.taps);
-      let behind = pointerToDouble(this.backward, this.starts[i]);
+      let forward = pointerToDouble(this.forward, this.starts[i] + this.taps);
+      let backward = pointerToDouble(this.backward, this.starts[i]);
       const end = pointerToDouble(this.forward, this.starts[i] + this.lengths[i]);
-      for (; ahead + 16 <= end; ahead += 16, behind += 16) {
-        const error = v128.load(ahead);
-        const other = v128.load(behind);
-        v128.store(ahead, f64x2.add(error, f64x2.mul(factor, other)));
-        v128.store(behind, f64x2.add(other, f64x2.mul(factor, error)));
+      for (; forward + 16 <= end; forward += 16, backward += 16) {
+        const error = v128.load(forward);
+        const other = v128.load(backward);
+        v128.store(forward, f64x2.add(error, f64x2.mul(coefficient, other)));
+        v128.store(backward, f64x2.add(other, f64x2.mul(coefficient, error)));
       }
-      if (ahead < end) {
-        const error = load<f64>(ahead);
-        const other = load<f64>(behind);
-        store<f64>(ahead, error + reflection * other);
-        store<f64>(behind, other + reflection * error);
+      if (forward < end) {
+        const error = load<f64>(forward);
+        const other = load<f64>(backward);
+        store<f64>(forward, error + reflection * other);
+        store<f64>(backward, other + reflection * error);
       }
     }
   }
@@ -237,8 +242,8 @@ export class Predictor {
    * Does the same and sums over all pairs, in half the time. Without outliers, the powers follow from the previous
    * sums, except for the first and the last error of each segment.
    */
-  private reflectAll(reflection: f64): void {
-    const factor = f64x2.splat(reflection);
+  private updateAllErrors(reflection: f64): void {
+    const coefficient = f64x2.splat(reflection);
     let sums = f64x2.splat(0);
     let products: f64 = 0;
     let powers = this.powers * (1 + reflection * reflection) + 4 * reflection * this.products;
@@ -248,28 +253,28 @@ export class Predictor {
       if (count <= 0) continue;
       const first = pointerToDouble(this.forward, this.starts[i] + this.taps);
       const end = pointerToDouble(first, count);
-      let ahead = first;
-      let behind = pointerToDouble(this.backward, this.starts[i]);
+      let forward = first;
+      let backward = pointerToDouble(this.backward, this.starts[i]);
       let last = f64x2.splat(0);
-      for (; ahead + 16 <= end; ahead += 16, behind += 16) {
-        const error = v128.load(ahead);
-        const other = v128.load(behind);
-        const next = f64x2.add(error, f64x2.mul(factor, other));
-        const nextOther = f64x2.add(other, f64x2.mul(factor, error));
-        v128.store(ahead, next);
-        v128.store(behind, nextOther);
+      for (; forward + 16 <= end; forward += 16, backward += 16) {
+        const error = v128.load(forward);
+        const other = v128.load(backward);
+        const next = f64x2.add(error, f64x2.mul(coefficient, other));
+        const nextOther = f64x2.add(other, f64x2.mul(coefficient, error));
+        v128.store(forward, next);
+        v128.store(backward, nextOther);
         sums = f64x2.add(sums, f64x2.mul(next, v128.shuffle<f64>(last, nextOther, 1, 2)));
         last = nextOther;
       }
       let lastOther = f64x2.extract_lane(last, 1);
-      if (ahead < end) {
-        const error = load<f64>(ahead);
-        const other = load<f64>(behind);
+      if (forward < end) {
+        const error = load<f64>(forward);
+        const other = load<f64>(backward);
         const next = error + reflection * other;
         products += next * lastOther;
         lastOther = other + reflection * error;
-        store<f64>(ahead, next);
-        store<f64>(behind, lastOther);
+        store<f64>(forward, next);
+        store<f64>(backward, lastOther);
       }
       const firstError = load<f64>(first);
       powers -= firstError * firstError + lastOther * lastOther;

@@ -2,15 +2,15 @@ import { doubleAt } from '../kit/doubles';
 import { floatAt, pointerTo, sumLanes } from '../kit/floats';
 
 /** The range of distances at which repetitions are searched, in samples. */
-const farthest = 3000;
-const nearest = 32;
+const maxDistance = 3000;
+const minDistance = 32;
 /** Samples on each side of a run that are matched. */
-const beside = 64;
+const matchedSamples = 64;
 /** A repetition may be this many samples early or late. */
-const drift = 5;
+const maxDrift = 5;
 /** The largest difference to a repetition, as a share of the power: in the run itself, and beside it. */
-const mostChanged: f32 = 0.75;
-const mostChangedBeside: f32 = 0.35;
+const maxChange: f32 = 0.75;
+const maxChangeBeside: f32 = 0.35;
 
 /**
  * Whether a run is repeated, perhaps inverted, where the sound on both sides of it matches best. The edges of a
@@ -22,22 +22,22 @@ export function isRepeated(
   length: i32,
   start: i32,
   end: i32,
-  factors: usize,
+  coefficients: usize,
   taps: i32,
 ): bool {
   for (let sign: f32 = 1; sign >= -1; sign -= 2) {
     const distance = findBestMatch(samples, length, start, end, sign);
-    if (distance == 0 || min(start, start + distance) < taps + drift) continue;
-    for (let off = -drift; off <= drift; off++) {
+    if (distance == 0 || min(start, start + distance) < taps + maxDrift) continue;
+    for (let off = -maxDrift; off <= maxDrift; off++) {
       let power: f32 = 0;
       let change: f32 = 0;
       for (let i = start; i < end; i++) {
-        const error = errorAt(samples, i, factors, taps);
-        const difference = error - sign * errorAt(samples, i + distance + off, factors, taps);
+        const error = errorAt(samples, i, coefficients, taps);
+        const difference = error - sign * errorAt(samples, i + distance + off, coefficients, taps);
         power += error * error;
         change += difference * difference;
       }
-      if (change < mostChanged * power) return true;
+      if (change < maxChange * power) return true;
     }
   }
   return false;
@@ -45,11 +45,11 @@ export function isRepeated(
 
 /** The distance from a run to the best match for the sound beside it, times `sign`. 0: none. */
 function findBestMatch(samples: usize, length: i32, start: i32, end: i32, sign: f32): i32 {
-  const first = max(beside, start - farthest);
-  const last = min(length - beside - drift - (end - start), start + farthest);
+  const first = max(matchedSamples, start - maxDistance);
+  const last = min(length - matchedSamples - maxDrift - (end - start), start + maxDistance);
   if (start < first || start > last) return 0;
-  const closest = max(nearest, end - start);
-  let least = mostChangedBeside * powerBeside(samples, start, end);
+  const closest = max(minDistance, end - start);
+  let least = maxChangeBeside * powerBeside(samples, start, end);
   let distance = 0;
   for (let place = first; place < last; place++) {
     if (abs(place - start) < closest) continue;
@@ -63,24 +63,24 @@ function findBestMatch(samples: usize, length: i32, start: i32, end: i32, sign: 
 
 function powerBeside(samples: usize, start: i32, end: i32): f32 {
   let sum: f32 = 0;
-  for (let i = 0; i < beside; i++) {
-    const before = floatAt(samples, start - beside + i);
-    const behind = floatAt(samples, end + i);
-    sum += before * before + behind * behind;
+  for (let i = 0; i < matchedSamples; i++) {
+    const before = floatAt(samples, start - matchedSamples + i);
+    const after = floatAt(samples, end + i);
+    sum += before * before + after * after;
   }
   return sum;
 }
 
 /** The energy of the difference between the sound beside a run and that at a distance. */
 function differenceBeside(samples: usize, start: i32, end: i32, distance: i32, sign: f32): f32 {
-  const before = pointerTo(samples, start - beside);
-  const behind = pointerTo(samples, end);
+  const before = pointerTo(samples, start - matchedSamples);
+  const after = pointerTo(samples, end);
   const offset = pointerTo(0, distance);
   const signs = f32x4.splat(sign);
   let sums = f32x4.splat(0);
-  for (let at: usize = 0; at < 4 * beside; at += 16) {
+  for (let at: usize = 0; at < 4 * matchedSamples; at += 16) {
     const first = f32x4.sub(v128.load(before + at), f32x4.mul(signs, v128.load(before + offset + at)));
-    const second = f32x4.sub(v128.load(behind + at), f32x4.mul(signs, v128.load(behind + offset + at)));
+    const second = f32x4.sub(v128.load(after + at), f32x4.mul(signs, v128.load(after + offset + at)));
     sums = f32x4.add(sums, f32x4.add(f32x4.mul(first, first), f32x4.mul(second, second)));
   }
   return sumLanes(sums);

@@ -81,10 +81,10 @@ export function rs_sound_remove(
 
   const filter = new WienerFilter(model, size, vectors, count);
   filter.strength = strength;
-  filter.lowestGain = <f32>Math.pow(10, reduction / 20);
+  filter.minGain = <f32>Math.pow(10, reduction / 20);
   filter.sensitivity = sensitivity;
   filter.exponent = 1 + 2 * suppression;
-  if (speech) filter.spare(<i32>((150 * size) / rate), <i32>((6000 * size) / rate));
+  if (speech) filter.protectRange(<i32>((150 * size) / rate), <i32>((6000 * size) / rate));
   const cleaned = allocateFloats(length);
   for (let channel = 0; channel < channels; channel++) {
     const sound = pointerTo(samples, channel * length);
@@ -103,16 +103,16 @@ export function rs_sound_remove(
 /** Lowers each bin of a spectrum by the share of its power that the learned sound has. */
 class WienerFilter {
   strength: f32 = 1;
-  lowestGain: f32 = 0;
+  minGain: f32 = 0;
   sensitivity: f32 = 1;
   exponent: f32 = 1;
-  private firstSpared: i32 = 0;
-  private lastSpared: i32 = -1;
+  private firstProtected: i32 = 0;
+  private lastProtected: i32 = -1;
 
-  private sizes: usize;
+  private magnitudes: usize;
   private activations: usize;
-  private sound: usize;
-  private rest: usize;
+  private learnedSound: usize;
+  private otherSound: usize;
 
   constructor(
     private model: Factorization,
@@ -120,49 +120,49 @@ class WienerFilter {
     private vectors: i32,
     private count: i32,
   ) {
-    this.sizes = allocateFloats(model.row);
-    this.sound = allocateFloats(model.row);
-    this.rest = allocateFloats(model.row);
+    this.magnitudes = allocateFloats(model.row);
+    this.learnedSound = allocateFloats(model.row);
+    this.otherSound = allocateFloats(model.row);
     this.activations = allocateFloats(count);
   }
 
   /** Lowers the bins from `first` to `last` less while other sound is louder there than the learned one. */
-  spare(first: i32, last: i32): void {
-    this.firstSpared = first;
-    this.lastSpared = min(last, this.size / 2);
+  protectRange(first: i32, last: i32): void {
+    this.firstProtected = first;
+    this.lastProtected = min(last, this.size / 2);
   }
 
-  /** `known`: the frame of the model whose activations to start from. */
-  apply(frame: SpectralFrame, known: i32): void {
+  /** `modelFrame`: the frame of the model whose activations to start from. */
+  apply(frame: SpectralFrame, modelFrame: i32): void {
     const model = this.model;
-    frame.writeSizes(this.sizes);
-    copyFloats(this.activations, model.activationsOf(known), this.count);
+    frame.writeSizes(this.magnitudes);
+    copyFloats(this.activations, model.activationsOf(modelFrame), this.count);
     // Updates are factors, which can't raise an activation from 0.
     for (let i = 0; i < this.count; i++) setFloat(this.activations, i, floatAt(this.activations, i) + 1e-3);
-    for (let i = 0; i < frameUpdates; i++) model.fit(this.sizes, this.activations);
-    model.add(0, this.vectors, this.activations, this.sound);
-    model.add(this.vectors, this.count, this.activations, this.rest);
+    for (let i = 0; i < frameUpdates; i++) model.fit(this.magnitudes, this.activations);
+    model.add(0, this.vectors, this.activations, this.learnedSound);
+    model.add(this.vectors, this.count, this.activations, this.otherSound);
 
-    const spared = this.sparedShare();
+    const share = this.protectedShare();
     for (let bin = 0; bin <= this.size / 2; bin++) {
-      const sound = floatAt(this.sound, bin) * this.sensitivity;
-      const rest = floatAt(this.rest, bin);
-      let gain = (rest * rest) / (sound * sound + rest * rest + 1e-12);
+      const sound = floatAt(this.learnedSound, bin) * this.sensitivity;
+      const other = floatAt(this.otherSound, bin);
+      let gain = (other * other) / (sound * sound + other * other + 1e-12);
       const exponent =
-        bin >= this.firstSpared && bin <= this.lastSpared ? this.exponent * (1 - spared) : this.exponent;
+        bin >= this.firstProtected && bin <= this.lastProtected ? this.exponent * (1 - share) : this.exponent;
       if (exponent != 1) gain = <f32>Math.pow(gain, exponent);
-      gain = max(this.lowestGain, 1 - this.strength * (1 - gain));
+      gain = max(this.minGain, 1 - this.strength * (1 - gain));
       frame.scaleBin(bin, gain);
     }
   }
 
-  private sparedShare(): f32 {
+  private protectedShare(): f32 {
     let sound: f32 = 0;
-    let rest: f32 = 0;
-    for (let bin = this.firstSpared; bin <= this.lastSpared; bin++) {
-      sound += floatAt(this.sound, bin);
-      rest += floatAt(this.rest, bin);
+    let other: f32 = 0;
+    for (let bin = this.firstProtected; bin <= this.lastProtected; bin++) {
+      sound += floatAt(this.learnedSound, bin);
+      other += floatAt(this.otherSound, bin);
     }
-    return rest > sound ? (0.5 * (rest - sound)) / rest : 0;
+    return other > sound ? (0.5 * (other - sound)) / other : 0;
   }
 }

@@ -7,43 +7,43 @@ import { Predictor } from './predictor';
  * Interpolates lost samples anywhere in a sound: finds those that leave a linear predictor the smallest errors, by
  * least squares (Janssen, Veldhuis and Vries, 1986).
  */
-export class GapFiller {
+export class LeastSquaresInterpolator {
   /** The positions of the lost samples, ascending, as 32-bit integers. */
-  private places: usize;
-  lost: i32 = 0;
+  private positions: usize;
+  lostCount: i32 = 0;
 
   /** The autocorrelation of the predictor's coefficients, for lags to both sides. */
-  private weights: usize;
+  private autocorrelation: usize;
   /** The samples as 64-bit floats, padded with zeros. Lost ones are 0. */
-  private known: usize;
+  private samples: usize;
   private solution: usize;
   /** The Cholesky factor of the equations' band matrix: each row ends at the diagonal. */
   private rows: usize;
 
   constructor(
-    longest: i32,
-    mostLost: i32,
-    private mostTaps: i32,
+    maxCount: i32,
+    maxLost: i32,
+    private maxTaps: i32,
   ) {
-    this.places = allocate(mostLost << 2);
-    this.weights = pointerToDouble(allocateDoubles(2 * mostTaps + 1), mostTaps);
-    this.known = pointerToDouble(allocateDoubles(longest + 2 * mostTaps + 2), mostTaps);
-    this.solution = allocateDoubles(mostLost + 2);
-    this.rows = reserve(mostLost * (mostTaps + 1) * 8);
+    this.positions = allocate(maxLost << 2);
+    this.autocorrelation = pointerToDouble(allocateDoubles(2 * maxTaps + 1), maxTaps);
+    this.samples = pointerToDouble(allocateDoubles(maxCount + 2 * maxTaps + 2), maxTaps);
+    this.solution = allocateDoubles(maxLost + 2);
+    this.rows = reserve(maxLost * (maxTaps + 1) * 8);
   }
 
   restart(): void {
-    this.lost = 0;
+    this.lostCount = 0;
   }
 
   /** Marks a sample as lost. Positions must ascend. */
-  lose(place: i32): void {
-    store<i32>(this.places + ((<usize>this.lost) << 2), place);
-    this.lost++;
+  markLost(position: i32): void {
+    store<i32>(this.positions + ((<usize>this.lostCount) << 2), position);
+    this.lostCount++;
   }
 
-  place(index: i32): i32 {
-    return load<i32>(this.places + ((<usize>index) << 2));
+  positionOf(index: i32): i32 {
+    return load<i32>(this.positions + ((<usize>index) << 2));
   }
 
   value(index: i32): f64 {
@@ -54,10 +54,10 @@ export class GapFiller {
   solve(samples: usize, count: i32, predictor: Predictor): bool {
     const taps = predictor.taps;
     for (let distance = 0; distance <= taps; distance++) {
-      const factors = predictor.factors;
+      const factors = predictor.coefficients;
       const sum = dotDoubles(factors, pointerToDouble(factors, distance), taps + 1 - distance);
-      setDouble(this.weights, distance, sum);
-      setDouble(this.weights, -distance, sum);
+      setDouble(this.autocorrelation, distance, sum);
+      setDouble(this.autocorrelation, -distance, sum);
     }
     this.load(samples, count, taps);
     return this.decompose(taps) && this.substitute(taps);
@@ -65,10 +65,10 @@ export class GapFiller {
 
   /** The sum of the squared prediction errors in `count` samples, with the solution in place. */
   residualEnergy(count: i32, predictor: Predictor): f64 {
-    for (let i = 0; i < this.lost; i++) setDouble(this.known, this.place(i), this.value(i));
+    for (let i = 0; i < this.lostCount; i++) setDouble(this.samples, this.positionOf(i), this.value(i));
     let power: f64 = 0;
     for (let i = 0; i + predictor.taps < count; i++) {
-      const error = dotDoubles(predictor.factors, pointerToDouble(this.known, i), predictor.taps + 1);
+      const error = dotDoubles(predictor.coefficients, pointerToDouble(this.samples, i), predictor.taps + 1);
       power += error * error;
     }
     return power;
@@ -81,34 +81,34 @@ export class GapFiller {
 
   /** Writes the solution in place of the lost samples. */
   write(samples: usize): void {
-    for (let i = 0; i < this.lost; i++) setFloat(samples, this.place(i), <f32>this.value(i));
+    for (let i = 0; i < this.lostCount; i++) setFloat(samples, this.positionOf(i), <f32>this.value(i));
   }
 
   private load(samples: usize, count: i32, taps: i32): void {
-    clearDoubles(pointerToDouble(this.known, -taps), taps);
-    clearDoubles(pointerToDouble(this.known, count), taps);
-    for (let i = 0; i < count; i++) setDouble(this.known, i, <f64>floatAt(samples, i));
-    for (let i = 0; i < this.lost; i++) setDouble(this.known, this.place(i), 0);
+    clearDoubles(pointerToDouble(this.samples, -taps), taps);
+    clearDoubles(pointerToDouble(this.samples, count), taps);
+    for (let i = 0; i < count; i++) setDouble(this.samples, i, <f64>floatAt(samples, i));
+    for (let i = 0; i < this.lostCount; i++) setDouble(this.samples, this.positionOf(i), 0);
   }
 
   /** The address that column 0 of a row would have. */
   private row(index: i32): usize {
-    return pointerToDouble(this.rows, index * this.mostTaps + this.mostTaps);
+    return pointerToDouble(this.rows, index * this.maxTaps + this.maxTaps);
   }
 
   /** Cholesky decomposition. Returns false if the matrix is not positive definite. */
   private decompose(taps: i32): bool {
     let first = 0;
-    for (let i = 0; i < this.lost; i++) {
-      while (this.place(i) - this.place(first) > taps) first++;
+    for (let i = 0; i < this.lostCount; i++) {
+      while (this.positionOf(i) - this.positionOf(first) > taps) first++;
       let column = first;
       for (; column + 4 <= i; column += 4) this.solveFour(i, first, column);
       for (; column < i; column++) this.solveColumn(i, first, column);
       const row = this.row(i);
       const known = pointerToDouble(row, first);
-      const rest = doubleAt(this.weights, 0) * (1 + 1e-11) - dotDoubles(known, known, i - first);
-      if (!(rest > 0)) return false;
-      setDouble(row, i, Math.sqrt(rest));
+      const diagonal = doubleAt(this.autocorrelation, 0) * (1 + 1e-11) - dotDoubles(known, known, i - first);
+      if (!(diagonal > 0)) return false;
+      setDouble(row, i, Math.sqrt(diagonal));
     }
     return true;
   }
@@ -118,7 +118,7 @@ export class GapFiller {
     const row = this.row(index);
     const other = this.row(column);
     const known = dotDoubles(pointerToDouble(row, first), pointerToDouble(other, first), column - first);
-    setDouble(row, column, (this.weight(index, column) - known) / doubleAt(other, column));
+    setDouble(row, column, (this.matrixElement(index, column) - known) / doubleAt(other, column));
   }
 
   /** Does the same for four columns at once, in a third of the time. `column` is a multiple of 4 from `first`. */
@@ -139,12 +139,12 @@ export class GapFiller {
       sumC = f64x2.add(sumC, f64x2.mul(known, v128.load(c + at)));
       sumD = f64x2.add(sumD, f64x2.mul(known, v128.load(d + at)));
     }
-    const valueA = (this.weight(index, column) - total(sumA)) / doubleAt(a, column);
-    const restB = this.weight(index, column + 1) - total(sumB) - valueA * doubleAt(b, column);
+    const valueA = (this.matrixElement(index, column) - total(sumA)) / doubleAt(a, column);
+    const restB = this.matrixElement(index, column + 1) - total(sumB) - valueA * doubleAt(b, column);
     const valueB = restB / doubleAt(b, column + 1);
-    const restC = this.weight(index, column + 2) - total(sumC) - valueA * doubleAt(c, column);
+    const restC = this.matrixElement(index, column + 2) - total(sumC) - valueA * doubleAt(c, column);
     const valueC = (restC - valueB * doubleAt(c, column + 1)) / doubleAt(c, column + 2);
-    const restD = this.weight(index, column + 3) - total(sumD) - valueA * doubleAt(d, column);
+    const restD = this.matrixElement(index, column + 3) - total(sumD) - valueA * doubleAt(d, column);
     const lastD = restD - valueB * doubleAt(d, column + 1) - valueC * doubleAt(d, column + 2);
     setDouble(row, column, valueA);
     setDouble(row, column + 1, valueB);
@@ -153,29 +153,29 @@ export class GapFiller {
   }
 
   /** The element of the matrix for two lost samples. */
-  private weight(index: i32, other: i32): f64 {
-    return doubleAt(this.weights, this.place(index) - this.place(other));
+  private matrixElement(index: i32, other: i32): f64 {
+    return doubleAt(this.autocorrelation, this.positionOf(index) - this.positionOf(other));
   }
 
   /** The first column of a row that isn't 0. */
   private firstColumn(index: i32, taps: i32): i32 {
-    const place = this.place(index);
+    const position = this.positionOf(index);
     let first = max(0, index - taps);
-    while (place - this.place(first) > taps) first++;
+    while (position - this.positionOf(first) > taps) first++;
     return first;
   }
 
   /** Forward and back substitution. */
   private substitute(taps: i32): bool {
-    for (let i = 0; i < this.lost; i++) {
+    for (let i = 0; i < this.lostCount; i++) {
       const row = this.row(i);
-      const around = pointerToDouble(this.known, this.place(i) - taps);
+      const around = pointerToDouble(this.samples, this.positionOf(i) - taps);
       const first = this.firstColumn(i, taps);
-      let sum = -dotDoubles(pointerToDouble(this.weights, -taps), around, 2 * taps + 1);
+      let sum = -dotDoubles(pointerToDouble(this.autocorrelation, -taps), around, 2 * taps + 1);
       sum -= dotDoubles(pointerToDouble(row, first), pointerToDouble(this.solution, first), i - first);
       setDouble(this.solution, i, sum / doubleAt(row, i));
     }
-    for (let i = this.lost - 1; i >= 0; i--) {
+    for (let i = this.lostCount - 1; i >= 0; i--) {
       const row = this.row(i);
       const value = this.value(i) / doubleAt(row, i);
       setDouble(this.solution, i, value);
@@ -183,7 +183,7 @@ export class GapFiller {
         setDouble(this.solution, column, this.value(column) - value * doubleAt(row, column));
       }
     }
-    return this.lost == 0 || isFinite(this.value(0));
+    return this.lostCount == 0 || isFinite(this.value(0));
   }
 }
 
