@@ -1,10 +1,10 @@
-/** A linked pair of shaders and where its uniforms are set. */
+/** A linked pair of shaders, and the locations of its uniforms. */
 export interface GlProgram {
   readonly program: WebGLProgram;
   readonly uniforms: Readonly<Record<string, WebGLUniformLocation | null>>;
 }
 
-/** Throws with the compiler's or the linker's own words when the sources do not fit. */
+/** Throws an error with the message of the compiler or linker. */
 export function createGlProgram(gl: WebGL2RenderingContext, vertex: string, fragment: string): GlProgram {
   const program = gl.createProgram();
   const shaders = [

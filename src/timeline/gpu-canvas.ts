@@ -1,20 +1,19 @@
 import { buildElement } from '../core/ui/element';
 
-/** How long the GPU may be gone until it is clear that it doesn't come back. In milliseconds. */
-const longestReset = 3000;
+/** The time in milliseconds after which a lost context is assumed to stay lost. */
+const maxResetMs = 3000;
 
-/** What draws on a `GpuCanvas`. */
+/** A renderer for a `GpuCanvas`. */
 interface GpuRenderer {
-  /** Layout pixels, and device pixels per layout pixel. */
+  /** Sizes are in layout pixels; `dpr` is the number of device pixels per layout pixel. */
   resize(width: number, height: number, dpr: number): void;
-  /** Gives back what it holds of the GPU, at once. */
+  /** Releases all GPU resources at once. */
   dispose(): void;
 }
 
 /**
- * The place of a picture that is drawn on the GPU. It holds a context only from `open` until `release`, so that
- * editors behind the one on the stage hold none: a browser keeps a few of them and takes the oldest away without a
- * word.
+ * The element of an image that is drawn on the GPU. It holds a WebGL context only between `open` and `release`, so that
+ * hidden editors need none: browsers allow only a few contexts, and drop the oldest without an error.
  */
 export class GpuCanvas<Renderer extends GpuRenderer> {
   readonly el = buildElement('div', { 'aria-hidden': true });
@@ -24,7 +23,7 @@ export class GpuCanvas<Renderer extends GpuRenderer> {
   #renderer: Renderer | null = null;
   #size: [width: number, height: number, dpr: number] = [1, 1, 1];
 
-  /** `redraw` is called when the system has reset the GPU, and with it all that was drawn. */
+  /** `redraw` is called after a reset of the GPU, which clears the image. */
   constructor(
     className: string,
     create: (canvas: HTMLCanvasElement, redraw: () => void) => Renderer,
@@ -40,16 +39,16 @@ export class GpuCanvas<Renderer extends GpuRenderer> {
     this.#renderer?.resize(width, height, dpr);
   }
 
-  /** The renderer, made anew if it was released. */
+  /** Returns the renderer. It is created again after a release. */
   open(): Renderer {
     if (this.#renderer) return this.#renderer;
-    // Always on a new canvas, since one whose context was given back never gets another.
+    // Always on a new canvas: one whose context was released never gets another.
     const canvas = buildElement('canvas', { class: this.#className });
     this.el.append(canvas);
     const renderer = this.#create(canvas, this.#redraw);
     renderer.resize(...this.#size);
     canvas.addEventListener('webglcontextlost', () => {
-      setTimeout(() => this.#replaceLost(canvas), longestReset);
+      setTimeout(() => this.#replaceLostCanvas(canvas), maxResetMs);
     });
     this.#renderer = renderer;
     return renderer;
@@ -61,8 +60,11 @@ export class GpuCanvas<Renderer extends GpuRenderer> {
     this.el.replaceChildren();
   }
 
-  /** Browsers don't give the GPU back to a page that seems to have brought it down. Then it is drawn without. */
-  #replaceLost(canvas: HTMLCanvasElement): void {
+  /**
+   * Replaces the canvas if its context is still lost, since browsers block WebGL for pages that seem to have crashed
+   * the GPU. It is then drawn without one.
+   */
+  #replaceLostCanvas(canvas: HTMLCanvasElement): void {
     if (!this.el.contains(canvas) || !canvas.getContext('webgl2')?.isContextLost()) return;
     this.release();
     this.#redraw();

@@ -3,7 +3,7 @@ import { centreView, isInView } from './zoom';
 
 const stepPixels = 10;
 
-/** Moves the playhead or the selection by the keys that lanes take themselves. False for all other keys. */
+/** Handles the keys that move the playhead or the selection on the lanes. Returns false for all other keys. */
 export function handleLaneKey(view: TimelineView, event: KeyboardEvent): boolean {
   if (event.ctrlKey || event.metaKey) return false;
   const { doc } = view;
@@ -19,7 +19,7 @@ export function handleLaneKey(view: TimelineView, event: KeyboardEvent): boolean
   return true;
 }
 
-/** Moves the selection's edge at the cursor; without a selection one starts from there. */
+/** Moves the edge of the selection at the cursor. Without a selection, one starts at the cursor. */
 function extendSelection({ doc }: TimelineView, frames: number): void {
   const { cursor, hasSelection } = doc;
   const { start, end } = hasSelection ? doc.selection : { start: cursor, end: cursor };

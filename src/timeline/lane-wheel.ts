@@ -4,13 +4,13 @@ import { wheelZoom } from './zoom';
 const pixelsPerLine = 16;
 
 /**
- * Zooms in time, or scrolls when the wheel turns sideways or with Shift. What it does with Alt is up to the editor,
- * which is told by how many pixels the wheel turned.
+ * Handles the mouse wheel on the lanes: zooms in time, or scrolls if the wheel turns horizontally or Shift is held.
+ * With Alt, it calls `onAltWheel` with the distance in pixels.
  */
 export function handleLaneWheel(
   view: TimelineView,
   event: WheelEvent,
-  turnWithAlt: (pixels: number) => void,
+  onAltWheel: (pixels: number) => void,
 ): void {
   event.preventDefault();
   const { app, doc, width } = view;
@@ -18,7 +18,7 @@ export function handleLaneWheel(
   const deltaY = event.deltaY * unit;
   const deltaX = event.shiftKey && event.deltaX === 0 ? deltaY : event.deltaX * unit;
   if (event.altKey) {
-    turnWithAlt(deltaY);
+    onAltWheel(deltaY);
   } else if (event.shiftKey || Math.abs(deltaX) > Math.abs(deltaY)) {
     const frames = deltaX * view.fpp;
     doc.setView(doc.view.start + frames, doc.view.end + frames);
@@ -27,7 +27,7 @@ export function handleLaneWheel(
   }
 }
 
-/** Some browsers count in lines or pages. */
+/** Returns the pixels per unit of a wheel event, since some browsers report lines or pages. */
 export function pixelsPerUnit({ deltaMode }: WheelEvent, surface: HTMLElement): number {
   if (deltaMode === WheelEvent.DOM_DELTA_LINE) return pixelsPerLine;
   return deltaMode === WheelEvent.DOM_DELTA_PAGE ? surface.clientHeight : 1;

@@ -3,8 +3,8 @@ import { showDialog } from '../core/ui/dialog';
 import { buildElement } from '../core/ui/element';
 import { buildFields, buildSelect, cancelAndOk } from '../core/ui/form';
 
-/** Lets the user say what a marker is. Resolves to the changed fields, or to null. */
-export async function askMarker(
+/** Opens the dialog for a marker's properties. Resolves to the changed fields, or to null if cancelled. */
+export async function openMarkerDialog(
   marker: Marker,
 ): Promise<Pick<Marker, 'name' | 'type' | 'description'> | null> {
   const name = buildElement('input', { type: 'text', value: marker.name });

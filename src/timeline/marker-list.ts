@@ -1,6 +1,6 @@
 import type { App } from '../core/app';
 import type { Marker } from '../core/documents/markers';
-import type { DocumentOverTime } from './timeline-view';
+import type { AnyTimelineDocument } from './timeline-view';
 
 const columns = [
   'Name',
@@ -15,10 +15,10 @@ const columns = [
 ];
 
 /**
- * The markers as a table for other programs and for the marker import: fields between quotes and tabs. Times
- * stand there twice, for people and, in samples, for exactness.
+ * Exports the markers as tab-separated text with quoted fields, for other programs and the marker import. Times are
+ * included twice: formatted for people and, for exactness, in samples.
  */
-export function markerListText(app: App, { state }: DocumentOverTime): string {
+export function markerListText(app: App, { state }: AnyTimelineDocument): string {
   const { markers, sampleRate } = state;
   const timeFormat = app.prefs.get('timeFormat');
   const row = ({ name, start, duration, type, description }: Marker) => [

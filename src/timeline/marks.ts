@@ -4,7 +4,7 @@ import type { CrispCanvas } from '../core/ui/crisp-canvas';
 import { markerColor } from './marker-color';
 import type { TimelineView } from './timeline-view';
 
-/** Draws where markers begin and end over the whole height, unless the settings keep them to the ruler. */
+/** Draws lines at the start and end of markers over the whole height, unless the settings hide them. */
 export function drawMarkerLines(canvas: CrispCanvas, view: TimelineView, markers: readonly Marker[]): void {
   if (!view.app.prefs.get('showMarkerLines')) return;
   for (const { id } of markerTypes) {
@@ -17,7 +17,7 @@ export function drawMarkerLines(canvas: CrispCanvas, view: TimelineView, markers
   }
 }
 
-/** Draws where the selection begins and ends, as far as that is in view. */
+/** Draws the visible edges of the selection. */
 export function drawSelectionEdges(canvas: CrispCanvas, view: TimelineView, height: number): void {
   const { hasSelection, selection } = view.doc;
   if (!hasSelection) return;

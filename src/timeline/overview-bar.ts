@@ -8,13 +8,13 @@ import type { RulerHost } from './ruler-host';
 import { centreView } from './zoom';
 
 const grabDistance = 6;
-const narrowestWindow = 6;
+const minWindowWidth = 6;
 
 type Grip = 'start' | 'end' | 'window';
 
 /**
- * The whole timeline as a scroll bar: a frame shows the part in view, and moving or resizing it scrolls and
- * zooms.
+ * An overview of the whole timeline that is also a scroll bar: dragging or resizing the window of the visible part
+ * scrolls and zooms.
  */
 export class OverviewBar {
   readonly #canvas = new CrispCanvas();
@@ -36,8 +36,8 @@ export class OverviewBar {
   );
   readonly #host: RulerHost;
   #peaks: readonly Float32Array[] = [];
-  /** What the peaks were read for. */
-  #peaksFor: { content: unknown; columns: number; frames: number } | null = null;
+  /** The input from which the peaks were computed. */
+  #peaksInput: { content: unknown; columns: number; frames: number } | null = null;
 
   constructor(host: RulerHost) {
     this.#host = host;
@@ -51,12 +51,12 @@ export class OverviewBar {
 
   resize(width: number, height: number): void {
     this.#canvas.resize(width, height);
-    this.forgetPeaks();
+    this.invalidatePeaks();
   }
 
-  /** Has the waveform read anew at the next drawing. */
-  forgetPeaks(): void {
-    this.#peaksFor = null;
+  /** Recomputes the waveform at the next drawing. */
+  invalidatePeaks(): void {
+    this.#peaksInput = null;
   }
 
   placePlayhead(frame: number): void {
@@ -82,7 +82,10 @@ export class OverviewBar {
     this.el.ariaValueNow = String(Math.round((view.start / this.#frames) * 100));
   }
 
-  /** A view that reaches beyond the end widens the bar, so that its frame never leaves it. */
+  /**
+   * The length of the bar in frames. It includes a view that extends beyond the end, so that the window stays in the
+   * bar.
+   */
   get #frames(): number {
     const { length, view } = this.#host.doc;
     return Math.max(length, view.end, 1);
@@ -92,13 +95,13 @@ export class OverviewBar {
     const frames = this.#frames;
     const content = this.#host.peaksKey();
     const columns = this.#canvas.el.width;
-    const known = this.#peaksFor;
+    const known = this.#peaksInput;
     if (known?.content === content && known?.columns === columns && known?.frames === frames) return;
     this.#peaks = this.#host.overviewPeaks(columns, frames);
-    this.#peaksFor = { content, columns, frames };
+    this.#peaksInput = { content, columns, frames };
   }
 
-  /** One box a device pixel, bright within the view and dim outside. */
+  /** Draws a rectangle per device pixel, bright within the view and dim outside. */
   #drawLane(lane: Float32Array, index: number, viewLeft: number, viewRight: number): void {
     const { context, dpr, el } = this.#canvas;
     const margin = 2 * dpr;
@@ -144,17 +147,17 @@ export class OverviewBar {
   #gripAt(x: number): Grip | undefined {
     const [left, right] = this.#windowEdges();
     if (x < left - grabDistance || x > right + grabDistance) return undefined;
-    // Grips would leave no room to take hold of a narrow window and move it.
+    // A narrow window has no grips, so that it can still be dragged.
     if (right - left < 4 * grabDistance) return 'window';
     if (x <= left + grabDistance) return 'start';
     return x >= right - grabDistance ? 'end' : 'window';
   }
 
-  /** Always wide enough to be seen and taken hold of, at the bar's end too. */
+  /** The edges of the window in pixels. It has a minimum width, even at the end of the bar. */
   #windowEdges(): [left: number, right: number] {
     const { start, end } = this.#host.doc.view;
-    const left = Math.min(this.#xOf(start), this.#canvas.width - narrowestWindow);
-    return [left, Math.max(this.#xOf(end), left + narrowestWindow)];
+    const left = Math.min(this.#xOf(start), this.#canvas.width - minWindowWidth);
+    return [left, Math.max(this.#xOf(end), left + minWindowWidth)];
   }
 
   #cursorAt(x: number): string {
@@ -168,14 +171,14 @@ export class OverviewBar {
     const { length } = doc;
     const { start, end } = doc.view;
     const span = end - start;
-    const closer = Math.min(span / 4, (span - minViewFrames) / 2);
+    const zoomInMargin = Math.min(span / 4, (span - minViewFrames) / 2);
     const views: Record<string, [start: number, end: number]> = {
       ArrowLeft: [start - span / 4, end - span / 4],
       ArrowRight: [start + span / 4, end + span / 4],
       Home: [0, span],
       End: [length - span, length],
-      '+': [start + closer, end - closer],
-      '=': [start + closer, end - closer],
+      '+': [start + zoomInMargin, end - zoomInMargin],
+      '=': [start + zoomInMargin, end - zoomInMargin],
       '-': [start - span / 2, end + span / 2],
     };
     const next = views[event.key];

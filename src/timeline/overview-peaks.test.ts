@@ -11,7 +11,7 @@ function read(peaks: OverviewPeaks, channel: SampleChannel, milliseconds = 1000)
   return peaks.read(channel, channel.length / columns, columns, new PeakBudget(milliseconds));
 }
 
-test('what is remembered of a channel never outlasts a change', () => {
+test('cached peaks are updated after every change of the channel', () => {
   const peaks = new OverviewPeaks();
   const take = noise(700_000);
   const click = SampleChannel.fromSamples(new Float32Array(10).fill(1));
@@ -31,7 +31,7 @@ test('what is remembered of a channel never outlasts a change', () => {
   }
 });
 
-test.each([30_000, 3_000_000])('a click in %i frames stands in its column', (length) => {
+test.each([30_000, 3_000_000])('a click in %i frames is in the right column', (length) => {
   const at = Math.round(length * 0.612);
   const channel = SampleChannel.silence(length).write(at, new Float32Array([0.5]));
   const pairs = read(new OverviewPeaks(), channel);

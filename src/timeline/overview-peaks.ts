@@ -1,24 +1,26 @@
 import { columnPeaks, type PeakBudget } from '../audio/peaks';
 import { SampleChannel, type SamplePiece } from '../audio/samples';
 
-/** At least. A sample may be shown half a cell beside its column, which nobody sees. */
-const cellsPerColumn = 4;
-/** Shorter ones are no quicker than the samples themselves. */
-const shortestCell = 512;
+/**
+ * The minimum number of cells per pixel column. A peak may be drawn half a cell beside its column, which is invisible.
+ */
+const minCellsPerColumn = 4;
+/** Shorter cells are no faster than reading the samples. */
+const minCellFrames = 512;
 
 /**
- * The peaks of a whole channel. It keeps them in cells of a fixed duration: while a recording grows, only its end
- * is looked at, and the rest moves closer together.
+ * The peaks of a whole channel, cached in cells of a fixed duration. While a recording grows, only its end is read, and
+ * the cached cells are combined into fewer columns.
  */
 export class OverviewPeaks {
   #channel = SampleChannel.empty();
   #cellFrames = 0;
   #cells = new Float32Array();
 
-  /** Pairs as `columnPeaks` gives them for the whole channel. */
+  /** Returns the same pairs as `columnPeaks`, for the whole channel. */
   read(channel: SampleChannel, framesPerColumn: number, columns: number, budget: PeakBudget): Float32Array {
-    const cellFrames = 2 ** Math.floor(Math.log2(framesPerColumn / cellsPerColumn));
-    if (cellFrames < shortestCell) {
+    const cellFrames = 2 ** Math.floor(Math.log2(framesPerColumn / minCellsPerColumn));
+    if (cellFrames < minCellFrames) {
       return columnPeaks(channel, 0, framesPerColumn, columns, undefined, budget);
     }
     const count = Math.ceil(channel.length / cellFrames);
@@ -40,7 +42,7 @@ export class OverviewPeaks {
   }
 
   #update(channel: SampleChannel, cellFrames: number, count: number, budget: PeakBudget): void {
-    const same = cellFrames === this.#cellFrames ? sameFrames(channel, this.#channel) : 0;
+    const same = cellFrames === this.#cellFrames ? unchangedFrames(channel, this.#channel) : 0;
     const kept = Math.floor(same / cellFrames);
     if (this.#cells.length < count * 2) {
       const cells = new Float32Array(count * 4);
@@ -50,20 +52,23 @@ export class OverviewPeaks {
     const changed = this.#cells.subarray(kept * 2, count * 2);
     columnPeaks(channel, kept * cellFrames, cellFrames, count - kept, changed, budget);
     this.#cellFrames = cellFrames;
-    // What the budget has left out is looked for again.
+    // If the budget was exceeded, cells are missing, and everything is read again.
     this.#channel = budget.exceeded ? SampleChannel.empty() : channel;
   }
 }
 
-/** From the start of both up to the first piece that differs. */
-function sameFrames({ pieces, starts }: SampleChannel, other: SampleChannel): number {
+/** The number of frames at the start that two channels have in common. */
+function unchangedFrames({ pieces, starts }: SampleChannel, other: SampleChannel): number {
   let same = 0;
-  while (same < pieces.length && isSame(pieces[same], other.pieces[same])) same++;
+  while (same < pieces.length && isSamePiece(pieces[same], other.pieces[same])) same++;
   return starts[same];
 }
 
-/** Edits make new pieces only where they cut one, so that nearly all are the very same objects. */
-function isSame(one: SamplePiece, other?: SamplePiece): boolean {
+/**
+ * Whether two pieces have the same samples. Most are the same object, since edits only create new pieces at their
+ * edges.
+ */
+function isSamePiece(one: SamplePiece, other?: SamplePiece): boolean {
   return (
     one === other ||
     (one.block === other?.block && one.offset === other.offset && one.length === other.length)

@@ -1,20 +1,23 @@
 import type { DocumentView } from '../core/documents/document';
 import { minViewFrames } from '../core/documents/timeline-document';
 
-/** Where two fingers stand, by their x in the lanes. */
+/** The positions of two fingers, along the x axis of the lanes. */
 export interface FingerPair {
   readonly middle: number;
   readonly distance: number;
 }
 
-/** Fingers above one another only move the view: of so few pixels, any tremor would be a large part. */
-const leastDistance = 32;
+/**
+ * The minimum distance of two fingers in pixels. If they are closer, as above one another, they only scroll, since a
+ * tremor would zoom too much.
+ */
+const minDistance = 32;
 
 export function fingerPair(a: number, b: number): FingerPair {
-  return { middle: (a + b) / 2, distance: Math.max(leastDistance, Math.abs(a - b)) };
+  return { middle: (a + b) / 2, distance: Math.max(minDistance, Math.abs(a - b)) };
 }
 
-/** The view that keeps what was between the fingers between them. */
+/** Returns the view that keeps the same frames under both fingers. */
 export function pinchView(
   view: DocumentView,
   before: FingerPair,
@@ -23,7 +26,7 @@ export function pinchView(
 ): DocumentView {
   const span = view.end - view.start;
   const pinched = Math.max(minViewFrames, (span * before.distance) / now.distance);
-  const held = view.start + (before.middle / width) * span;
-  const start = held - (now.middle / width) * pinched;
+  const anchor = view.start + (before.middle / width) * span;
+  const start = anchor - (now.middle / width) * pinched;
   return { start, end: start + pinched };
 }

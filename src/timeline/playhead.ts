@@ -2,24 +2,24 @@ import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import { centreView, isInView } from './zoom';
 
-/** Puts the playhead on a frame, while playing too. */
+/** Moves the playhead to a frame, also during playback. */
 export function seekTo(app: App, frame: number): void {
   if (app.currentView?.seek) app.currentView.seek(frame);
   else app.active?.setCursor(frame);
 }
 
-/** Puts the playhead on a frame, at most at the document's end, and brings it into view. */
+/** Moves the playhead to a frame, at most to the end of the document, and scrolls it into view. */
 export function jumpPlayheadTo(app: App, frame: number): void {
   const document = app.active;
   if (!document) return;
-  // From the free time behind a session's last clip, a step forwards must not lead back to that.
+  // If the playhead is after a session's last clip, a step forwards must not move it back to the end of that clip.
   const last = frame > app.playhead ? Math.max(document.length, app.playhead) : document.length;
   const target = Math.round(Math.min(last, Math.max(0, frame)));
   seekTo(app, target);
   if (!isInView(document, target)) centreView(document, target);
 }
 
-/** Keeps the playhead in sight. Editor views call it on every frame while they play. */
+/** Keeps the playhead visible. Editor views call this in every frame during playback. */
 export function followPlayhead(app: App, document: AppDocument, mode: string): void {
   if (!app.prefs.get('autoScroll')) return;
   const { start, end } = document.view;

@@ -3,10 +3,10 @@ import { inOutPointCommands } from './commands/in-out-points';
 import { markerCommands } from './commands/markers';
 import { playheadCommands } from './commands/playhead';
 import { viewCommands } from './commands/view';
-import { followMarkerSelection } from './marker-selection';
+import { trackMarkerSelection } from './marker-selection';
 
-/** Attaches the commands by which people move through time, in every editor. */
+/** Registers the commands for navigation, zoom and markers, for all editors. */
 export function registerTimeline(app: App): void {
   app.commands.register([...playheadCommands, ...inOutPointCommands, ...viewCommands, ...markerCommands]);
-  followMarkerSelection(app);
+  trackMarkerSelection(app);
 }

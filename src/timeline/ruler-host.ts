@@ -1,18 +1,18 @@
 import type { Marker } from '../core/documents/markers';
 import type { TimelineView } from './timeline-view';
 
-/** An editor over time as its ruler and its overview show and move it. */
+/** The interface between a timeline editor and its ruler and overview. */
 export interface RulerHost extends TimelineView {
   readonly selectedMarkers: ReadonlySet<string>;
-  /** The document's markers, with one that is being dragged where it is now. */
+  /** The markers of the document, with a dragged one at its current position. */
   markers(): readonly Marker[];
   selectMarker(id: string): void;
-  /** Moves a marker as one step or, with `preview`, only shows it there. */
+  /** Moves a marker in one undo step or, with `preview`, without recording it. */
   moveMarker(id: string, frame: number, options?: { preview?: boolean }): void;
-  /** Asks for a marker's name. */
+  /** Opens the dialog for a marker's name. */
   renameMarker(id: string): void;
-  /** The whole timeline as lowest and highest values per column, one array a lane. */
+  /** The minimum and maximum per pixel column of the whole timeline, one array per lane. */
   overviewPeaks(columns: number, frames: number): readonly Float32Array[];
-  /** Changes whenever `overviewPeaks` would. */
+  /** A value that changes whenever the result of `overviewPeaks` does. */
   peaksKey(): unknown;
 }

@@ -9,7 +9,7 @@ test.each([
   ['samples', 0.02, 2, 1, '96000'],
   ['bars', 400, 96_000, 24_000, '2:1.00'],
 ])(
-  'a ruler in %s at %f frames a pixel has ticks on round times',
+  'a ruler in %s at %f frames per pixel has ticks at round times',
   (format, framesPerPixel, major, minor, label) => {
     const ticks = pickRulerTicks(framesPerPixel, { rate: 48_000, format, options: {} });
     expect(ticks).toMatchObject({ major, minor });
@@ -17,7 +17,7 @@ test.each([
   },
 );
 
-test('ticks reach from edge to edge of the view, rounding errors aside', () => {
+test('ticks include both edges of the view, despite rounding errors', () => {
   expect(multiplesBetween(0.1 * 3, 0.3, 0.9)).toHaveLength(3);
   expect(multiplesBetween(10, 1, 9)).toEqual([]);
   expect(multiplesBetween(10, -5, 10)).toEqual([0, 10]);

@@ -4,17 +4,17 @@ import { formatTimeText, type TimeOptions } from '../core/ui/time-format';
 
 const labelSpacing = 70;
 const beatTickSpacing = 10;
-/** For ticks less than a millisecond apart, where a round time would fall between two samples. */
+/** Steps in samples, for ticks less than a millisecond apart, since round times would lie between samples. */
 const sampleSteps = [1, 2, 5, 10, 20, 50, 100, 200];
 
-/** How a timeline writes its times. */
+/** The format and the sample rate of the times on a ruler. */
 export interface TimeScale {
   readonly rate: number;
   readonly format: string;
   readonly options: TimeOptions;
 }
 
-/** A ruler's labelled ticks and the small ones between them. Distances are in frames. */
+/** The distances of a ruler's labelled (major) and unlabelled (minor) ticks, in frames. */
 interface RulerTicks {
   readonly major: number;
   readonly minor: number;
@@ -43,21 +43,21 @@ export function pickRulerTicks(framesPerPixel: number, { rate, format, options }
   };
 }
 
-/** Divides a step so that the small ticks stand on round times. */
+/** Returns the minor step for a major one, so that minor ticks are at round times. */
 function minorTickStep(seconds: number): number {
   if (seconds >= 60) return seconds / 4;
   if (/^[0.]*5/.test(String(seconds))) return seconds / 5;
   return seconds / (seconds >= 1 && seconds % 3 === 0 ? 3 : 2);
 }
 
-/** The multiples of a step within a view. One that a rounding error puts just outside counts as well. */
+/** Returns the multiples of a step within a view, including those at its edges despite rounding errors. */
 export function multiplesBetween(step: number, start: number, end: number): number[] {
   const first = Math.ceil(start / step - 1e-9);
   const last = Math.floor(end / step + 1e-9);
   return Array.from({ length: Math.max(0, last - first + 1) }, (_, i) => (first + i) * step);
 }
 
-/** The unit that stands at the ruler's left end. */
+/** The unit at the left end of the ruler. */
 export function rulerUnit(format: string): string {
   if (format === 'samples') return 'smpl';
   if (format === 'bars') return 'bars';

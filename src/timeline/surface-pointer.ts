@@ -5,48 +5,50 @@ import type { TimelineView } from './timeline-view';
 
 const clickMs = 400;
 const clickPixels = 6;
-/** How much of the view passes at each move of a pointer that is outside the surface. */
+/** The fraction of the view by which each pointer move outside of the surface scrolls. */
 const scrollShare = 0.02;
 
 /** A drag on the lanes. */
 export interface SurfaceDrag extends Drag {
-  /** False while it may still become a click, and a finger that rests asks for the menu. */
+  /** False while the drag may still become a click or a long press, which opens the menu. */
   readonly started?: boolean;
 }
 
-/** What there is to know of a surface over time. */
+/** The parts of a view that gesture recognition needs. */
 type PointerSurface = Pick<
   TimelineView,
   'app' | 'doc' | 'surface' | 'width' | 'pointIn' | 'frameAt' | 'extendSelectionTo'
 >;
 
-/** What an editor makes of the pointer on its lanes. */
+/** The callbacks for gestures on the lanes. */
 export interface SurfaceActions {
-  /** The main button or one finger is pressed. Nothing begins where the press has done all it does. */
+  /**
+   * Called for a press of the main button or the first finger. Returns no drag if the press alone completes the action.
+   */
   press(event: PointerEvent): SurfaceDrag | undefined;
-  /** The pointer moves while nothing is pressed. */
+  /** Called when the pointer moves without a press. */
   hover(event: PointerEvent): void;
   leave(): void;
   openMenu(event: MouseEvent): void;
-  /** A second finger has come down: they zoom, and what the first one did by its press was not meant. */
+  /** Called for a second finger, which starts a pinch. Reverts what the press of the first finger has done. */
   pinch?(): void;
-  /** Two fingers have gone so many pixels up. */
+  /** Called when two fingers move vertically. Positive: upwards. */
   scrollRows?(pixels: number): void;
 }
 
 /**
- * Tells drags, clicks, pinches and calls for the menu apart, for mouse, pen and fingers. What lies on the lanes, such
- * as a handle, answers to its own presses.
+ * Recognizes gestures on the lanes: drags, clicks, pinches and calls of the context menu, by mouse, pen and touch.
+ * Elements on the lanes, such as handles, handle their own presses.
  */
 export class SurfacePointer {
   readonly #view: PointerSurface;
   readonly #actions: SurfaceActions;
-  /** The last event of each finger or mouse that is down. */
+  /** The last event of each pressed pointer, by its id. */
   readonly #down = new Map<number, PointerEvent>();
   #drag: SurfaceDrag | undefined;
   #pinch: { fingers: FingerPair; view: DocumentView; y: number } | null = null;
   #clicks = { count: 0, time: Number.NEGATIVE_INFINITY, x: 0 };
-  #touched = false;
+  #isTouch = false;
 
   constructor(view: PointerSurface, actions: SurfaceActions) {
     this.#view = view;
@@ -60,11 +62,11 @@ export class SurfacePointer {
     surface.addEventListener('pointercancel', (event) => this.#release(event));
     surface.addEventListener('lostpointercapture', (event) => this.#release(event));
     surface.addEventListener('pointerleave', () => actions.leave());
-    surface.addEventListener('contextmenu', (event) => this.#askForMenu(event));
-    surface.addEventListener('keydown', (event) => this.#escape(event), { capture: true });
+    surface.addEventListener('contextmenu', (event) => this.#onContextMenu(event));
+    surface.addEventListener('keydown', (event) => this.#onKeyDown(event), { capture: true });
   }
 
-  /** How many presses this one makes in a row, with hardly any time or way between them. */
+  /** Returns the number of successive clicks including this press: 2 for a double-click. */
   countClicks({ timeStamp, clientX }: PointerEvent): number {
     const { count, time, x } = this.#clicks;
     const again = timeStamp - time <= clickMs && Math.abs(clientX - x) < clickPixels;
@@ -73,30 +75,30 @@ export class SurfacePointer {
   }
 
   #press(event: PointerEvent): void {
-    this.#touched = event.pointerType === 'touch';
+    this.#isTouch = event.pointerType === 'touch';
     if (event.button !== 0) return;
-    // The other finger of a pinch has landed beside the lanes.
-    if (this.#touched && !event.isPrimary && this.#down.size === 0) return;
+    // The first finger of this pinch is outside of the lanes.
+    if (this.#isTouch && !event.isPrimary && this.#down.size === 0) return;
     this.#down.set(event.pointerId, event);
     this.#view.surface.setPointerCapture(event.pointerId);
     if (this.#down.size === 1) {
       this.#drag = this.#actions.press(event);
-      if (this.#touched) {
+      if (this.#isTouch) {
         window.addEventListener('pointerdown', this.#pressElsewhere, { capture: true });
       }
     } else if (this.#down.size === 2) {
-      this.#takeBackPress(event);
+      this.#cancelPress(event);
       this.#pinch = { fingers: this.#fingers(), view: this.#view.doc.view, y: this.#fingersY() };
     }
   }
 
-  /** A second finger beside the lanes belongs to a pinch, too: the first one must not drag what it lies on. */
+  /** A second finger outside of the lanes starts a pinch, too. The first one must not drag anything then. */
   readonly #pressElsewhere = (event: PointerEvent) => {
-    if (event.target !== this.#view.surface && event.pointerType === 'touch') this.#takeBackPress(event);
+    if (event.target !== this.#view.surface && event.pointerType === 'touch') this.#cancelPress(event);
   };
 
-  #takeBackPress(event: PointerEvent): void {
-    this.#drop(event);
+  #cancelPress(event: PointerEvent): void {
+    this.#cancelDrag(event);
     this.#clicks.count = 0;
     this.#actions.pinch?.();
   }
@@ -112,7 +114,7 @@ export class SurfacePointer {
       this.#pinch.y = y;
     } else if (this.#drag) {
       this.#drag.move?.(event);
-      // A press that went elsewhere was no click.
+      // A press that moves is no click.
       if (Math.abs(event.clientX - this.#clicks.x) >= clickPixels) this.#clicks.count = 0;
     } else {
       this.#actions.hover(event);
@@ -127,7 +129,7 @@ export class SurfacePointer {
       return;
     }
     if (event.type === 'pointercancel') {
-      this.#drop(event);
+      this.#cancelDrag(event);
       return;
     }
     const finished = this.#drag;
@@ -135,20 +137,20 @@ export class SurfacePointer {
     finished?.end?.(event);
   }
 
-  /** Ends what is going on and takes back what it did. */
-  #drop(event: PointerEvent): void {
+  /** Cancels the current drag and reverts it. */
+  #cancelDrag(event: PointerEvent): void {
     const dropped = this.#drag;
     this.#drag = undefined;
     dropped?.cancel?.(event);
   }
 
-  /** Escape takes a drag back, and does nothing else then. */
-  #escape(event: KeyboardEvent): void {
+  /** Cancels the current drag by Escape, which then does nothing else. */
+  #onKeyDown(event: KeyboardEvent): void {
     const [press] = this.#down.values();
     if (event.key !== 'Escape' || !press || !this.#drag) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    this.#drop(press);
+    this.#cancelDrag(press);
   }
 
   #fingers(): FingerPair {
@@ -161,15 +163,15 @@ export class SurfacePointer {
     return (a + b) / 2;
   }
 
-  #askForMenu(event: PointerEvent): void {
+  #onContextMenu(event: PointerEvent): void {
     event.preventDefault();
-    const byFinger = event.pointerType === 'touch' || (this.#touched && this.#down.size > 0);
-    // A finger that has begun to drag only pauses.
-    if (byFinger && this.#drag?.started !== false) return;
-    this.#drop(event);
-    // A finger and the menu key of the keyboard ask for the menu in any case.
-    const byButton = !byFinger && event.button === 2 && !event.shiftKey;
-    if (byButton && this.#view.app.prefs.get('rightClick') === 'extend') {
+    const isLongPress = event.pointerType === 'touch' || (this.#isTouch && this.#down.size > 0);
+    // A pause during a drag by touch is no long press.
+    if (isLongPress && this.#drag?.started !== false) return;
+    this.#cancelDrag(event);
+    // A long press and the menu key of the keyboard always open the menu.
+    const isRightClick = !isLongPress && event.button === 2 && !event.shiftKey;
+    if (isRightClick && this.#view.app.prefs.get('rightClick') === 'extend') {
       this.#view.extendSelectionTo(this.#view.frameAt(this.#view.pointIn(event).x));
     } else {
       this.#actions.openMenu(event);
@@ -177,7 +179,7 @@ export class SurfacePointer {
   }
 }
 
-/** Scrolls a little when a drag has left the surface at the side. Called at every move. */
+/** Scrolls a little if a drag has left the surface to the left or right. Called for every move. */
 export function scrollAtEdges({ doc, width }: TimelineView, x: number): void {
   if (x >= 0 && x <= width) return;
   const { start, end } = doc.view;

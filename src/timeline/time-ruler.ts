@@ -10,15 +10,15 @@ import './time-ruler.css';
 
 const grabDistance = 5;
 const touchGrabDistance = 14;
-/** Flags stand in the ruler's lower part; a press above them always moves the playhead. */
+/** The relative height at which the flags of markers begin. A press above always moves the playhead. */
 const flagsFrom = 0.45;
 const flagHeight = 10;
-/** Between two labels, in pixels. */
+/** The minimum distance between two labels in pixels. */
 const labelGap = 9;
 
 /**
- * The strip of times above a timeline, with the selection and the markers. A press puts the playhead there;
- * a marker's flag can be dragged.
+ * The ruler above a timeline, with the selection and the markers. A press moves the playhead; the flags of markers can
+ * be dragged.
  */
 export class TimeRuler {
   readonly #canvas = new CrispCanvas();
@@ -34,7 +34,7 @@ export class TimeRuler {
   constructor(host: RulerHost) {
     this.#host = host;
     onDrag(this.el, (event) => this.#press(event));
-    // Browsers move a finger's press to the nearest thing that listens to the mouse, so this one has to.
+    // A listener for mouse events, since browsers retarget touches to the nearest element that has one.
     this.el.addEventListener('mousemove', (event) => {
       if (event.buttons !== 0) return;
       const marker = this.#flagAt(event);
@@ -61,7 +61,7 @@ export class TimeRuler {
     return start + (x / this.#canvas.width) * (end - start);
   }
 
-  /** Moves the handle, which costs no drawing. */
+  /** Moves the handle of the playhead without redrawing. */
   placePlayhead(frame: number): void {
     const { app, doc } = this.#host;
     placeMark(this.#handle, this.xOf(frame), this.#canvas);
@@ -107,7 +107,7 @@ export class TimeRuler {
       const label = ticks.label(frame);
       const labelWidth = context.measureText(label).width;
       const left = Math.min(width - labelWidth - 1, x - labelWidth / 2);
-      // Ticks that stand closer than the format can tell apart have one label.
+      // Ticks with the same text get only one label.
       if (left < free || label === last) continue;
       context.fillStyle = readCssVar('--text-dim');
       context.fillText(label, left, 3);
@@ -118,7 +118,7 @@ export class TimeRuler {
     context.fillText(unit, 3, 3);
   }
 
-  /** Of markers that share a column the first is drawn, and every selected one. */
+  /** Draws all selected markers, and the first of the others in each pixel column. */
   #drawMarkers(): void {
     const taken = new Set<number>();
     for (const marker of this.#host.markers()) {

@@ -3,27 +3,27 @@ import type { DocumentChange, EditorView } from '../core/documents/document';
 import type { Marker } from '../core/documents/markers';
 import { CrispCanvas, placeMark } from '../core/ui/crisp-canvas';
 import { buildElement } from '../core/ui/element';
+import { LaneAnnouncer, type LaneTexts } from './lane-announcer';
 import { handleLaneKey } from './lane-keys';
-import { LaneSpeech, type LaneTexts } from './lane-speech';
 import { handleLaneWheel } from './lane-wheel';
 import { OverviewBar } from './overview-bar';
 import { followPlayhead } from './playhead';
 import type { RulerHost } from './ruler-host';
 import { TimeRuler } from './time-ruler';
 import './timeline-editor.css';
-import type { DocumentOverTime, Snapped, TimelinePart } from './timeline-view';
+import type { AnyTimelineDocument, SnapExclusions, TimelinePart } from './timeline-view';
 import { ViewMarkers } from './view-markers';
 
 const sharedParts: readonly TimelinePart[] = ['overlay', 'ruler', 'overview'];
 
 /**
- * What the editors of files and of sessions have in common: time from left to right, a ruler and an overview above
- * it, playhead, markers, keys, wheel and speech. An editor that extends it puts the elements in their places and
- * draws its lanes. Between display frames it only notes what is out of date; the playhead moves without drawing.
+ * The base class of the editors of files and sessions: a horizontal timeline with ruler, overview, playhead, markers,
+ * keys, wheel and announcements. Subclasses arrange the elements and draw the lanes. Changes only mark parts as dirty,
+ * which are redrawn in the next display frame; the playhead moves without a redraw.
  *
- * `Part` names what the editor draws besides the shared parts.
+ * `Part` names the parts that the subclass draws itself.
  */
-export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends string = never>
+export abstract class TimelineEditor<Doc extends AnyTimelineDocument, Part extends string = never>
   implements RulerHost, EditorView
 {
   readonly app: App;
@@ -31,19 +31,19 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
   readonly el = buildElement('div');
   readonly surface = buildElement('div.lanes', { tabIndex: 0 });
   readonly playheadEl = buildElement('div.playhead', { hidden: true });
-  /** The surface's size in layout pixels; 0 before the first layout. */
+  /** The size of the surface in layout pixels. 0 before the first layout. */
   width = 0;
   height = 0;
 
   protected readonly ruler: TimeRuler;
   protected readonly overview: OverviewBar;
-  /** Lies over the lanes, for markers, selection and whatever else the editor draws there. */
+  /** The canvas over the lanes, for markers, selection and other marks. */
   protected readonly marks = new CrispCanvas('overlay');
   readonly #markers = new ViewMarkers(this);
-  readonly #speech: LaneSpeech;
+  readonly #announcer: LaneAnnouncer;
   readonly #parts: readonly (TimelinePart | Part)[];
   #dirty: Record<TimelinePart | Part, boolean>;
-  readonly #resizing = new ResizeObserver(() => this.#followSize());
+  readonly #resizeObserver = new ResizeObserver(() => this.#checkSize());
   readonly #subscriptions: (() => void)[];
 
   constructor(app: App, doc: Doc, texts: LaneTexts, parts: readonly Part[] = []) {
@@ -53,39 +53,38 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     this.#dirty = this.#flagAll(true);
     this.ruler = new TimeRuler(this);
     this.overview = new OverviewBar(this);
-    this.#speech = new LaneSpeech(this, texts);
+    this.#announcer = new LaneAnnouncer(this, texts);
     this.surface.addEventListener(
       'wheel',
-      (event) => handleLaneWheel(this, event, (pixels) => this.turnWithAlt(pixels)),
+      (event) => handleLaneWheel(this, event, (pixels) => this.onAltWheel(pixels)),
       { passive: false },
     );
     this.surface.addEventListener('keydown', (event) => {
       if (event.target === this.surface) this.handleKey(event);
     });
-    this.#resizing.observe(this.surface);
+    this.#resizeObserver.observe(this.surface);
     const repaint = () => this.repaint();
     window.addEventListener('themechange', repaint);
     this.#subscriptions = [
-      doc.on('change', (change) => this.followDocument(change)),
-      app.on('prefs', (key) => this.followSetting(key)),
+      doc.on('change', (change) => this.onDocumentChange(change)),
+      app.on('prefs', (key) => this.onSettingChange(key)),
       () => window.removeEventListener('themechange', repaint),
     ];
   }
 
-  abstract snap(frame: number, options?: Snapped): number;
+  abstract snap(frame: number, options?: SnapExclusions): number;
 
   abstract overviewPeaks(columns: number, frames: number): readonly Float32Array[];
 
-  /** The setting that tells how the lanes follow the playhead. */
+  /** The setting for how the lanes follow the playhead. */
   protected abstract readonly scrollSetting: 'scrollWave' | 'scrollMulti';
 
-  /** Fits what the editor adds to the surface's new size. */
-  protected abstract arrange(): void;
+  /** Adapts the elements of the subclass to the new size of the surface. */
+  protected abstract onResize(): void;
 
-  /** The wheel turns with Alt held, by so many pixels. */
-  protected abstract turnWithAlt(pixels: number): void;
+  /** Handles the mouse wheel while Alt is held. */
+  protected abstract onAltWheel(pixels: number): void;
 
-  /** The canvas of the marks over the lanes. */
   get overlay(): HTMLCanvasElement {
     return this.marks.el;
   }
@@ -115,7 +114,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     return { x: clientX - left, y: clientY - top };
   }
 
-  newsOf(edit: string): string {
+  describeEdit(edit: string): string {
     return edit;
   }
 
@@ -134,7 +133,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     const { start, end } = hasSelection ? selection : { start: cursor, end: cursor };
     const edge = this.snap(Math.min(extent, Math.max(0, frame)), { moves: 'selection' });
     this.doc.setSelection(Math.abs(edge - start) < Math.abs(edge - end) ? end : start, edge);
-    this.#speech.announcePlace();
+    this.#announcer.announcePosition();
   }
 
   peaksKey(): unknown {
@@ -170,7 +169,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     this.app.requestRender?.();
   }
 
-  /** Fits everything to the place that the editor has on the page. */
+  /** Adapts all parts to the current size of the editor. */
   layout(): void {
     if (!this.el.isConnected) return;
     const { width, height } = this.surface.getBoundingClientRect();
@@ -180,7 +179,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     for (const strip of [this.ruler, this.overview]) {
       strip.resize(strip.el.clientWidth, strip.el.clientHeight);
     }
-    this.arrange();
+    this.onResize();
     this.invalidate();
   }
 
@@ -189,7 +188,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     if (window.devicePixelRatio !== this.marks.dpr) this.layout();
     if (this.#playing) this.followPlayhead();
     const dirty = this.#dirty;
-    // What is found out of date while drawing is for the next frame.
+    // Parts that are invalidated during the drawing are drawn in the next frame.
     this.#dirty = this.#flagAll(false);
     this.draw(dirty);
     this.placePlayhead();
@@ -201,21 +200,21 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
 
   destroy(): void {
     for (const unsubscribe of this.#subscriptions) unsubscribe();
-    this.#resizing.disconnect();
+    this.#resizeObserver.disconnect();
   }
 
-  /** Draws what is out of date. Called for every display frame, also when nothing is. */
+  /** Draws the dirty parts. Called for every display frame, even if there are none. */
   protected draw(dirty: Readonly<Record<TimelinePart | Part, boolean>>): void {
     if (dirty.ruler) this.ruler.draw();
     if (dirty.overview) this.overview.draw();
   }
 
-  /** Draws all of it anew: in other colours, or since the GPU was reset. */
+  /** Redraws everything, after a change of the theme or a reset of the GPU. */
   protected repaint(): void {
     this.invalidate();
   }
 
-  /** Keeps the playhead in sight while the document plays. */
+  /** Keeps the playhead visible during playback. */
   protected followPlayhead(): void {
     followPlayhead(this.app, this.doc, this.app.prefs.get(this.scrollSetting));
   }
@@ -227,20 +226,20 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     this.overview.placePlayhead(playhead);
   }
 
-  protected followDocument(change: DocumentChange): void {
+  protected onDocumentChange(change: DocumentChange): void {
     const { kind } = change;
-    this.#speech.follow(change);
+    this.#announcer.onDocumentChange(change);
     if (kind === 'cursor') this.placePlayhead();
     else if (kind === 'selection') this.invalidate(...sharedParts);
     else if (kind !== 'rename' && kind !== 'saved') this.invalidate();
   }
 
-  protected followSetting(_key: string): void {
+  protected onSettingChange(_key: string): void {
     this.invalidate();
   }
 
   protected handleKey(event: KeyboardEvent): void {
-    if (handleLaneKey(this, event)) this.#speech.announcePlace();
+    if (handleLaneKey(this, event)) this.#announcer.announcePosition();
   }
 
   get #playing(): boolean {
@@ -251,7 +250,7 @@ export abstract class TimelineEditor<Doc extends DocumentOverTime, Part extends 
     return Object.fromEntries(this.#parts.map((part) => [part, on])) as Record<TimelinePart | Part, boolean>;
   }
 
-  #followSize(): void {
+  #checkSize(): void {
     const { width, height } = this.surface.getBoundingClientRect();
     if (width !== this.width || height !== this.height) this.layout();
   }

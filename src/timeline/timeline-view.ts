@@ -2,52 +2,54 @@ import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import type { TimelineDocument, TimelineState } from '../core/documents/timeline-document';
 
-/** What editors over time share of their documents, whatever the states of these hold. */
-export type DocumentOverTime = AppDocument &
+/** The common interface of timeline documents, whatever their states contain. */
+export type AnyTimelineDocument = AppDocument &
   Pick<
     TimelineDocument<TimelineState>,
     'state' | 'extent' | 'apply' | 'setAmp' | 'setCursor' | 'setSelection'
   >;
 
-/** What every editor over time draws, and what is shared between them can put out of date. */
+/** The parts that every timeline editor draws, and that shared code can invalidate. */
 export type TimelinePart = 'overlay' | 'ruler' | 'overview';
 
-/** What is moved. It does not catch on where it is: it would never get away from there by small steps. */
-export interface Snapped {
-  /** A marker's id. */
+/**
+ * The snap targets to exclude: a dragged item must not snap to its own position, or small steps could never move it.
+ */
+export interface SnapExclusions {
+  /** The id of a dragged marker. */
   exclude?: string;
   moves?: 'playhead' | 'selection';
 }
 
 /**
- * An editor over time, as keys, wheel, pointer, speech, markers and marks know it. They work for every editor that
- * answers to this, and ask nothing about what is in its lanes. `TimelineEditor` has most of it ready.
+ * The interface of a timeline editor for keys, wheel, pointer, announcements and markers. They work with every editor
+ * that implements it, whatever its lanes contain. `TimelineEditor` implements most of it.
  */
 export interface TimelineView {
   readonly app: App;
-  readonly doc: DocumentOverTime;
-  /** The lanes. Time runs from the left edge to the right one. */
+  readonly doc: AnyTimelineDocument;
+  /** The element of the lanes. Time runs from its left edge to the right one. */
   readonly surface: HTMLElement;
-  /** Of the surface, in layout pixels; 0 before the first layout. */
+  /** The width of the surface in layout pixels. 0 before the first layout. */
   readonly width: number;
   /** Frames per layout pixel. */
   readonly fpp: number;
-  /** Where the playhead of this document stands. */
+  /** The position of this document's playhead, in frames. */
   readonly playhead: number;
-  /** Where a frame lies on the surface, in layout pixels from its left edge. */
+  /** Converts a frame to layout pixels from the left edge of the surface. */
   xOf(frame: number): number;
-  /** The frame at that place, with its fraction. */
+  /** Converts layout pixels to a frame, with its fraction. */
   frameAt(x: number): number;
-  /** The pointer's place on the surface. */
+  /** Returns the position of a pointer on the surface. */
   pointIn(event: MouseEvent): { x: number; y: number };
-  /** What a screen reader says of an edit: its name, unless the lanes can tell more. */
-  newsOf(edit: string): string;
-  /** Puts the playhead on a frame, while playing too. */
+  /** Describes an edit for screen readers: by its label, unless the lanes can be more specific. */
+  describeEdit(edit: string): string;
+  /** Moves the playhead to a frame, also during playback. */
   seek(frame: number): void;
-  /** The place near the frame that the settings let it catch on. */
-  snap(frame: number, options?: Snapped): number;
-  /** Selects up to the frame, from the far edge of the selection or from the cursor. */
+  /** Returns the nearest snap target if it is near enough, else the frame. */
+  snap(frame: number, options?: SnapExclusions): number;
+  /** Extends the selection to a frame, from the far edge of the selection or from the cursor. */
   extendSelectionTo(frame: number): void;
-  /** Has these parts drawn anew at the next display frame, or everything. */
+  /** Redraws these parts, or everything, at the next display frame. */
   invalidate(...parts: TimelinePart[]): void;
 }

@@ -2,7 +2,7 @@ import type { AppDocument } from '../core/documents/document';
 import { createMarker, type Marker, nextMarkerName, sortMarkers } from '../core/documents/markers';
 import type { TimelineView } from './timeline-view';
 
-/** The markers as a view shows them: some of them selected, and one perhaps on its way to another place. */
+/** The markers of a view: which ones are selected, and the position of a dragged one. */
 export class ViewMarkers {
   selected: ReadonlySet<string> = new Set();
   readonly #view: TimelineView;
@@ -12,7 +12,7 @@ export class ViewMarkers {
     this.#view = view;
   }
 
-  /** The document's markers, with a dragged one where it is now. */
+  /** The markers of the document, with a dragged one at its current position. */
   list(): readonly Marker[] {
     const { markers } = this.#view.doc.state;
     const dragged = this.#dragged;
@@ -26,7 +26,7 @@ export class ViewMarkers {
     this.#view.invalidate('ruler');
   }
 
-  /** Moves a marker as one step or, with `preview`, only shows it there. */
+  /** Moves a marker in one undo step or, with `preview`, without recording it. */
   move(id: string, frame: number, { preview = false } = {}): void {
     const { doc } = this.#view;
     const { markers } = doc.state;
@@ -39,7 +39,7 @@ export class ViewMarkers {
     doc.apply('Move Marker', { ...doc.state, markers: sortMarkers(moved) });
   }
 
-  /** Marks the playhead or, with `range`, the selection if there is one, and selects the new marker. */
+  /** Adds a marker at the playhead or, with `range`, over the selection, and selects it. */
   add(range: boolean): Marker {
     const { doc, playhead } = this.#view;
     const { start, end } = doc.selection;
@@ -57,7 +57,7 @@ export class ViewMarkers {
 
 declare module '../core/services' {
   interface AppEvents {
-    /** Other markers of a document were selected. */
+    /** The selection of markers in a document has changed. */
     'marker-selection': [document: AppDocument, markers: ReadonlySet<string>];
   }
 }

@@ -2,7 +2,7 @@ import type { PeakBudget } from '../audio/peaks';
 import { fitCanvas } from '../core/ui/crisp-canvas';
 import { readColumns, readSamples, trimStrip, type WaveRenderer, type WaveStrip } from './wave-strip';
 
-/** Draws waveforms where no GPU can be had. */
+/** Draws waveforms by Canvas 2D, if there is no GPU. */
 export class WaveCanvasRenderer implements WaveRenderer {
   readonly #canvas: HTMLCanvasElement;
   readonly #context: CanvasRenderingContext2D;
@@ -69,7 +69,7 @@ export class WaveCanvasRenderer implements WaveRenderer {
   }
 }
 
-/** Where a sample value stands, in device pixels from the top. */
+/** Converts a sample value to device pixels from the top. */
 function heightOf({ top, bottom, amp }: WaveStrip, value: number, limit: number): number {
   return (top + bottom) / 2 - (Math.min(limit, Math.max(-limit, value * amp)) * (bottom - top)) / 2;
 }

@@ -2,12 +2,12 @@ import type { PeakBudget } from '../audio/peaks';
 import { parseCssColor } from '../core/ui/colors';
 import { fitCanvas } from '../core/ui/crisp-canvas';
 import { createGlProgram, type GlProgram } from './gl-program';
-import { GpuContent } from './gpu-content';
+import { GpuResources } from './gpu-resources';
 import { readColumns, readSamples, trimStrip, type WaveRenderer, type WaveStrip } from './wave-strip';
 
 /**
- * From values and pixels to places on the surface. Everything is made of boxes of two triangles each, all in one
- * call: as instances, the boxes would be drawn one after the other.
+ * Shader functions that convert sample values and pixels to positions. All shapes are boxes of two triangles, drawn in
+ * one call without instancing, which would draw the boxes one after the other.
  */
 const boxes = `#version 300 es
   precision highp sampler2D;
@@ -38,7 +38,9 @@ const boxes = `#version 300 es
     return texelFetch(uValues, ivec2(index, 0), 0).xy;
   }`;
 
-/** One box a pixel column, on whole pixels and never less than one high: silence is a fine line. */
+/**
+ * Draws a box per pixel column, aligned to whole pixels and at least one pixel high, so that silence is a thin line.
+ */
 const columnVertexShader = `${boxes}
   uniform float uFirst;
 
@@ -62,7 +64,7 @@ const columnFragmentShader = `#version 300 es
     color = uColor;
   }`;
 
-/** A box around the way from one sample to the next, or around the sample alone for a dot. */
+/** Draws a box around the line from one sample to the next, or around a single sample for a dot. */
 const traceVertexShader = `${boxes}
   uniform float uFirst;
   uniform float uStep;
@@ -96,7 +98,7 @@ const traceFragmentShader = `#version 300 es
     color = uColor * clamp(uRadius + 0.5 - distance(offset, way * reached), 0.0, 1.0);
   }`;
 
-/** A column that draws nothing: its lowest sample lies above its highest. */
+/** An empty column: its minimum is above its maximum. */
 const emptyColumn = [1, -1];
 
 interface Programs {
@@ -104,18 +106,18 @@ interface Programs {
   trace: GlProgram;
 }
 
-/** Draws waveforms on the GPU, each channel with one upload and one call. */
+/** Draws waveforms by WebGL, each channel with one texture upload and one draw call. */
 export class WaveGlRenderer implements WaveRenderer {
   readonly #gl: WebGL2RenderingContext;
   readonly #canvas: HTMLCanvasElement;
-  readonly #programs: GpuContent<Programs>;
+  readonly #programs: GpuResources<Programs>;
   #pairs = new Float32Array(0);
   #dpr = 1;
 
   constructor(gl: WebGL2RenderingContext, onRestore: () => void) {
     this.#gl = gl;
     this.#canvas = gl.canvas as HTMLCanvasElement;
-    this.#programs = new GpuContent(gl, () => createPrograms(gl), onRestore);
+    this.#programs = new GpuResources(gl, () => createPrograms(gl), onRestore);
   }
 
   resize(width: number, height: number, dpr: number): void {
@@ -170,10 +172,10 @@ export class WaveGlRenderer implements WaveRenderer {
     gl.uniform1f(trace.uniforms.uRadius, 0.6 * this.#dpr);
     gl.uniform1i(trace.uniforms.uDots, 0);
     gl.texImage2D(gl.TEXTURE_2D, 0, gl.R32F, samples.length, 1, 0, gl.RED, gl.FLOAT, samples);
-    // The line goes on to the next sample beyond either edge.
+    // The line continues to the next sample outside of either edge.
     gl.enable(gl.SCISSOR_TEST);
     gl.scissor(strip.left, 0, strip.right - strip.left, this.#canvas.height);
-    // Where two stretches meet they cover the same pixels, which must not become any stronger.
+    // Successive segments overlap at the samples. With `MAX`, the pixels there don't become more opaque.
     gl.blendEquation(gl.MAX);
     gl.drawArrays(gl.TRIANGLES, 0, (count - 1) * 6);
     if (pixelsPerSample >= 6 * this.#dpr) {

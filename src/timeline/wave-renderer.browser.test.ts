@@ -18,7 +18,7 @@ const strip = {
   color: '#ff0000',
 };
 
-/** Where column `x` is painted: its first and last row with more than half the colour. */
+/** The painted part of a pixel column: its first and last row with more than half the opacity. */
 function paintedRows(canvas: HTMLCanvasElement, x: number): [first: number, last: number] | null {
   const copy = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d')!;
   copy.drawImage(canvas, 0, 0);
@@ -64,14 +64,14 @@ describe.each([
     }
   });
 
-  test('leaves what lies before and after the audio empty', () => {
+  test('is empty before and after the audio', () => {
     draw(new Float32Array(2000), { start: -1000 });
     expect([9, 10, 29, 30].map((x) => paintedRows(canvas, x) !== null)).toEqual([false, true, true, false]);
     draw(new Float32Array(0));
     expect(paintedRows(canvas, 0)).toBeNull();
   });
 
-  test.each([100, 0.2])('stays between its edges, with %d frames a pixel', (framesPerPixel) => {
+  test.each([100, 0.2])('stays within its edges, at %d frames per pixel', (framesPerPixel) => {
     const step = new Float32Array(8000).map((_, i) => (i < 10 * framesPerPixel ? 0.5 : -0.5));
     const painted = () => {
       const columns = Array.from({ length: width }, (_, x) => x).filter((x) => paintedRows(canvas, x));
@@ -116,7 +116,7 @@ test('samples get dots once they are six pixels apart', () => {
   renderer.dispose();
 });
 
-test('a lost GPU is no error, and once it is back the waveform can be drawn again', async () => {
+test('a lost GPU context causes no error, and the waveform can be drawn again when it is restored', async () => {
   const canvas = document.createElement('canvas');
   const onRestore = vi.fn();
   const renderer = createWaveRenderer(canvas, onRestore);
@@ -143,7 +143,7 @@ test('a lost GPU is no error, and once it is back the waveform can be drawn agai
   renderer.dispose();
 });
 
-test('a picture whose GPU stays away is drawn anew on another canvas', async () => {
+test('a GPU context that is not restored is replaced by another canvas', async () => {
   const redraw = vi.fn();
   const picture = new GpuCanvas('', createWaveRenderer, redraw);
   picture.open();

@@ -3,8 +3,8 @@ import { WaveGlRenderer } from './wave-gl';
 import type { WaveRenderer } from './wave-strip';
 
 /**
- * Draws on the GPU where one can be had. When it was lost and has come back, the picture is gone and
- * `onRestore` has to draw it again.
+ * Creates a renderer for the GPU, or for Canvas 2D if there is none. `onRestore` must redraw: it is called when a lost
+ * GPU context is restored, without its image.
  */
 export function createWaveRenderer(canvas: HTMLCanvasElement, onRestore: () => void): WaveRenderer {
   const gl = canvas.getContext('webgl2', { antialias: false, depth: false });

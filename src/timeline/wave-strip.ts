@@ -2,12 +2,12 @@ import { columnPeaks, type PeakBudget } from '../audio/peaks';
 import type { SampleChannel } from '../audio/samples';
 
 /**
- * One channel's waveform, or a part of it, and where it goes. Places are in device pixels; they may lie outside the
- * canvas, which costs nothing.
+ * The waveform of a channel, or of a part of it, and its position in device pixels. Parts outside of the canvas cost
+ * nothing.
  */
 export interface WaveStrip {
   channel: SampleChannel;
-  /** The frame at the left edge. */
+  /** The frame at the left edge, with its fraction. */
   start: number;
   framesPerPixel: number;
   left: number;
@@ -17,24 +17,24 @@ export interface WaveStrip {
   /** Vertical zoom: a sample of 1 / amp reaches the strip's edge. */
   amp: number;
   color: string;
-  /** 0 to 1, for waveforms that lie over one another. */
+  /** 0 to 1, for overlapping waveforms. */
   opacity?: number;
 }
 
 /**
- * Draws waveforms on a canvas: solid columns from the lowest to the highest sample, or the line through
- * the samples once each has a pixel of its own. It knows nothing of documents.
+ * Draws waveforms on a canvas: a column from the minimum to the maximum per pixel or, if there are more pixels than
+ * samples, a line through the samples.
  */
 export interface WaveRenderer {
-  /** Layout pixels, and device pixels per layout pixel. */
+  /** Sizes are in layout pixels; `dpr` is the number of device pixels per layout pixel. */
   resize(width: number, height: number, dpr: number): void;
   clear(): void;
   draw(strip: WaveStrip, budget?: PeakBudget): void;
-  /** Gives back what it holds of the GPU, at once. */
+  /** Releases all GPU resources at once. */
   dispose(): void;
 }
 
-/** What of the strip lies on a canvas, from one whole pixel to another. */
+/** Trims a strip to the canvas and to whole pixels. */
 export function trimStrip(strip: WaveStrip, canvasWidth: number): WaveStrip {
   const left = Math.max(0, Math.round(strip.left));
   const right = Math.min(canvasWidth, Math.round(strip.right));
@@ -42,8 +42,8 @@ export function trimStrip(strip: WaveStrip, canvasWidth: number): WaveStrip {
 }
 
 /**
- * Fills `pairs` with the lowest and highest sample of each pixel column. Each column reaches its right
- * neighbour, since a steep line would fall apart into dots where a column holds only a sample or two.
+ * Fills `pairs` with the minimum and maximum of each pixel column. Columns are extended to touch their right neighbour,
+ * or steep lines would break up into dots where a column has only one or two samples.
  */
 export function readColumns(
   { channel, start, framesPerPixel, left, right }: WaveStrip,
@@ -59,8 +59,8 @@ export function readColumns(
 }
 
 /**
- * The samples in view, with one more before the left edge and two beyond the right one. The array is one
- * longer than their count, so that each has a next one.
+ * Returns the visible samples, with one more before the left edge and two after the right one. The array has one more
+ * than `count`, so that each sample has a successor.
  */
 export function readSamples({ channel, start, framesPerPixel, left, right }: WaveStrip) {
   const first = Math.max(0, Math.floor(start) - 1);

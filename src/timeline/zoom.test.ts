@@ -15,7 +15,7 @@ beforeEach(() => {
   app = { prefs: new Prefs(null), active: document, playhead: 24000 } as unknown as App;
 });
 
-test('zooming keeps the playhead in its place, or the middle when it is out of sight', () => {
+test('zooming keeps the position of the playhead or, if it is not visible, of the centre', () => {
   expect(zoomStepFactor(app)).toBe(0.5);
   zoomAroundPlayhead(app, 0.5);
   expect(view()).toEqual([12000, 60000]);
@@ -26,7 +26,7 @@ test('zooming keeps the playhead in its place, or the middle when it is out of s
   expect(zoomStepFactor(app)).toBeCloseTo(0.1);
 });
 
-test('the wheel keeps what lies under the pointer, or the playhead while it is in sight', () => {
+test('the wheel zooms around the pointer, or around a visible playhead if set so', () => {
   const up = { deltaY: -Math.log(2) / Math.log(1.0025), ctrlKey: false };
   wheelZoom(app, document, up, 750, 1000);
   expect(view()).toEqual([36000, 84000]);
@@ -38,14 +38,14 @@ test('the wheel keeps what lies under the pointer, or the playhead while it is i
   expect(view()).toEqual([24000, 72000]);
 });
 
-test('zoomed in all the way, the view stays where it is', () => {
+test('zooming in does not scroll a view of minimum length', () => {
   document.setView(23992, 24008);
   zoomAroundPlayhead(app, 0.5);
   wheelZoom(app, document, { deltaY: -1000, ctrlKey: false }, 1000, 1000);
   expect(view()).toEqual([23992, 24008]);
 });
 
-test('while playing, the view turns the page or glides, and rests at the end of the file', () => {
+test('during playback, the view scrolls by pages or continuously, and stops at the end of the file', () => {
   Object.assign(app, { playhead: 96480 });
   followPlayhead(app, document, 'page');
   expect(view()).toEqual([91680, 187680]);
@@ -60,7 +60,7 @@ test('while playing, the view turns the page or glides, and rests at the end of 
   expect(redraws).toBe(0);
 });
 
-test('a jump out of sight centres the view', () => {
+test('a jump out of the view centres it', () => {
   jumpPlayheadTo(app, 240000.4);
   expect([document.cursor, ...view()]).toEqual([240000, 192000, 288000]);
 });

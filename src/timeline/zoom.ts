@@ -3,12 +3,15 @@ import type { AppDocument } from '../core/documents/document';
 import { minViewFrames } from '../core/documents/timeline-document';
 import type { FrameRange } from '../core/frame-range';
 
-/** What one step of zooming in leaves of the view's span. */
+/** The factor by which one step of zooming in changes the length of the view. */
 export function zoomStepFactor(app: App): number {
   return 1 - app.prefs.get('zoomStep') / 100;
 }
 
-/** Zooms in time by a factor on the view's span. The playhead stays in place, or else the middle. */
+/**
+ * Zooms in time: multiplies the length of the view by a factor. The playhead stays in place or, if it is not visible,
+ * the centre.
+ */
 export function zoomAroundPlayhead(app: App, factor: number): void {
   const document = app.active;
   if (!document) return;
@@ -17,7 +20,7 @@ export function zoomAroundPlayhead(app: App, factor: number): void {
   zoomAround(document, anchor, factor);
 }
 
-/** Zooms in time by a turn of the wheel, around the pointer at `x` in a view `width` pixels wide. */
+/** Zooms in time by the mouse wheel, around the pointer at `x` in a view that is `width` pixels wide. */
 export function wheelZoom(
   app: App,
   document: AppDocument,
@@ -36,7 +39,7 @@ export function isInView({ view }: AppDocument, frame: number): boolean {
   return frame >= view.start && frame <= view.end;
 }
 
-/** Centres the view on a frame, and lets it keep its span unless another is given. */
+/** Centres the view on a frame. Default: without a change of its length. */
 export function centreView(
   document: AppDocument,
   frame: number,
@@ -46,7 +49,7 @@ export function centreView(
   document.setView(frame - half, frame + half);
 }
 
-/** Shows a range of frames with a little room on both sides. */
+/** Shows a range of frames with a small margin on both sides. */
 export function zoomToRange(document: AppDocument, { start, end }: FrameRange): void {
   const margin = (end - start) * 0.02;
   document.setView(start - margin, end + margin);
@@ -54,7 +57,7 @@ export function zoomToRange(document: AppDocument, { start, end }: FrameRange): 
 
 function zoomAround(document: AppDocument, anchor: number, factor: number): void {
   const { start, end } = document.view;
-  // A view that cannot get any shorter must not wander off instead.
+  // At the minimum length, zooming in must not scroll the view.
   const share = Math.max(factor, minViewFrames / (end - start));
   document.setView(anchor - (anchor - start) * share, anchor + (end - anchor) * share);
 }

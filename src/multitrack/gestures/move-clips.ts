@@ -2,7 +2,7 @@ import { announce } from '../../core/ui/toast';
 import { moveClips } from '../../session/edits/clips';
 import { clipEnd, visibleAudioTracks } from '../../session/queries';
 import type { SessionState } from '../../session/records';
-import { nearestTarget } from '../../timeline/snapping';
+import { nearestSnapTarget } from '../../timeline/snapping';
 import type { MultitrackView } from '../view/multitrack-view';
 import { EditGesture, hasModifier, isFine } from './gesture';
 import type { ClipHit } from './hit-test';
@@ -68,7 +68,7 @@ export class MoveClips extends EditGesture {
   #keepsTime(event: PointerEvent, by: number): boolean {
     const { app, fpp } = this.view;
     const catches = app.prefs.get('snapping') && !isFine(event) && this.#lastRow !== this.#row;
-    return catches && nearestTarget(by, [0], fpp) === 0;
+    return catches && nearestSnapTarget(by, [0], fpp) === 0;
   }
 
   #distance(): string {

@@ -2,7 +2,7 @@ import type { PeakBudget } from '../../audio/peaks';
 import { type Color, parseCssColor } from '../../core/ui/colors';
 import { fitCanvas } from '../../core/ui/crisp-canvas';
 import { createGlProgram, type GlProgram } from '../../timeline/gl-program';
-import { GpuContent } from '../../timeline/gpu-content';
+import { GpuResources } from '../../timeline/gpu-resources';
 import { WaveCanvasRenderer } from '../../timeline/wave-canvas';
 import type { WaveStrip } from '../../timeline/wave-strip';
 import { ColumnTiles } from './column-tiles';
@@ -101,7 +101,7 @@ export function createLaneWaves(canvas: HTMLCanvasElement, onRestore: () => void
 class GpuWaves implements LaneWaves {
   readonly #gl: WebGL2RenderingContext;
   readonly #canvas: HTMLCanvasElement;
-  readonly #pictures: GpuContent<Pictures>;
+  readonly #pictures: GpuResources<Pictures>;
   readonly #tiles = new ColumnTiles();
   #columns = new Float32Array(textureWidth * 2);
   #strips = new Float32Array(stripsPerRow * texelsPerStrip * 4);
@@ -110,7 +110,7 @@ class GpuWaves implements LaneWaves {
   constructor(gl: WebGL2RenderingContext, onRestore: () => void) {
     this.#gl = gl;
     this.#canvas = gl.canvas as HTMLCanvasElement;
-    this.#pictures = new GpuContent(gl, () => createPictures(gl), onRestore);
+    this.#pictures = new GpuResources(gl, () => createPictures(gl), onRestore);
   }
 
   resize(width: number, height: number, dpr: number): void {

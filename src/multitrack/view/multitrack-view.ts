@@ -217,7 +217,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   }
 
   /** Of clips that keys have moved, people ask where they are now. */
-  override newsOf(edit: string): string {
+  override describeEdit(edit: string): string {
     const { state, sampleRate, clipSelection } = this.doc;
     if (edit === 'Nudge Video Clip' && state.video)
       return `Video starts at ${this.app.formatTime(state.video.start, sampleRate)}`;
@@ -273,7 +273,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     this.#columns.headers.redraw();
   }
 
-  protected override arrange(): void {
+  protected override onResize(): void {
     this.#ground.resize(this.width, this.height);
     this.#waves.resize(this.width, this.height, this.marks.dpr);
     this.#videoLane.layout();
@@ -293,7 +293,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     if (dirty.overlay) drawLaneMarks(this, list);
     super.draw(dirty);
     if (this.#budget.exceeded) {
-      this.overview.forgetPeaks();
+      this.overview.invalidatePeaks();
       this.invalidate('wave', 'overview');
     }
     this.#drawHeaders();
@@ -308,7 +308,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     return this.#overviewKeys.get(state.clips, [poolVersion], () => Symbol());
   }
 
-  protected override turnWithAlt(pixels: number): void {
+  protected override onAltWheel(pixels: number): void {
     this.scrollBy(pixels);
   }
 
@@ -331,7 +331,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     super.handleKey(event);
   }
 
-  protected override followDocument(change: DocumentChange): void {
+  protected override onDocumentChange(change: DocumentChange): void {
     const { headers } = this.#columns;
     const { tracks, master } = this.doc.viewState;
     switch (change.kind) {
@@ -364,11 +364,11 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
         // The metronome is the session's own.
         if (this.app.active === this.doc) this.#columns.refreshTools();
     }
-    super.followDocument(change);
+    super.onDocumentChange(change);
   }
 
-  protected override followSetting(key: string): void {
-    super.followSetting(key);
+  protected override onSettingChange(key: string): void {
+    super.onSettingChange(key);
     if (key === 'mtHeaderMode') this.#columns.showMode();
     else this.#columns.refreshTools();
   }

@@ -4,8 +4,8 @@ import { getTimeFormatFrameRate } from '../../core/ui/time-format';
 import { sourceLength } from '../../session/pool';
 import { clipEnd } from '../../session/queries';
 import { timeScaleOf } from '../../timeline/ruler-ticks';
-import { gridLine, nearestTarget, snapStep } from '../../timeline/snapping';
-import type { Snapped } from '../../timeline/timeline-view';
+import { nearbyGridLine, nearestSnapTarget, snapGridStep } from '../../timeline/snapping';
+import type { SnapExclusions } from '../../timeline/timeline-view';
 import type { MultitrackView } from './multitrack-view';
 
 const gridSpacing = 12;
@@ -15,14 +15,14 @@ const mostTargets = 5000;
 export interface SnapOptions {
   /** Clips that move along, or the marker that does. */
   exclude?: ReadonlySet<string> | string;
-  moves?: Snapped['moves'];
+  moves?: SnapExclusions['moves'];
   /** For moves that nothing should catch. */
   off?: boolean;
 }
 
 /** The frames from one line of the grid to the next. */
 export function rulerStepFrames({ app, doc, fpp }: MultitrackView): number {
-  return snapStep(fpp, timeScaleOf(app, doc.sampleRate), gridSpacing);
+  return snapGridStep(fpp, timeScaleOf(app, doc.sampleRate), gridSpacing);
 }
 
 /** The frame that a place catches on, within eight pixels. The grid only counts where nothing else is near. */
@@ -34,8 +34,8 @@ export function snapFrame(
   if (off || !view.app.prefs.get('snapping')) return Math.round(frame);
   const targets =
     typeof exclude === 'string' ? otherMarkers(view, exclude) : snapTargets(view, exclude, moves);
-  const near = nearestTarget(frame, targets, view.fpp);
-  return Math.round(near ?? nearestTarget(frame, gridLines(gridSteps(view), frame), view.fpp) ?? frame);
+  const near = nearestSnapTarget(frame, targets, view.fpp);
+  return Math.round(near ?? nearestSnapTarget(frame, gridLines(gridSteps(view), frame), view.fpp) ?? frame);
 }
 
 /** By how much edges that move together have to go on so that one of them catches, and where. */
@@ -53,7 +53,7 @@ export function snapEdges(
   for (const edge of edges) {
     const next = lowerBound(targets, edge);
     const beside = targets.subarray(Math.max(0, next - 1), next + 1);
-    const at = nearestTarget(edge, [...beside, ...gridLines(steps, edge)], view.fpp);
+    const at = nearestSnapTarget(edge, [...beside, ...gridLines(steps, edge)], view.fpp);
     if (at === undefined || (reach !== undefined && Math.abs(at - edge) >= reach)) continue;
     reach = Math.abs(at - edge);
     best = { delta: at - edge, at };
@@ -70,7 +70,7 @@ function otherMarkers({ doc }: MultitrackView, exclude: string): number[] {
 function snapTargets(
   { app, doc, fpp }: MultitrackView,
   exclude?: ReadonlySet<string>,
-  moves?: SnapOptions['moves'],
+  moves?: SnapExclusions['moves'],
 ): number[] {
   const { state, cursor, hasSelection, selection, view, pool } = doc;
   const { markers, clips, loops } = app.prefs.get('snap');
@@ -107,5 +107,5 @@ function gridSteps(view: MultitrackView): number[] {
 }
 
 function gridLines(steps: readonly number[], frame: number): number[] {
-  return steps.flatMap((step) => gridLine(frame, step));
+  return steps.flatMap((step) => nearbyGridLine(frame, step));
 }

@@ -42,7 +42,7 @@ test.each([
   expect([file.view.start, file.view.end]).toEqual(expected);
 });
 
-test('in and out points mark a stretch of an empty session, and steps forwards lead nowhere else', async () => {
+test('in and out points select a range of an empty session, and steps forwards do not leave it', async () => {
   const session = app.addDocument(new SessionDocument());
   session.setCursor(240000);
   await app.commands.run('edit.setInPoint');
@@ -53,7 +53,7 @@ test('in and out points mark a stretch of an empty session, and steps forwards l
   expect(session.cursor).toBe(480000);
 });
 
-test('a typed time is read in the current format, and a text that is no time stays open', async () => {
+test('a typed time is parsed in the current format, and an invalid one keeps the dialog open', async () => {
   app.prefs.set('timeFormat', 'smpte2997');
   const jump = app.commands.run('transport.jumpToTime');
   await userEvent.keyboard('soon{Enter}');

@@ -4,7 +4,7 @@ import { clampToDocument, nudgeStep, reveal } from './steps';
 
 export type Edge = 'start' | 'end';
 
-/** Commands that move the selection's edges one by one. */
+/** Commands that move the edges of the selection separately. */
 export const inOutPointCommands: Command[] = [
   ...edgeCommands('start', 'inPoint', 'In Point'),
   ...edgeCommands('end', 'outPoint', 'Out Point'),
@@ -16,7 +16,7 @@ export const inOutPointCommands: Command[] = [
     run({ active, playhead }) {
       const { end } = active!.selection;
       const start = Math.round(playhead);
-      // Behind a session's last clip there is still room to record in.
+      // After a session's last clip, there is still space to record in.
       const last =
         start < active!.length ? active!.length : clampToDocument(active!, Number.POSITIVE_INFINITY);
       active!.setSelection(start, active!.hasSelection && end > start ? end : last);
@@ -30,7 +30,7 @@ export const inOutPointCommands: Command[] = [
     run({ active, playhead, transport }) {
       const { start } = active!.selection;
       const end = Math.round(playhead);
-      // At the end of a recording, an in point has nothing behind it yet that could be selected.
+      // At the end of a recording, an in point can't select anything yet.
       const hasInPoint = active!.hasSelection || transport.isRecordedInto;
       active!.setSelection(hasInPoint && start < end ? start : 0, end);
     },
@@ -58,7 +58,7 @@ function edgeCommands(edge: Edge, id: string, name: string): Command[] {
   ];
 }
 
-/** An edge that is moved past the other one changes places with it. */
+/** An edge that is moved past the other one swaps with it. */
 function moveEdgeTo(app: App, edge: Edge, frame: number): void {
   const document = app.active!;
   const target = clampToDocument(document, frame);

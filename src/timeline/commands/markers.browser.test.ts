@@ -20,7 +20,7 @@ beforeEach(() => {
 
 const openWith = (...markers: Marker[]) => openAudio(app, [createChannel(1000, () => 0)], { markers });
 
-test('the marker list holds what a delete has left, in order and exact to the sample', async () => {
+test('the marker list contains the markers left by a deletion, in order and exact to the sample', async () => {
   const places = [
     [50, 100],
     [90, 30],
@@ -54,7 +54,7 @@ test('names and descriptions keep quotes and line breaks in the marker list', as
   );
 });
 
-test('selected markers merge into one range that is named like the first', async () => {
+test('selected markers merge into a range with the name of the first one', async () => {
   const [first, other, range] = [
     createMarker({ start: 100, name: 'Verse', type: 'cart', description: 'gone' }),
     createMarker({ start: 200 }),
@@ -71,7 +71,7 @@ test('selected markers merge into one range that is named like the first', async
   expect([document.history.undoLabel, document.state.markers.length]).toEqual(['Delete Marker', 1]);
 });
 
-test('the marker dialog changes name, type and description as one step', async () => {
+test('the marker dialog changes name, type and description in one undo step', async () => {
   const marker = createMarker({ start: 100, name: 'Old' });
   const document = openWith(marker);
   const renaming = { id: marker.id };
@@ -88,7 +88,7 @@ test('the marker dialog changes name, type and description as one step', async (
   expect(document.history.undoLabel).toBe('Rename Marker');
 });
 
-test('subclip and cart markers count by themselves, and stops lie at every edge', async () => {
+test('subclip and cart markers are numbered separately, and Previous and Next stop at all edges', async () => {
   const document = openWith();
   document.setSelection(300, 500);
   await app.commands.run('marker.addSubclip');

@@ -12,7 +12,7 @@ import { stripExtension } from '../../core/file-names';
 import { markerListText } from '../marker-list';
 import { selectedMarkerIds } from '../marker-selection';
 import { jumpPlayheadTo } from '../playhead';
-import type { DocumentOverTime } from '../timeline-view';
+import type { AnyTimelineDocument } from '../timeline-view';
 import { timelineCommand } from './timeline-command';
 
 export const markerCommands: Command[] = [
@@ -53,8 +53,8 @@ export const markerCommands: Command[] = [
         ? document.state.markers.find(({ id }) => id === args.id)
         : selectedMarkers(app, document, args)[0];
       if (!chosen) return;
-      const { askMarker } = await import('../marker-dialog');
-      const changes = await askMarker(chosen);
+      const { openMarkerDialog } = await import('../marker-dialog');
+      const changes = await openMarkerDialog(chosen);
       if (!changes) return;
       const { markers } = document.state;
       applyMarkers(
@@ -139,7 +139,7 @@ export const markerCommands: Command[] = [
     enabled: (document, { files }) => files && hasMarkers(document),
     run(document, app) {
       const text = markerListText(app, document);
-      // Without this mark, spreadsheets show other names than plain English ones as gibberish.
+      // Without this byte order mark, spreadsheets misread all characters that are not ASCII.
       const mark = /^\p{ASCII}*$/u.test(text) ? '' : '\uFEFF';
       const list = new Blob([mark, text], { type: 'text/csv' });
       const name = `${stripExtension(document.name)} Markers.csv`;
@@ -148,8 +148,8 @@ export const markerCommands: Command[] = [
   }),
 ];
 
-/** Marks the selection or, without one, the playhead, with the type's own name and number. */
-function addTypedMarker(app: App, document: DocumentOverTime, type: 'subclip' | 'cart'): Marker {
+/** Adds a marker over the selection or at the playhead, with a name and a number by its type. */
+function addTypedMarker(app: App, document: AnyTimelineDocument, type: 'subclip' | 'cart'): Marker {
   const { markers } = document.state;
   const { start, end } = document.selection;
   const marker = createMarker({
@@ -163,17 +163,17 @@ function addTypedMarker(app: App, document: DocumentOverTime, type: 'subclip' | 
   return marker;
 }
 
-function applyMarkers(document: DocumentOverTime, label: string, markers: readonly Marker[]): void {
+function applyMarkers(document: AnyTimelineDocument, label: string, markers: readonly Marker[]): void {
   document.apply(label, { ...document.state, markers });
 }
 
-/** The markers that the caller names, or those selected in the Markers panel, in the file's order. */
-function selectedMarkers(app: App, { state }: DocumentOverTime, args?: CommandArguments): Marker[] {
+/** The markers with the given ids, or the selected ones, in the order of the document. */
+function selectedMarkers(app: App, { state }: AnyTimelineDocument, args?: CommandArguments): Marker[] {
   const named = Array.isArray(args?.ids) && args.ids.length > 0 ? args.ids : selectedMarkerIds(app);
   const ids = new Set(named);
   return state.markers.filter(({ id }) => ids.has(id));
 }
 
-function hasMarkers({ state }: DocumentOverTime): boolean {
+function hasMarkers({ state }: AnyTimelineDocument): boolean {
   return state.markers.length > 0;
 }

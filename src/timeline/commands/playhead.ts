@@ -6,10 +6,10 @@ import { promptText } from '../../core/ui/dialog';
 import { jumpPlayheadTo, seekTo } from '../playhead';
 import { clampToDocument, nudgeStep, reveal, viewSpan } from './steps';
 
-/** A stop this close behind the playhead is passed over, so that Previous gets on while playing. */
-const previousSlackSeconds = 0.05;
+/** A stop that is this close before the playhead is skipped, so that Previous also works during playback. */
+const previousToleranceSeconds = 0.05;
 
-/** Commands that move the playhead of whatever is in front. */
+/** Commands that move the playhead of the active document. */
 export const playheadCommands: Command[] = [
   {
     id: 'transport.left',
@@ -28,7 +28,7 @@ export const playheadCommands: Command[] = [
   { id: 'transport.jumpToTime', label: 'Jump to Time...', enabled: hasDocument, run: askForTime },
   {
     ...jumpCommand('transport.previous', 'Move Playhead to Previous', ({ playhead, active }) => {
-      const limit = playhead - previousSlackSeconds * active!.sampleRate;
+      const limit = playhead - previousToleranceSeconds * active!.sampleRate;
       return Math.max(0, ...stops(active!).filter((frame) => frame < limit));
     }),
     autoRepeats: true,
@@ -49,7 +49,7 @@ export const playheadCommands: Command[] = [
   windCommand('transport.forward', 'Fast Forward', 1),
 ];
 
-/** Unlike `jumpPlayheadTo` it also reaches the free time behind a session's last clip. */
+/** Moves the playhead. Unlike `jumpPlayheadTo`, also beyond a session's last clip. */
 function movePlayheadTo(app: App, frame: number): void {
   const document = app.active!;
   const target = clampToDocument(document, frame);
@@ -71,7 +71,7 @@ async function askForTime(app: App): Promise<void> {
   if (text !== null && document === app.active) movePlayheadTo(app, read(text));
 }
 
-/** Where Previous and Next halt between the document's two ends. */
+/** The stops of the commands Previous and Next, apart from both ends of the document. */
 function stops({ state, selection, hasSelection }: AppDocument): number[] {
   return [...markerEdges(state?.markers ?? []), ...(hasSelection ? [selection.start, selection.end] : [])];
 }
@@ -105,7 +105,7 @@ function pageCommand(id: string, label: string, direction: 1 | -1): Command {
   };
 }
 
-/** A second at a press; less while the button is held, which runs the command many times a second. */
+/** Moves by a second per press, and by less while the button is held, which repeats the command many times a second. */
 function windCommand(id: string, label: string, direction: 1 | -1): Command {
   return {
     id,

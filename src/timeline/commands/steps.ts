@@ -2,7 +2,7 @@ import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 import { centreView, isInView } from '../zoom';
 
-/** How wide the active document is drawn, in pixels. */
+/** The width of the active document's view in pixels. */
 export function viewWidth({ currentView }: App): number {
   return currentView?.surface?.clientWidth || 1000;
 }
@@ -11,13 +11,13 @@ export function viewSpan({ view }: AppDocument): number {
   return view.end - view.start;
 }
 
-/** Ten pixels of time, but never more than a twentieth of what is visible. */
+/** The step of the arrow keys in frames: ten pixels, but at most a twentieth of the view. */
 export function nudgeStep(app: App): number {
   const span = viewSpan(app.active!);
   return Math.max(1, Math.round(Math.min((10 * span) / viewWidth(app), span / 20)));
 }
 
-/** The nearest whole frame that navigation may reach. */
+/** Clamps a frame to the range of navigation, and rounds it. */
 export function clampToDocument({ extent, length }: AppDocument, frame: number): number {
   return Math.min(extent ?? length, Math.max(0, Math.round(frame)));
 }

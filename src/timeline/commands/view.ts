@@ -5,7 +5,7 @@ import { centreView, zoomAroundPlayhead, zoomStepFactor, zoomToRange } from '../
 import { type Edge, edgeFrame } from './in-out-points';
 import { viewSpan, viewWidth } from './steps';
 
-/** Commands that choose which part of the time is visible. */
+/** Commands that zoom and scroll in time. */
 export const viewCommands: Command[] = [
   switchCommand('view.autoScroll', 'Auto-Scroll During Playback', 'autoScroll'),
   {
@@ -90,7 +90,7 @@ function zoomAtEdgeCommand(id: string, label: string, edge: Edge): Command {
   };
 }
 
-/** Four pixels a sample. */
+/** Zooms to four pixels per sample. */
 function zoomWayInCommand(id: string, label: string, edge: Edge): Command {
   return {
     id,

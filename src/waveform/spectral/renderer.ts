@@ -1,7 +1,7 @@
 import { fitCanvas } from '../../core/ui/crisp-canvas';
 import type { FrequencyScale } from '../../core/ui/plot/frequency-scale';
 import { createGlProgram, type GlProgram } from '../../timeline/gl-program';
-import { GpuContent } from '../../timeline/gpu-content';
+import { GpuResources } from '../../timeline/gpu-resources';
 import type { Lane } from '../view/lanes';
 import { type PlacedTile, spectrogramFloorDb } from './tile-loader';
 
@@ -131,7 +131,7 @@ interface TileRows {
 export class SpectrogramRenderer {
   readonly #canvas: HTMLCanvasElement;
   readonly #gl: WebGL2RenderingContext | null;
-  readonly #content: GpuContent<Content> | null;
+  readonly #content: GpuResources<Content> | null;
   #uploadedColors: Uint8Array | null = null;
   /** The cached rows of the tiles in the last drawing. */
   #rows = new Map<WebGLTexture, TileRows>();
@@ -144,7 +144,7 @@ export class SpectrogramRenderer {
     this.#gl = openContext(canvas);
     this.#content =
       this.#gl &&
-      new GpuContent(
+      new GpuResources(
         this.#gl,
         () => createContent(this.#gl!),
         () => {

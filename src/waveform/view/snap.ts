@@ -3,7 +3,7 @@ import { findZeroCrossing } from '../../audio/zero-crossings';
 import { type Marker, markerEdges } from '../../core/documents/markers';
 import type { SnapSettings } from '../../core/pref-defaults';
 import type { TimeScale } from '../../timeline/ruler-ticks';
-import { gridLine, nearestTarget, snapStep } from '../../timeline/snapping';
+import { nearbyGridLine, nearestSnapTarget, snapGridStep } from '../../timeline/snapping';
 
 /** The snapping settings with everything in an audio file that a position can snap to. */
 export interface SnapTargets {
@@ -22,7 +22,7 @@ export interface SnapTargets {
  */
 export function snapFrame(frame: number, targets: SnapTargets): number {
   const { settings, framesPerPixel, state } = targets;
-  const target = nearestTarget(frame, targetsNear(frame, targets), framesPerPixel);
+  const target = nearestSnapTarget(frame, targetsNear(frame, targets), framesPerPixel);
   const maxDistance = Math.max(8, Math.round(6 * framesPerPixel));
   const crossing =
     settings.zero && target === undefined ? nearestZeroCrossing(state, frame, maxDistance) : undefined;
@@ -35,9 +35,9 @@ function* targetsNear(frame: number, targets: SnapTargets): Generator<number> {
   yield 0;
   yield stateLength(state);
   if (settings.ruler || settings.rulerFine) {
-    yield* gridLine(frame, snapStep(framesPerPixel, scale, settings.rulerFine ? 3 : 12));
+    yield* nearbyGridLine(frame, snapGridStep(framesPerPixel, scale, settings.rulerFine ? 3 : 12));
   }
-  if (settings.frames) yield* gridLine(frame, framesPerVideoFrame);
+  if (settings.frames) yield* nearbyGridLine(frame, framesPerVideoFrame);
 }
 
 /** Searches the first channel only. */

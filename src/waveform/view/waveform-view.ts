@@ -182,7 +182,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     for (const layer of this.layers) layer.destroy?.();
   }
 
-  protected override arrange(): void {
+  protected override onResize(): void {
     const { dpr } = this.marks;
     this.#picture.resize(this.width, this.height, dpr);
     this.#ampRuler.resize(this.amp.clientWidth, this.height, dpr);
@@ -208,12 +208,12 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     return this.#fileOverview.read(columns, frames, this.layered, this.#budget);
   }
 
-  protected override turnWithAlt(pixels: number): void {
+  protected override onAltWheel(pixels: number): void {
     this.doc.setAmp(this.doc.view.amp * zoomPerPixel ** -pixels);
   }
 
-  protected override followDocument(change: DocumentChange): void {
-    super.followDocument(change);
+  protected override onDocumentChange(change: DocumentChange): void {
+    super.onDocumentChange(change);
     const { kind } = change;
     const { channels } = this.doc.selection;
     const channelsChanged = kind === 'selection' && channels.some((on, i) => on !== this.#drawnChannels[i]);
@@ -221,9 +221,9 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
     if (channelsChanged || kind === 'edit' || kind === 'history') this.#channelButtons.update();
   }
 
-  protected override followSetting(key: string): void {
-    super.followSetting(key);
-    if (key === 'waveLayered') this.overview.forgetPeaks();
+  protected override onSettingChange(key: string): void {
+    super.onSettingChange(key);
+    if (key === 'waveLayered') this.overview.invalidatePeaks();
     if (key === 'waveLayered' || key === 'waveUniqueColors') this.#channelButtons.update();
     if (key === 'hudPinned') this.#hud.updatePin();
     if (key === 'snapping') this.#updateSnappingButton();
@@ -244,7 +244,7 @@ export class WaveformView extends TimelineEditor<AudioDocument, 'wave' | 'amp'> 
 
   /** Redraws in the next display frame, to compute the peaks that exceeded the time budget. */
   #continuePeaks(): void {
-    this.overview.forgetPeaks();
+    this.overview.invalidatePeaks();
     this.invalidate('wave', 'overview');
   }
 
