@@ -1,6 +1,6 @@
 import { analyzeMusic, type MusicAnalysis } from '../src/session/remix/analysis';
 import { planRemix } from '../src/session/remix/plan';
-import { evenBeats, playBand } from '../src/session/remix/test-music';
+import { analysisOfBeats, renderBand } from '../src/session/remix/test-music';
 import { alignSpeech } from '../src/session/speech-align';
 import { type BenchEntry, bestOf, bestOfAsync } from './run';
 
@@ -8,7 +8,7 @@ const rate = 48000;
 
 /** Beats twice a second, each of which sounds its own way. */
 function variedBeats(minutes: number): MusicAnalysis {
-  const music = evenBeats(120 * minutes);
+  const music = analysisOfBeats(120 * minutes);
   const vary = (_: number, i: number) => Math.sin(i * i * 0.37);
   return { ...music, timbre: music.timbre.map(vary), chroma: music.chroma.map(vary) };
 }
@@ -19,7 +19,7 @@ export const music: BenchEntry[] = [
     goal: 'under 3 s',
     async run() {
       const beats = Array.from({ length: 600 }, (_, beat) => beat / 2);
-      const song = playBand(beats, rate);
+      const song = renderBand(beats, rate);
       const read = (from: number, to: number) => [song.subarray(from, to), song.subarray(from, to)];
       const time = await bestOfAsync(3, () => analyzeMusic({ rate, length: song.length, read }));
       return `${(time / 1000).toFixed(2)} s`;

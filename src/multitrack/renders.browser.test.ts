@@ -7,7 +7,7 @@ import { registerFiles } from '../files/registration';
 import { installLocalSdk } from '../host/local-sdk';
 import type { SessionDocument } from '../session/document';
 import { serializeSession } from '../session/format';
-import { playBand } from '../session/remix/test-music';
+import { renderBand } from '../session/remix/test-music';
 import { clipRemixer } from '../session-work/music/remixer';
 import { renderStretch } from '../session-work/renders/render-stretch';
 import { ClipStretcher, clipStretcher } from '../session-work/renders/stretcher';
@@ -168,7 +168,7 @@ test('old stretches leave the memory, and are rendered again when undo brings th
 
 test('music is remixed from its dialog, made longer, split and brought back', async () => {
   const { app, session } = await showSession({ id: 'song' });
-  const song = playBand(
+  const song = renderBand(
     Array.from({ length: 64 }, (_, beat) => beat / 2),
     rate,
   );
@@ -232,7 +232,7 @@ test('a remix follows its song, and plays on as it was where the song is cut', a
   const { app, session } = await showSession({ id: 'song' });
   const { sourceId: song } = session.state.clips[0];
   const beats = Array.from({ length: 24 }, (_, i) => i / 2);
-  const channels = [SampleChannel.fromSamples(playBand(beats, rate))];
+  const channels = [SampleChannel.fromSamples(renderBand(beats, rate))];
   changeSound(session, song, channels);
   session.changeClips('Show All', ['song'], { length: channels[0].length });
   await clipRemixer(app, session).remix('Remix', 'song', { target: 20 * rate });

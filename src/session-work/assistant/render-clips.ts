@@ -3,7 +3,7 @@ import { runProcess } from '../../effects/apply/run-process';
 import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
 import { clipAssistantSettings, updateAssistantSettings } from '../../session/assistant/clips';
 import { durationStretchPercent } from '../../session/assistant/defaults';
-import { originalAudio, playInstead, restoreOriginal } from '../../session/assistant/original';
+import { originalAudio, replaceClipAudio, restoreOriginal } from '../../session/assistant/original';
 import type { SoundAssistantSettings } from '../../session/assistant/settings';
 import { clipChannels } from '../../session/clip-sound';
 import type { SessionDocument } from '../../session/document';
@@ -83,7 +83,7 @@ export async function applyClipDurations(
     const played = { sourceId, offset: 0, length, loop: false, stretch: null, remix: null };
     const orig = { ...original, ratio: length / before };
     changed.set(clip.id, {
-      ...playInstead(clip, played),
+      ...replaceClipAudio(clip, played),
       soundAssistant: { ...settings, duration: { ...duration, orig } },
     });
   });

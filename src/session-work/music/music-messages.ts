@@ -1,4 +1,4 @@
-import type { MusicAnalysis, MusicPiece } from '../../session/remix/analysis';
+import type { MusicAnalysis, MusicBlock } from '../../session/remix/analysis';
 import type { PlanOptions, RemixPlan } from '../../session/remix/plan';
 import type { AlignedSpeech, AlignPrecision } from '../../session/speech-align';
 
@@ -6,8 +6,8 @@ import type { AlignedSpeech, AlignPrecision } from '../../session/speech-align';
 export interface AnalyzeProtocol {
   request: { type: 'analyze'; rate: number; length: number };
   result: MusicAnalysis;
-  part: { progress: number } | { from: number; to: number; used?: MusicPiece };
-  answer: MusicPiece;
+  part: { progress: number } | { from: number; to: number; used?: MusicBlock };
+  answer: MusicBlock;
 }
 
 /** Plans a remix of analysed music. */

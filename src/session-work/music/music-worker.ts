@@ -1,6 +1,6 @@
 import { serveJobs, type ThreadJob, throttleProgress } from '../../engine/threads/serve-jobs';
 import { transfer } from '../../engine/threads/thread-protocol';
-import { analyzeMusic, type MusicPiece } from '../../session/remix/analysis';
+import { analyzeMusic, type MusicBlock } from '../../session/remix/analysis';
 import { jumpCandidates } from '../../session/remix/jumps';
 import { planRemix } from '../../session/remix/plan';
 import { alignSpeech } from '../../session/speech-align';
@@ -10,7 +10,7 @@ serveJobs<AnalyzeProtocol | PlanProtocol | AlignProtocol>((request, job) => {
   const onProgress = throttleProgress((progress) => job.tell({ progress }), 50);
   switch (request.type) {
     case 'analyze': {
-      const read = (from: number, to: number, used?: MusicPiece) =>
+      const read = (from: number, to: number, used?: MusicBlock) =>
         (job as ThreadJob<AnalyzeProtocol>).ask(transfer({ from, to, used }, used ?? []));
       return analyzeMusic({ ...request, read }, onProgress);
     }

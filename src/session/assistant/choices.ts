@@ -3,7 +3,7 @@ import type { studioReverb } from '../../effects/catalogue/studio-reverb';
 import type { EffectValues } from '../../effects/params';
 import type { AudioType } from './settings';
 
-/** The sections of a record, in the order of their panels. */
+/** The sections of the Sound Assistant, in the order of the panel. */
 export type AssistantTask =
   'loudness' | 'repair' | 'clarity' | 'creative' | 'duration' | 'ducking' | 'pan' | 'volume';
 
@@ -30,7 +30,7 @@ export const audioTypes: readonly {
 ];
 
 export interface AssistantChoice {
-  /** The field that the choice is stored in. */
+  /** The field of `AssistantItem` that stores the choice. */
   readonly field: 'freq' | 'preset' | 'voice';
   readonly label: string;
   readonly options: readonly { readonly value: string | number; readonly label: string }[];
@@ -41,21 +41,21 @@ export interface AssistantItemInfo {
   readonly label: string;
   readonly choice?: AssistantChoice;
   readonly hasAmount?: boolean;
-  /** Of the amount. Absent: 0 to 10 in tenths. */
+  /** The range of the amount. Absent: 0 to 10 in steps of 0.1. */
   readonly min?: number;
   readonly max?: number;
   readonly step?: number;
   readonly unit?: string;
 }
 
-/** What a choice sets of an effect. */
+/** A named set of effect parameters. */
 export interface NamedValues<Values = EffectValues> {
   readonly id: string;
   readonly label: string;
   readonly values: Partial<Values>;
 }
 
-/** A high-pass, and what else makes the shape. */
+/** Equalizer curves. */
 // biome-ignore format: a band a line
 export const assistantEqShapes: readonly NamedValues<typeof parametricEq.defaults>[] = [
   { id: 'podcast', label: 'Podcast Voice', values: {

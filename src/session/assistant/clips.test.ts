@@ -4,7 +4,7 @@ import { sessionWith } from '../edits/test-session';
 import { splitClipsAt } from '../edits/trim';
 import type { Clip } from '../records';
 import { assignAssistantType, clearAssistantTypes, clipAssistantSettings, setAssistantValue } from './clips';
-import { originalAudio, playInstead } from './original';
+import { originalAudio, replaceClipAudio } from './original';
 import { normalizeAssistantSettings } from './read';
 
 test('a type takes the place of effects and keeps the level', () => {
@@ -29,7 +29,7 @@ function shortened(song: Partial<Clip> = {}) {
   const played = { sourceId: 'short', offset: 0, length: 3000, loop: false, stretch: null, remix: null };
   const stored = { ...duration, orig: { ...originalAudio(clip), ratio: 0.5 } };
   const soundAssistant = normalizeAssistantSettings({ ...clip.soundAssistant, duration: stored });
-  return { before, state: { ...state, clips: [{ ...playInstead(clip, played), soundAssistant }] } };
+  return { before, state: { ...state, clips: [{ ...replaceClipAudio(clip, played), soundAssistant }] } };
 }
 
 const span = ({ sourceId, offset, length }: Clip) => `${sourceId} ${offset}+${length}`;

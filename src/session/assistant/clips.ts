@@ -8,18 +8,18 @@ import { type SettingPath, setSettingPath } from './setting-path';
 import type { AudioType, SoundAssistantSettings } from './settings';
 import { assistantRackSlots } from './steps';
 
-/** A clip's settings. Its own gain and mute are their volume. */
+/** The assistant settings of a clip, with its gain and mute as their volume. */
 export function clipAssistantSettings({ soundAssistant, gain, mute }: Clip): SoundAssistantSettings | null {
   return soundAssistant && { ...soundAssistant, volume: { level: gain, mute } };
 }
 
-/** What settings make of a clip. They take the place of its own effects. */
+/** The changes of a clip by assistant settings. They replace its effects. */
 export function clipAssistantPatch(settings: SoundAssistantSettings): Partial<Clip> {
   const { level: gain, mute } = settings.volume;
   return { soundAssistant: settings, fx: assistantRackSlots(settings), gain, mute };
 }
 
-/** Says what clips are. Each begins with the defaults of its type, at the level that it has. */
+/** Assigns an audio type to clips, with its default settings. Gain and mute stay. */
 export function assignAssistantType(
   state: SessionState,
   ids: Iterable<string>,
@@ -32,7 +32,7 @@ export function assignAssistantType(
   });
 }
 
-/** Changes one value in the settings of those clips that have the type. */
+/** Changes a value in the settings of all listed clips with that type. */
 export function setAssistantValue(
   state: SessionState,
   ids: Iterable<string>,
@@ -45,19 +45,18 @@ export function setAssistantValue(
   );
 }
 
-/** The settings with another value. They are those of their preset no more, unless it is the volume. */
+/** Changes a value in settings. Except for the volume, this clears the name of the preset. */
 export function changeSetting(
   settings: SoundAssistantSettings,
   path: SettingPath,
   value: unknown,
 ): SoundAssistantSettings {
   let changed = setSettingPath(settings, path, value);
-  // What holding the peaks down takes was found for the old target.
+  // The make-up gain was computed for the old target.
   if (path.join('.') === 'loudness.target') changed = setSettingPath(changed, ['loudness', 'makeUp'], 0);
   return path[0] === 'volume' ? changed : { ...changed, preset: '' };
 }
 
-/** Puts other settings in the place of those that clips have. */
 export function updateAssistantSettings(
   state: SessionState,
   ids: Iterable<string>,
@@ -77,7 +76,7 @@ export function updateAssistantSettings(
   });
 }
 
-/** Takes the type from clips, with all that it did to them. */
+/** Removes the type of clips, and all changes by the assistant. */
 export function clearAssistantTypes(state: SessionState, ids: Iterable<string>): SessionState {
   return replaceClips(state, ids, (clip) => (clip.soundAssistant ? clearType(clip) : clip));
 }

@@ -16,7 +16,7 @@ const on = (amount: number, choice: Partial<AssistantItem> = {}): AssistantItem 
   ...choice,
 });
 
-/** What a type begins with: its own sections and no others. */
+/** The default settings of a type, with only the sections that it has. */
 export function defaultAssistantSettings(type: AudioType): SoundAssistantSettings {
   const info = audioTypes.find(({ id }) => id === type);
   if (!info) throw new Error(`Unknown audio type "${type}".`);
@@ -65,7 +65,7 @@ export function defaultAssistantSettings(type: AudioType): SoundAssistantSetting
   return { type, preset: '', ...Object.fromEntries(own) };
 }
 
-/** A patch merged into a record at every depth. Lists, and null, take the whole place. */
+/** Deep merge. Arrays and null replace the previous value. */
 export function mergeAssistantSettings(base: unknown, patch: unknown): unknown {
   if (!isRecord(patch)) return patch === undefined ? base : patch;
   const merged = new Map(isRecord(base) ? Object.entries(base) : []);
@@ -75,19 +75,19 @@ export function mergeAssistantSettings(base: unknown, patch: unknown): unknown {
   return Object.fromEntries(merged);
 }
 
-/** Of the amounts, which run from 0 to 10. */
+/** Converts an amount from 0 to 10 to a range from 0 to 1. */
 export function assistantAmountFraction(amount: unknown): number {
   return clamp(Number(amount) || 0, 0, 10) / 10;
 }
 
-/** What brings the measured audio to its target, in dB. */
+/** The gain from the measured loudness to the target, in dB. */
 export function assistantLoudnessGain({
   loudness: { on: isOn, target, measured, makeUp },
 }: Pick<SoundAssistantSettings, 'loudness'>): number {
   return isOn && measured !== null ? clamp(roundTo(target - measured + makeUp, 1), -40, 30) : 0;
 }
 
-/** The new length in percent of the present one, or null where nothing is to be stretched. */
+/** The new length in percent of the current one. Null: no stretching needed. */
 export function durationStretchPercent(
   { duration }: Pick<SoundAssistantSettings, 'duration'>,
   frames: number,

@@ -7,24 +7,24 @@ import type { DuckingSettings } from './settings';
 
 type Span = readonly [start: number, end: number];
 
-/** In seconds. A jump would click. */
-const shortestFade = 0.005;
+/** In seconds. Shorter fades would click. */
+const minFadeSeconds = 0.005;
 
-/** In seconds, for each step of the sensitivity. */
-const pausePerStep = 0.2;
+/** The additional minimum gap between triggers for each step of the sensitivity, in seconds. */
+const gapPerStep = 0.2;
 
 type DuckingShape = Pick<DuckingSettings, 'sensitivity' | 'reduce' | 'fade'>;
 
 export interface DuckingOptions extends DuckingShape {
   readonly clip: Pick<Clip, 'start' | 'length'>;
-  /** In frames of the session, in any order. */
+  /** The spans of the clips that cause ducking, in frames of the session. Not sorted. */
   readonly triggers: readonly Span[];
   readonly rate: number;
 }
 
 /**
- * The volume envelope that makes room for others. The clip is down when they begin, and comes up after them where it can
- * stay up for a while: the more sensitive, the longer that has to be. The same options always give the same points.
+ * Generates a volume envelope that ducks a clip below others. The level comes back up in gaps between triggers if they
+ * are long enough, which depends on the sensitivity. Deterministic for the same options.
  */
 export function generateDuckingEnvelope({ clip, triggers, rate, ...shape }: DuckingOptions): Envelope {
   const { reduce } = shape;
@@ -41,41 +41,44 @@ export function generateDuckingEnvelope({ clip, triggers, rate, ...shape }: Duck
     { t: end, v: reduce },
     { t: end + fade, v: 0 },
   ]);
-  const heard = cropEnvelope(points, 'volume', clip.start, clip.length);
-  return heard.some(({ v }) => v !== 0) ? heard : [];
+  const envelope = cropEnvelope(points, 'volume', clip.start, clip.length);
+  return envelope.some(({ v }) => v !== 0) ? envelope : [];
 }
 
-/** In frames. Between triggers with no more than a `gap` between them the clip stays down. */
+/** In frames. In gaps of up to `gap` frames between triggers, the clip stays ducked. */
 function duckingTimes({ sensitivity, fade: ms }: DuckingShape, rate: number): { fade: number; gap: number } {
-  const fade = Math.round(rate * Math.max(shortestFade, ms / 1000));
-  return { fade, gap: 2 * fade + Math.round(rate * pausePerStep * sensitivity) };
+  const fade = Math.round(rate * Math.max(minFadeSeconds, ms / 1000));
+  return { fade, gap: 2 * fade + Math.round(rate * gapPerStep * sensitivity) };
 }
 
-/** Makes the keyframes of all ducked clips anew, and takes them from clips that duck no more. */
+/** Regenerates the keyframes of all ducked clips, and removes them from clips whose ducking was switched off. */
 export function updateDuckingKeyframes(state: SessionState): SessionState {
-  return renewKeyframes(state, state.clips.filter(hasKeyframes));
+  return regenerateKeyframes(state, state.clips.filter(hasKeyframes));
 }
 
 /**
- * Brings ducked clips in step with an edit: those that it changed, and those near to a clip that it moved, muted or gave
- * another type. All others keep their envelopes, also what someone has changed of these by hand.
+ * Updates the keyframes of ducked clips after an edit: of clips that were changed, and of those near a clip that was
+ * moved, muted or given another type. All others keep their envelopes, including changes by hand.
  */
 export function regenerateDucking(before: SessionState, state: SessionState): SessionState {
   if (before.clips === state.clips) return state;
   const ducked = state.clips.filter(hasKeyframes);
   if (ducked.length === 0) return state;
-  const [gone, come] = changedClips(before.clips, state.clips);
-  const movedNear = indexTriggers([...movedTriggers(gone, come), ...movedTriggers(come, gone)]);
-  const keys = new Map(gone.map((clip) => [clip.id, duckingKey(clip)]));
-  const outdated = new Set(come.filter((clip) => duckingKey(clip) !== keys.get(clip.id)));
+  const [removed, added] = changedClips(before.clips, state.clips);
+  const findChangedTriggers = indexTriggers([
+    ...changedTriggers(removed, added),
+    ...changedTriggers(added, removed),
+  ]);
+  const keys = new Map(removed.map((clip) => [clip.id, duckingKey(clip)]));
+  const outdated = new Set(added.filter((clip) => duckingKey(clip) !== keys.get(clip.id)));
   const isOutdated = (clip: Clip) =>
-    outdated.has(clip) || triggersOf(clip, movedNear, state.sampleRate).length > 0;
-  return renewKeyframes(state, ducked.filter(isOutdated));
+    outdated.has(clip) || triggersOf(clip, findChangedTriggers, state.sampleRate).length > 0;
+  return regenerateKeyframes(state, ducked.filter(isOutdated));
 }
 
-/** Those that are in one of the lists only. */
-function changedClips(before: readonly Clip[], after: readonly Clip[]): [gone: Clip[], come: Clip[]] {
-  // Most edits leave nearly all clips as they are, and where they are.
+/** The clips that are only in one of the lists. */
+function changedClips(before: readonly Clip[], after: readonly Clip[]): [removed: Clip[], added: Clip[]] {
+  // Skips the common start and end, since most edits change only a few clips.
   const shorter = Math.min(before.length, after.length);
   let first = 0;
   while (first < shorter && before[first] === after[first]) first++;
@@ -90,20 +93,20 @@ function hasKeyframes({ soundAssistant }: Clip): boolean {
   return on || generated;
 }
 
-/** What a clip's keyframes depend on in itself. */
+/** The properties of a clip that its keyframes depend on. */
 function duckingKey({ start, length, soundAssistant }: Clip): string {
   return JSON.stringify([start, length, soundAssistant?.ducking]);
 }
 
-function renewKeyframes(state: SessionState, clips: readonly Clip[]): SessionState {
+function regenerateKeyframes(state: SessionState, clips: readonly Clip[]): SessionState {
   if (clips.length === 0) return state;
-  const near = indexTriggers(state.clips);
+  const findTriggers = indexTriggers(state.clips);
   const ids = clips.map(({ id }) => id);
   return updateClips(state, ids, (clip) => {
     const { on, generated = false, ...shape } = clip.soundAssistant!.ducking!;
-    const triggers = on ? triggersOf(clip, near, state.sampleRate) : [];
-    const made = generateDuckingEnvelope({ ...shape, clip, triggers, rate: state.sampleRate });
-    const volumeEnv = isSameEnvelope(made, clip.volumeEnv) ? clip.volumeEnv : made;
+    const triggers = on ? triggersOf(clip, findTriggers, state.sampleRate) : [];
+    const generatedEnvelope = generateDuckingEnvelope({ ...shape, clip, triggers, rate: state.sampleRate });
+    const volumeEnv = isSameEnvelope(generatedEnvelope, clip.volumeEnv) ? clip.volumeEnv : generatedEnvelope;
     if (generated === on) return { volumeEnv };
     const ducking = { ...clip.soundAssistant!.ducking!, generated: on };
     return { volumeEnv, soundAssistant: { ...clip.soundAssistant!, ducking } };
@@ -114,32 +117,39 @@ function isSameEnvelope(a: Envelope, b: Envelope): boolean {
   return a.length === b.length && a.every(({ t, v }, i) => t === b[i].t && v === b[i].v);
 }
 
-/** Those clips that others made room for at another place, if at all, in the other list. */
-function movedTriggers(clips: readonly Clip[], others: readonly Clip[]): Clip[] {
+/**
+ * The clips that trigger other ducking than in the other list, since they were added, moved, muted or given another
+ * type.
+ */
+function changedTriggers(clips: readonly Clip[], others: readonly Clip[]): Clip[] {
   const keyOf = ({ id, start, length, mute, soundAssistant }: Clip) =>
     [id, start, length, mute, soundAssistant?.type].join();
-  const there = new Set(others.map(keyOf));
-  return clips.filter((clip) => !there.has(keyOf(clip)));
+  const otherKeys = new Set(others.map(keyOf));
+  return clips.filter((clip) => !otherKeys.has(keyOf(clip)));
 }
 
-/** Finds the clips between two frames that others may make room for. */
-type TriggersNear = (from: number, to: number) => Clip[];
+/** Finds the clips in a range that can trigger ducking. */
+type TriggerSearch = (from: number, to: number) => Clip[];
 
-/** The triggers that shape a clip's keyframes. */
-function triggersOf({ id, start, length, soundAssistant }: Clip, near: TriggersNear, rate: number): Span[] {
+/** The spans of the triggers that affect the keyframes of a clip. */
+function triggersOf(
+  { id, start, length, soundAssistant }: Clip,
+  findTriggers: TriggerSearch,
+  rate: number,
+): Span[] {
   const { against, ...shape } = soundAssistant!.ducking!;
   const { gap } = duckingTimes(shape, rate);
-  return near(start - gap, start + length + gap)
+  return findTriggers(start - gap, start + length + gap)
     .filter((clip) => clip.id !== id && against.includes(clip.soundAssistant!.type))
     .map((clip) => [clip.start, clipEnd(clip)]);
 }
 
-/** Looks at none but those in question, so that thousands of ducked clips take no longer than thousands of others. */
-function indexTriggers(clips: readonly Clip[]): TriggersNear {
+/** An index for binary search, so that the time does not grow with the square of the number of clips. */
+function indexTriggers(clips: readonly Clip[]): TriggerSearch {
   const triggers = clips.filter(({ soundAssistant, mute }) => soundAssistant && !mute);
   triggers.sort((a, b) => a.start - b.start);
   let last = Number.NEGATIVE_INFINITY;
-  /** The last end of each and all before it. */
+  /** For each trigger, the latest end of it and all earlier ones. */
   const ends = triggers.map((clip) => (last = Math.max(last, clipEnd(clip))));
   return (from, to) => {
     const found: Clip[] = [];

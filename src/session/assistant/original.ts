@@ -6,7 +6,7 @@ import { unstretchedSpan } from '../stretch/settings';
 import type { PlayedAudio } from './settings';
 
 /**
- * What a clip plays without a change of its duration: of a piece that was cut from it, the same passage of the original.
+ * The audio of a clip before its duration was changed. For a piece of a split clip, the matching range of the original.
  */
 export function originalAudio(clip: Clip): PlayedAudio {
   const orig = clip.soundAssistant?.duration?.orig;
@@ -14,7 +14,7 @@ export function originalAudio(clip: Clip): PlayedAudio {
     const { sourceId, offset, length, loop, stretch, remix } = clip;
     return { sourceId, offset, length, loop, stretch, remix };
   }
-  // It may have been stretched or remixed since.
+  // The clip may have been stretched or remixed since.
   const { offset, length } = unstretchedSpan(withoutRemix(clip));
   const { ratio = length / orig.length, ...played } = orig;
   return {
@@ -24,8 +24,8 @@ export function originalAudio(clip: Clip): PlayedAudio {
   };
 }
 
-/** The clip with other audio in the place of what it plays. Its envelopes keep their places in the sound. */
-export function playInstead(clip: Clip, played: PlayedAudio): Clip {
+/** Replaces the audio of a clip. Its envelopes are scaled to the new length. */
+export function replaceClipAudio(clip: Clip, played: PlayedAudio): Clip {
   const { length } = played;
   const scale = (points: Envelope) =>
     normalizeEnvelope(
@@ -42,13 +42,13 @@ export function playInstead(clip: Clip, played: PlayedAudio): Clip {
   };
 }
 
-/** The clip as long as it was. A locked one keeps its length. */
+/** Restores the original duration of a clip, unless it is locked. */
 export function restoreOriginal(clip: Clip): Clip {
   if (!clip.soundAssistant?.duration?.orig || clip.locked) return clip;
-  return { ...playInstead(clip, originalAudio(clip)), soundAssistant: forgetOriginal(clip) };
+  return { ...replaceClipAudio(clip, originalAudio(clip)), soundAssistant: forgetOriginal(clip) };
 }
 
-/** The settings of a clip whose audio is no longer made from any other. */
+/** The settings of a clip without the reference to its original audio. */
 export function forgetOriginal({ soundAssistant }: Clip): Clip['soundAssistant'] {
   const duration = soundAssistant?.duration;
   return duration?.orig ? { ...soundAssistant!, duration: { ...duration, orig: null } } : soundAssistant;

@@ -8,11 +8,11 @@ export interface AssistantPreset {
   readonly name: string;
   readonly type: AudioType;
   readonly settings: SoundAssistantSettings;
-  /** Saved by the user. */
+  /** Whether it was saved by the user. */
   readonly user: boolean;
 }
 
-/** As the settings store has them: by type, each list sorted by name. */
+/** The stored format: presets by type, sorted by name. */
 export type UserPresets = Readonly<
   Record<string, readonly { readonly name: string; readonly settings: SoundAssistantSettings }[]>
 >;
@@ -30,8 +30,8 @@ const builtIn: readonly [name: string, type: AudioType, patch: Patch<SoundAssist
     'dialogue',
     {
       loudness: { on: true, target: -16 },
-      repair: doing({ noise: { amount: 3 }, rumble: { amount: 5 } }),
-      clarity: doing({ dynamics: { amount: 6 }, eq: { on: true, preset: 'podcast', amount: 6 } }),
+      repair: enabledItems({ noise: { amount: 3 }, rumble: { amount: 5 } }),
+      clarity: enabledItems({ dynamics: { amount: 6 }, eq: { on: true, preset: 'podcast', amount: 6 } }),
     },
   ],
   [
@@ -39,26 +39,26 @@ const builtIn: readonly [name: string, type: AudioType, patch: Patch<SoundAssist
     'dialogue',
     {
       loudness: { on: true, target: -23 },
-      repair: doing({
+      repair: enabledItems({
         noise: { amount: 7 },
         rumble: { amount: 6 },
         ess: { on: true, amount: 3 },
         reverb: { on: true, amount: 4 },
       }),
-      clarity: doing({ dynamics: { amount: 5 } }),
+      clarity: enabledItems({ dynamics: { amount: 5 } }),
     },
   ],
   [
     'Phone Call',
     'dialogue',
-    { clarity: doing({ dynamics: { amount: 7 }, eq: { on: true, preset: 'telephone', amount: 8 } }) },
+    { clarity: enabledItems({ dynamics: { amount: 7 }, eq: { on: true, preset: 'telephone', amount: 8 } }) },
   ],
   [
     'Vintage Radio Announcer',
     'dialogue',
-    { clarity: doing({ dynamics: { amount: 8 }, eq: { on: true, preset: 'radio', amount: 8 } }) },
+    { clarity: enabledItems({ dynamics: { amount: 8 }, eq: { on: true, preset: 'radio', amount: 8 } }) },
   ],
-  ['Voice in a Hall', 'dialogue', { creative: doing({ reverb: { preset: 'hall', amount: 5 } }) }],
+  ['Voice in a Hall', 'dialogue', { creative: enabledItems({ reverb: { preset: 'hall', amount: 5 } }) }],
   ['Mains Hum Cleanup (50 Hz)', 'dialogue', { repair: humCleanup(50) }],
   ['Mains Hum Cleanup (60 Hz)', 'dialogue', { repair: humCleanup(60) }],
   [
@@ -75,7 +75,7 @@ const builtIn: readonly [name: string, type: AudioType, patch: Patch<SoundAssist
     'sfx',
     {
       loudness: { on: true, target: -26 },
-      creative: doing({ reverb: { preset: 'hall', amount: 6 } }),
+      creative: enabledItems({ reverb: { preset: 'hall', amount: 6 } }),
     },
   ],
   ['Effect From the Left', 'sfx', { pan: { on: true, value: -60 } }],
@@ -86,7 +86,7 @@ const builtIn: readonly [name: string, type: AudioType, patch: Patch<SoundAssist
     'ambience',
     {
       loudness: { on: true, target: -28 },
-      creative: doing({ reverb: { on: false }, width: { on: true, amount: 180 } }),
+      creative: enabledItems({ reverb: { on: false }, width: { on: true, amount: 180 } }),
     },
   ],
   [
@@ -103,7 +103,7 @@ export const assistantPresets: readonly AssistantPreset[] = builtIn.map(([name, 
   user: false,
 }));
 
-/** Those of a type: the built-in ones, then the user's. */
+/** The presets of a type: built-in ones first, then those of the user. */
 export function listAssistantPresets(type: AudioType, stored: unknown): AssistantPreset[] {
   const own = assistantPresets.filter((preset) => preset.type === type);
   const taken = new Set(own.map(({ name }) => name));
@@ -111,7 +111,7 @@ export function listAssistantPresets(type: AudioType, stored: unknown): Assistan
   return [...own, ...saved.map((preset) => ({ ...preset, type, user: true }))];
 }
 
-/** The preset in place of the current settings. What was measured, and what the clip played at first, stays known. */
+/** Applies a preset. The measured loudness and the reference to the original audio are kept. */
 export function applyAssistantPreset(
   current: SoundAssistantSettings | null,
   { name, type, settings }: AssistantPreset,
@@ -127,7 +127,7 @@ export function applyAssistantPreset(
   };
 }
 
-/** What a preset holds of settings: nothing about the clip that they come from. */
+/** The settings to store in a preset, without values that belong to a single clip. */
 export function presetSettingsOf(settings: SoundAssistantSettings): SoundAssistantSettings {
   const { loudness, duration } = settings;
   return {
@@ -137,7 +137,7 @@ export function presetSettingsOf(settings: SoundAssistantSettings): SoundAssista
   };
 }
 
-/** The user's presets with these settings among them. Replaces one of the same name. */
+/** Adds a preset to those of the user, or replaces the one with the same name. */
 export function saveAssistantPreset(
   stored: unknown,
   given: string,
@@ -164,7 +164,7 @@ function allPresets(stored: unknown): UserPresets {
   return isRecord(stored) ? (stored as UserPresets) : {};
 }
 
-/** Stored presets may come from a settings file. */
+/** Validates the stored presets, which may come from a settings file. */
 function userPresetsOf(stored: unknown, type: AudioType): UserPresets[string][number][] {
   const list: unknown = Object.hasOwn(allPresets(stored), type) && allPresets(stored)[type];
   if (!Array.isArray(list)) return [];
@@ -175,10 +175,10 @@ function userPresetsOf(stored: unknown, type: AudioType): UserPresets[string][nu
   });
 }
 
-function doing(items: Record<string, Partial<AssistantItem>>) {
+function enabledItems(items: Record<string, Partial<AssistantItem>>) {
   return { on: true, items: items as Record<string, AssistantItem> };
 }
 
 function humCleanup(freq: 50 | 60) {
-  return doing({ noise: { on: false }, rumble: { amount: 3 }, hum: { on: true, freq, amount: 6 } });
+  return enabledItems({ noise: { on: false }, rumble: { amount: 3 }, hum: { on: true, freq, amount: 6 } });
 }

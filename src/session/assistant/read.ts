@@ -34,7 +34,7 @@ const originalSpan: Validator<OriginalSpan> = (stored) => {
 const knownTypes: Validator<AudioType[]> = (stored) =>
   Array.isArray(stored) ? audioTypes.map(({ id }) => id).filter((id) => stored.includes(id)) : undefined;
 
-/** The sections that are no lists of items. */
+/** The validators of sections without items. */
 const sectionFields = new Map<string, Validator<object>>([
   [
     'loudness',
@@ -65,8 +65,8 @@ const sectionFields = new Map<string, Validator<object>>([
 ]);
 
 /**
- * The settings that a session or a preset brings: a full record of its type, each field of the kind and within the
- * range that it has here. Null where the type is none of the four.
+ * Validates settings from a session or a preset. Missing and invalid values get the defaults of their type. Null:
+ * unknown type.
  */
 export function normalizeAssistantSettings(stored: unknown): SoundAssistantSettings | null {
   if (!isRecord(stored) || !audioTypes.some(({ id }) => id === stored.type)) return null;
@@ -84,7 +84,7 @@ export function normalizeAssistantSettings(stored: unknown): SoundAssistantSetti
   };
 }
 
-/** What each item may be set to stands where the panel takes it from. */
+/** Reads the items of a section. Their valid values are those that the panel offers. */
 function readItems(
   type: AudioType,
   task: AssistantTask,

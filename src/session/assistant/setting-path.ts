@@ -1,6 +1,6 @@
 import { isRecord } from '../../core/setting-validators';
 
-/** Names from the outer record inwards, such as "loudness", "target". */
+/** The names of nested fields, such as "loudness", "target". */
 export type SettingPath = readonly string[];
 
 export function getSettingPath(record: unknown, path: SettingPath): unknown {
@@ -10,7 +10,7 @@ export function getSettingPath(record: unknown, path: SettingPath): unknown {
   );
 }
 
-/** A copy with another value at the path. Everything beside the path stays the same object. */
+/** Returns a copy with another value at the path. All other parts are shared. */
 export function setSettingPath<Value>(record: Value, [name, ...rest]: SettingPath, value: unknown): Value {
   const fields = isRecord(record) ? record : {};
   const inner = rest.length > 0 ? setSettingPath(getSettingPath(fields, [name]), rest, value) : value;

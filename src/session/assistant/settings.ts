@@ -1,15 +1,15 @@
 import type { Clip } from '../records';
 
-/** What a piece of audio is, which decides what the Sound Assistant offers for it. */
+/** The kind of audio, which determines the sections of the Sound Assistant. */
 export type AudioType = 'dialogue' | 'music' | 'sfx' | 'ambience';
 
-/** One thing that a section does, with the choice that its kind brings. */
+/** An item of a section, with the additional choice that some items have. */
 export interface AssistantItem {
   readonly on: boolean;
-  /** 0 to 10; a stereo width in percent. */
+  /** 0 to 10. For stereo width: in percent. */
   readonly amount: number;
   readonly preset?: string;
-  /** Of the mains hum, in Hz. */
+  /** The frequency of the mains hum, in Hz. */
   readonly freq?: number;
   readonly voice?: 'male' | 'female';
 }
@@ -21,7 +21,7 @@ export interface AssistantItems {
 
 export interface DuckingSettings {
   readonly on: boolean;
-  /** The types whose clips make room for themselves. */
+  /** The types of clips that trigger ducking. */
   readonly against: readonly AudioType[];
   /** 1 to 10. */
   readonly sensitivity: number;
@@ -29,24 +29,24 @@ export interface DuckingSettings {
   readonly reduce: number;
   /** In ms. */
   readonly fade: number;
-  /** The clip's volume envelope holds keyframes that were made from these settings. */
+  /** Whether the volume envelope has keyframes that were generated from these settings. */
   readonly generated?: boolean;
 }
 
 /**
- * What the Sound Assistant is to do with a clip or a file. A record holds the sections of its type and no others. It
- * is stored with the clip, so it is nothing but plain values.
+ * The Sound Assistant's settings for a clip or a file, with only the sections of its type. They are stored with the
+ * clip, so they must be plain values.
  */
 export interface SoundAssistantSettings {
   readonly type: AudioType;
-  /** The preset that the settings came from; empty once they were changed. */
+  /** The name of the applied preset. Empty: none, or the settings were changed since. */
   readonly preset: string;
   readonly loudness: {
     readonly on: boolean;
-    /** In LUFS, like what was measured. */
+    /** In LUFS, as is `measured`. */
     readonly target: number;
     readonly measured: number | null;
-    /** What holding the peaks down takes from the loudness at this target, in dB. */
+    /** The make-up gain for the loudness that the limiter takes away at this target, in dB. */
     readonly makeUp: number;
   };
   readonly repair?: AssistantItems;
@@ -55,19 +55,19 @@ export interface SoundAssistantSettings {
   readonly duration?: {
     readonly on: boolean;
     readonly seconds: number;
-    /** What the clip played before its length was first changed. */
+    /** The original audio of the clip. Null: its length was not changed. */
     readonly orig: OriginalSpan | null;
   };
   readonly ducking?: DuckingSettings;
   readonly pan?: { readonly on: boolean; readonly value: number };
-  /** In dB. On a clip it mirrors the clip's own gain and mute. */
+  /** In dB. For a clip, the same as its gain and mute. */
   readonly volume: { readonly level: number; readonly mute: boolean };
 }
 
-/** What a clip plays, and how that came about. */
+/** The fields that define the audio of a clip. */
 export type PlayedAudio = Pick<Clip, 'sourceId' | 'offset' | 'length' | 'loop' | 'stretch' | 'remix'>;
 
 export interface OriginalSpan extends PlayedAudio {
-  /** Of the new length to this one. Sessions of older versions have none. */
+  /** The new length relative to this one. Absent in older sessions. */
   readonly ratio?: number;
 }

@@ -17,7 +17,7 @@ import { assistantEqShapes, assistantReverbSpaces, type NamedValues } from './ch
 import { assistantAmountFraction, assistantLoudnessGain } from './defaults';
 import type { AssistantItems, SoundAssistantSettings } from './settings';
 
-/** One effect of the chain that settings come to. */
+/** An effect of the chain that implements the settings. */
 export interface AssistantStep {
   readonly id: string;
   readonly effect: string;
@@ -25,13 +25,13 @@ export interface AssistantStep {
 }
 
 export interface AssistantStepOptions {
-  /** What makes another sound of the audio, at whatever level. Default: true. */
+  /** Whether to include the effects that change the sound, except for its level. Default: true. */
   sound?: boolean;
-  /** The gain that brings what was measured to its target, and the ceiling over it. Default: true. */
+  /** Whether to include the gain to the loudness target, and its limiter. Default: true. */
   loudness?: boolean;
-  /** The level of "Clip Volume", which clips have as their own gain. Default: false. */
+  /** Whether to include the level of "Clip Volume". Clips apply it as their gain. Default: false. */
   volume?: boolean;
-  /** Of the audio. One alone has no sides to move or to widen. Default: 2. */
+  /** The number of channels. Mono has no pan and no stereo width. Default: 2. */
   channels?: number;
 }
 
@@ -45,7 +45,7 @@ const noBands: Equalizer = {
   band5On: false,
 };
 
-/** The effects that settings come to, in the order in which the sound passes them. */
+/** Converts settings to a chain of effects, in the order of processing. */
 export function assistantEffectSteps(
   settings: SoundAssistantSettings,
   { sound = true, loudness = true, volume = false, channels = 2 }: AssistantStepOptions = {},
@@ -75,7 +75,7 @@ function soundSteps(
   ];
 }
 
-/** The steps as the effects of a clip or a rack. */
+/** The same as slots for a clip or a rack. */
 export function assistantRackSlots(
   settings: SoundAssistantSettings,
   options?: AssistantStepOptions,
@@ -87,10 +87,10 @@ export function toRackSlot({ id, effect, values }: AssistantStep): RackSlot {
   return { id: `sa-${id}`, effect, values, enabled: true };
 }
 
-/** The highest true peak that bringing audio to its target leaves, in dB. */
+/** The true-peak ceiling after the gain to the loudness target, in dB. */
 export const loudnessCeiling = -1;
 
-/** Gives audio a gain in dB, and holds down the peaks that this would drive too high, as Match Loudness does. */
+/** Applies a gain in dB and limits the peaks, as Match Loudness does. */
 export function loudnessStep(gain: number): AssistantStep {
   return step('loudness', hardLimiter, {
     ceiling: loudnessCeiling,
@@ -112,7 +112,7 @@ function step<Values extends EffectValues>(
   return { id, effect: effect.id, values };
 }
 
-/** How far an item is turned up, from 0 to 1. Without it, or its section, it does nothing. */
+/** The amount of an item, from 0 to 1. 0: the item or its section is off. */
 function amountOf(section: AssistantItems | undefined, id: string): number {
   const item = section?.on ? section.items[id] : undefined;
   return item?.on ? assistantAmountFraction(item.amount) : 0;
@@ -159,23 +159,23 @@ function repairSteps(section: AssistantItems | undefined): (AssistantStep | fals
   ];
 }
 
-/** Whether voices get louder behind the limiter that evens them out. */
+/** Whether an effect after the dynamics processor can raise peaks above its limiter. */
 function raisesPeaks({ clarity }: SoundAssistantSettings): boolean {
   return amountOf(clarity, 'eq') > 0 || (clarity?.on === true && clarity.items.enhance.on);
 }
 
 function claritySteps(section: AssistantItems | undefined): (AssistantStep | false)[] {
-  const [evenness, eq] = ['dynamics', 'eq'].map((id) => amountOf(section, id));
+  const [dynamicsAmount, eq] = ['dynamics', 'eq'].map((id) => amountOf(section, id));
   const enhance = section?.on ? section.items.enhance : null;
   return [
-    evenness > 0 &&
+    dynamicsAmount > 0 &&
       step('dynamics', dynamics, {
         gateOn: false,
         compOn: true,
-        threshold: Math.round(-(10 + 22 * evenness)),
-        ratio: roundTo(1.5 + 4.5 * evenness, 1),
+        threshold: Math.round(-(10 + 22 * dynamicsAmount)),
+        ratio: roundTo(1.5 + 4.5 * dynamicsAmount, 1),
         knee: 8,
-        expOn: evenness > 0.5,
+        expOn: dynamicsAmount > 0.5,
         expThreshold: -55,
         expRatio: 1.5,
         limOn: true,
@@ -184,7 +184,7 @@ function claritySteps(section: AssistantItems | undefined): (AssistantStep | fal
         release: 150,
         detection: 1,
         link: true,
-        makeup: roundTo(7 * evenness, 1),
+        makeup: roundTo(7 * dynamicsAmount, 1),
       }),
     eq > 0 && step('eq', parametricEq, { ...noBands, ...eqShape(section!.items.eq.preset, eq) }),
     enhance?.on === true &&
@@ -192,12 +192,12 @@ function claritySteps(section: AssistantItems | undefined): (AssistantStep | fal
   ];
 }
 
-/** At two thirds the shape is as it was drawn. */
+/** An amount of 2/3 gives the original gains. */
 function eqShape(id: string | undefined, amount: number): Equalizer {
   const shape = valuesOf(assistantEqShapes, id);
   const gains = parametricEq.bands!.flatMap(({ gain }) => {
-    const drawn = gain && shape[gain];
-    return drawn ? [[gain, roundTo(Number(drawn) * 1.5 * amount, 1)]] : [];
+    const original = gain && shape[gain];
+    return original ? [[gain, roundTo(Number(original) * 1.5 * amount, 1)]] : [];
   });
   return { ...shape, ...Object.fromEntries(gains) };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { analyzeMusic } from './analysis';
-import { findBeats, usualLength } from './beats';
-import { playBand } from './test-music';
+import { beatPeriod, findBeats } from './beats';
+import { renderBand } from './test-music';
 
 /** Beats over 30 seconds, at a tempo that may change with the time. */
 function beatsAt(tempo: (seconds: number) => number): number[] {
@@ -16,7 +16,7 @@ test.each([
   ['a tempo that rises by a fifth, at a high rate', 96000, (t: number) => 100 + (20 * t) / 30, 110, 5],
 ])('beats are found at %s', async (_, rate, tempo, bpm, tolerance) => {
   const beats = beatsAt(tempo);
-  const song = playBand(beats, rate);
+  const song = renderBand(beats, rate);
   const read = (from: number, to: number) => [song.subarray(from, to), song.subarray(from, to)];
   const analysis = await analyzeMusic({ rate, length: song.length, read });
   const found = [...analysis.beats].map((frame) => frame / rate);
@@ -58,7 +58,7 @@ test('the length of beats is told finer than where each one lies, also when the 
   const beats = Array.from({ length: 60 }, (_, i) => Math.round(36.6 * i));
   beats[0] -= 4;
   beats[59] += 4;
-  expect(usualLength(beats.toSpliced(20, 1))).toBeCloseTo(36.6, 1);
+  expect(beatPeriod(beats.toSpliced(20, 1))).toBeCloseTo(36.6, 1);
 });
 
 test.each([0, 100, 48000])('%i silent frames are analysed without a failure', async (length) => {

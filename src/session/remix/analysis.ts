@@ -1,5 +1,5 @@
 import { monoMix } from '../spectra/mono-mix';
-import { findBeats, usualLength } from './beats';
+import { beatPeriod, findBeats } from './beats';
 import { Decimator } from './decimate';
 import {
   cepstrumSize,
@@ -10,66 +10,68 @@ import {
 } from './frame-features';
 import { estimateTempo } from './tempo';
 
-/** The beats of a piece of music and what each sounds like. Positions are frames of the source. */
+/** The beats of a piece of music and their features. Positions are frames of the source. */
 export interface MusicAnalysis {
   readonly rate: number;
   readonly length: number;
   readonly bpm: number;
-  /** The usual length of a beat. */
+  /** The average length of a beat, in frames. */
   readonly period: number;
   readonly beats: Int32Array;
-  /** `timbreSize` values a beat, each with a mean of 0 and a deviation of 1 over all beats. */
+  /** `timbreSize` values per beat, standardized over all beats. */
   readonly timbre: Float32Array;
-  /** `pitchClasses` values a beat, of unit length together. */
+  /** `pitchClasses` values per beat, as a vector of length 1. */
   readonly chroma: Float32Array;
 }
 
-/** Music that is read piece by piece, since a long one would not fit into memory as it is. */
+/** Music that is read in blocks, since a long piece would take too much memory. */
 export interface MusicSource {
   readonly rate: number;
   readonly length: number;
-  /** Its channels from one frame up to another. What was read before and has served may be filled again. */
-  read(from: number, to: number, used?: MusicPiece): MusicPiece | Promise<MusicPiece>;
+  /** Reads a range of all channels. The arrays of `used` can be reused. */
+  read(from: number, to: number, used?: MusicBlock): MusicBlock | Promise<MusicBlock>;
 }
 
-/** An array a channel. */
-export type MusicPiece = readonly Float32Array<ArrayBuffer>[];
+/** An array for each channel. */
+export type MusicBlock = readonly Float32Array<ArrayBuffer>[];
 
-/** How many values describe the timbre of a beat: its cepstrum and its level. */
+/** The size of the timbre features of a beat: its cepstrum and its level. */
 export const timbreSize = cepstrumSize + 1;
 
-const pieceFrames = 2 ** 17;
-/** Asked for in advance: the page may answer only once a display frame. */
-const piecesAhead = 12;
-/** Higher rates are thinned out: what tells beats apart lies below half of this. */
-const enoughRate = 22000;
-/** How much the lowest octaves count beside onsets of any kind: they tell a beat from what lies between two. */
-const thumpWeight = 0.75;
+const blockFrames = 2 ** 17;
+/** Blocks requested in advance, since the page may respond only once per display frame. */
+const prefetchedBlocks = 12;
+/**
+ * Audio is decimated to the lowest rate from this one up. The features of beats need no frequencies above half of it.
+ */
+const minAnalysisRate = 22000;
+/** The weight of onsets in the bass, which tell beats from off-beats. */
+const bassWeight = 0.75;
 
-/** Finds the beats of a piece of music and describes them. Meant for a thread. */
+/** Finds the beats of a piece of music and computes their features. Meant for a thread. */
 export async function analyzeMusic(
   source: MusicSource,
   onProgress: (fraction: number) => void = () => {},
 ): Promise<MusicAnalysis> {
   const { rate, length } = source;
-  const factor = Math.max(1, Math.floor(rate / enoughRate));
-  const signal = await readThinned(source, factor, (fraction) => onProgress(0.3 * fraction));
+  const factor = Math.max(1, Math.floor(rate / minAnalysisRate));
+  const signal = await readDecimated(source, factor, (fraction) => onProgress(0.3 * fraction));
   const features = frameFeatures(signal, rate / factor, (fraction) => onProgress(0.3 + 0.6 * fraction));
   const hop = features.hop * factor;
-  const thumps = onsetEnvelope(features.thump);
-  const accents = onsetEnvelope(features.flux).map((onset, frame) => onset + thumpWeight * thumps[frame]);
-  const tempo = estimateTempo(accents, rate, hop);
-  const found = findBeats(accents, tempo.period);
-  // The tempo that people see is that of the beats.
-  const period = hop * (usualLength(found) || tempo.period);
-  // What a frame gained over the one before it began before its middle.
-  const beats = Int32Array.from(found, (frame) => Math.max(0, Math.round((frame - 1) * hop)));
-  const described = describeBeats(features, found.map(Math.round), Math.round(period / hop));
+  const bassOnsets = onsetEnvelope(features.bassFlux);
+  const onsets = onsetEnvelope(features.flux).map((onset, frame) => onset + bassWeight * bassOnsets[frame]);
+  const tempo = estimateTempo(onsets, rate, hop);
+  const beatFrames = findBeats(onsets, tempo.period);
+  // The displayed tempo is that of the beats.
+  const period = hop * (beatPeriod(beatFrames) || tempo.period);
+  // An increase from one frame to the next began before the middle of the later one.
+  const beats = Int32Array.from(beatFrames, (frame) => Math.max(0, Math.round((frame - 1) * hop)));
+  const described = describeBeats(features, beatFrames.map(Math.round), Math.round(period / hop));
   onProgress(1);
   return { rate, length, bpm: (60 * rate) / period, period, beats, ...described };
 }
 
-async function readThinned(
+async function readDecimated(
   { length, read }: MusicSource,
   factor: number,
   onProgress: (fraction: number) => void,
@@ -77,22 +79,22 @@ async function readThinned(
   const signal = new Float32Array(Math.ceil(length / factor));
   const decimator = factor > 1 ? new Decimator(factor) : null;
   let filled = 0;
-  const take = (samples: Float32Array) => {
+  const append = (samples: Float32Array) => {
     signal.set(samples.subarray(0, signal.length - filled), filled);
     filled = Math.min(signal.length, filled + samples.length);
   };
-  const pieces = Math.ceil(length / pieceFrames);
-  const ask = (piece: number, used?: MusicPiece) =>
-    read(piece * pieceFrames, Math.min(length, (piece + 1) * pieceFrames), used);
-  const coming = Array.from({ length: Math.min(pieces, piecesAhead) }, (_, piece) => ask(piece));
+  const pieces = Math.ceil(length / blockFrames);
+  const request = (piece: number, used?: MusicBlock) =>
+    read(piece * blockFrames, Math.min(length, (piece + 1) * blockFrames), used);
+  const requests = Array.from({ length: Math.min(pieces, prefetchedBlocks) }, (_, piece) => request(piece));
   for (let piece = 0; piece < pieces; piece++) {
-    const samples = await coming.shift()!;
+    const samples = await requests.shift()!;
     const mono = monoMix(samples);
-    take(decimator?.process(mono) ?? mono);
-    if (piece + piecesAhead < pieces) coming.push(ask(piece + piecesAhead, samples));
+    append(decimator?.process(mono) ?? mono);
+    if (piece + prefetchedBlocks < pieces) requests.push(request(piece + prefetchedBlocks, samples));
     onProgress((piece + 1) / pieces);
   }
-  if (decimator) take(decimator.finish());
+  if (decimator) append(decimator.finish());
   return signal;
 }
 
@@ -121,7 +123,7 @@ function describeBeats(
   return { timbre, chroma };
 }
 
-/** Gives every `stride`-th value from `first` on a mean of 0 and a deviation of 1. */
+/** Standardizes every `stride`-th value from `first` on, to a mean of 0 and a standard deviation of 1. */
 function standardize(values: Float32Array, first: number, stride: number): void {
   const count = values.length / stride;
   let sum = 0;

@@ -1,56 +1,66 @@
-import { valueAt } from './tempo';
+import { interpolate } from './tempo';
 
-/** How far the tempo may wander from its usual one, as ratios of the beat's length. */
-const range = { shortest: 0.85, longest: 1.18 };
-/** In syncopated music, beats that are so much longer seem likely, too. */
-const otherLengths = [3 / 4, 4 / 3, 4 / 5, 5 / 4];
-/** Others win only if onsets prefer them by so much. */
-const clearly = 1.2;
-/** What a change of the tempo from one beat to the next costs, against the strength of onsets. */
-const steadiness = 5000;
-/** By how many frames a beat's length may differ from the one before it. */
-const largestChange = 6;
-/** How far the tempo of a click may be from that of beats which slipped somewhere, as a share of it. */
-const slip = 0.02;
-/** Music is taken for made to a click if that meets so much of what beats of any length would. */
-const clickShare = 0.75;
+/** The range of the beat period, relative to the estimated one. */
+const periodRange = { min: 0.85, max: 1.18 };
+/** Other beat periods that syncopated music can suggest, relative to the estimated one. */
+const alternativeRatios = [3 / 4, 4 / 3, 4 / 5, 5 / 4];
+/** The score that an alternative needs, relative to the estimated period. */
+const minAdvantage = 1.2;
+/** The penalty for a change of the tempo from one beat to the next, relative to the strength of onsets. Heuristic. */
+const tightness = 5000;
+/** The largest change of the period from one beat to the next, in frames. */
+const maxPeriodChange = 6;
+/**
+ * The search range of the constant tempo, relative to the average period of the tracked beats, which may have slipped.
+ */
+const clickTolerance = 0.02;
+/**
+ * The score that beats of constant tempo need, relative to tracked ones, for music to count as recorded to a click
+ * track.
+ */
+const minClickScore = 0.75;
 
 /**
- * Finds the beats of music whose tempo is about known: of those that it may be taken for, the one that onsets prefer.
- * They lie between frames where the music was made to a click.
+ * Finds the beats of music with an estimated tempo. Also tries tempos that syncopated music can be mistaken for, and
+ * prefers a constant tempo if the music was recorded to a click track. Positions in frames, and fractional for a
+ * constant tempo.
  */
 export function findBeats(envelope: Float32Array, period: number): number[] {
   const onsets = smoothOnsets(envelope, period / 32);
   const mean = onsets.reduce((sum, onset) => sum + onset, 0) / Math.max(1, onsets.length);
-  // More beats stand out from chance by less each.
-  const standOut = (beats: readonly number[]) =>
+  // The z-score of the onsets at the beats, up to a constant factor: more beats need a smaller excess over the mean.
+  const scoreBeats = (beats: readonly number[]) =>
     beats.reduce((sum, frame) => sum + onsets[Math.round(frame)] - mean, 0) / Math.sqrt(beats.length);
   let best = trackBeats(envelope, period);
-  let most = clearly * standOut(best);
-  for (const ratio of otherLengths) {
+  let bestScore = minAdvantage * scoreBeats(best);
+  for (const ratio of alternativeRatios) {
     const beats = trackBeats(envelope, ratio * period);
-    const score = standOut(beats);
-    if (score <= most) continue;
+    const score = scoreBeats(beats);
+    if (score <= bestScore) continue;
     best = beats;
-    most = score;
+    bestScore = score;
   }
-  const even = evenBeats(onsets, usualLength(best) || period);
-  return standOut(even) > clickShare * standOut(best) ? even : best;
+  const constant = constantTempoBeats(onsets, beatPeriod(best) || period);
+  return scoreBeats(constant) > minClickScore * scoreBeats(best) ? constant : best;
 }
 
 /**
- * The beats of the click that meets the most onsets. Beats that may wander slip by half a beat wherever the off-beats are
- * louder for a while; these never do.
+ * Finds the beats of constant tempo that match the onsets best. Tracked beats can slip by half a beat where the
+ * off-beats are louder for a while, and these can't.
  */
-function evenBeats(onsets: Float32Array, about: number): number[] {
-  const reach = slip * about;
-  // From each period to the next, the last beat moves by a quarter of one.
-  const step = Math.min(about ** 2 / onsets.length / 4, reach);
-  const rough = findClick(onsets, valuesAround(about, reach, step), valuesAround(about / 2, about / 2, 1));
-  const { first, period } = findClick(
+function constantTempoBeats(onsets: Float32Array, estimate: number): number[] {
+  const reach = clickTolerance * estimate;
+  // One step of the period moves the last beat by a quarter of a beat.
+  const step = Math.min(estimate ** 2 / onsets.length / 4, reach);
+  const rough = fitConstantTempo(
     onsets,
-    valuesAround(rough.period, step, step / 8),
-    valuesAround(rough.first, 1, 1 / 4),
+    searchGrid(estimate, reach, step),
+    searchGrid(estimate / 2, estimate / 2, 1),
+  );
+  const { first, period } = fitConstantTempo(
+    onsets,
+    searchGrid(rough.period, step, step / 8),
+    searchGrid(rough.first, 1, 1 / 4),
   );
   return Array.from(
     { length: Math.ceil((onsets.length - 1 - first) / period) },
@@ -58,65 +68,65 @@ function evenBeats(onsets: Float32Array, about: number): number[] {
   );
 }
 
-function findClick(onsets: Float32Array, periods: readonly number[], firsts: readonly number[]) {
-  let best = { period: periods[0], first: firsts[0], met: Number.NEGATIVE_INFINITY };
+function fitConstantTempo(onsets: Float32Array, periods: readonly number[], firsts: readonly number[]) {
+  let best = { period: periods[0], first: firsts[0], score: Number.NEGATIVE_INFINITY };
   for (const period of periods) {
     for (const first of firsts) {
-      let met = 0;
-      for (let at = first; at < onsets.length - 1; at += period) met += valueAt(onsets, at);
-      if (met > best.met) best = { period, first, met };
+      let score = 0;
+      for (let at = first; at < onsets.length - 1; at += period) score += interpolate(onsets, at);
+      if (score > best.score) best = { period, first, score };
     }
   }
   return best;
 }
 
-function valuesAround(middle: number, reach: number, step: number): number[] {
+function searchGrid(middle: number, reach: number, step: number): number[] {
   const steps = Math.floor(reach / step);
   return Array.from({ length: 2 * steps + 1 }, (_, i) => Math.max(0, middle + (i - steps) * step));
 }
 
 /**
- * Finds the beats of one tempo: frames with strong onsets, while each beat lasts nearly as long as the one before it, so that the
- * tempo may drift. A dynamic programme like that of Ellis (2007), but over the frame of a beat and its length.
+ * Tracks beats with a slowly varying tempo: frames with strong onsets, at nearly equal distances. Dynamic programming
+ * as by Ellis (2007), but over the position of a beat and its period.
  */
 function trackBeats(envelope: Float32Array, period: number): number[] {
-  const shortest = Math.max(1, Math.round(period * range.shortest));
-  const count = Math.max(1, Math.round(period * range.longest) - shortest + 1);
+  const minPeriod = Math.max(1, Math.round(period * periodRange.min));
+  const count = Math.max(1, Math.round(period * periodRange.max) - minPeriod + 1);
   const onsets = smoothOnsets(envelope, period / 32);
   const changeCosts = Float64Array.from({ length: count * count }, (_, i) => {
-    const ratio = (shortest + Math.floor(i / count)) / (shortest + (i % count));
-    return steadiness * Math.log(ratio) ** 2;
+    const ratio = (minPeriod + Math.floor(i / count)) / (minPeriod + (i % count));
+    return tightness * Math.log(ratio) ** 2;
   });
-  // Of the best beats up to each frame, by the length of the last one.
+  // The best score of beats up to each frame, by the period of the last beat.
   const scores = new Float32Array(envelope.length * count);
-  const lengthsBefore = new Uint16Array(envelope.length * count);
+  const previousPeriods = new Uint16Array(envelope.length * count);
   for (let frame = 0; frame < envelope.length; frame++) {
     for (let length = 0; length < count; length++) {
       const cell = frame * count + length;
-      const before = (frame - shortest - length) * count;
-      const from = before < 0 ? length : bestLengthBefore(scores, before, changeCosts, length, count);
+      const before = (frame - minPeriod - length) * count;
+      const from = before < 0 ? length : bestPreviousPeriod(scores, before, changeCosts, length, count);
       const gained = before < 0 ? 0 : scores[before + from] - changeCosts[length * count + from];
       scores[cell] = gained + onsets[frame];
-      lengthsBefore[cell] = from;
+      previousPeriods[cell] = from;
     }
   }
-  let cell = Math.max(0, envelope.length - shortest - count) * count;
+  let cell = Math.max(0, envelope.length - minPeriod - count) * count;
   for (let i = cell; i < scores.length; i++) if (scores[i] > scores[cell]) cell = i;
   const beats: number[] = [];
   for (let frame = Math.floor(cell / count), length = cell % count; frame >= 0; ) {
     beats.push(frame);
-    const before = frame - shortest - length;
-    length = lengthsBefore[frame * count + length];
+    const before = frame - minPeriod - length;
+    length = previousPeriods[frame * count + length];
     frame = before;
   }
   return beats.reverse();
 }
 
 /**
- * How long the beats are: the slope of the straight line through them. Each lies between two frames, and the first and
- * the last may be off, so that their distance alone would tell the tempo of a short song a tenth too high or too low.
+ * The average beat period, by linear regression. Each beat is rounded to a frame, and the first and the last one may be
+ * off: in a short song, their distance alone would give a wrong tempo.
  */
-export function usualLength(beats: readonly number[]): number {
+export function beatPeriod(beats: readonly number[]): number {
   const lengths = beats.slice(1).map((beat, i) => beat - beats[i]);
   const middle = lengths.toSorted((a, b) => a - b)[lengths.length >> 1];
   let number = 0;
@@ -126,7 +136,7 @@ export function usualLength(beats: readonly number[]): number {
   return spread > 0 ? beats.reduce((sum, beat, i) => sum + (numbers[i] - mean) * beat, 0) / spread : 0;
 }
 
-function bestLengthBefore(
+function bestPreviousPeriod(
   scores: Float32Array,
   start: number,
   changeCosts: Float64Array,
@@ -134,8 +144,8 @@ function bestLengthBefore(
   count: number,
 ): number {
   const row = length * count;
-  const end = Math.min(count, length + largestChange + 1);
-  let best = Math.max(0, length - largestChange);
+  const end = Math.min(count, length + maxPeriodChange + 1);
+  let best = Math.max(0, length - maxPeriodChange);
   let bestScore = scores[start + best] - changeCosts[row + best];
   for (let other = best + 1; other < end; other++) {
     const score = scores[start + other] - changeCosts[row + other];
@@ -146,7 +156,7 @@ function bestLengthBefore(
   return best;
 }
 
-/** Lets onsets count for beats that lie a little beside them, too. */
+/** Smooths onsets with a Gaussian, so that they match beats slightly beside them. */
 function smoothOnsets(envelope: Float32Array, spread: number): Float32Array {
   const reach = Math.ceil(3 * spread);
   const smooth = new Float32Array(envelope.length);

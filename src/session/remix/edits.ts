@@ -7,7 +7,7 @@ import type { Clip, ClipFade, ClipRemix, Envelope, SessionState, TrackLevel } fr
 import { type RemixPlan, segmentsLength } from './plan';
 import { isRemixed, type RemixSettings, remixSpan } from './settings';
 
-/** The clip with its music put together anew. A remix takes the place of a stretch. */
+/** Makes a clip play a remix of its music. This replaces time-stretching. */
 export function remixClip(
   clip: Clip,
   settings: RemixSettings & { readonly xfade: number },
@@ -20,33 +20,33 @@ export function remixClip(
   return withLength(remixed, Math.max(1, segmentsLength(segments)));
 }
 
-/** Gives clips back what they played before they were remixed. */
+/** Restores what clips played before they were remixed. */
 export function unremixClips(state: SessionState, ids: Iterable<string>): SessionState {
   return replaceClips(state, ids, withoutRemix);
 }
 
-/** The clip with its own music. One that is not remixed has it already. */
+/** Restores the original music of a clip, if it is remixed. */
 export function withoutRemix(clip: Clip): Clip {
   if (!clip.remix) return clip;
   const { sourceId, loop = clip.loop } = clip.remix;
-  const { offset, length } = musicBehind(clip, clip.remix);
+  const { offset, length } = originalSpan(clip, clip.remix);
   return withLength({ ...clip, sourceId, offset, loop, remix: null }, length);
 }
 
 /**
- * What a clip plays without its remix. Where it was cut off, it goes on beginning with the same music and ending no
- * later: each half of a remix would be the whole song otherwise, one over the other.
+ * The range of the original music that a clip plays without its remix. A piece of a remix that was split begins with
+ * the same music as before and doesn't get longer: otherwise each piece would play the whole song.
  */
-function musicBehind(clip: Clip, { offset, length, segments }: ClipRemix): Pick<Clip, 'offset' | 'length'> {
-  const [piece] = clip.offset > 0 ? visiblePieces(clip) : [];
-  const begin = piece ? piece.offset : offset;
+function originalSpan(clip: Clip, { offset, length, segments }: ClipRemix): Pick<Clip, 'offset' | 'length'> {
+  const [segment] = clip.offset > 0 ? visibleSegments(clip) : [];
+  const begin = segment ? segment.offset : offset;
   const ends = [offset + length, ...segments.map(([, to]) => to)];
   const rest = ends.find((end) => end > begin)! - begin;
   const isCut = clip.offset + clip.length < segmentsLength(segments);
   return { offset: begin, length: isCut ? Math.min(rest, clip.length) : rest };
 }
 
-/** The clip with another length, and its fades and envelopes within that. */
+/** Changes the length of a clip, and limits its fades and envelopes to it. */
 function withLength(clip: Clip, length: number): Clip {
   return {
     ...clip,
@@ -58,7 +58,7 @@ function withLength(clip: Clip, length: number): Clip {
   };
 }
 
-/** Puts a clip for each passage in the place of remixed clips, and says which those are. */
+/** Splits remixed clips into one clip for each segment. Also returns the ids of these clips. */
 export function splitRemixedClips(
   state: SessionState,
   ids: Iterable<string>,
@@ -67,45 +67,45 @@ export function splitRemixedClips(
   const made: string[] = [];
   const split = replaceClips(state, ids, (clip) => {
     if (!isRemixed(clip)) return clip;
-    const pieces = splitRemixedClip(clip, sourceLength(clip.remix!.sourceId) || Number.POSITIVE_INFINITY);
-    made.push(...pieces.map(({ id }) => id));
-    return pieces;
+    const segments = splitRemixedClip(clip, sourceLength(clip.remix!.sourceId) || Number.POSITIVE_INFINITY);
+    made.push(...segments.map(({ id }) => id));
+    return segments;
   });
   return { state: split, made };
 }
 
-/** A passage, as far as the clip shows it. */
-interface Piece {
-  /** From the clip's beginning. */
+/** The part of a segment that a clip plays. */
+interface VisibleSegment {
+  /** Relative to the start of the clip. */
   readonly start: number;
   readonly offset: number;
   readonly length: number;
 }
 
-/** Neighbours overlap by a crossfade, so that the clips sound as the remix did. */
+/** Splits a remixed clip into its segments. Adjacent clips overlap and crossfade, so that they sound like the remix. */
 export function splitRemixedClip(clip: Clip, sourceLength = Number.POSITIVE_INFINITY): Clip[] {
   const { sourceId, xfade } = clip.remix!;
-  const reach = Math.floor(xfade / 2);
-  const pieces = visiblePieces(clip);
-  return pieces.map(({ start, offset, length }, k) => {
+  const halfCrossfade = Math.floor(xfade / 2);
+  const segments = visibleSegments(clip);
+  return segments.map(({ start, offset, length }, k) => {
     const isFirst = k === 0;
-    const isLast = k === pieces.length - 1;
-    const lead = isFirst ? 0 : Math.min(reach, offset);
-    const tail = isLast ? 0 : Math.max(0, Math.min(reach, sourceLength - offset - length));
-    const whole = length + lead + tail;
+    const isLast = k === segments.length - 1;
+    const before = isFirst ? 0 : Math.min(halfCrossfade, offset);
+    const after = isLast ? 0 : Math.max(0, Math.min(halfCrossfade, sourceLength - offset - length));
+    const fullLength = length + before + after;
     const crossfade: ClipFade = { length: 0, curve: 0.5, xf: true };
     const cut = (points: Envelope, level: TrackLevel) =>
-      extendToStart(cropEnvelope(points, level, start, length), lead);
+      extendToStart(cropEnvelope(points, level, start, length), before);
     return {
       ...clip,
       id: isFirst ? clip.id : newId('c'),
       name: `${clip.name} ${k + 1}`,
       sourceId,
-      start: clip.start + start - lead,
-      offset: offset - lead,
-      length: whole,
-      fadeIn: isFirst ? shortenFade(clip.fadeIn, whole) : crossfade,
-      fadeOut: isLast ? shortenFade(clip.fadeOut, whole) : crossfade,
+      start: clip.start + start - before,
+      offset: offset - before,
+      length: fullLength,
+      fadeIn: isFirst ? shortenFade(clip.fadeIn, fullLength) : crossfade,
+      fadeOut: isLast ? shortenFade(clip.fadeOut, fullLength) : crossfade,
       volumeEnv: cut(clip.volumeEnv, 'volume'),
       panEnv: cut(clip.panEnv, 'pan'),
       stretch: null,
@@ -114,20 +114,20 @@ export function splitRemixedClip(clip: Clip, sourceLength = Number.POSITIVE_INFI
   });
 }
 
-function visiblePieces({ remix, offset, length }: Clip): Piece[] {
-  const pieces: Piece[] = [];
+function visibleSegments({ remix, offset, length }: Clip): VisibleSegment[] {
+  const segments: VisibleSegment[] = [];
   let start = -offset;
   for (const [from, to] of remix!.segments) {
     const first = Math.max(0, start);
     const end = Math.min(length, start + to - from);
-    if (end > first) pieces.push({ start: first, offset: from + first - start, length: end - first });
+    if (end > first) segments.push({ start: first, offset: from + first - start, length: end - first });
     start += to - from;
   }
-  return pieces;
+  return segments;
 }
 
-/** Leaves room for a crossfade before an envelope, at the level that it begins with. */
-function extendToStart(points: Envelope, lead: number): Envelope {
-  if (lead === 0 || points.length === 0) return points;
-  return [{ t: 0, v: points[0].v }, ...shiftEnvelope(points, lead)];
+/** Extends an envelope at its start by the length of a crossfade, with its first value. */
+function extendToStart(points: Envelope, frames: number): Envelope {
+  if (frames === 0 || points.length === 0) return points;
+  return [{ t: 0, v: points[0].v }, ...shiftEnvelope(points, frames)];
 }

@@ -1,20 +1,20 @@
 import { makeCepstrum, makeMelBands, measureLogBands } from '../spectra/mel-bands';
 import { visitPowerSpectra } from '../spectra/power-spectra';
 
-/** What music sounds like, frame by frame. */
+/** Spectral features of music for each analysis frame. */
 export interface FrameFeatures {
   /** Samples from one frame to the next. */
   readonly hop: number;
   readonly size: number;
   readonly frames: number;
-  /** How much louder the bands became since the frame before. */
+  /** The spectral flux: the sum of the increases of all bands since the previous frame. */
   readonly flux: Float32Array;
-  /** How much louder the lowest octaves became, as amplitude: kick drums, above all. */
-  readonly thump: Float32Array;
+  /** The increase in amplitude of the lowest octaves, mainly from kick drums. */
+  readonly bassFlux: Float32Array;
   readonly level: Float32Array;
-  /** `cepstrumSize` values a frame: the shape of the spectrum. */
+  /** `cepstrumSize` values per frame. */
   readonly ceps: Float32Array;
-  /** `pitchClasses` values a frame, from A on. */
+  /** `pitchClasses` values per frame, beginning with A. */
   readonly chroma: Float32Array;
 }
 
@@ -23,11 +23,11 @@ export const pitchClasses = 12;
 
 const frameSeconds = 0.046;
 const bands = 40;
-const lowest = 30;
-const highest = 11000;
-const faintest = 1e-10;
+const minFrequency = 30;
+const maxFrequency = 11000;
+const energyFloor = 1e-10;
 /** In Hz. */
-const thumpTop = 120;
+const maxBassFrequency = 120;
 const chromaRange = { low: 55, high: 5000 };
 const concertA = 440;
 
@@ -39,39 +39,43 @@ export function frameFeatures(
   const size = 2 ** Math.round(Math.log2(frameSeconds * rate));
   const hop = size / 4;
   const frames = Math.max(1, Math.ceil(samples.length / hop));
-  const melBands = makeMelBands(size, rate, { bands, low: lowest, high: Math.min(highest, rate / 2) });
+  const melBands = makeMelBands(size, rate, {
+    bands,
+    low: minFrequency,
+    high: Math.min(maxFrequency, rate / 2),
+  });
   const classes = chromaBinMap(size, rate);
   const writeCepstrum = makeCepstrum(bands, cepstrumSize);
   const flux = new Float32Array(frames);
-  const thump = new Float32Array(frames);
-  const thumpBins = Math.max(1, Math.round((thumpTop * size) / rate));
-  let lowBefore = 0;
+  const bassFlux = new Float32Array(frames);
+  const bassBins = Math.max(1, Math.round((maxBassFrequency * size) / rate));
+  let previousBass = 0;
   const level = new Float32Array(frames);
   const ceps = new Float32Array(frames * cepstrumSize);
   const chroma = new Float32Array(frames * pitchClasses);
   let energies = new Float64Array(bands);
-  let before = new Float64Array(bands);
+  let previousEnergies = new Float64Array(bands);
   const visit = (power: Float64Array, frame: number) => {
-    measureLogBands(power, melBands, faintest, energies);
+    measureLogBands(power, melBands, energyFloor, energies);
     let sum = 0;
-    let rise = 0;
+    let increase = 0;
     for (let band = 0; band < bands; band++) {
       sum += energies[band];
-      rise += Math.max(0, energies[band] - before[band]);
+      increase += Math.max(0, energies[band] - previousEnergies[band]);
     }
     level[frame] = sum / bands;
-    flux[frame] = frame === 0 ? 0 : rise;
-    let low = 0;
-    for (let bin = 1; bin <= thumpBins; bin++) low += power[bin];
-    low = Math.sqrt(low);
-    thump[frame] = Math.max(0, low - lowBefore);
-    lowBefore = low;
+    flux[frame] = frame === 0 ? 0 : increase;
+    let bass = 0;
+    for (let bin = 1; bin <= bassBins; bin++) bass += power[bin];
+    bass = Math.sqrt(bass);
+    bassFlux[frame] = Math.max(0, bass - previousBass);
+    previousBass = bass;
     writeCepstrum(energies, ceps, frame * cepstrumSize);
     addChroma(power, classes, chroma, frame * pitchClasses);
-    [before, energies] = [energies, before];
+    [previousEnergies, energies] = [energies, previousEnergies];
   };
   visitPowerSpectra([samples], { size, hop, frames }, visit, onProgress);
-  return { hop, size, frames, flux, thump, level, ceps, chroma };
+  return { hop, size, frames, flux, bassFlux, level, ceps, chroma };
 }
 
 function addChroma(power: Float64Array, classes: Int8Array, target: Float32Array, at: number): void {
@@ -80,7 +84,7 @@ function addChroma(power: Float64Array, classes: Int8Array, target: Float32Array
   }
 }
 
-/** The pitch class of each bin, 0 for A; -1 for bins that are too low or too high to tell. */
+/** The pitch class of each bin, 0 for A. -1: outside of the frequency range. */
 function chromaBinMap(size: number, rate: number): Int8Array {
   return Int8Array.from({ length: size / 2 + 1 }, (_, bin) => {
     const frequency = (bin * rate) / size;
@@ -90,15 +94,18 @@ function chromaBinMap(size: number, rate: number): Int8Array {
   });
 }
 
-/** How much each frame stands out from those within `reach` frames, with a root mean square of 1. */
-export function onsetEnvelope(flux: Float32Array, reach = 12): Float32Array {
+/**
+ * Subtracts the moving average over `radius` frames on each side from a flux, keeps positive values, and scales them to
+ * an RMS of 1.
+ */
+export function onsetEnvelope(flux: Float32Array, radius = 12): Float32Array {
   const onsets = new Float32Array(flux.length);
   const sums = new Float64Array(flux.length + 1);
   for (let i = 0; i < flux.length; i++) sums[i + 1] = sums[i] + flux[i];
   let squares = 0;
   for (let i = 0; i < flux.length; i++) {
-    const start = Math.max(0, i - reach);
-    const end = Math.min(flux.length, i + reach + 1);
+    const start = Math.max(0, i - radius);
+    const end = Math.min(flux.length, i + radius + 1);
     const onset = Math.max(0, flux[i] - (sums[end] - sums[start]) / (end - start));
     onsets[i] = onset;
     squares += onset * onset;

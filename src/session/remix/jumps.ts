@@ -2,30 +2,33 @@ import { type MusicAnalysis, timbreSize } from './analysis';
 import { pitchClasses } from './frame-features';
 
 export interface JumpOptions {
-  /** 0 compares timbre alone, 1 harmony alone. */
+  /** The weight of harmony against timbre, 0 to 1. */
   balance?: number;
-  /** Beats before it are neither left nor entered. */
+  /** The first beat that jumps can leave or enter. */
   first?: number;
-  /** In beats; 0 for any distance. */
+  /** In beats. 0: unlimited. */
   maxJump?: number;
   beatsPerBar?: number;
-  /** How many candidates a beat keeps. */
+  /** The number of candidates for each beat. */
   perBeat?: number;
-  /** What it costs to leave the count of the bar. */
+  /** The cost of a jump to another position in the bar. */
   barPenalty?: number;
 }
 
 const sampledPairs = 20_000;
-/** Nearer jumps would only stutter. */
-const shortestJump = 2;
+/** In beats. Shorter jumps sound like stuttering. */
+const minJump = 2;
 
-/** The features of all beats in rows of a length that loops take four at a time. */
+/** The features of all beats, padded to multiples of four for unrolled loops. */
 interface FeatureRows {
   readonly values: Float64Array;
   readonly stride: number;
 }
 
-/** How differently the beats of a piece sound. 1 is usual for the piece, whatever the balance. */
+/**
+ * Distances between the features of beats. They are normalized by the median of the piece, so that their scale doesn't
+ * depend on the balance.
+ */
 class BeatDistances {
   readonly #count: number;
   readonly #timbre: FeatureRows;
@@ -35,24 +38,24 @@ class BeatDistances {
 
   constructor({ beats, timbre, chroma }: MusicAnalysis, balance = 0.5) {
     this.#count = beats.length;
-    this.#timbre = layRows(timbre, timbreSize);
-    this.#chroma = layRows(chroma, pitchClasses);
+    this.#timbre = padRows(timbre, timbreSize);
+    this.#chroma = padRows(chroma, pitchClasses);
     const harmony = Math.min(1, Math.max(0, balance));
-    this.#timbreWeight = (1 - harmony) / this.#usualDistance((i, j) => distanceBetween(this.#timbre, i, j));
-    this.#chromaWeight = harmony / this.#usualDistance((i, j) => 1 - likenessOf(this.#chroma, i, j));
+    this.#timbreWeight = (1 - harmony) / this.#medianDistance((i, j) => distanceBetween(this.#timbre, i, j));
+    this.#chromaWeight = harmony / this.#medianDistance((i, j) => 1 - dotProduct(this.#chroma, i, j));
   }
 
-  /** Writes how far each beat is from the one `skipped` beats later. */
+  /** Writes the distance of each beat from the one `skipped` beats later. */
   measure(skipped: number, target: Float64Array): void {
     for (let beat = 0; beat + skipped < this.#count; beat++) {
       const timbre = distanceBetween(this.#timbre, beat, beat + skipped);
-      const chroma = 1 - likenessOf(this.#chroma, beat, beat + skipped);
+      const chroma = 1 - dotProduct(this.#chroma, beat, beat + skipped);
       target[beat] = this.#timbreWeight * timbre + this.#chromaWeight * chroma;
     }
   }
 
-  /** The median over pairs from all of the piece. */
-  #usualDistance(distance: (i: number, j: number) => number): number {
+  /** The median distance of pairs sampled from the whole piece. */
+  #medianDistance(distance: (i: number, j: number) => number): number {
     const pairs = this.#count ** 2;
     const step = Math.max(1, Math.floor(pairs / sampledPairs));
     const distances: number[] = [];
@@ -65,7 +68,7 @@ class BeatDistances {
   }
 }
 
-function layRows(features: Float32Array, size: number): FeatureRows {
+function padRows(features: Float32Array, size: number): FeatureRows {
   const stride = 4 * Math.ceil(size / 4);
   const values = new Float64Array((features.length / size) * stride);
   for (let i = 0; i < features.length; i++) values[Math.floor(i / size) * stride + (i % size)] = features[i];
@@ -84,19 +87,19 @@ function distanceBetween({ values, stride }: FeatureRows, i: number, j: number):
   return Math.sqrt(squares);
 }
 
-function likenessOf({ values, stride }: FeatureRows, i: number, j: number): number {
-  let likeness = 0;
+function dotProduct({ values, stride }: FeatureRows, i: number, j: number): number {
+  let sum = 0;
   for (let a = i * stride, b = j * stride, end = a + stride; a < end; a += 4, b += 4) {
-    likeness +=
+    sum +=
       values[a] * values[b] +
       values[a + 1] * values[b + 1] +
       values[a + 2] * values[b + 2] +
       values[a + 3] * values[b + 3];
   }
-  return likeness;
+  return sum;
 }
 
-/** For each beat the best ways to go on elsewhere. */
+/** Finds the best jumps from each beat. */
 export function jumpCandidates(
   analysis: MusicAnalysis,
   {
@@ -111,31 +114,31 @@ export function jumpCandidates(
   const count = analysis.beats.length;
   const distances = new BeatDistances(analysis, balance);
   const candidates = new JumpCandidates(count, perBeat);
-  const farthest = maxJump > 0 ? Math.min(maxJump, count) : count;
-  let nearer = new Float64Array(count);
-  let apart = new Float64Array(count);
-  distances.measure(shortestJump - 1, nearer);
-  // Skipping so many beats joins the same pairs of beats as repeating them, so each pair is compared once.
-  for (let skipped = shortestJump; skipped <= farthest; skipped++) {
-    distances.measure(skipped, apart);
+  const maxSkipped = maxJump > 0 ? Math.min(maxJump, count) : count;
+  let previousDistances = new Float64Array(count);
+  let currentDistances = new Float64Array(count);
+  distances.measure(minJump - 1, previousDistances);
+  // A jump forward and one back by the same distance compare the same pairs of beats, so each pair is measured once.
+  for (let skipped = minJump; skipped <= maxSkipped; skipped++) {
+    distances.measure(skipped, currentDistances);
     const penalty = beatsPerBar > 1 && skipped % beatsPerBar !== 0 ? barPenalty : 0;
     for (let beat = Math.max(0, first - 1); beat + 1 + skipped < count; beat++) {
-      const before = beat === 0 ? nearer[0] : apart[beat - 1];
-      const cost = 0.4 * apart[beat + 1] + 0.4 * apart[beat] + 0.2 * before + penalty;
-      if (beat >= first) candidates.offer(beat, beat + 1 + skipped, cost);
-      candidates.offer(beat + skipped, beat + 1, cost);
+      const before = beat === 0 ? previousDistances[0] : currentDistances[beat - 1];
+      const cost = 0.4 * currentDistances[beat + 1] + 0.4 * currentDistances[beat] + 0.2 * before + penalty;
+      if (beat >= first) candidates.insert(beat, beat + 1 + skipped, cost);
+      candidates.insert(beat + skipped, beat + 1, cost);
     }
-    [nearer, apart] = [apart, nearer];
+    [previousDistances, currentDistances] = [currentDistances, previousDistances];
   }
   return candidates;
 }
 
 /**
- * For each beat the beats at which the music may go on in place of the next one, cheapest first; of equal ones those
- * that come earlier. A cost of 0 is that of a jump which cannot be told from going on.
+ * The beats that can follow each beat instead of the next one, sorted by cost and then by position. A jump with a cost
+ * of 0 is inaudible.
  */
 export class JumpCandidates {
-  /** How many a beat can have. Those of beat i lie from `i * perBeat` on. */
+  /** The capacity for each beat. Candidates of beat i start at `i * perBeat`. */
   readonly perBeat: number;
   readonly counts: Uint32Array;
   readonly targets: Int32Array;
@@ -148,13 +151,13 @@ export class JumpCandidates {
     this.costs = new Float64Array(beats * perBeat);
   }
 
-  offer(beat: number, to: number, cost: number): void {
+  insert(beat: number, to: number, cost: number): void {
     const { counts, targets, costs, perBeat } = this;
     const start = beat * perBeat;
     const isFull = counts[beat] === perBeat;
     let at = start + counts[beat] - (isFull ? 1 : 0);
-    if (isFull && !this.#goesBefore(at, to, cost)) return;
-    for (; at > start && this.#goesBefore(at - 1, to, cost); at--) {
+    if (isFull && !this.#ranksBefore(at, to, cost)) return;
+    for (; at > start && this.#ranksBefore(at - 1, to, cost); at--) {
       targets[at] = targets[at - 1];
       costs[at] = costs[at - 1];
     }
@@ -163,7 +166,7 @@ export class JumpCandidates {
     if (!isFull) counts[beat]++;
   }
 
-  #goesBefore(at: number, to: number, cost: number): boolean {
+  #ranksBefore(at: number, to: number, cost: number): boolean {
     return cost < this.costs[at] || (cost === this.costs[at] && to < this.targets[at]);
   }
 }

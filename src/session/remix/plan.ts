@@ -5,11 +5,11 @@ import { type JumpCandidates, jumpCandidates } from './jumps';
 export type RemixSegments = ClipRemix['segments'];
 
 export interface PlanOptions {
-  /** Where the remix begins, in frames of the source. It always ends with the music. */
+  /** The start of the remix, in frames of the source. Its end is always that of the music. */
   start?: number;
-  /** How long it should be, in frames. */
+  /** The requested length, in frames. */
   target: number;
-  /** 0 for short passages that fit the target better, 1 for long ones with fewer joins. */
+  /** 0: short segments that fit the target better. 1: long segments with fewer joins. */
   edit?: number;
   balance?: number;
   maxJump?: number;
@@ -18,11 +18,11 @@ export interface PlanOptions {
 }
 
 export interface RemixPlan {
-  /** The passages of the source to play one after another. */
+  /** The ranges of the source to play one after the other. */
   readonly segments: RemixSegments;
   readonly length: number;
   readonly target: number;
-  /** How far the length may miss the target and still fit. */
+  /** The largest deviation from the target that counts as a fit, in frames. */
   readonly tolerance: number;
   readonly fits: boolean;
   readonly jumps: number;
@@ -30,13 +30,13 @@ export interface RemixPlan {
   readonly bpm: number;
 }
 
-/** What bounds the time and the memory of planning. */
+/** Limits the time and memory for planning. */
 const maxPlanCells = 6_000_000;
-const fewestBeats = 4;
-/** What a beat between length and target costs beside bad joins. */
+const minBeats = 4;
+/** The cost of each beat by which the length misses the target. */
 const missCost = 0.15;
 
-/** The fewest beats to play between two joins, and what each join costs. */
+/** The minimum number of beats between two joins, and the cost of each join. */
 export function editShape(edit = 0.5): { minRun: number; jumpCost: number } {
   const long = Math.min(1, Math.max(0, edit || 0));
   return { minRun: Math.round(2 + 14 * long), jumpCost: 0.05 + 0.6 * long };
@@ -46,16 +46,13 @@ export function segmentsLength(segments: RemixSegments): number {
   return segments.reduce((sum, [from, to]) => sum + Math.max(0, to - from), 0);
 }
 
-/** Whether music has become shorter or longer since it was remixed. Its beats lie elsewhere then, or nowhere. */
+/** Whether the length of the music has changed since it was remixed, which invalidates its beats. */
 export function isMusicCut({ segments }: Pick<ClipRemix, 'segments'>, length: number): boolean {
-  // Every plan ends with the music.
+  // The last segment of every plan ends with the music.
   return segments.at(-1)?.[1] !== length;
 }
 
-/**
- * Chooses a way through music from a start to its end that takes about as long as wanted: passages of whole beats,
- * joined where the music sounds alike.
- */
+/** Plans a remix of about the requested length: segments of whole beats, joined where the music sounds similar. */
 export function planRemix(
   analysis: MusicAnalysis,
   options: PlanOptions,
@@ -66,33 +63,33 @@ export function planRemix(
   const start = Math.min(length, Math.max(0, Math.round(options.start ?? 0)));
   const target = Math.max(1, Math.round(options.target));
   const first = beats.findIndex((beat) => beat >= start);
-  if (first < 0 || beats.length - first < fewestBeats) {
+  if (first < 0 || beats.length - first < minBeats) {
     throw new Error('This clip has too few beats to remix. Remix works on music with a steady beat.');
   }
   const last = beats.length - 1;
   const beatLength = medianLength(beats.subarray(first)) || period || 1;
   const tolerance = options.tolerance ?? Math.max(beatLength, Math.round(0.25 * rate));
   const { minRun, jumpCost } = editShape(edit);
-  const run = Math.max(1, Math.min(minRun, last - first));
+  const minSegmentBeats = Math.max(1, Math.min(minRun, last - first));
   const jumps = findJumps(analysis, { balance, first, maxJump, beatsPerBar });
   const leadIn = beats[first] - start;
   const tail = length - beats[last];
-  const wantedBeats = (target - leadIn - tail) / beatLength;
-  let most = Math.max(run + 2, Math.ceil(wantedBeats + tolerance / beatLength) + 2);
+  const targetBeats = (target - leadIn - tail) / beatLength;
+  let maxPlayed = Math.max(minSegmentBeats + 2, Math.ceil(targetBeats + tolerance / beatLength) + 2);
   let choice: { table: PlanTable; count: number } | null = null;
   for (let round = 0; round < 6; round++) {
-    if ((last - first + 1) * (most + 1) > maxPlanCells) {
+    if ((last - first + 1) * (maxPlayed + 1) > maxPlanCells) {
       if (choice) break;
       throw new Error('The remix target is too long for this music. Try a shorter duration.');
     }
-    const table = new PlanTable({ beats, first, run, most, leadIn, jumps, jumpCost });
-    const { best, closest, longest } = chooseEnd(table, target - tail, tolerance, beatLength);
+    const table = new PlanTable({ beats, first, minSegmentBeats, maxPlayed, leadIn, jumps, jumpCost });
+    const { best, closest, maxReachable } = chooseBeatCount(table, target - tail, tolerance, beatLength);
     const chosen = best ?? closest;
     if (chosen !== null) choice = { table, count: chosen };
     if (best !== null) break;
-    // A larger table cannot bring it nearer.
-    if (closest !== null && table.framesAtEnd(longest) + tail >= target) break;
-    most = Math.ceil(1.6 * most) + run;
+    // More beats can't come closer to the target.
+    if (closest !== null && table.framesAtEnd(maxReachable) + tail >= target) break;
+    maxPlayed = Math.ceil(1.6 * maxPlayed) + minSegmentBeats;
   }
   if (!choice) throw new Error('No remix path reaches the end of this music.');
   const segments = choice.table.readSegments(choice.count, start, length);
@@ -115,73 +112,73 @@ function medianLength(beats: Int32Array): number {
 }
 
 /**
- * Which number of beats makes the best remix: the cheapest of those within the tolerance, the one nearest to the
- * target, and the largest that reaches the end at all.
+ * Chooses the number of beats: `best` is the cheapest one within the tolerance, `closest` the one nearest to the
+ * target, and `maxReachable` the largest one for which a path to the end exists.
  */
-function chooseEnd(table: PlanTable, target: number, tolerance: number, beatLength: number) {
+function chooseBeatCount(table: PlanTable, target: number, tolerance: number, beatLength: number) {
   let best: number | null = null;
   let closest: number | null = null;
-  let longest = 0;
+  let maxReachable = 0;
   let bestScore = Number.POSITIVE_INFINITY;
-  let leastMiss = Number.POSITIVE_INFINITY;
-  for (let count = 0; count <= table.most; count++) {
+  let minMiss = Number.POSITIVE_INFINITY;
+  for (let count = 0; count <= table.maxPlayed; count++) {
     const cost = table.costAtEnd(count);
     if (cost === Number.POSITIVE_INFINITY) continue;
-    longest = count;
+    maxReachable = count;
     const miss = Math.abs(table.framesAtEnd(count) - target);
     const score = cost + (missCost * miss) / beatLength;
     if (miss <= tolerance && score < bestScore) {
       bestScore = score;
       best = count;
     }
-    if (miss < leastMiss) {
-      leastMiss = miss;
+    if (miss < minMiss) {
+      minMiss = miss;
       closest = count;
     }
   }
-  return { best, closest, longest };
+  return { best, closest, maxReachable };
 }
 
 interface PlanInput {
   readonly beats: Int32Array;
   readonly first: number;
-  /** Beats that are played at least between two joins. */
-  readonly run: number;
-  /** Beats that are played at most. */
-  readonly most: number;
+  /** The minimum number of beats between two joins. */
+  readonly minSegmentBeats: number;
+  /** The maximum number of beats of the remix. */
+  readonly maxPlayed: number;
   readonly leadIn: number;
   readonly jumps: JumpCandidates;
   readonly jumpCost: number;
 }
 
 /**
- * The cheapest way to arrive at each beat after each number of beats. Going on costs nothing; a jump costs as much as
- * it is heard, and a run of beats follows it.
+ * Dynamic programming over the beats of the source and the number of beats played so far. Playing on costs nothing. A
+ * jump costs as much as it is audible, and is followed by at least `minSegmentBeats` beats.
  */
 class PlanTable {
-  readonly most: number;
+  readonly maxPlayed: number;
   readonly #input: PlanInput;
-  /** Beats from the first one on: what one row of the table holds. */
+  /** The number of beats in a row of the table. */
   readonly #width: number;
   readonly #costs: Float32Array;
-  /** Played until the beat begins. */
+  /** The frames played before each cell. */
   readonly #frames: Uint32Array;
-  /** The cell that it was reached from. No way leads on from cell 0, so that stands for the beginning. */
+  /** The previous cell on the best path. 0: the start, since no path leads through cell 0. */
   readonly #origins: Uint32Array;
 
   constructor(input: PlanInput) {
-    const { beats, first, run, most, leadIn } = input;
+    const { beats, first, minSegmentBeats, maxPlayed, leadIn } = input;
     this.#input = input;
-    this.most = most;
+    this.maxPlayed = maxPlayed;
     this.#width = beats.length - first;
-    const cells = this.#width * (most + 1);
+    const cells = this.#width * (maxPlayed + 1);
     this.#costs = new Float32Array(cells).fill(Number.POSITIVE_INFINITY);
     this.#frames = new Uint32Array(cells);
     this.#origins = new Uint32Array(cells);
-    const begin = run * this.#width + run;
+    const begin = minSegmentBeats * this.#width + minSegmentBeats;
     this.#costs[begin] = 0;
-    this.#frames[begin] = leadIn + beats[first + run] - beats[first];
-    for (let count = run; count < most; count++) this.#leaveRow(count);
+    this.#frames[begin] = leadIn + beats[first + minSegmentBeats] - beats[first];
+    for (let count = minSegmentBeats; count < maxPlayed; count++) this.#relaxRow(count);
   }
 
   costAtEnd(count: number): number {
@@ -192,7 +189,7 @@ class PlanTable {
     return this.#frames[(count + 1) * this.#width - 1];
   }
 
-  /** The passages that lead to the last beat after so many beats, and on to the end of the music. */
+  /** Traces the path that ends after `count` beats, and returns its segments. */
   readSegments(count: number, start: number, end: number): [from: number, to: number][] {
     const { beats, first } = this.#input;
     const segments: [number, number][] = [];
@@ -209,39 +206,39 @@ class PlanTable {
     return [[start, to], ...segments];
   }
 
-  #leaveRow(count: number): void {
-    const { beats, first, run, most, jumps, jumpCost } = this.#input;
+  #relaxRow(count: number): void {
+    const { beats, first, minSegmentBeats, maxPlayed, jumps, jumpCost } = this.#input;
     const { counts, targets, costs: jumpCosts, perBeat } = jumps;
     const costs = this.#costs;
     const width = this.#width;
     const row = count * width;
-    const landing = row + (1 + run) * width + run - first;
-    const canJump = count + 1 + run <= most;
+    const landing = row + (1 + minSegmentBeats) * width + minSegmentBeats - first;
+    const canJump = count + 1 + minSegmentBeats <= maxPlayed;
     for (let beat = 0; beat < width - 1; beat++) {
       const cell = row + beat;
       const cost = costs[cell];
       if (cost === Number.POSITIVE_INFINITY) continue;
       const frames = this.#frames[cell] + beats[first + beat + 1] - beats[first + beat];
-      if (isCheaper(cost, costs[cell + width + 1])) this.#arrive(cell + width + 1, cell, cost, frames);
+      if (isCheaper(cost, costs[cell + width + 1])) this.#setCell(cell + width + 1, cell, cost, frames);
       const start = (first + beat) * perBeat;
       const end = canJump ? start + counts[first + beat] : start;
       for (let jump = start; jump < end; jump++) {
         const to = targets[jump];
         const total = cost + jumpCosts[jump] + jumpCost;
-        if (to + run >= beats.length || !isCheaper(total, costs[landing + to])) continue;
-        this.#arrive(landing + to, cell, total, frames + beats[to + run] - beats[to]);
+        if (to + minSegmentBeats >= beats.length || !isCheaper(total, costs[landing + to])) continue;
+        this.#setCell(landing + to, cell, total, frames + beats[to + minSegmentBeats] - beats[to]);
       }
     }
   }
 
-  #arrive(cell: number, origin: number, cost: number, frames: number): void {
+  #setCell(cell: number, origin: number, cost: number, frames: number): void {
     this.#costs[cell] = cost;
     this.#frames[cell] = frames;
     this.#origins[cell] = origin;
   }
 }
 
-/** Rounding makes no way cheaper than another: of equal ones the first stays. */
-function isCheaper(cost: number, than: number): boolean {
-  return Math.fround(cost) < than - 1e-9;
+/** Compares as 32-bit floats with a tolerance, so that rounding errors don't replace equal paths. */
+function isCheaper(cost: number, other: number): boolean {
+  return Math.fround(cost) < other - 1e-9;
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import { alignJoins } from './joins';
 import { renderRemix } from './render';
-import { playBand } from './test-music';
+import { renderBand } from './test-music';
 
 const noise = Float32Array.from({ length: 200_000 }, (_, i) => Math.sin(i * i * 0.37));
 const channel = SampleChannel.fromSamples(noise);
@@ -32,7 +32,7 @@ test('one passage is the source itself, also past its end', () => {
 
 test('joins of music that repeats itself are moved to where nobody hears them', () => {
   const rate = 48000;
-  const bar = playBand([0, 0.5, 1, 1.5], rate);
+  const bar = renderBand([0, 0.5, 1, 1.5], rate);
   const song = SampleChannel.fromSamples(new Float32Array(8 * bar.length).map((_, i) => bar[i % bar.length]));
   const late = 2 * bar.length + 300;
   const aligned = alignJoins([song], [[0, 5 * bar.length], [late, song.length]], rate); // biome-ignore format: pairs

@@ -2,45 +2,45 @@ import type { Clip, ClipRemix } from '../records';
 import { unstretchedSpan } from '../stretch/settings';
 import type { RemixSegments } from './plan';
 
-/** What people choose for a remix. */
+/** The settings of a remix that users can change. */
 export type RemixSettings = Pick<ClipRemix, 'target' | 'edit' | 'balance' | 'maxJump'>;
 
 export const remixDefaults = { edit: 0.5, balance: 0.5, maxJump: 0 } as const;
 
 export const remixCrossfadeSeconds = 0.012;
-const shortestTarget = 0.25;
+const minTargetSeconds = 0.25;
 
 export function isRemixed({ remix }: Clip): boolean {
   return remix !== null && remix.segments.length > 0;
 }
 
-/** The music that a clip remixes: where it began when it was first remixed. */
+/** The range of the original music of a clip, as it was before its first remix. */
 export function remixSpan(clip: Clip): Pick<ClipRemix, 'sourceId' | 'offset' | 'length'> {
   const { sourceId, offset, length } = clip.remix ?? unstretchedSpan(clip);
   return { sourceId, offset: Math.round(offset), length: Math.max(1, Math.round(length)) };
 }
 
-/** The clip's settings, or the usual ones, with a change over them. Without a target it stays as long as it is. */
+/** The remix settings of a clip, or the defaults, with changes. Default target: the current length. */
 export function remixSettings(clip: Clip, patch: Partial<RemixSettings>, rate: number): RemixSettings {
   const { target, edit, balance, maxJump } = { target: 0, ...remixDefaults, ...clip.remix, ...patch };
   return {
-    target: Math.max(Math.round(shortestTarget * rate), Math.round(target > 0 ? target : clip.length)),
-    edit: toShare(edit),
-    balance: toShare(balance),
+    target: Math.max(Math.round(minTargetSeconds * rate), Math.round(target > 0 ? target : clip.length)),
+    edit: clampToUnit(edit),
+    balance: clampToUnit(balance),
     maxJump: Math.max(0, Math.round(maxJump) || 0),
   };
 }
 
-function toShare(value: number): number {
+function clampToUnit(value: number): number {
   return Math.min(1, Math.max(0, value || 0));
 }
 
-/** The id of the source that holds a remix: equal passages of one source share it. */
+/** The id of the source for a remix. Remixes of one source with the same segments share it. */
 export function remixSourceKey(sourceId: string, segments: RemixSegments, xfade: number): string {
   return `${sourceId}~remix~${segments.length}~${remixKeyHash([xfade, ...segments.flat()])}`;
 }
 
-/** FNV-1a over the numbers as whole 32-bit ones, lowest byte first. */
+/** An FNV-1a hash of numbers as 32-bit integers in little-endian order. */
 export function remixKeyHash(numbers: readonly number[]): string {
   let hash = 2166136261;
   for (const number of numbers) {
@@ -52,7 +52,7 @@ export function remixKeyHash(numbers: readonly number[]): string {
   return hash.toString(36);
 }
 
-/** Where a remixed clip's passages meet, in frames from its beginning. */
+/** The joins between segments of a remixed clip, in frames from its start. */
 export function remixSeamPositions({ remix, offset, length }: Clip): number[] {
   let end = -offset;
   const ends = (remix?.segments ?? []).map(([from, to]) => (end += to - from));

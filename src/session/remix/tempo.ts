@@ -1,62 +1,62 @@
 export interface Tempo {
   readonly bpm: number;
-  /** Of a beat, in frames of the envelope; not whole. */
+  /** The beat period in frames of the envelope. Not rounded. */
   readonly period: number;
 }
 
-/** In beats a minute. */
-const slowest = 40;
-const fastest = 240;
+/** The range of tempos, in beats per minute. */
+const minBpm = 40;
+const maxBpm = 240;
 const tempiPerOctave = 48;
-/** People tap along near this tempo, and ever less the further away it is, in octaves. */
-const favourite = { bpm: 100, spread: 0.8 };
-/** The tempo is read anew every `stepSeconds` from so much music. */
+/** The prior: a Gaussian on a logarithmic scale around the tempo that people prefer to tap. `spread` is in octaves. */
+const preferredTempo = { bpm: 100, spread: 0.8 };
+/** The tempo is estimated every `stepSeconds` from a window of `windowSeconds`. */
 const windowSeconds = 12;
 const stepSeconds = 4;
-/** What a change of the tempo by one place costs, as a share of the best score. */
-const changeCost = 0.02;
+/** The cost of a change by one tempo step, relative to the best score. */
+const transitionCost = 0.02;
 
 /**
- * The tempo that people would tap. Music is like itself one beat, two beats and a bar later; that is measured while it
- * goes on, and the tempo that wanders least and explains the most wins.
+ * Estimates the tempo from the autocorrelation of an onset envelope. A Viterbi search over successive windows finds the
+ * tempo with the best scores and the fewest changes.
  */
 export function estimateTempo(envelope: Float32Array, rate: number, hop: number): Tempo {
   const framesPerSecond = rate / hop;
-  const count = Math.round(tempiPerOctave * Math.log2(fastest / slowest)) + 1;
+  const count = Math.round(tempiPerOctave * Math.log2(maxBpm / minBpm)) + 1;
   const lags = Float64Array.from(
     { length: count },
-    (_, i) => (60 * framesPerSecond) / (slowest * 2 ** (i / tempiPerOctave)),
+    (_, i) => (60 * framesPerSecond) / (minBpm * 2 ** (i / tempiPerOctave)),
   );
   const priors = lags.map((lag) => {
-    const octaves = Math.log2((60 * framesPerSecond) / lag / favourite.bpm) / favourite.spread;
+    const octaves = Math.log2((60 * framesPerSecond) / lag / preferredTempo.bpm) / preferredTempo.spread;
     return Math.exp(-0.5 * octaves * octaves);
   });
   const size = Math.round(windowSeconds * framesPerSecond);
   const step = Math.round(stepSeconds * framesPerSecond);
   const rows: Float64Array[] = [];
   for (let start = 0; start === 0 || start + size <= envelope.length + step / 2; start += step) {
-    const likeness = selfLikeness(envelope.subarray(start, start + size), 4 * lags[0] + 2);
-    rows.push(lags.map((lag, i) => priors[i] * explain(likeness, lag)));
+    const correlations = autocorrelation(envelope.subarray(start, start + size), 4 * lags[0] + 2);
+    rows.push(lags.map((lag, i) => priors[i] * scorePeriod(correlations, lag)));
   }
-  const path = steadiestPath(rows);
+  const path = findTempoPath(rows);
   const octaves =
-    path.reduce((sum, place, i) => sum + summit(rows[i], place), 0) / path.length / tempiPerOctave;
-  const bpm = slowest * 2 ** octaves;
+    path.reduce((sum, place, i) => sum + interpolatePeak(rows[i], place), 0) / path.length / tempiPerOctave;
+  const bpm = minBpm * 2 ** octaves;
   return { bpm, period: (60 * framesPerSecond) / bpm };
 }
 
 /**
- * How well a beat that long explains the music: the beat comes again, and so do bars of 4 or of 3, which syncopated music
- * keeps to more than to its beats.
+ * Scores a beat period by the autocorrelation at one beat and at bars of 4 or 3 beats. In syncopated music, bars are
+ * more regular than beats.
  */
-function explain(likeness: Float64Array, lag: number): number {
-  const after = (beats: number) => Math.max(0, valueAt(likeness, beats * lag));
+function scorePeriod(correlations: Float64Array, lag: number): number {
+  const after = (beats: number) => Math.max(0, interpolate(correlations, beats * lag));
   const bars = Math.max(after(2) * after(4) ** 2, after(3) ** 3);
   return (after(1) * bars) ** 0.25;
 }
 
-/** How the envelope's ups and downs match those so many frames later, for each lag. */
-function selfLikeness(envelope: Float32Array, lags: number): Float64Array {
+/** The autocorrelation of an envelope without its mean, for each lag. */
+function autocorrelation(envelope: Float32Array, lags: number): Float64Array {
   const mean = envelope.reduce((sum, value) => sum + value, 0) / Math.max(1, envelope.length);
   const centred = Float64Array.from(envelope, (value) => value - mean);
   return Float64Array.from({ length: Math.ceil(lags) }, (_, lag) => correlationAt(centred, lag));
@@ -68,15 +68,15 @@ function correlationAt(values: Float64Array, lag: number): number {
   return sum / Math.max(1, values.length - lag);
 }
 
-/** The value between two others, by a straight line. */
-export function valueAt(values: Float32Array | Float64Array, at: number): number {
+/** Linear interpolation between two values. */
+export function interpolate(values: Float32Array | Float64Array, at: number): number {
   const i = Math.floor(at);
   return values[i] + (at - i) * (values[i + 1] - values[i]);
 }
 
-/** The place in each row that makes the highest sum while places change little. */
-function steadiestPath(rows: readonly Float64Array[]): number[] {
-  const cost = changeCost * Math.max(0, ...rows.flatMap((row) => Math.max(...row)));
+/** Viterbi search: the position in each row with the highest sum of scores minus the cost of changes. */
+function findTempoPath(rows: readonly Float64Array[]): number[] {
+  const cost = transitionCost * Math.max(0, ...rows.flatMap((row) => Math.max(...row)));
   const origins: Int16Array[] = [];
   let totals = rows[0];
   for (const row of rows.slice(1)) {
@@ -98,9 +98,9 @@ function steadiestPath(rows: readonly Float64Array[]): number[] {
   return path;
 }
 
-/** Where the parabola through a value and its neighbours is highest. */
-function summit(values: Float64Array, at: number): number {
+/** The position of a peak by parabolic interpolation. */
+function interpolatePeak(values: Float64Array, at: number): number {
   const [left, middle, right] = [values[at - 1] ?? 0, values[at], values[at + 1] ?? 0];
-  const bend = left - 2 * middle + right;
-  return bend < 0 ? at + Math.min(0.5, Math.max(-0.5, (0.5 * (left - right)) / bend)) : at;
+  const curvature = left - 2 * middle + right;
+  return curvature < 0 ? at + Math.min(0.5, Math.max(-0.5, (0.5 * (left - right)) / curvature)) : at;
 }

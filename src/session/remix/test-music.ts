@@ -1,8 +1,12 @@
 import { type MusicAnalysis, timbreSize } from './analysis';
 import { pitchClasses } from './frame-features';
 
-/** Beats of one length that all sound the same, unless they are given sounds by number. */
-export function evenBeats(count: number, sounds: readonly number[] = [], length = 24000): MusicAnalysis {
+/** An analysis of beats with equal lengths. Beats with the same number in `sounds` have the same features. */
+export function analysisOfBeats(
+  count: number,
+  sounds: readonly number[] = [],
+  length = 24000,
+): MusicAnalysis {
   const timbre = new Float32Array(count * timbreSize);
   const chroma = new Float32Array(count * pitchClasses);
   for (let beat = 0; beat < count; beat++) {
@@ -15,10 +19,10 @@ export function evenBeats(count: number, sounds: readonly number[] = [], length 
 }
 
 /**
- * Drums, a bass and chords over beats that begin at these seconds: a kick and a snare in turn, hats between them, and
- * another chord each bar.
+ * Renders drums, bass and chords for beats at these times in seconds: kick and snare in turn, hi-hats on all eighths,
+ * and a new chord in each bar.
  */
-export function playBand(beats: readonly number[], rate: number): Float32Array<ArrayBuffer> {
+export function renderBand(beats: readonly number[], rate: number): Float32Array<ArrayBuffer> {
   const song = new Float32Array(Math.round((beats.at(-1)! + 0.5) * rate));
   const random = makeRandom();
   const strike = (seconds: number, length: number, sound: (t: number) => number) => {
@@ -51,7 +55,7 @@ export function playBand(beats: readonly number[], rate: number): Float32Array<A
   return song;
 }
 
-/** The same numbers in every run. */
+/** A deterministic random generator. */
 function makeRandom(): () => number {
   let state = 1;
   return () => {

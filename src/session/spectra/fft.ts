@@ -1,6 +1,6 @@
-/** What a transform of one length needs: the order to begin in, and the cosine and sine of each angle. */
+/** The tables for one length: the bit-reversed indices and the twiddle factors. */
 interface FftTables {
-  readonly order: Uint32Array;
+  readonly bitReversed: Uint32Array;
   readonly cos: Float64Array;
   readonly sin: Float64Array;
 }
@@ -10,31 +10,31 @@ const tables = new Map<number, FftTables>();
 function tablesFor(length: number): FftTables {
   let known = tables.get(length);
   if (!known) {
-    const order = new Uint32Array(length);
-    for (let i = 1; i < length; i++) order[i] = (order[i >> 1] >> 1) | (i & 1 ? length >> 1 : 0);
+    const bitReversed = new Uint32Array(length);
+    for (let i = 1; i < length; i++) bitReversed[i] = (bitReversed[i >> 1] >> 1) | (i & 1 ? length >> 1 : 0);
     const angles = Float64Array.from({ length: length >> 1 }, (_, k) => (-2 * Math.PI * k) / length);
-    tables.set(length, (known = { order, cos: angles.map(Math.cos), sin: angles.map(Math.sin) }));
+    tables.set(length, (known = { bitReversed, cos: angles.map(Math.cos), sin: angles.map(Math.sin) }));
   }
   return known;
 }
 
 /**
- * Turns complex samples into their spectrum, in place and unscaled. The length is a power of two from 4 up. Stages are
- * done two at a time, which reads and writes everything half as often.
+ * Computes an unscaled complex FFT in place. The length must be a power of two, at least 4. Radix-4 stages halve the
+ * memory accesses of radix-2 ones.
  */
 export function fft(re: Float64Array, im: Float64Array): void {
   const { length } = re;
-  const { order, cos, sin } = tablesFor(length);
-  reorder(re, im, order);
-  joinFours(re, im);
+  const { bitReversed, cos, sin } = tablesFor(length);
+  bitReverse(re, im, bitReversed);
+  firstRadix4Stage(re, im);
   let half = 4;
-  for (; 4 * half <= length; half *= 4) joinTwice(re, im, half, cos, sin);
-  if (half < length) joinOnce(re, im, half, cos, sin);
+  for (; 4 * half <= length; half *= 4) radix4Stage(re, im, half, cos, sin);
+  if (half < length) radix2Stage(re, im, half, cos, sin);
 }
 
-function reorder(re: Float64Array, im: Float64Array, order: Uint32Array): void {
-  for (let i = 0; i < order.length; i++) {
-    const j = order[i];
+function bitReverse(re: Float64Array, im: Float64Array, bitReversed: Uint32Array): void {
+  for (let i = 0; i < bitReversed.length; i++) {
+    const j = bitReversed[i];
     if (j <= i) continue;
     const keptRe = re[i];
     const keptIm = im[i];
@@ -45,8 +45,8 @@ function reorder(re: Float64Array, im: Float64Array, order: Uint32Array): void {
   }
 }
 
-/** The first two stages, whose angles are right ones. */
-function joinFours(re: Float64Array, im: Float64Array): void {
+/** The first two stages at once. Their twiddle factors are 1 and -i, so they need no multiplications. */
+function firstRadix4Stage(re: Float64Array, im: Float64Array): void {
   for (let i = 0; i < re.length; i += 4) {
     const sumRe = re[i] + re[i + 1];
     const sumIm = im[i] + im[i + 1];
@@ -67,8 +67,8 @@ function joinFours(re: Float64Array, im: Float64Array): void {
   }
 }
 
-/** Makes spectra of 4 * `half` out of ones of `half`. */
-function joinTwice(
+/** Combines spectra of length `half` to spectra of length 4 * `half`. */
+function radix4Stage(
   re: Float64Array,
   im: Float64Array,
   half: number,
@@ -115,8 +115,8 @@ function joinTwice(
   }
 }
 
-/** Makes spectra of 2 * `half` out of ones of `half`. */
-function joinOnce(
+/** Combines spectra of length `half` to spectra of length 2 * `half`. */
+function radix2Stage(
   re: Float64Array,
   im: Float64Array,
   half: number,

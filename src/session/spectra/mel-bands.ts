@@ -1,4 +1,4 @@
-/** A triangle over neighbouring bins of a spectrum. */
+/** A triangular filter over adjacent bins of a spectrum. */
 export interface MelBand {
   readonly firstBin: number;
   readonly weights: Float64Array;
@@ -11,7 +11,7 @@ export interface MelRange {
   readonly high: number;
 }
 
-/** Overlapping bands that lie as the ear tells pitches apart, for spectra of transforms of `size` samples. */
+/** A mel filter bank for spectra of transforms of `size` samples. */
 export function makeMelBands(size: number, rate: number, { bands, low, high }: MelRange): MelBand[] {
   const from = toMel(low);
   const step = (toMel(high) - from) / (bands + 1);
@@ -30,7 +30,7 @@ export function makeMelBands(size: number, rate: number, { bands, low, high }: M
   });
 }
 
-/** Writes the natural logarithm of each band's energy. `floor` keeps it finite in silence. */
+/** Writes the natural logarithm of the energy of each band. `floor` keeps it finite in silence. */
 export function measureLogBands(
   power: Float64Array,
   bands: readonly MelBand[],
@@ -46,8 +46,8 @@ export function measureLogBands(
 }
 
 /**
- * Writes the shape of a spectrum in `count` numbers, from the logarithms of its bands' energies: its cepstrum, without
- * the one that tells the loudness.
+ * Returns a function that writes `count` cepstral coefficients: the DCT of logarithmic band energies, without the first
+ * coefficient, which stands for the level.
  */
 export function makeCepstrum(bands: number, count: number) {
   const cosines = Float64Array.from({ length: count * bands }, (_, i) =>

@@ -1,6 +1,6 @@
 import { mixToMono } from '../../audio/channels';
 
-/** A single channel itself, else the mean of all. */
+/** The average of all channels. Returns a single channel without copying it. */
 export function monoMix(channels: readonly Float32Array[]): Float32Array {
   return channels.length === 1 ? channels[0] : mixToMono(channels);
 }

@@ -5,17 +5,16 @@ export interface FrameGrid {
   readonly size: number;
   /** Samples from one frame to the next. */
   readonly hop: number;
-  /** How many frames there are. */
+  /** The number of frames. */
   readonly frames: number;
 }
 
-/** How often long work says how far it is, in frames. */
-const reportEvery = 500;
+/** Frames between two progress reports. */
+const progressInterval = 500;
 
 /**
- * Visits the power of each frequency, from 0 to half the rate, in frame after frame of the mean of all channels. Frames
- * are Hann windows whose middles lie on multiples of the hop, with silence around the signal. The array is good until
- * the next visit.
+ * Computes the power spectra of successive frames (STFT), for the average of all channels. Frames have Hann windows
+ * that are centered on multiples of the hop, with silence around the signal. The array is reused after `visit` returns.
  */
 export function visitPowerSpectra(
   channels: readonly Float32Array[],
@@ -31,21 +30,21 @@ export function visitPowerSpectra(
   const im = new Float64Array(size);
   const even = new Float64Array(size / 2 + 1);
   const odd = new Float64Array(size / 2 + 1);
-  // Two frames share a transform, one as its real and one as its imaginary part.
+  // Two real frames share a complex transform.
   for (let frame = 0; frame < frames; frame += 2) {
-    cutFrame(channels, frame * hop - size / 2, window, re);
-    if (frame + 1 < frames) cutFrame(channels, (frame + 1) * hop - size / 2, window, im);
+    readWindowed(channels, frame * hop - size / 2, window, re);
+    if (frame + 1 < frames) readWindowed(channels, (frame + 1) * hop - size / 2, window, im);
     else im.fill(0);
     fft(re, im);
     separatePowers(re, im, even, odd);
     visit(even, frame);
     if (frame + 1 < frames) visit(odd, frame + 1);
-    if (frame % reportEvery === 0) onProgress?.(frame / frames);
+    if (frame % progressInterval === 0) onProgress?.(frame / frames);
   }
   onProgress?.(1);
 }
 
-/** The powers of two real signals from the spectrum of both as one complex signal. */
+/** Separates the power spectra of two real signals from the spectrum of both as one complex signal. */
 function separatePowers(re: Float64Array, im: Float64Array, first: Float64Array, second: Float64Array): void {
   const { length } = re;
   for (let k = 0; k < first.length; k++) {
@@ -59,7 +58,7 @@ function separatePowers(re: Float64Array, im: Float64Array, first: Float64Array,
   }
 }
 
-function cutFrame(
+function readWindowed(
   channels: readonly Float32Array[],
   start: number,
   window: Float64Array,

@@ -1,19 +1,19 @@
 import { makeCepstrum, makeMelBands, measureLogBands } from '../spectra/mel-bands';
 import { visitPowerSpectra } from '../spectra/power-spectra';
 
-/** What speech sounds like at one moment, in numbers that can be compared. */
+/** The features of an analysis frame. */
 export type FeatureFrame = Float64Array;
 
 const bands = 26;
 const coefficients = 13;
-const lowest = 80;
-const highest = 7600;
-const faintest = 1e-8;
+const minFrequency = 80;
+const maxFrequency = 7600;
+const energyFloor = 1e-8;
 const frameSeconds = 0.025;
 
 /**
- * Describes speech every `hop` seconds by the shape of its spectrum (mel-frequency cepstral coefficients, without the
- * one for loudness), each coefficient with a mean of 0 and a deviation of 1 over the whole signal.
+ * Computes mel-frequency cepstral coefficients (MFCC) every `hop` seconds, without the first one, which stands for the
+ * level. Each coefficient is standardized over the whole signal.
  */
 export function speechFeatures(
   channels: readonly Float32Array[],
@@ -24,12 +24,16 @@ export function speechFeatures(
   const hopFrames = Math.max(1, Math.round(rate * hop));
   const size = 2 ** Math.round(Math.log2(rate * frameSeconds));
   const frames = Math.max(1, Math.ceil(channels[0].length / hopFrames));
-  const melBands = makeMelBands(size, rate, { bands, low: lowest, high: Math.min(highest, rate / 2) });
+  const melBands = makeMelBands(size, rate, {
+    bands,
+    low: minFrequency,
+    high: Math.min(maxFrequency, rate / 2),
+  });
   const writeCepstrum = makeCepstrum(bands, coefficients);
   const energies = new Float64Array(bands);
   const features: FeatureFrame[] = [];
   const visit = (power: Float64Array) => {
-    measureLogBands(power, melBands, faintest, energies);
+    measureLogBands(power, melBands, energyFloor, energies);
     const feature = new Float64Array(coefficients);
     writeCepstrum(energies, feature);
     features.push(feature);
@@ -38,7 +42,7 @@ export function speechFeatures(
   return normalizeFeatures(features);
 }
 
-/** Takes the mean from each coefficient and divides it by its deviation, so that all of them count alike. */
+/** Standardizes each coefficient to a mean of 0 and a standard deviation of 1, so that all have the same weight. */
 export function normalizeFeatures(features: FeatureFrame[]): FeatureFrame[] {
   for (let k = 0; k < (features[0]?.length ?? 0); k++) {
     const mean = features.reduce((sum, feature) => sum + feature[k], 0) / features.length;

@@ -1,15 +1,15 @@
-/** Pairs of a frame of the first sequence and the frame of the second that belongs to it, in order. */
+/** Pairs of matching frames of both sequences, in order. */
 export type WarpPath = (readonly [a: number, b: number])[];
 
 export interface WarpOptions {
-  /** How many frames the path may stray from the diagonal. */
+  /** The largest distance of the path from the diagonal, in frames. */
   band?: number;
-  /** What each step costs in which one of the sequences stands still. */
+  /** The penalty for a step that advances only one sequence. */
   slope?: number;
   onProgress?: (fraction: number) => void;
 }
 
-/** The most values that a frame has. */
+/** The maximum number of values per frame. */
 const frameSize = 13;
 
 const diagonal = 0;
@@ -17,8 +17,8 @@ const onlyA = 1;
 const onlyB = 2;
 
 /**
- * The best way to walk through two sequences of features side by side: dynamic time warping within a band around the
- * diagonal. It keeps a byte for each cell of the band.
+ * Dynamic time warping of two feature sequences, within a band around the diagonal (Sakoe-Chiba). Takes a byte of
+ * memory for each cell of the band.
  */
 export function dtw(
   a: readonly ArrayLike<number>[],
@@ -26,22 +26,22 @@ export function dtw(
   { band = Number.POSITIVE_INFINITY, slope = 0.1, onProgress }: WarpOptions = {},
 ): WarpPath {
   if (a.length === 0 || b.length === 0) return [];
-  const reach = Math.max(2, Math.ceil(Math.min(band, Math.max(a.length, b.length))));
-  const { starts, ends, width } = makeBand(a.length, b.length, reach);
+  const radius = Math.max(2, Math.ceil(Math.min(band, Math.max(a.length, b.length))));
+  const { starts, ends, width } = makeBand(a.length, b.length, radius);
   const steps = new Uint8Array(a.length * width);
   const rows = flatten(a);
   const columns = flatten(b);
   const distances = new Float64Array(b.length);
   let costs = new Float64Array(b.length).fill(Number.POSITIVE_INFINITY);
-  let before = costs.slice();
+  let previousCosts = costs.slice();
   for (let i = 0; i < a.length; i++) {
     const start = starts[i];
     const end = ends[i] + 1;
     measureDistances(rows.subarray(i * frameSize, (i + 1) * frameSize), columns, start, end, distances);
     const row = steps.subarray(i * width);
-    addRow({ distances, before, costs, steps: row, start, end, slope, isFirst: i === 0 });
-    if (i > 0) before.fill(Number.POSITIVE_INFINITY, starts[i - 1], ends[i - 1] + 1);
-    [before, costs] = [costs, before];
+    fillRow({ distances, previousCosts, costs, steps: row, start, end, slope, isFirst: i === 0 });
+    if (i > 0) previousCosts.fill(Number.POSITIVE_INFINITY, starts[i - 1], ends[i - 1] + 1);
+    [previousCosts, costs] = [costs, previousCosts];
     if (i % 500 === 499) onProgress?.(i / a.length);
   }
   if (ends[a.length - 1] < b.length - 1) {
@@ -55,8 +55,8 @@ export function dtw(
 }
 
 /**
- * Writes how far a frame is from each of the second sequence's frames from `start` up to `end`. It is written out for
- * frames of `frameSize` values: all but the columns stays in registers then, which takes a third of the time of a loop.
+ * Writes the Euclidean distances of a frame from those of the second sequence, from `start` up to `end`. Unrolled for
+ * frames of `frameSize` values, which stay in registers then: that takes a third of the time of a loop.
  */
 function measureDistances(
   [f0, f1, f2, f3, f4, f5, f6, f7, f8, f9, f10, f11, f12]: Float64Array,
@@ -88,10 +88,10 @@ function measureDistances(
 
 interface WarpRow {
   readonly distances: Float64Array;
-  /** What the best way to each cell costs, in the row above and in this one. */
-  readonly before: Float64Array;
+  /** The cost of the best path to each cell, in the previous row and in this one. */
+  readonly previousCosts: Float64Array;
   readonly costs: Float64Array;
-  /** From which side that way comes, from the cell at `start` on. */
+  /** The last step of that path. The first value belongs to the cell at `start`. */
   readonly steps: Uint8Array;
   readonly start: number;
   readonly end: number;
@@ -99,43 +99,43 @@ interface WarpRow {
   readonly isFirst: boolean;
 }
 
-function addRow({ distances, before, costs, steps, start, end, slope, isFirst }: WarpRow): void {
+function fillRow({ distances, previousCosts, costs, steps, start, end, slope, isFirst }: WarpRow): void {
   let left = Number.POSITIVE_INFINITY;
-  let aboveLeft = isFirst ? 0 : (before[start - 1] ?? Number.POSITIVE_INFINITY);
+  let aboveLeft = isFirst ? 0 : (previousCosts[start - 1] ?? Number.POSITIVE_INFINITY);
   for (let j = start; j < end; j++) {
-    const above = before[j];
-    let least = aboveLeft;
+    const above = previousCosts[j];
+    let lowest = aboveLeft;
     let step = diagonal;
-    if (above + slope < least) {
-      least = above + slope;
+    if (above + slope < lowest) {
+      lowest = above + slope;
       step = onlyA;
     }
-    if (left + slope < least) {
-      least = left + slope;
+    if (left + slope < lowest) {
+      lowest = left + slope;
       step = onlyB;
     }
     steps[j - start] = step;
     aboveLeft = above;
-    costs[j] = left = least + distances[j];
+    costs[j] = left = lowest + distances[j];
   }
 }
 
-/** The first and the last column of each row, and the width of the widest. Rows always touch. */
-function makeBand(a: number, b: number, reach: number) {
+/** The first and last column of each row, and the width of the widest one. Successive rows always overlap. */
+function makeBand(a: number, b: number, radius: number) {
   const starts = new Int32Array(a);
   const ends = new Int32Array(a);
   let width = 0;
   for (let i = 0; i < a; i++) {
     const centre = a > 1 ? (i * (b - 1)) / (a - 1) : 0;
-    starts[i] = Math.max(0, Math.floor(centre - reach));
-    ends[i] = Math.min(b - 1, Math.ceil(centre + reach));
+    starts[i] = Math.max(0, Math.floor(centre - radius));
+    ends[i] = Math.min(b - 1, Math.ceil(centre + radius));
     if (i > 0) starts[i] = Math.min(starts[i], ends[i - 1]);
     width = Math.max(width, ends[i] - starts[i] + 1);
   }
   return { starts, ends, width };
 }
 
-/** All frames in one array, with zeros for values that they lack. */
+/** All frames in one array, each padded with zeros to `frameSize` values. */
 function flatten(frames: readonly ArrayLike<number>[]): Float64Array {
   const values = new Float64Array(frames.length * frameSize);
   frames.forEach((frame, i) => values.set(frame, i * frameSize));
@@ -153,7 +153,7 @@ function tracePath(a: number, b: number, stepAt: (i: number, j: number) => numbe
   return path.reverse();
 }
 
-/** For each of the `length` frames of the first sequence the place in the second. It never goes back. */
+/** Converts a path to a monotonic map from frames of the first sequence to positions in the second. */
 export function pathToMap(path: WarpPath, length: number, smooth = 1): Float64Array {
   const map = new Float64Array(length);
   const partners = new Uint32Array(length);
@@ -162,21 +162,21 @@ export function pathToMap(path: WarpPath, length: number, smooth = 1): Float64Ar
     partners[a]++;
   }
   for (let i = 0; i < length; i++) map[i] = partners[i] > 0 ? map[i] / partners[i] : (map[i - 1] ?? 0);
-  const smoothed = smooth > 1 && length > 2 ? smoothInside(map, Math.floor(smooth / 2)) : map;
+  const smoothed = smooth > 1 && length > 2 ? movingAverage(map, Math.floor(smooth / 2)) : map;
   for (let i = 1; i < length; i++) smoothed[i] = Math.max(smoothed[i], smoothed[i - 1]);
   return smoothed;
 }
 
-/** The mean of each value and its neighbours. Both ends stay. */
-function smoothInside(values: Float64Array, reach: number): Float64Array {
+/** A moving average that keeps the first and the last value. */
+function movingAverage(values: Float64Array, radius: number): Float64Array {
   return values.map((value, i) => {
     if (i === 0 || i === values.length - 1) return value;
-    const around = values.subarray(Math.max(0, i - reach), i + reach + 1);
+    const around = values.subarray(Math.max(0, i - radius), i + radius + 1);
     return around.reduce((sum, other) => sum + other, 0) / around.length;
   });
 }
 
-/** The map at any place, also between frames and beyond the last one. */
+/** Reads a map by linear interpolation. Beyond its end, it continues with a slope of 1. */
 export function mapAt(map: Float64Array, x: number): number {
   if (x <= 0) return map[0];
   const last = map.length - 1;

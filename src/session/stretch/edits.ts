@@ -9,14 +9,14 @@ import {
 } from './settings';
 
 export type StretchPatch = Partial<StretchSettings> & {
-  /** Where the clip begins from then on, such as when its left edge was pulled. */
+  /** The new start of the clip, such as when its left edge was dragged. */
   start?: number;
 };
 
-/** Gives the id of the source that holds a stretch of another one. */
+/** Returns the id of the source for a stretched version of another one. */
 export type DeriveStretch = (sourceId: string, settings: ClipStretch) => string;
 
-/** Changes how clips are stretched. A locked clip keeps its length and its place, but may change its pitch. */
+/** Changes the stretch settings of clips. Locked clips keep their length and position, but their pitch can change. */
 export function stretchClips(
   state: SessionState,
   ids: Iterable<string>,
@@ -30,12 +30,15 @@ export function stretchClips(
   });
 }
 
-/** What a patch may change in a locked clip. Switching off a stretch that changed the length would change it back. */
+/**
+ * The part of a patch that applies to a locked clip. Switching off a stretch would change its length, unless the ratio
+ * is 1.
+ */
 function keepLength(clip: Clip, { ratio: _, start: __, ...rest }: StretchPatch): StretchPatch | null {
   return rest.mode === 'off' && activeRatio(stretchSettings(clip)) !== 1 ? null : rest;
 }
 
-/** The clip with its length, offset, fades and envelopes in the new proportion, over the source that fits it. */
+/** Stretches a clip: scales its length, offset, fades and envelopes, and makes it play the matching source. */
 export function stretchClip(clip: Clip, { start, ...patch }: StretchPatch, derive: DeriveStretch): Clip {
   const current = stretchSettings(clip);
   const next = patchStretch(current, patch);
@@ -77,7 +80,7 @@ function isSame(a: ClipStretch | null, b: ClipStretch | null): boolean {
   return (Object.keys(a) as (keyof ClipStretch)[]).every((key) => a[key] === b[key]);
 }
 
-/** Of points that come to lie on one frame the first stays, but the last one of all always does. */
+/** Of several points at one frame, keeps the first one. The last point of the envelope always stays. */
 function scaleEnvelope(points: Envelope, factor: number, length: number): Envelope {
   if (factor === 1) return points;
   return points

@@ -2,8 +2,8 @@ import { blockFrames, SampleBlock, SampleChannel } from '../../audio/samples';
 
 const noSamples = new Float32Array();
 
-/** Samples that are made when they are first drawn or played. */
-class LateBlock implements SampleBlock {
+/** A lazily computed block of samples. */
+class LazyBlock implements SampleBlock {
   readonly id = new SampleBlock(noSamples).id;
   peaks: SampleBlock['peaks'] = null;
   #make: (() => Float32Array) | null;
@@ -21,8 +21,8 @@ class LateBlock implements SampleBlock {
 }
 
 /**
- * A channel at another length, by straight lines between its samples, so its pitch changes too. It takes no time: only
- * what is drawn or played of it is ever computed.
+ * Resamples a channel to another length by linear interpolation, which also changes its pitch. Lazy: samples are
+ * computed when they are drawn or played.
  */
 export function linearResample(channel: SampleChannel, length: number): SampleChannel {
   if (channel.length === 0) return SampleChannel.silence(length);
@@ -31,7 +31,7 @@ export function linearResample(channel: SampleChannel, length: number): SampleCh
     const start = i * blockFrames;
     const count = Math.min(blockFrames, length - start);
     return {
-      block: new LateBlock(() => readBetween(channel, start * step, step, count)),
+      block: new LazyBlock(() => interpolate(channel, start * step, step, count)),
       offset: 0,
       length: count,
     };
@@ -39,7 +39,7 @@ export function linearResample(channel: SampleChannel, length: number): SampleCh
   return new SampleChannel(pieces);
 }
 
-function readBetween(channel: SampleChannel, start: number, step: number, count: number): Float32Array {
+function interpolate(channel: SampleChannel, start: number, step: number, count: number): Float32Array {
   const first = Math.floor(start);
   const samples = channel.toArray(first, Math.floor(start + (count - 1) * step) + 2);
   return Float32Array.from({ length: count }, (_, i) => {

@@ -6,12 +6,12 @@ export const stretchModes = [
   { id: 'rendered', label: 'Rendered' },
 ] as const;
 
-/** What a stretch does to audio, whatever the audio. */
+/** The settings of a stretch without its source. */
 export type StretchSettings = Omit<ClipStretch, 'sourceId'>;
 
 export const minStretchRatio = 0.1;
 export const maxStretchRatio = 10;
-const mostSemitones = 24;
+const maxSemitones = 24;
 
 const noStretch: StretchSettings = { mode: 'off', ratio: 1, semitones: 0, formants: false };
 
@@ -20,7 +20,7 @@ export function clampStretchRatio(ratio: unknown): number {
   return Math.min(maxStretchRatio, Math.max(minStretchRatio, ratio));
 }
 
-/** A clip's stretch with every field within its range. A clip without one has the mode "off". */
+/** The stretch settings of a clip, limited to their ranges. Without a stretch, the mode is "off". */
 export function stretchSettings({ stretch, sourceId }: Pick<Clip, 'stretch' | 'sourceId'>): ClipStretch {
   return { ...fitSettings(stretch ?? {}), sourceId: stretch?.sourceId ?? sourceId };
 }
@@ -30,19 +30,19 @@ function fitSettings({ mode, ratio, semitones, formants }: Partial<StretchSettin
   return {
     mode: mode === 'realtime' || mode === 'rendered' ? mode : 'off',
     ratio: clampStretchRatio(ratio),
-    semitones: Math.min(mostSemitones, Math.max(-mostSemitones, pitch)),
+    semitones: Math.min(maxSemitones, Math.max(-maxSemitones, pitch)),
     formants: formants === true,
   };
 }
 
-/** The settings with a change over them. "Off" leaves nothing of them. */
+/** Applies changes to settings. "off" resets all of them. */
 export function patchStretch(settings: ClipStretch, patch: Partial<StretchSettings>): ClipStretch {
   const { sourceId } = settings;
   const fitted = fitSettings({ ...settings, ...patch });
   return { ...(fitted.mode === 'off' ? noStretch : fitted), sourceId };
 }
 
-/** Whether the clip has to play anything but its own source. */
+/** Whether the settings change the audio. */
 export function isStretchActive({ mode, ratio, semitones }: StretchSettings): boolean {
   return mode !== 'off' && (Math.abs(ratio - 1) > 1e-6 || semitones !== 0);
 }
@@ -52,19 +52,19 @@ export function ratioText(ratio: number): string {
   return `${Math.round(ratio * 1000) / 10}%`;
 }
 
-/** How much longer the clip is than what it was made from. */
+/** The effective ratio of the new length to the original one. */
 export function activeRatio(settings: StretchSettings): number {
   return isStretchActive(settings) ? settings.ratio : 1;
 }
 
-/** What a clip plays of its unstretched source. Not rounded. */
+/** The range of the unstretched source that a clip plays. Not rounded. */
 export function unstretchedSpan(clip: Clip): Pick<Clip, 'sourceId' | 'offset' | 'length'> {
   const settings = stretchSettings(clip);
   const ratio = activeRatio(settings);
   return { sourceId: settings.sourceId, offset: clip.offset / ratio, length: clip.length / ratio };
 }
 
-/** The id of the source that holds this stretch of another one. Equal stretches share it. */
+/** The id of the source for a stretched version of another one. Equal settings share it. */
 export function derivedStretchKey(
   sourceId: string,
   { mode, ratio, semitones, formants }: StretchSettings,
@@ -73,12 +73,12 @@ export function derivedStretchKey(
   return `${sourceId}~x${clampStretchRatio(ratio).toFixed(6)}~p${semitones}~f${formants ? 1 : 0}~${quality}`;
 }
 
-/** Those of the first clip. */
+/** The settings of the first selected clip. */
 export function stretchSettingsOfSelection([clip]: readonly Clip[]): StretchSettings {
   return clip ? stretchSettings(clip) : noStretch;
 }
 
-/** The clips whose stretch can be heard, of one mode or of both. */
+/** The clips with an active stretch of a mode. Default: of any mode. */
 export function stretchedClips({ clips }: Pick<SessionState, 'clips'>, mode?: ClipStretch['mode']): Clip[] {
   return clips.filter((clip) => {
     const settings = stretchSettings(clip);
