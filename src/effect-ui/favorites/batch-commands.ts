@@ -27,7 +27,7 @@ export interface BatchWork {
   readonly start: number;
   readonly end: number;
   readonly mask: ChannelMask;
-  readonly pause: Checkpoint;
+  readonly checkpoint: Checkpoint;
 }
 
 export interface BatchCommand {
@@ -41,14 +41,14 @@ export interface BatchCommand {
 
 const process =
   (make: (args: Arguments) => Process): BatchCommand['run'] =>
-  async ({ state, args, start, end, mask, pause }) => ({
-    state: await processRange(state, start, end, make(args), mask, pause),
+  async ({ state, args, start, end, mask, checkpoint }) => ({
+    state: await processRange(state, start, end, make(args), mask, checkpoint),
   });
 
 const convert =
-  (count: number, suits: (channels: number) => boolean): BatchCommand['run'] =>
-  async ({ state, pause }) => ({
-    state: suits(state.channels.length) ? await convertChannelCount(state, count, pause) : state,
+  (count: number, canConvert: (channels: number) => boolean): BatchCommand['run'] =>
+  async ({ state, checkpoint }) => ({
+    state: canConvert(state.channels.length) ? await convertChannelCount(state, count, checkpoint) : state,
   });
 
 /** The editor's commands that favorites can hold. They run no others, wherever they come from. */
@@ -57,11 +57,11 @@ export const batchCommands: ReadonlyMap<string, BatchCommand> = new Map(
     'fx.fadeIn': { run: process(({ curve }) => fade('in', Number(curve ?? 0))) },
     'fx.fadeOut': { run: process(({ curve }) => fade('out', Number(curve ?? 0))) },
     'fx.normalizePeak': {
-      async run({ state, args, start, end, mask, pause }) {
+      async run({ state, args, start, end, mask, checkpoint }) {
         const peak = highestPeak(enabledChannels(state, mask), start, end);
         const gain = dbToGain(Number(args.peak ?? -0.1)) / peak;
         return {
-          state: peak > 0 ? await processRange(state, start, end, amplify(gain), mask, pause) : state,
+          state: peak > 0 ? await processRange(state, start, end, amplify(gain), mask, checkpoint) : state,
         };
       },
     },

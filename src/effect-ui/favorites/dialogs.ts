@@ -92,8 +92,8 @@ export async function editFavoriteDialog(app: App, favorite: Favorite): Promise<
   const def = action.type === 'effect' ? getEffect(action.effect) : null;
   const name = buildElement('input', { type: 'text', value: favorite.name });
   const command = favoriteCommand(id);
-  const [present = favorite.shortcut] = app.commands.keysFor(command);
-  const shortcut = favoriteShortcutField(app, present, id);
+  const [currentShortcut = favorite.shortcut] = app.commands.keysFor(command);
+  const shortcut = favoriteShortcutField(app, currentShortcut, id);
   const steps = action.type === 'sequence' ? createStepEditor(app, action.steps) : null;
   const answer = await showDialog({
     title: 'Edit Favorite',
@@ -116,7 +116,8 @@ export async function editFavoriteDialog(app: App, favorite: Favorite): Promise<
   });
   if (!answer) return false;
   // The keys chosen here come before those that were given to the command elsewhere.
-  if (shortcut.get() !== present && app.commands.overrides.has(command)) app.commands.resetShortcuts(command);
+  if (shortcut.get() !== currentShortcut && app.commands.overrides.has(command))
+    app.commands.resetShortcuts(command);
   updateFavorite(app.prefs, id, {
     name: name.value.trim() || favorite.name,
     shortcut: shortcut.get(),

@@ -13,12 +13,12 @@ export interface StepSelection {
   readonly mode: 'relative' | 'absolute';
 }
 
-interface OnChannels {
+interface WithChannels {
   /** The channels that it works on, a flag each. Absent: those that are on. */
   readonly channels?: readonly boolean[];
 }
 
-export interface EffectAction extends OnChannels {
+export interface EffectAction extends WithChannels {
   readonly type: 'effect';
   readonly effect: string;
   readonly values: EffectValues;
@@ -26,7 +26,7 @@ export interface EffectAction extends OnChannels {
   readonly route?: ChannelRoute;
 }
 
-export interface CommandAction extends OnChannels {
+export interface CommandAction extends WithChannels {
   readonly type: 'command';
   readonly command: string;
   readonly args?: Readonly<Record<string, unknown>>;
@@ -67,13 +67,13 @@ function readAction(stored: unknown): FavoriteAction | undefined {
 }
 
 function readSingle({ type, effect, values, route, command, args, channels }: Record<string, unknown>) {
-  const place = isListOf(channels, [true, false]) ? { channels } : {};
+  const channelField = isListOf(channels, [true, false]) ? { channels } : {};
   if (type === 'effect' && typeof effect === 'string') {
-    const map = isRoute(route) ? { route } : {};
-    return { type, effect, values: isRecord(values) ? values : {}, ...map, ...place } as const;
+    const routeField = isRoute(route) ? { route } : {};
+    return { type, effect, values: isRecord(values) ? values : {}, ...routeField, ...channelField } as const;
   }
   if (type === 'command' && typeof command === 'string') {
-    return { type, command, ...(isRecord(args) ? { args } : {}), ...place } as const;
+    return { type, command, ...(isRecord(args) ? { args } : {}), ...channelField } as const;
   }
   return undefined;
 }

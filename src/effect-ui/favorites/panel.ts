@@ -68,8 +68,8 @@ export function createFavoritesPanel(app: App): PanelInstance {
     const index = favorites.findIndex(({ id }) => id === selected);
     if (!favorite || !(await (await dialogs()).confirmDeletion(favorite))) return;
     deleteFavorite(prefs, favorite.id);
-    const left = listFavorites(prefs);
-    selected = (left[index] ?? left.at(-1))?.id ?? null;
+    const remaining = listFavorites(prefs);
+    selected = (remaining[index] ?? remaining.at(-1))?.id ?? null;
     announce(`Favorite ${favorite.name} deleted`);
   }
 
@@ -139,9 +139,9 @@ export function createFavoritesPanel(app: App): PanelInstance {
     const hadFocus = body.contains(document.activeElement);
     const text = 'No favorites. Press Record, apply effects or edits, then press it again.';
     const nothing = buildElement('tr', buildElement('td.empty-state', { colSpan: 2 }, text));
-    renew(body, favorites.length > 0 ? favorites.map(buildRow) : [nothing]);
+    replaceIfChanged(body, favorites.length > 0 ? favorites.map(buildRow) : [nothing]);
     if (hadFocus) body.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
-    renew(details, buildDetails(app, favorite));
+    replaceIfChanged(details, buildDetails(app, favorite));
   }
 
   const { redraw, ...visibility } = redrawWhileShown(draw);
@@ -153,10 +153,10 @@ export function createFavoritesPanel(app: App): PanelInstance {
 }
 
 /** Replaces what an element holds if it differs: screen readers tell of it anew, and a press on it would be lost. */
-function renew(el: HTMLElement, content: readonly HTMLElement[]): void {
-  const kept =
+function replaceIfChanged(el: HTMLElement, content: readonly HTMLElement[]): void {
+  const isUnchanged =
     content.length === el.children.length && content.every((part, i) => part.isEqualNode(el.children[i]));
-  if (!kept) el.replaceChildren(...content);
+  if (!isUnchanged) el.replaceChildren(...content);
 }
 
 /** Whether it can run in no file. */

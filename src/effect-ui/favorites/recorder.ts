@@ -12,7 +12,7 @@ import type { CommandAction, EffectAction, FavoriteStep } from './favorite';
 type Range = readonly [start: number, end: number];
 
 /** How a file was just before a command ran on it. */
-interface Before {
+interface CommandContext {
   readonly id: string;
   readonly args?: CommandArguments;
   readonly document: AudioDocument;
@@ -35,7 +35,7 @@ interface Change extends RecordedChange {
   steps: FavoriteStep[];
   reason?: RecordedChange['reason'];
   /** What was selected after it. */
-  left: Range | null;
+  selectionAfter: Range | null;
   undone: boolean;
 }
 
@@ -43,24 +43,29 @@ interface Change extends RecordedChange {
 export class FavoriteRecorder {
   #changes: Change[] | null = null;
   /** By what came of them. */
-  #changeTo = new WeakMap<AudioState, Change>();
+  #changeByState = new WeakMap<AudioState, Change>();
   /** What was selected when recording began. */
-  #first: Range | null = null;
-  #before: Before | null = null;
+  #initialSelection: Range | null = null;
+  #context: CommandContext | null = null;
   readonly #app: App;
 
   constructor(app: App) {
     this.#app = app;
     app.commands.watch({
-      before: (id, args) => this.#notice(id, args),
-      after: (id) => this.#takeCommand(id),
+      before: (id, args) => this.#captureContext(id, args),
+      after: (id) => this.#recordCommand(id),
     });
     app.on('fx-applied', ({ effect, values, doc, before, route }) => {
-      const noted = this.#before?.document === doc ? this.#before : null;
+      const context = this.#context?.document === doc ? this.#context : null;
       // Without a selection, the effect tells nothing of where the cursor was.
-      const range = before[1] > before[0] ? before : (noted?.range ?? selectionOf(doc));
+      const range = before[1] > before[0] ? before : (context?.range ?? selectionOf(doc));
       const map = sameRoute(route ?? identityRoute, identityRoute) ? {} : { route: route! };
-      this.#add(doc, { type: 'effect', effect, values: { ...values }, ...map }, range, (noted ?? doc).length);
+      this.#add(
+        doc,
+        { type: 'effect', effect, values: { ...values }, ...map },
+        range,
+        (context ?? doc).length,
+      );
     });
     app.on('manual-edit', (doc, action, range) => {
       const [start, end] = doc.editRange();
@@ -76,7 +81,7 @@ export class FavoriteRecorder {
     });
     watchHistorySteps(app, ({ history }, from, to, back) => {
       if (!this.recording) return;
-      const known = this.#changeTo.get(back ? from : to);
+      const known = this.#changeByState.get(back ? from : to);
       if (known) {
         known.undone = back;
         app.emit('favorites');
@@ -105,43 +110,43 @@ export class FavoriteRecorder {
 
   /** What was done since the start and not taken back. */
   get changes(): readonly RecordedChange[] {
-    return this.#standing;
+    return this.#appliedChanges;
   }
 
-  get #standing(): readonly Change[] {
+  get #appliedChanges(): readonly Change[] {
     return (this.#changes ?? []).filter(({ undone }) => !undone);
   }
 
   start(): void {
     const document = activeAudioDocument(this.#app);
     this.#changes = [];
-    this.#first = document && selectionOf(document);
+    this.#initialSelection = document && selectionOf(document);
   }
 
   stop(): readonly RecordedChange[] {
     const { changes } = this;
     this.#changes = null;
-    this.#changeTo = new WeakMap();
-    this.#before = null;
+    this.#changeByState = new WeakMap();
+    this.#context = null;
     return changes;
   }
 
-  #notice(id: string, args?: CommandArguments): void {
+  #captureContext(id: string, args?: CommandArguments): void {
     const document = this.recording ? activeAudioDocument(this.#app) : null;
     const { length = 0, state } = document ?? {};
-    this.#before = document && { id, args, document, range: selectionOf(document), length, state: state! };
+    this.#context = document && { id, args, document, range: selectionOf(document), length, state: state! };
   }
 
-  #takeCommand(id: string): void {
-    const before = this.#before;
-    if (before?.id !== id) return;
+  #recordCommand(id: string): void {
+    const context = this.#context;
+    if (context?.id !== id) return;
     // Not all that is applied comes from a command, and then the file may be another one by now.
-    this.#before = null;
+    this.#context = null;
     if (!batchCommands.has(id)) return;
-    if (this.#app.commands.get(id)?.effectCommand || before.document.state === before.state) return;
-    const { document, length, range } = before;
+    if (this.#app.commands.get(id)?.effectCommand || context.document.state === context.state) return;
+    const { document, length, range } = context;
     const seconds = (document.length - length) / document.sampleRate;
-    const args = id === 'edit.insertSilence' ? { seconds } : before.args && { ...before.args };
+    const args = id === 'edit.insertSilence' ? { seconds } : context.args && { ...context.args };
     this.#add(document, { type: 'command', command: id, ...(args ? { args } : {}) }, range, length);
   }
 
@@ -150,7 +155,7 @@ export class FavoriteRecorder {
     action: EffectAction | CommandAction,
     range: Range,
     length: number,
-    left = selectionOf(document),
+    selectionAfter = selectionOf(document),
   ): void {
     if (!this.#changes) return;
     const change = this.#changeOf(document.state);
@@ -161,24 +166,26 @@ export class FavoriteRecorder {
     }
     const [start, end] = range;
     // A step that stays where the last one was goes along with whatever is selected later.
-    const last = this.#standing.findLast(({ left }) => left)?.left ?? this.#first;
-    const stays = last?.[0] === start && last[1] === end;
-    const select = stays
+    const last =
+      this.#appliedChanges.findLast(({ selectionAfter }) => selectionAfter)?.selectionAfter ??
+      this.#initialSelection;
+    const isUnchanged = last?.[0] === start && last[1] === end;
+    const select = isUnchanged
       ? null
       : ({ start, end, length, rate: document.sampleRate, mode: 'relative' } as const);
     const channels = document.channelMask;
     change.steps.push({ ...action, ...(channels ? { channels } : {}), select });
-    change.left = left;
+    change.selectionAfter = selectionAfter;
     this.#app.emit('favorites');
   }
 
   /** The change that has brought a file to its state. */
   #changeOf(state: AudioState, name = ''): Change {
-    const known = this.#changeTo.get(state);
+    const known = this.#changeByState.get(state);
     if (known) return known;
-    const change: Change = { name, steps: [], left: null, undone: false };
+    const change: Change = { name, steps: [], selectionAfter: null, undone: false };
     this.#changes?.push(change);
-    this.#changeTo.set(state, change);
+    this.#changeByState.set(state, change);
     return change;
   }
 }

@@ -64,11 +64,11 @@ export function registerFavorites(app: App): void {
   async function stopRecording(): Promise<void> {
     const changes = recorder.stop();
     const steps = changes.flatMap((change) => change.steps);
-    const missed = describeMissed(changes.filter((change) => change.steps.length === 0));
+    const unrecorded = describeUnrecorded(changes.filter((change) => change.steps.length === 0));
     app.emit('favorites');
     app.setStatus('');
     announce('Stopped recording favorite');
-    if (missed) app.notify(missed);
+    if (unrecorded) app.notify(unrecorded);
     else if (steps.length === 0) app.notify(nothingRecorded);
     if (steps.length > 0) await (await import('./dialogs')).saveRecordedSteps(app, steps);
   }
@@ -112,7 +112,7 @@ export function registerFavorites(app: App): void {
 }
 
 /** Says what a new favorite will not do, and why. */
-function describeMissed(changes: readonly RecordedChange[]): string {
+function describeUnrecorded(changes: readonly RecordedChange[]): string {
   const reasons = changes.flatMap(({ reason }) => (reason ? notRecorded[reason] : []));
   const others = changes.flatMap(({ name, reason }) => (reason ? [] : name));
   if (others.length > 0) {

@@ -81,10 +81,10 @@ async function runCommandStep(
   step: Extract<FavoriteStep, { type: 'command' }>,
   state: AudioState,
   range: StepRange | null,
-  pause: Checkpoint,
+  checkpoint: Checkpoint,
 ): Promise<BatchEdit> {
   const { needsSelection, inserts, run } = batchCommands.get(step.command)!;
-  const work = { state, args: step.args ?? {}, mask: maskOf(step, state), pause };
+  const work = { state, args: step.args ?? {}, mask: maskOf(step, state), checkpoint };
   if (inserts) {
     const [at] = range ?? [0];
     return run!({ ...work, start: at, end: at });

@@ -73,7 +73,7 @@ export const seedFavorites: readonly Favorite[] = [
 ];
 
 /** What older versions began with, before it was stored what had been offered. */
-export const firstSeedIds: readonly string[] = [
+export const legacySeedIds: readonly string[] = [
   'seed-fade-in',
   'seed-fade-out',
   'seed-normalize-to-0-1-db',

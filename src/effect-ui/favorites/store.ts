@@ -1,8 +1,8 @@
 import type { Prefs } from '../../core/prefs';
 import { type Favorite, readFavorite, sameFavoriteAction } from './favorite';
-import { firstSeedIds, seedFavorites } from './seeds';
+import { legacySeedIds, seedFavorites } from './seeds';
 
-let created = 0;
+let createdCount = 0;
 
 /** The user's favorites in their order. Until they change something, those that everybody begins with. */
 export function listFavorites(prefs: Prefs): readonly Favorite[] {
@@ -25,7 +25,7 @@ export function addFavorite(
   prefs: Prefs,
   favorite: Pick<Favorite, 'name' | 'action'> & Partial<Favorite>,
 ): Favorite {
-  const id = `fav${Date.now().toString(36)}${++created}`;
+  const id = `fav${Date.now().toString(36)}${++createdCount}`;
   const added = { id, shortcut: '', ...favorite };
   saveFavorites(prefs, [...listFavorites(prefs), added]);
   return added;
@@ -59,13 +59,13 @@ export function moveFavorite(prefs: Prefs, id: string, step: 1 | -1): void {
 export function mergeSeedFavorites(prefs: Prefs): boolean {
   if (!Array.isArray(prefs.get('favorites'))) return false;
   const favorites = listFavorites(prefs);
-  const offered = new Set(prefs.get('favoritesSeeds') ?? firstSeedIds);
-  const fresh = seedFavorites.filter(
+  const offered = new Set(prefs.get('favoritesSeeds') ?? legacySeedIds);
+  const newSeeds = seedFavorites.filter(
     ({ id, action }) =>
       !offered.has(id) &&
       !favorites.some((favorite) => favorite.id === id || sameFavoriteAction(favorite.action, action)),
   );
   prefs.set('favoritesSeeds', [...new Set([...offered, ...seedFavorites.map(({ id }) => id)])]);
-  if (fresh.length > 0) prefs.set('favorites', [...favorites, ...fresh]);
-  return fresh.length > 0;
+  if (newSeeds.length > 0) prefs.set('favorites', [...favorites, ...newSeeds]);
+  return newSeeds.length > 0;
 }

@@ -19,9 +19,9 @@ import {
 const componentCount = 5;
 export const toneComponents = Array.from({ length: componentCount }, (_, i) => i + 1);
 
-const duration = (least: number, usual: number) =>
-  numberParam('duration', 'Duration', least, 3600, usual, 's', {
-    step: least,
+const duration = (min: number, defaultValue: number) =>
+  numberParam('duration', 'Duration', min, 3600, defaultValue, 's', {
+    step: min,
     scale: 'log',
     section: 'Output',
   });

@@ -60,7 +60,7 @@ export async function openGeneratorDialog<Values extends EffectValues>(
   player?.dispose();
   context.close();
   if (!accepted) return null;
-  rememberValues(app.prefs, generator, { ...context.values, duration: fill.otherDuration });
+  rememberValues(app.prefs, generator, { ...context.values, duration: fill.insertDuration });
   return fill.exact(context.values);
 }
 

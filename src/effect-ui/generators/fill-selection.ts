@@ -14,7 +14,7 @@ export interface SelectionFill {
   /** Whether it takes that place now. */
   readonly isOn: boolean;
   /** The duration for where it does not. */
-  readonly otherDuration: number;
+  readonly insertDuration: number;
   /** The values of the dialog with a duration to the frame. */
   exact<Values extends EffectValues>(values: Values): Values;
 }
@@ -26,25 +26,26 @@ export interface SelectionFill {
 export function fillSelection(context: EffectDialogContext): SelectionFill {
   const file = activeAudioDocument(context.app);
   const { start, end } = file?.selection ?? { start: 0, end: 0 };
-  const selected = (end - start) / (file?.sampleRate ?? 1);
+  const selectedSeconds = (end - start) / (file?.sampleRate ?? 1);
   /** The same in the steps of the dialog. */
-  const shown = normalizeValues(context.def, { duration: selected }).duration;
+  const roundedSeconds = normalizeValues(context.def, { duration: selectedSeconds }).duration;
   let isOn = false;
-  let otherDuration = Number(context.values.duration);
+  let insertDuration = Number(context.values.duration);
   watchValues(context, ({ placement, duration }) => {
-    const fills = selected > 0 && placement === 'replace';
+    const fills = selectedSeconds > 0 && placement === 'replace';
     if (fills !== isOn) {
       isOn = fills;
-      context.set('duration', fills ? selected : otherDuration);
-    } else if (!fills) otherDuration = Number(duration);
+      context.set('duration', fills ? selectedSeconds : insertDuration);
+    } else if (!fills) insertDuration = Number(duration);
   });
   return {
     get isOn() {
       return isOn;
     },
-    get otherDuration() {
-      return otherDuration;
+    get insertDuration() {
+      return insertDuration;
     },
-    exact: (values) => (isOn && values.duration === shown ? { ...values, duration: selected } : values),
+    exact: (values) =>
+      isOn && values.duration === roundedSeconds ? { ...values, duration: selectedSeconds } : values,
   };
 }

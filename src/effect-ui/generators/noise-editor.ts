@@ -11,7 +11,7 @@ import { generatorRate } from './generator-settings';
 import { type NoiseSpectrum, noiseSpectrum } from './noise';
 
 /** The quietest level in the picture. */
-const range = 80;
+const rangeDb = 80;
 const labelHeight = 14;
 
 /** The colour of noise with a picture of it, and how its channels differ. */
@@ -36,7 +36,7 @@ function createSpectrumPlot(context: EffectDialogContext<NoiseValues>): HTMLElem
     'Power spectral density of the noise',
     (canvas, width, height) => {
       const x = (frequency: number) => (width * Math.log(frequency / 20)) / Math.log(rate / 2 / 20);
-      const y = (level: number) => Math.min(height, 4 + (-level / range) * (height - 18));
+      const y = (level: number) => Math.min(height, 4 + (-level / rangeDb) * (height - 18));
       const frequencies = [50, 100, 200, 500, 1000, 2000, 5000, 10000, 20000].filter((f) => f < rate / 2);
       const levels = [-20, -40, -60];
       drawPlotGrid(canvas, width, height, frequencies.map(x), levels.map(y));

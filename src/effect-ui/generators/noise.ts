@@ -90,7 +90,7 @@ export function synthesizeNoise(spec: NoiseSpec, report?: ReportProgress): Float
   const share = color === 'white' ? 0 : Math.min(1, Math.max(0, intensity));
   const runs = style === 'independent' ? count : 1;
   let run = 0;
-  const make = (length: number) => {
+  const generateRun = (length: number) => {
     const filter = noiseColorFilter(color);
     const samples = new Float32Array(length);
     for (let i = 0; i < length; i++) {
@@ -105,32 +105,32 @@ export function synthesizeNoise(spec: NoiseSpec, report?: ReportProgress): Float
   const channels: Float32Array<ArrayBuffer>[] = [];
   if (style === 'spatial' && count > 1) {
     const delay = Math.max(0, (delayUs * rate) / 1e6);
-    const before = Math.ceil(delay) + 1;
-    const long = make(frames + before);
-    channels.push(long.slice(before));
-    while (channels.length < count) channels.push(delayed(long, before, delay));
+    const preRoll = Math.ceil(delay) + 1;
+    const long = generateRun(frames + preRoll);
+    channels.push(long.slice(preRoll));
+    while (channels.length < count) channels.push(delayed(long, preRoll, delay));
   } else {
-    channels.push(make(frames));
+    channels.push(generateRun(frames));
     while (channels.length < count) {
-      if (style === 'independent') channels.push(make(frames));
+      if (style === 'independent') channels.push(generateRun(frames));
       else channels.push(style === 'inverse' ? channels[0].map((sample) => -sample) : channels[0].slice());
     }
   }
-  fitLevel(channels, dbToGainFloored(volumeDb), Math.min(1, Math.max(-1, dcOffset)));
+  normalizeLevel(channels, dbToGainFloored(volumeDb), Math.min(1, Math.max(-1, dcOffset)));
   return channels;
 }
 
 /** The run from `before` on, as it was `delay` frames earlier; between samples on a straight line. */
-function delayed(run: Float32Array, before: number, delay: number): Float32Array<ArrayBuffer> {
+function delayed(run: Float32Array, preRoll: number, delay: number): Float32Array<ArrayBuffer> {
   const whole = Math.floor(delay);
   const rest = delay - whole;
-  return Float32Array.from({ length: run.length - before }, (_, i) => {
-    const at = before + i - whole;
+  return Float32Array.from({ length: run.length - preRoll }, (_, i) => {
+    const at = preRoll + i - whole;
     return rest > 0 ? run[at] * (1 - rest) + run[at - 1] * rest : run[at];
   });
 }
 
-function fitLevel(channels: readonly Float32Array[], volume: number, offset: number): void {
+function normalizeLevel(channels: readonly Float32Array[], volume: number, offset: number): void {
   let peak = 0;
   for (const samples of channels) for (const sample of samples) peak = Math.max(peak, Math.abs(sample));
   const dc = offset * volume;
@@ -165,13 +165,13 @@ export function noiseSpectrum(
   const analyzer = dsp.analyzer(spectrumSize);
   const levels = analyzer.average(noise, spectrumSize, spectrumBlocks);
   analyzer.free();
-  const highest = rate / 2;
+  const nyquist = rate / 2;
   const half = spectrumSize / 2;
-  const edge = (band: number) => 20 * (highest / 20) ** (band / bands);
+  const edge = (band: number) => 20 * (nyquist / 20) ** (band / bands);
   const freqs = Float64Array.from({ length: bands }, (_, b) => Math.sqrt(edge(b) * edge(b + 1)));
   const db = Float64Array.from({ length: bands }, (_, b) => {
-    const first = Math.max(1, Math.floor((edge(b) / highest) * half));
-    const last = Math.max(first, Math.min(half, Math.ceil((edge(b + 1) / highest) * half)));
+    const first = Math.max(1, Math.floor((edge(b) / nyquist) * half));
+    const last = Math.max(first, Math.min(half, Math.ceil((edge(b + 1) / nyquist) * half)));
     let power = 0;
     for (let bin = first; bin <= last; bin++) power += 10 ** (levels[bin] / 10);
     return 10 * Math.log10(power / (last - first + 1) + 1e-20);

@@ -1,6 +1,6 @@
 export type Waveform = 'sine' | 'triangle' | 'square' | 'sawtooth' | 'inverseSawtooth';
 
-const leastSymmetry = 0.05;
+const minSymmetry = 0.05;
 
 /**
  * What smooths a jump of 2 in a wave whose phase moves by `step` a sample, so that the jump makes no tones of its own
@@ -22,7 +22,7 @@ export function polyBlep(phase: number, step: number): number {
 
 /** One sample of a wave, from -1 to 1. Symmetry is the share of the period that its first half takes. */
 export function waveSample(shape: Waveform, phase: number, step = 0, symmetry = 0.5): number {
-  const first = Math.min(1 - leastSymmetry, Math.max(leastSymmetry, symmetry));
+  const first = Math.min(1 - minSymmetry, Math.max(minSymmetry, symmetry));
   switch (shape) {
     case 'triangle':
       if (first === 0.5) {

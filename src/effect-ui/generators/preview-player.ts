@@ -19,7 +19,7 @@ export class PreviewPlayer {
   readonly #button: HTMLButtonElement;
   readonly #status = buildElement('span.preview-status', { role: 'status' });
   readonly #label: string;
-  readonly #waiting: string;
+  readonly #waitingText: string;
   /** The request that is being made or played. */
   #request: AbortController | null = null;
 
@@ -28,9 +28,9 @@ export class PreviewPlayer {
     produce: (signal: AbortSignal) => Promise<Generated>,
     label = 'Preview',
     /** What it says while the sound is made, where that takes a while. */
-    waiting = '',
+    waitingText = '',
   ) {
-    this.#waiting = waiting;
+    this.#waitingText = waitingText;
     const { prefs } = app;
     this.#app = app;
     this.#produce = produce;
@@ -72,7 +72,7 @@ export class PreviewPlayer {
     this.#request?.abort();
     const request = new AbortController();
     this.#request = request;
-    this.#status.textContent = this.#waiting;
+    this.#status.textContent = this.#waitingText;
     this.#showState();
     try {
       const { channels, rate } = await this.#produce(request.signal);

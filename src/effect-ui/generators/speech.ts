@@ -18,7 +18,7 @@ import { PreviewPlayer } from './preview-player';
 import { isNaturalVoice, languages, voiceGroups } from './speech-voices';
 import { errorText, type SpeechSettings, synthesizeSpeech } from './synthesize-speech';
 
-const longestText = 3000;
+const maxTextLength = 3000;
 
 const speech = defineEffect({
   id: 'gen.speech',
@@ -85,12 +85,12 @@ async function openSpeechDialog(
     rows: 5,
     'aria-label': 'Text to speak',
     placeholder: 'Type the words to speak',
-    maxLength: longestText,
+    maxLength: maxTextLength,
     value: stored.text,
   });
   const counter = buildElement('span.counter');
   const count = () => {
-    counter.textContent = `${text.value.length} / ${longestText}`;
+    counter.textContent = `${text.value.length} / ${maxTextLength}`;
   };
   text.addEventListener('input', count);
   count();
@@ -109,7 +109,7 @@ async function openSpeechDialog(
   const check = () => {
     const { length } = text.value.trim();
     if (length === 0) throw new UserError('Type some text to speak.');
-    if (length > longestText) throw new UserError(`Text must be under ${longestText} characters.`);
+    if (length > maxTextLength) throw new UserError(`Text must be under ${maxTextLength} characters.`);
   };
   const produce = async (signal: AbortSignal) => {
     check();

@@ -19,7 +19,7 @@ export interface SpeechSettings {
 }
 
 /** The last speech. The service is asked once for a preview and for what comes of it. */
-let last: { spoken: string; raw: Float32Array<ArrayBuffer>[]; key: string; result: Generated } | null = null;
+let cache: { rawKey: string; raw: Float32Array<ArrayBuffer>[]; key: string; result: Generated } | null = null;
 
 /** Has a text spoken at a rate. */
 export async function synthesizeSpeech(
@@ -30,16 +30,16 @@ export async function synthesizeSpeech(
   signal: AbortSignal,
 ): Promise<Generated> {
   const { text, voice, language, neural, speed, volume } = settings;
-  const spoken = JSON.stringify([text.trim(), voice, language, neural, rate]);
-  const key = JSON.stringify([spoken, speed, volume]);
-  if (last?.key === key) return last.result;
-  const raw = last?.spoken === spoken ? last.raw : await speak(app, sdk, settings, rate, signal);
+  const rawKey = JSON.stringify([text.trim(), voice, language, neural, rate]);
+  const key = JSON.stringify([rawKey, speed, volume]);
+  if (cache?.key === key) return cache.result;
+  const raw = cache?.rawKey === rawKey ? cache.raw : await requestSpeech(app, sdk, settings, rate, signal);
   const channels = await adjustSpeech(raw, rate, settings, signal);
-  last = { spoken, raw, key, result: { channels, rate } };
-  return last.result;
+  cache = { rawKey, raw, key, result: { channels, rate } };
+  return cache.result;
 }
 
-async function speak(
+async function requestSpeech(
   { files }: App,
   sdk: OmbrixSdk,
   { text, voice, language, neural }: SpeechSettings,

@@ -24,7 +24,7 @@ import { toneSpec } from './generate-channels';
 import { toneCyclePreview } from './tone';
 
 /** The picture needs no rate; any does. */
-const pictureRate = 48000;
+const plotRate = 48000;
 
 /** What a tone is made of: its pitch with where it glides, its shape, its components. */
 export const toneEditor = defineEffectEditor(tones, { dialogClass: 'fx-wide' }, (context) => {
@@ -90,7 +90,7 @@ function createWavePlot(context: EffectDialogContext<ToneValues>): HTMLElement {
   const plot = createPlot('tone-wave', 'Waveform preview', (canvas, width, height) => {
     drawPlotGrid(canvas, width, height, [width / 2], [height / 2]);
     const points = Math.max(64, Math.round(width));
-    const samples = toneCyclePreview(toneSpec(context.values, pictureRate), points);
+    const samples = toneCyclePreview(toneSpec(context.values, plotRate), points);
     const line = Array.from(samples, (sample, i): [number, number] => [
       (i / (points - 1)) * width,
       height / 2 - sample * (height / 2 - 6),

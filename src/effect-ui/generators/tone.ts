@@ -55,7 +55,7 @@ export function synthesizeTone(spec: ToneSpec, report?: ReportProgress): Float32
   if (sum === 0) return samples;
   const gain = dbToGainFloored(spec.volumeDb) / sum;
   const phases = new Float64Array(levels.length).fill(wrap(startPhase / 360));
-  let swing = 0;
+  let modulationPhase = 0;
   for (let i = 0; i < frames; i++) {
     let frequency = base;
     let depth = modulateBy;
@@ -66,8 +66,8 @@ export function synthesizeTone(spec: ToneSpec, report?: ReportProgress): Float32
       depth = sweepValue(modulateBy, sweep.modulateBy, share);
       speed = sweepValue(modFreq, sweep.modFreq, share, sweep.curve);
     }
-    if (depth !== 0) frequency += depth * Math.sin(2 * Math.PI * swing);
-    swing = wrap(swing + speed / rate);
+    if (depth !== 0) frequency += depth * Math.sin(2 * Math.PI * modulationPhase);
+    modulationPhase = wrap(modulationPhase + speed / rate);
     let sample = 0;
     for (let c = 0; c < levels.length; c++) {
       const step = (frequency * multipliers[c]) / rate;
