@@ -17,7 +17,7 @@ type Arguments = Readonly<Record<string, unknown>>;
 
 export interface BatchEdit {
   readonly state: AudioState;
-  /** What the next step works on. Absent: what this one did. */
+  /** The range for the next step. Default: the range of this one. */
   readonly range?: readonly [start: number, end: number];
 }
 
@@ -31,11 +31,11 @@ export interface BatchWork {
 }
 
 export interface BatchCommand {
-  /** Does nothing without a selection. Absent: it then works on the whole file. */
+  /** Whether it does nothing without a selection. Default: it then works on the whole file. */
   readonly needsSelection?: boolean;
-  /** Works where the selection begins, and replaces none of it. */
+  /** Whether it inserts at the start of the selection, and replaces nothing. */
   readonly inserts?: boolean;
-  /** Performs the command on a file that is not open. Absent: it can only be recorded. */
+  /** Runs the command on a file that is not open. Undefined: only possible in the editor. */
   run?(work: BatchWork): Promise<BatchEdit>;
 }
 
@@ -51,7 +51,10 @@ const convert =
     state: canConvert(state.channels.length) ? await convertChannelCount(state, count, checkpoint) : state,
   });
 
-/** The editor's commands that favorites can hold. They run no others, wherever they come from. */
+/**
+ * The editor commands that favorites may contain. They run no others, since favorites can also come from settings
+ * files.
+ */
 export const batchCommands: ReadonlyMap<string, BatchCommand> = new Map(
   Object.entries<BatchCommand>({
     'fx.fadeIn': { run: process(({ curve }) => fade('in', Number(curve ?? 0))) },

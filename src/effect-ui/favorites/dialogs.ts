@@ -18,7 +18,7 @@ import { createStepEditor } from './step-editor';
 import { addFavorite, deleteFavorite, listFavorites, updateFavorite } from './store';
 import { favoriteActionText, stepText } from './texts';
 
-/** Makes a favorite of an effect. */
+/** Opens the dialogs to create a favorite from an effect. */
 export async function newFavoriteDialog(app: App): Promise<Favorite | null> {
   const name = buildElement('input', { type: 'text', placeholder: 'Favorite name' });
   const effects = buildElement(
@@ -53,7 +53,7 @@ export async function newFavoriteDialog(app: App): Promise<Favorite | null> {
   return favorite;
 }
 
-/** Lets the user choose a favorite to delete. */
+/** Opens a dialog to choose and delete a favorite. */
 export async function deleteFavoriteDialog(app: App): Promise<void> {
   const favorites = listFavorites(app.prefs);
   if (favorites.length === 0) {
@@ -86,7 +86,7 @@ export function confirmDeletion({ name }: Favorite): Promise<boolean> {
   });
 }
 
-/** Changes a favorite. False when the user cancelled. */
+/** Opens a dialog to edit a favorite. Returns false if the user cancelled. */
 export async function editFavoriteDialog(app: App, favorite: Favorite): Promise<boolean> {
   const { id, action } = favorite;
   const def = action.type === 'effect' ? getEffect(action.effect) : null;
@@ -115,7 +115,7 @@ export async function editFavoriteDialog(app: App, favorite: Favorite): Promise<
     ],
   });
   if (!answer) return false;
-  // The keys chosen here come before those that were given to the command elsewhere.
+  // A shortcut chosen here replaces one from the Keyboard Shortcuts dialog.
   if (shortcut.get() !== currentShortcut && app.commands.overrides.has(command))
     app.commands.resetShortcuts(command);
   updateFavorite(app.prefs, id, {
@@ -130,7 +130,7 @@ export async function editFavoriteDialog(app: App, favorite: Favorite): Promise<
   return true;
 }
 
-/** Asks for the name of what was recorded, and keeps it. Null: thrown away. */
+/** Asks for a name and saves the recorded steps. Returns null if they were discarded. */
 export async function saveRecordedSteps(app: App, steps: readonly FavoriteStep[]): Promise<Favorite | null> {
   const proposal = stepText(app, steps[0]) + (steps.length > 1 ? ' and more' : '');
   const name = buildElement('input', { type: 'text', value: proposal, 'aria-label': 'Favorite name' });

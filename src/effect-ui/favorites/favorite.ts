@@ -2,19 +2,19 @@ import { isRecord } from '../../core/setting-validators';
 import type { EffectValues } from '../../effects/params';
 import type { ChannelRoute } from '../../engine/mix/chain';
 
-/** Where a recorded step was made. */
+/** The selection of a recorded step. */
 export interface StepSelection {
-  /** Frames, in a file of `length` frames at `rate`. */
+  /** In frames of a file with `length` frames and the sample rate `rate`. */
   readonly start: number;
   readonly end: number;
   readonly length: number;
   readonly rate: number;
-  /** Whether the step goes to the same share of another file, or to the same time in it. */
+  /** Whether the range keeps its relative position in other files, or its time. */
   readonly mode: 'relative' | 'absolute';
 }
 
 interface WithChannels {
-  /** The channels that it works on, a flag each. Absent: those that are on. */
+  /** The processed channels, with a flag for each. Default: the enabled ones. */
   readonly channels?: readonly boolean[];
 }
 
@@ -22,7 +22,7 @@ export interface EffectAction extends WithChannels {
   readonly type: 'effect';
   readonly effect: string;
   readonly values: EffectValues;
-  /** The channel map that it had. Absent: straight through. */
+  /** The channel routing. Default: none. */
   readonly route?: ChannelRoute;
 }
 
@@ -32,7 +32,7 @@ export interface CommandAction extends WithChannels {
   readonly args?: Readonly<Record<string, unknown>>;
 }
 
-/** Null: whatever is selected when the step runs. */
+/** `select` is null for the current selection. */
 export type FavoriteStep = (EffectAction | CommandAction) & { readonly select: StepSelection | null };
 
 export type FavoriteAction =
@@ -42,12 +42,12 @@ export type FavoriteAction =
 export interface Favorite {
   readonly id: string;
   readonly name: string;
-  /** Such as "Mod+Shift+K"; empty for none. */
+  /** Such as "Mod+Shift+K". Empty: none. */
   readonly shortcut: string;
   readonly action: FavoriteAction;
 }
 
-/** What a stored entry says; undefined where a settings file brought something else. */
+/** Validates a stored favorite. Returns undefined if it is invalid. */
 export function readFavorite(stored: unknown): Favorite | undefined {
   if (!isRecord(stored)) return undefined;
   const { id, name, shortcut = '' } = stored;
@@ -101,14 +101,14 @@ function readSelection(stored: unknown): StepSelection | null {
     : null;
 }
 
-/** A single step needs no sequence around it. */
+/** Converts recorded steps to an action: a single step needs no sequence. */
 export function stepsToAction(steps: readonly FavoriteStep[]): FavoriteAction {
   if (steps.length > 1) return { type: 'sequence', steps };
   const { select: _, ...action } = steps[0];
   return action;
 }
 
-/** Whether two actions do the same. Two sequences never count as that. */
+/** Whether two actions are equal. Sequences are never considered equal. */
 export function sameFavoriteAction(a: FavoriteAction, b: FavoriteAction): boolean {
   const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
   if (a.type === 'sequence' || b.type === 'sequence' || !same(a.channels, b.channels)) return false;
@@ -123,7 +123,7 @@ export function sameFavoriteAction(a: FavoriteAction, b: FavoriteAction): boolea
   );
 }
 
-/** The frames that a step goes to in a file; null for whatever is selected. */
+/** Converts the range of a step to the frames of a file. Null: the current selection. */
 export function resolveStepSelection(
   select: StepSelection | null,
   length: number,

@@ -14,7 +14,7 @@ describe('the list of favorites', () => {
     prefs = new Prefs(null);
   });
 
-  test('begins with twenty, and a deleted one never comes back', () => {
+  test('has twenty initial ones, and a deleted one never returns', () => {
     expect(listFavorites(prefs)).toHaveLength(20);
     deleteFavorite(prefs, 'seed-auto-heal');
     expect(prefs.values.favorites).toHaveLength(19);
@@ -23,7 +23,7 @@ describe('the list of favorites', () => {
     expect(listFavorites(prefs)).toHaveLength(19);
   });
 
-  test('is offered what an older version did not have, unless it holds the same under another name', () => {
+  test('gets the new ones of a version, except those that it has under another name', () => {
     const denoise = { type: 'effect', effect: 'denoise', values: {} };
     prefs.values.favorites = [
       { id: 'seed-denoise-reduce-background-noise', name: 'Reduce', action: denoise },
@@ -35,7 +35,7 @@ describe('the list of favorites', () => {
     expect(names).not.toContain('Fade In');
   });
 
-  test('leaves out what a settings file got wrong', () => {
+  test('ignores invalid entries of a settings file', () => {
     const sequence = { type: 'sequence', steps: [{ type: 'command', command: 'fx.invert' }, null] };
     prefs.values.favorites = [null, { name: 'x' }, { id: 'a', name: 'A', action: sequence }];
     expect(listFavorites(prefs)).toEqual([]);
@@ -58,13 +58,13 @@ describe('steps', () => {
     select: where,
   });
 
-  test('go to the same share or the same time of another file', () => {
+  test('keep their relative position or their time in another file', () => {
     expect(resolveStepSelection({ ...select, mode: 'relative' }, 10 * rate, rate)).toEqual([120000, 240000]);
     expect(resolveStepSelection({ ...select, mode: 'absolute' }, 1.5 * 44100, 44100)).toEqual([44100, 66150]);
     expect(resolveStepSelection({ ...select, length: 0, mode: 'relative' }, 100, rate)).toEqual([0, 0]);
   });
 
-  test('hand their selection on in a batch', async () => {
+  test('pass their selection to the next step in a batch', async () => {
     const faded = await run([
       command('fx.fadeIn', {}, { ...select, mode: 'relative' }),
       command('fx.normalizePeak', { peak: -3 }),
@@ -87,12 +87,12 @@ describe('steps', () => {
       (await runBatchSteps([step], stereo)).channels.map((channel) => channel.toArray(0, 1)[0]);
     const onRight = { ...command('fx.invert'), channels: [false, true] };
     expect(await firstFrames(onRight)).toEqual([0.5, -0.5]);
-    // A mono file has the one channel.
+    // A mono file has only one channel.
     const mono = await runBatchSteps([onRight], state(1));
     expect(mono.channels[0].toArray(0, 1)[0]).toBe(-0.5);
   });
 
-  test('run what favorites can hold, and nothing else', async () => {
+  test('run only commands that favorites may contain', async () => {
     await expect(run([command('file.closeAll')])).rejects.toThrow('Batch Process cannot run');
   });
 });

@@ -6,7 +6,7 @@ import { AudioEngine } from '../../engine/engine';
 import { createFavoritesPanel } from './panel';
 import { listFavorites } from './store';
 
-test('Delete asks once before it removes a favorite, and the next one has the focus then', async () => {
+test('Delete asks once before it removes a favorite, and focuses the next one', async () => {
   const app = new App(new AudioEngine(), new Prefs(null));
   const panel = createFavoritesPanel(app);
   document.body.replaceChildren(panel.el);
@@ -21,7 +21,7 @@ test('Delete asks once before it removes a favorite, and the next one has the fo
   expect(listFavorites(app.prefs)[1].id).toBe(second.id);
   await userEvent.keyboard('{Delete}');
   await expect.element(dialog).toBeVisible();
-  // The panel is drawn again while the question is open.
+  // The panel is redrawn while the confirmation is open.
   app.emit('favorites');
   await new Promise(requestAnimationFrame);
   await userEvent.click(dialog.getByRole('button', { name: 'Delete' }));

@@ -18,7 +18,7 @@ import { favoriteActionText, favoriteSettingsRows, stepSelectionText, stepText }
 
 const recordLabel = 'Record a favorite: captures the effects and edits you apply until you stop';
 
-/** The user's favorites, with what each does. */
+/** The panel with the list of favorites, and the details of the selected one. */
 export function createFavoritesPanel(app: App): PanelInstance {
   const { prefs } = app;
   let favorites: readonly Favorite[] = [];
@@ -152,14 +152,17 @@ export function createFavoritesPanel(app: App): PanelInstance {
   return { el, ...visibility, focus: focusSelected };
 }
 
-/** Replaces what an element holds if it differs: screen readers tell of it anew, and a press on it would be lost. */
+/**
+ * Replaces the children of an element if they differ. Otherwise screen readers would announce them again, and a press
+ * on them would be lost.
+ */
 function replaceIfChanged(el: HTMLElement, content: readonly HTMLElement[]): void {
   const isUnchanged =
     content.length === el.children.length && content.every((part, i) => part.isEqualNode(el.children[i]));
   if (!isUnchanged) el.replaceChildren(...content);
 }
 
-/** Whether it can run in no file. */
+/** Whether its effect or command is not available, so that it can't run on any file. */
 function isMissing(app: App, { action }: Favorite): boolean {
   if (action.type === 'effect') return !getEffect(action.effect);
   if (action.type === 'command') return !app.commands.get(action.command);

@@ -17,7 +17,7 @@ beforeEach(() => {
   registerEffects(app);
 });
 
-test('an applied rack is recorded as its effects, and what steps cannot hold is named', async () => {
+test('an applied rack is recorded as its effects, and a notice reports one that steps cannot repeat', async () => {
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   const slots = padRackSlots([
     createRackSlot('amplify', { left: 6, right: 6 }),
@@ -41,7 +41,7 @@ test('an applied rack is recorded as its effects, and what steps cannot hold is 
   await userEvent.click(page.getByRole('button', { name: 'Discard' }));
 });
 
-test('what another favorite does is recorded where it was done', async () => {
+test('the steps of another favorite are recorded with their selection', async () => {
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   await app.commands.run('fav.recordStart');
   file.setSelection(0, 600);
@@ -55,7 +55,7 @@ test('what another favorite does is recorded where it was done', async () => {
   ]);
 });
 
-test('what was taken back while a favorite is recorded is not in it, and what was done again is', async () => {
+test('undone changes are not recorded, and redone ones are', async () => {
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   const recorded = () =>
     app
@@ -82,7 +82,7 @@ test('what was taken back while a favorite is recorded is not in it, and what wa
   ]);
 });
 
-test('what is done to selected frequencies is named, and never comes back as a cut', async () => {
+test('edits of a spectral selection are reported, and not recorded as edits of all frequencies', async () => {
   const notices = vi.fn();
   app.on('notice', notices);
   registerSpectral(app);
@@ -98,7 +98,7 @@ test('what is done to selected frequencies is named, and never comes back as a c
   expect(notices.mock.lastCall?.[0]).toContain('selected frequencies was not recorded');
 });
 
-test('a fade that was drawn by hand is recorded with its range, and the next step does not go there', async () => {
+test('a fade by its handle is recorded with its range, which the next step does not use', async () => {
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   await app.commands.run('fav.recordStart');
   const fade = { type: 'command', command: 'fx.fadeIn', args: { curve: 0.5 } } as const;
@@ -110,7 +110,7 @@ test('a fade that was drawn by hand is recorded with its range, and the next ste
   ]);
 });
 
-test('edits that favorites cannot repeat are named, unless they were taken back', async () => {
+test('edits that favorites cannot repeat are reported, unless they were undone', async () => {
   const notices = vi.fn();
   app.on('notice', notices);
   const file = openAudio(app, [createChannel(48_000, () => 0.5)]);
@@ -132,7 +132,7 @@ test('edits that favorites cannot repeat are named, unless they were taken back'
   expect(notices).not.toHaveBeenCalled();
 });
 
-test('a favorite works on the channels that it was recorded on, and leaves those on that were', async () => {
+test('a favorite processes the channels that it was recorded on, and restores the enabled ones', async () => {
   const file = openAudio(
     app,
     [0.1, 0.2].map((level) => createChannel(1000, () => level)),
@@ -166,7 +166,7 @@ test('a favorite works on the channels that it was recorded on, and leaves those
   expect(levels()).toEqual(['-0.10', '0.20']);
 });
 
-test('a favorite keeps the keys that it was given, whoever has its first ones', async () => {
+test('a favorite keeps a changed shortcut, even if another command has its original one', async () => {
   const { id } = addFavorite(app.prefs, {
     name: 'Louder',
     shortcut: 'Alt+Y',
@@ -185,7 +185,7 @@ test('a favorite keeps the keys that it was given, whoever has its first ones', 
   expect(submenus.favoriteMenuItems(app)[index]).toMatchObject({ label: 'Louder', shortcut: 'Alt+U' });
 });
 
-test('a favorite goes on with its file when another one has opened meanwhile', async () => {
+test('a favorite continues on its file when another one has been opened meanwhile', async () => {
   const file = openAudio(app, [createChannel(1000, () => 0.5)]);
   const [first, second] = ['edit.delete', 'fx.silence'].map((command) => ({
     ...({ type: 'command', command } as const),

@@ -11,7 +11,7 @@ import type { CommandAction, EffectAction, FavoriteStep } from './favorite';
 
 type Range = readonly [start: number, end: number];
 
-/** How a file was just before a command ran on it. */
+/** The state of a file just before a command ran on it. */
 interface CommandContext {
   readonly id: string;
   readonly args?: CommandArguments;
@@ -21,30 +21,33 @@ interface CommandContext {
   readonly state: AudioState;
 }
 
-/** Something that was done to a file while a favorite was recorded. */
+/** A change of a file during the recording of a favorite. */
 export interface RecordedChange {
   readonly name: string;
-  /** What repeats it. None where a favorite cannot. */
+  /** The steps that repeat it. Empty if a favorite can't. */
   readonly steps: readonly FavoriteStep[];
-  /** Why there is none, where that takes explaining: a rack has levels of its own, or frequencies were selected. */
+  /**
+   * A reason for missing steps that needs an explanation: the rack had its own levels, or there was a spectral
+   * selection.
+   */
   readonly reason?: 'rack' | 'frequencies';
 }
 
-/** The same while it may still be taken back, or get its steps. */
+/** A mutable change, which can be undone or get steps. */
 interface Change extends RecordedChange {
   steps: FavoriteStep[];
   reason?: RecordedChange['reason'];
-  /** What was selected after it. */
+  /** The selection after the change. */
   selectionAfter: Range | null;
   undone: boolean;
 }
 
-/** Notes the effects and edits that the user makes, so that they can be made again. */
+/** Records the effects and edits of the user as steps of a favorite. */
 export class FavoriteRecorder {
   #changes: Change[] | null = null;
-  /** By what came of them. */
+  /** The changes by the state that they resulted in. */
   #changeByState = new WeakMap<AudioState, Change>();
-  /** What was selected when recording began. */
+  /** The selection at the start of the recording. */
   #initialSelection: Range | null = null;
   #context: CommandContext | null = null;
   readonly #app: App;
@@ -57,7 +60,7 @@ export class FavoriteRecorder {
     });
     app.on('fx-applied', ({ effect, values, doc, before, route }) => {
       const context = this.#context?.document === doc ? this.#context : null;
-      // Without a selection, the effect tells nothing of where the cursor was.
+      // Without a selection, the event doesn't contain the cursor.
       const range = before[1] > before[0] ? before : (context?.range ?? selectionOf(doc));
       const map = sameRoute(route ?? identityRoute, identityRoute) ? {} : { route: route! };
       this.#add(
@@ -70,7 +73,7 @@ export class FavoriteRecorder {
     app.on('manual-edit', (doc, action, range) => {
       const [start, end] = doc.editRange();
       const isSelected = range[0] === start && range[1] === end;
-      // Done again, it leaves its range selected.
+      // When the favorite is applied, this range stays selected.
       this.#add(
         doc,
         action,
@@ -108,7 +111,7 @@ export class FavoriteRecorder {
     return this.#changes !== null;
   }
 
-  /** What was done since the start and not taken back. */
+  /** The changes since the start that are not undone. */
   get changes(): readonly RecordedChange[] {
     return this.#appliedChanges;
   }
@@ -140,7 +143,7 @@ export class FavoriteRecorder {
   #recordCommand(id: string): void {
     const context = this.#context;
     if (context?.id !== id) return;
-    // Not all that is applied comes from a command, and then the file may be another one by now.
+    // Effects can also be applied without a command, and then this context would belong to another change.
     this.#context = null;
     if (!batchCommands.has(id)) return;
     if (this.#app.commands.get(id)?.effectCommand || context.document.state === context.state) return;
@@ -159,13 +162,13 @@ export class FavoriteRecorder {
   ): void {
     if (!this.#changes) return;
     const change = this.#changeOf(document.state);
-    // Steps know nothing of frequencies: to delete some would delete the whole range from the next file.
+    // Steps have no spectral selection: applied to another file, they would process all frequencies.
     if (this.#app.spectral?.selection(document)) {
       change.reason = 'frequencies';
       return;
     }
     const [start, end] = range;
-    // A step that stays where the last one was goes along with whatever is selected later.
+    // A step with the same selection as the previous one applies to whatever is selected then.
     const last =
       this.#appliedChanges.findLast(({ selectionAfter }) => selectionAfter)?.selectionAfter ??
       this.#initialSelection;
@@ -179,7 +182,7 @@ export class FavoriteRecorder {
     this.#app.emit('favorites');
   }
 
-  /** The change that has brought a file to its state. */
+  /** Returns the change that resulted in a state, or creates it. */
   #changeOf(state: AudioState, name = ''): Change {
     const known = this.#changeByState.get(state);
     if (known) return known;
@@ -200,7 +203,7 @@ function selectionOf({ selection, hasSelection, cursor }: AudioDocument): Range 
 
 declare module '../../core/services' {
   interface AppEvents {
-    /** Recording a favorite began, took a step or ended. */
+    /** The recording of a favorite has started, ended or got a step. */
     favorites: [];
   }
 }

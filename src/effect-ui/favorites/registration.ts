@@ -23,7 +23,7 @@ const notRecorded = {
   frequencies: 'What was done to selected frequencies was not recorded: a favorite works on all of them.',
 };
 
-/** Attaches the favorites: their menu, their panel, their keys and the recorder. */
+/** Registers the favorites: their menu, panel, shortcuts and recorder. */
 export function registerFavorites(app: App): void {
   const { prefs, commands } = app;
   registerIcons({
@@ -104,14 +104,14 @@ export function registerFavorites(app: App): void {
   ]);
   app.on('prefs', (key) => {
     if (key === 'favorites') registerFavoriteShortcuts(app);
-    // Once the commands have their new keys.
+    // After the commands have got their new shortcuts.
     if (key === 'shortcuts') queueMicrotask(() => registerFavoriteShortcuts(app));
   });
-  // Once everything has its keys: a favorite takes none that another command has.
+  // After all other commands have been registered, since favorites only get free shortcuts.
   queueMicrotask(() => registerFavoriteShortcuts(app));
 }
 
-/** Says what a new favorite will not do, and why. */
+/** Describes which changes were not recorded, and why. */
 function describeUnrecorded(changes: readonly RecordedChange[]): string {
   const reasons = changes.flatMap(({ reason }) => (reason ? notRecorded[reason] : []));
   const others = changes.flatMap(({ name, reason }) => (reason ? [] : name));
@@ -121,14 +121,14 @@ function describeUnrecorded(changes: readonly RecordedChange[]): string {
   return [...new Set(reasons)].join(' ');
 }
 
-/** Gives favorites with keys their commands, and takes away those of favorites that are gone. */
+/** Registers a command for each favorite with a shortcut, and removes those of deleted favorites. */
 export function registerFavoriteShortcuts(app: App): void {
   const { commands, prefs } = app;
   const favorites = listFavorites(prefs);
   for (const id of commands.commands.keys()) if (id.startsWith(favoriteCommand(''))) commands.remove(id);
   for (const favorite of favorites) {
     const { id, name, shortcut } = favorite;
-    // Keys that were set in the Keyboard Shortcuts dialog count in any case.
+    // Shortcuts from the Keyboard Shortcuts dialog have priority.
     const hasOwnKeys = commands.overrides.has(favoriteCommand(id));
     if (!hasOwnKeys && (!shortcut || commands.commandFor(shortcut))) continue;
     commands.register({

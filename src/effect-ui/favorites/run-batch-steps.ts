@@ -14,13 +14,13 @@ import { type FavoriteStep, resolveStepSelection } from './favorite';
 export interface BatchOptions {
   readonly signal?: AbortSignal;
   onProgress?(fraction: number): void;
-  /** What restoration effects have learned. */
+  /** The document with the noise print and the sound model for restoration effects. */
   readonly doc?: EffectDocument | null;
 }
 
 type StepRange = NonNullable<BatchEdit['range']>;
 
-/** Why these steps cannot run on a file that is not open; empty when they can. */
+/** Returns the reason why these steps can't run on a file that is not open, or an empty string. */
 export function batchStepsProblem(steps: readonly FavoriteStep[]): string {
   for (const step of steps) {
     if (step.type === 'effect' && !getEffect(step.effect)) return 'An effect it uses is not available.';
@@ -31,7 +31,7 @@ export function batchStepsProblem(steps: readonly FavoriteStep[]): string {
   return '';
 }
 
-/** Runs steps on a state without a document. The selection travels from step to step. */
+/** Runs steps on a state without a document. Each step passes its selection to the next one. */
 export async function runBatchSteps(
   steps: readonly FavoriteStep[],
   start: AudioState,

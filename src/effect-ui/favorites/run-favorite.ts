@@ -11,7 +11,7 @@ import {
   resolveStepSelection,
 } from './favorite';
 
-/** Why a favorite cannot run now; empty when it can. */
+/** Returns the reason why a favorite can't run now, or an empty string. */
 export function favoriteProblem(app: App, { action }: Favorite): string {
   const hasAudio = (activeAudioDocument(app)?.length ?? 0) > 0;
   switch (action.type) {
@@ -35,12 +35,12 @@ export function stepProblem(app: App, step: FavoriteStep): string {
   return canRun(app, step) ? '' : 'A command it uses is not available.';
 }
 
-/** Favorites also come from settings files: they reach what can be recorded, and nothing else. */
+/** Favorites can come from settings files, so only commands that can be recorded are allowed. */
 function canRun({ commands }: App, { command }: CommandAction): boolean {
   return batchCommands.has(command) && commands.get(command) !== undefined;
 }
 
-/** Runs it on the active file. False when it could not, or did not finish. */
+/** Runs a favorite on the active file. Returns false if it could not run or did not finish. */
 export async function runFavorite(app: App, favorite: Favorite): Promise<boolean> {
   const problem = favoriteProblem(app, favorite);
   if (problem) {
@@ -52,11 +52,11 @@ export async function runFavorite(app: App, favorite: Favorite): Promise<boolean
   return runAction(app, action);
 }
 
-/** Runs steps one after the other, each as a step of its own in the history. The first that fails ends it. */
+/** Runs steps in sequence, each as a separate undo step. Stops at the first failure. */
 export async function replayFavoriteSteps(app: App, steps: readonly FavoriteStep[]): Promise<boolean> {
   const document = activeAudioDocument(app);
   for (const step of steps) {
-    // Another file may have opened meanwhile, or this one have closed.
+    // Another file may have been opened meanwhile, or this one closed.
     app.activate(document);
     if (!document || app.active !== document) return false;
     const range = resolveStepSelection(step.select, document.length, document.sampleRate);
@@ -80,7 +80,7 @@ export async function replayFavoriteSteps(app: App, steps: readonly FavoriteStep
   return true;
 }
 
-/** Runs it on the channels that it was made on, and leaves those on that were. */
+/** Runs an action on the channels that it was recorded on, and restores the enabled channels afterwards. */
 async function runAction(app: App, action: EffectAction | CommandAction): Promise<boolean> {
   const document = activeAudioDocument(app);
   const { channels } = action;
@@ -102,7 +102,7 @@ async function run(app: App, action: EffectAction | CommandAction): Promise<bool
     return true;
   }
   const { effect, channels } = action;
-  // Recorded on all channels, a map would reach those that are off by now.
+  // A routing that was recorded on all channels would also change disabled ones.
   const route = channels || !activeAudioDocument(app)?.channelMask ? action.route : null;
   const values = normalizeValues(getEffect(effect)!, action.values);
   return (await app.runEffect?.(effect, { values, route })) ?? false;

@@ -28,7 +28,7 @@ const hum: Partial<typeof dehummer.defaults> = {
   humOnly: false,
 };
 
-/** What everybody begins with. */
+/** The initial favorites. */
 export const seedFavorites: readonly Favorite[] = [
   command('Auto Heal', 'fx.autoHeal'),
   command('Convert to Mono', 'fx.toMono'),
@@ -72,7 +72,7 @@ export const seedFavorites: readonly Favorite[] = [
   }),
 ];
 
-/** What older versions began with, before it was stored what had been offered. */
+/** The initial favorites of older versions, which did not store which ones had been offered. */
 export const legacySeedIds: readonly string[] = [
   'seed-fade-in',
   'seed-fade-out',

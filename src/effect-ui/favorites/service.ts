@@ -1,7 +1,7 @@
 import type { EffectValues } from '../../effects/params';
 import type { Favorite, FavoriteStep } from './favorite';
 
-/** What the user has put aside to use again, as other features know it. */
+/** The interface of favorites for other features. */
 export interface FavoritesService {
   readonly recording: boolean;
   list(): readonly Favorite[];

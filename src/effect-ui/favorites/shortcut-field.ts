@@ -3,12 +3,12 @@ import { commandDisplayLabel } from '../../core/command-labels';
 import { formatShortcut, hasKeyName, loneKeys, shortcutFromEvent } from '../../core/shortcuts';
 import { buildElement } from '../../core/ui/element';
 
-/** Names the command that a favorite has while it has a key. */
+/** The id of a favorite's command, which exists while it has a shortcut. */
 export function favoriteCommand(id: string): string {
   return `fav.run.${id}`;
 }
 
-/** Takes a key combination for a favorite. One that another command has is refused. */
+/** A field that captures a shortcut for a favorite. Rejects those of other commands. */
 export function favoriteShortcutField({ commands }: App, shortcut: string, favoriteId = '') {
   let value = shortcut;
   const note = buildElement('span.note', { role: 'status' });
@@ -40,7 +40,7 @@ export function favoriteShortcutField({ commands }: App, shortcut: string, favor
     }
     field.value = formatShortcut(value);
   });
-  /** A row for `buildFields`. */
+  /** For `buildFields`. */
   const row = ['Shortcut:', field, note] as const;
   return { row, get: () => value };
 }

@@ -7,11 +7,11 @@ import { stepSelectionText, stepText } from './texts';
 
 interface EditedStep {
   step: FavoriteStep;
-  /** What was selected when it was recorded, which the user may come back to. */
+  /** The recorded selection, so that it can be chosen again. */
   readonly recorded: StepSelection | null;
 }
 
-/** The steps of a sequence: what each works on, and which are left. */
+/** A table to remove the steps of a sequence, and to choose their selections. */
 export function createStepEditor(app: App, steps: readonly FavoriteStep[]) {
   let edited: EditedStep[] = steps.map((step) => ({ step, recorded: step.select }));
   const body = buildElement('tbody');
@@ -59,7 +59,7 @@ export function createStepEditor(app: App, steps: readonly FavoriteStep[]) {
       onclick() {
         edited = edited.toSpliced(index, 1);
         draw();
-        // The button is gone, and would take the focus with it.
+        // The focused button has been removed.
         const next = body.children[Math.min(index, edited.length - 1)];
         (next.querySelector<HTMLElement>('button:enabled') ?? next.querySelector('select'))?.focus();
       },

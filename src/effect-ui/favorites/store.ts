@@ -4,7 +4,7 @@ import { legacySeedIds, seedFavorites } from './seeds';
 
 let createdCount = 0;
 
-/** The user's favorites in their order. Until they change something, those that everybody begins with. */
+/** Returns the user's favorites or, until they are changed, the initial ones. */
 export function listFavorites(prefs: Prefs): readonly Favorite[] {
   const stored = prefs.get('favorites');
   if (!Array.isArray(stored)) return seedFavorites;
@@ -12,7 +12,7 @@ export function listFavorites(prefs: Prefs): readonly Favorite[] {
 }
 
 export function saveFavorites(prefs: Prefs, favorites: readonly Favorite[]): void {
-  // From now on the list stands for itself: what the user deletes from it does not come back.
+  // From now on only the stored list counts, so that deleted favorites don't return.
   if (!prefs.get('favoritesSeeds'))
     prefs.set(
       'favoritesSeeds',
@@ -45,7 +45,7 @@ export function deleteFavorite(prefs: Prefs, id: string): void {
   );
 }
 
-/** Swaps it with the one before or after it. */
+/** Swaps a favorite with the previous or the next one. */
 export function moveFavorite(prefs: Prefs, id: string, step: 1 | -1): void {
   const favorites = [...listFavorites(prefs)];
   const from = favorites.findIndex((favorite) => favorite.id === id);
@@ -55,7 +55,7 @@ export function moveFavorite(prefs: Prefs, id: string, step: 1 | -1): void {
   saveFavorites(prefs, favorites);
 }
 
-/** Offers those that are new in this version, each once. Answers whether there were any. */
+/** Adds the initial favorites that are new in this version, each only once. Returns whether there were any. */
 export function mergeSeedFavorites(prefs: Prefs): boolean {
   if (!Array.isArray(prefs.get('favorites'))) return false;
   const favorites = listFavorites(prefs);

@@ -5,7 +5,7 @@ import { getEffect } from '../../effects/registry';
 import { normalizeValues } from '../../effects/values';
 import type { CommandAction, EffectAction, Favorite, FavoriteStep } from './favorite';
 
-/** Which channels an action is for, where they are not simply those that are on. */
+/** The channels of an action, if it doesn't use the enabled ones. */
 function channelsText({ channels }: EffectAction | CommandAction): string {
   if (!channels) return '';
   const labels = channelLabels(channels.length);
@@ -14,7 +14,7 @@ function channelsText({ channels }: EffectAction | CommandAction): string {
 
 const effectName = (id: string) => getEffect(id)?.name ?? `${id} (not available)`;
 
-/** What a favorite does, in a line. */
+/** Describes the action of a favorite in a line. */
 export function favoriteActionText(app: App, { action }: Favorite): string {
   if (action.type === 'effect') return effectName(action.effect) + channelsText(action);
   if (action.type === 'command') return app.commands.label(action.command) + channelsText(action);
@@ -35,7 +35,7 @@ function actionText(app: App, step: FavoriteStep): string {
   return command === 'fx.normalizePeak' && args.peak !== undefined ? `${label} (${args.peak} dB)` : label;
 }
 
-/** Where a step goes: the kind of place, and its start and end. */
+/** Describes the selection of a step: its kind, start and end. */
 export function stepSelectionText(
   app: App,
   { select }: FavoriteStep,
@@ -54,7 +54,7 @@ export function stepSelectionText(
   return [kinds[mode][Number(isPoint)], text(start), isPoint ? '' : text(end)];
 }
 
-/** The settings that a favorite uses, by name. */
+/** The settings of a favorite, with their labels. */
 export function favoriteSettingsRows({ action }: Favorite): [label: string, value: string][] {
   if (action.type === 'effect') {
     const def = getEffect(action.effect);

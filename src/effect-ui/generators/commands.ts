@@ -14,13 +14,13 @@ import { noiseEditor } from './noise-editor';
 import { type Placement, type PlaceOptions, placeGeneratedAudio } from './place-audio';
 import { toneEditor } from './tone-editor';
 
-/** No preview is longer. */
+/** The maximum length of a preview. */
 const previewSeconds = 20;
 
 export const generateTones = (app: App) => run(app, tones, toneEditor, (values) => ({ tones: values }));
 export const generateNoise = (app: App) => run(app, noise, noiseEditor, (values) => ({ noise: values }));
 
-/** Silence always goes between what is there. */
+/** Generates silence, which is always inserted and replaces nothing. */
 export async function generateSilence(app: App): Promise<unknown> {
   const file = activeAudioDocument(app);
   const rate = generatorRate(app);
@@ -31,7 +31,7 @@ export async function generateSilence(app: App): Promise<unknown> {
   return placeGeneratedAudio(app, [silent], rate, options);
 }
 
-/** Makes the sound while its progress shows, and places it. */
+/** Generates sound with a progress dialog, and places it. */
 export async function runGenerator(
   app: App,
   produce: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Generated>,
@@ -47,7 +47,7 @@ async function run<Values extends { readonly duration: number; readonly placemen
   body: EffectEditorFactory,
   soundOf: (values: Values) => GeneratedSound,
 ): Promise<unknown> {
-  // One number for preview and result, so that what was heard is what comes.
+  // The same seed for preview and result, so that both sound the same.
   const seed = (Date.now() & 0x7fffffff) | 1;
   const file = activeAudioDocument(app);
   const rate = generatorRate(app);

@@ -11,10 +11,7 @@ import {
   sectionParams,
 } from '../../effects/params';
 
-/**
- * Generators make sound from nothing. Their parameters and presets are those of an effect, and their dialogs look like
- * one.
- */
+/** The definitions of generators. They have parameters, presets and dialogs like effects. */
 
 const componentCount = 5;
 export const toneComponents = Array.from({ length: componentCount }, (_, i) => i + 1);

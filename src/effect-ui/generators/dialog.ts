@@ -24,7 +24,10 @@ export interface GeneratorDialogOptions<Values> {
   preview?(values: Values, signal: AbortSignal): Promise<Generated>;
 }
 
-/** Asks what to make, and where it goes if there is a selection. Resolves to the values, or to null. */
+/**
+ * Opens the dialog of a generator, which also asks for the placement if there is a selection. Resolves to the values,
+ * or to null if cancelled.
+ */
 export async function openGeneratorDialog<Values extends EffectValues>(
   app: App,
   generator: EffectDefinition<Values>,
@@ -34,7 +37,7 @@ export async function openGeneratorDialog<Values extends EffectValues>(
   const fill = fillSelection(context);
   const player = preview && new PreviewPlayer(app, (signal) => preview(fill.exact(context.values), signal));
   if (player) context.subscribe(player.refresh);
-  /** Presets leave alone where the sound goes, and how long that makes it. */
+  /** Presets don't change the placement, nor the duration if it is that of the selection. */
   const sound = {
     ...generator,
     get params() {

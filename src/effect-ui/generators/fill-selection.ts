@@ -4,30 +4,30 @@ import { normalizeValues } from '../../effects/values';
 import type { EffectDialogContext } from '../editor';
 import { paramControls, watchValues } from '../form/bound-controls';
 
-/** Asks where a sound goes, if there is a selection that it may take the place of. */
+/** The control for the placement, or null without a selection to replace. */
 export function choosePlacement(context: EffectDialogContext): HTMLElement | null {
   return activeAudioDocument(context.app)?.hasSelection ? paramControls(context, ['placement']) : null;
 }
 
-/** How long a sound is that may take the place of the selection. */
+/** The duration of sound that may replace the selection. */
 export interface SelectionFill {
-  /** Whether it takes that place now. */
+  /** Whether it replaces the selection. */
   readonly isOn: boolean;
-  /** The duration for where it does not. */
+  /** The duration for "Insert at Playhead". */
   readonly insertDuration: number;
-  /** The values of the dialog with a duration to the frame. */
+  /** Returns the values with the unrounded duration. */
   exact<Values extends EffectValues>(values: Values): Values;
 }
 
 /**
- * Has a sound be as long as the selection whenever "Replace Selection" is chosen, so that a bleep over a word moves
- * nothing behind it. Another duration can still be typed. "Insert at Playhead" brings back the one from before.
+ * Sets the duration to that of the selection while "Replace Selection" is chosen, so that a bleep over a word moves
+ * nothing behind it. Another duration can still be typed. "Insert at Playhead" restores the previous one.
  */
 export function fillSelection(context: EffectDialogContext): SelectionFill {
   const file = activeAudioDocument(context.app);
   const { start, end } = file?.selection ?? { start: 0, end: 0 };
   const selectedSeconds = (end - start) / (file?.sampleRate ?? 1);
-  /** The same in the steps of the dialog. */
+  /** The duration, rounded to the steps of the dialog. */
   const roundedSeconds = normalizeValues(context.def, { duration: selectedSeconds }).duration;
   let isOn = false;
   let insertDuration = Number(context.values.duration);

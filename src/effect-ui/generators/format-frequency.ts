@@ -1,4 +1,4 @@
-/** "55.5 Hz", "440 Hz", "1.5 kHz", "12 kHz": as exact as the ear needs it. */
+/** Formats a frequency with about three digits, such as "55.5 Hz", "440 Hz", "1.5 kHz" and "12 kHz". */
 export function formatFrequency(frequency: number): string {
   const kilo = frequency >= 1000;
   const value = kilo ? frequency / 1000 : frequency;

@@ -2,25 +2,25 @@ import { type NoiseValues, type ToneValues, toneComponents } from './definitions
 import { synthesizeNoise } from './noise';
 import { dbToGainFloored, type ReportProgress, synthesizeTone, type ToneSpec } from './tone';
 
-/** What a generator's dialog says. */
+/** The values of a generator's dialog. */
 export type GeneratedSound = { readonly tones: ToneValues } | { readonly noise: NoiseValues };
 
 export interface GenerateRequest {
   readonly sound: GeneratedSound;
   readonly rate: number;
   readonly channels: number;
-  /** The same noise for the same number. */
+  /** The seed of the noise. */
   readonly seed: number;
 }
 
 export interface GenerateProtocol {
   request: GenerateRequest;
   result: Float32Array<ArrayBuffer>[];
-  /** How far it is. */
+  /** The progress, from 0 to 1. */
   part: number;
 }
 
-/** The sound that a generator's dialog describes. */
+/** Generates the sound for the values of a dialog. */
 export function generateChannels(
   { sound, rate, channels, seed }: GenerateRequest,
   report?: ReportProgress,
@@ -42,7 +42,7 @@ export function generateChannels(
   return synthesizeNoise(spec, report);
 }
 
-/** One channel, or two where they are at different phases. */
+/** Generates one channel, or two if they have different phases. */
 function generateToneChannels(
   values: ToneValues,
   rate: number,
@@ -57,7 +57,7 @@ function generateToneChannels(
   );
 }
 
-/** What a tone's dialog says, as the synthesis takes it. */
+/** Converts the values of the tone dialog to the parameters of the synthesis. */
 export function toneSpec(values: ToneValues, rate: number): ToneSpec {
   const { duration, base, modulateBy, modFreq, waveform, symmetry, volume, startPhase } = values;
   return {

@@ -7,7 +7,7 @@ export interface Generated {
   readonly rate: number;
 }
 
-/** Makes sound in a thread, which ends when the signal is aborted. */
+/** Generates sound in a thread, which ends when the signal is aborted. */
 export async function generate(
   request: GenerateRequest,
   signal: AbortSignal,

@@ -1,7 +1,7 @@
 import { activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 
-/** New sound fits the file that it goes into, or the next new file. */
+/** The sample rate of the active file or, without one, that of new files. */
 export function generatorRate(app: App): number {
   return activeAudioDocument(app)?.sampleRate ?? (app.prefs.get('defaultRate') || 48000);
 }

@@ -22,10 +22,10 @@ async function type(name: string, value: string): Promise<void> {
   await userEvent.keyboard(`${value}{Enter}`);
 }
 
-test('without a file, a tone makes one, which is changed and selected', async () => {
+test('without a file, a tone creates one, which is modified and selected', async () => {
   registerFiles(app);
   const done = app.commands.run('gen.tones');
-  // Without a sweep, the keys lead to no end of it either.
+  // Without a sweep, the arrow keys can't reach the tab End either.
   await userEvent.click(page.getByRole('tab', { name: 'Start' }));
   await userEvent.keyboard('{ArrowRight}');
   await expect.element(page.getByRole('tab', { name: 'Start' })).toHaveAttribute('aria-selected', 'true');
@@ -39,7 +39,7 @@ test('without a file, a tone makes one, which is changed and selected', async ()
   expect(file.state.channels[1].toArray(27, 28)[0]).toBeCloseTo(0.501125, 5);
 });
 
-test('silence goes to the cursor with exactly the length that was typed, and takes nothing away', async () => {
+test('silence is inserted at the cursor with the exact length, and replaces nothing', async () => {
   const samples = new Float32Array(96000).fill(0.5);
   const channels = [SampleChannel.fromSamples(samples)];
   const file = app.addDocument(new AudioDocument({ name: 'File', sampleRate: 48000, channels }));
@@ -76,7 +76,7 @@ test('sound goes into the file that it was requested for, or into a new one if t
   expect(other.length).toBe(8000);
 });
 
-test('a tone over a word is exactly as long as the word, whatever preset it comes from', async () => {
+test('a tone that replaces a selection has its exact length, regardless of the preset', async () => {
   const samples = new Float32Array(96000).fill(0.5);
   const channels = [SampleChannel.fromSamples(samples)];
   const file = app.addDocument(new AudioDocument({ name: 'File', sampleRate: 48000, channels }));
@@ -98,7 +98,7 @@ test('a tone over a word is exactly as long as the word, whatever preset it come
   expect([made.length, made.filter((sample) => sample === 0.5).length]).toEqual([96000, 96000 - 26123]);
 });
 
-test('long noise shows how far it is, and Cancel places nothing', async () => {
+test('generating long noise shows its progress, and Cancel places nothing', async () => {
   const done = app.commands.run('gen.noise');
   await type('Duration', '3600');
   await press('OK');
@@ -109,7 +109,7 @@ test('long noise shows how far it is, and Cancel places nothing', async () => {
   expect(app.documents).toHaveLength(0);
 });
 
-test('a text is spoken once for its preview and for the file, faster when asked to', async () => {
+test('preview and result of a speech need one request, and the speed is applied', async () => {
   const spoken: unknown[] = [];
   const tone = Float32Array.from({ length: 48000 }, (_, i) => Math.sin(i / 20) * 0.5);
   registerFiles(app);

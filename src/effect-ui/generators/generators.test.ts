@@ -20,7 +20,7 @@ const mean = (samples: Float32Array) => samples.reduce((sum, sample) => sum + sa
 const peak = (samples: Float32Array) => samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
 
 describe('tones', () => {
-  test('are where they should be, to the sample', () => {
+  test('have the exact phase and level', () => {
     const samples = synthesizeTone(tone);
     expect(samples[27]).toBeCloseTo(0.501125, 6);
     expect(peak(samples)).toBeCloseTo(0.501187, 5);
@@ -30,7 +30,7 @@ describe('tones', () => {
     expect(mean(pulses)).toBeCloseTo(-0.20095, 4);
   });
 
-  test('leave out what lies above half the rate, and glide by octaves or by Hertz', () => {
+  test('omit components above half the sample rate, and sweep logarithmically or linearly', () => {
     const high = { ...tone, components: [0.5, 0.5], multipliers: [1, 64] };
     expect(peak(synthesizeTone(high))).toBeCloseTo(0.501187 / 2, 4);
     expect(peak(synthesizeTone({ ...tone, components: [0, 0] }))).toBe(0);
@@ -49,7 +49,7 @@ describe('tones', () => {
 describe('noise', () => {
   const spec = { frames: rate, channels: 2, volumeDb: -6 } as const;
 
-  test('is the same at every call, as loud as it says, and related as its style says', () => {
+  test('is reproducible, has the given volume, and relates its channels by the style', () => {
     const [left, right] = synthesizeNoise({ ...spec, seed: 5 });
     expect(synthesizeNoise({ ...spec, seed: 5 })[1]).toEqual(right);
     expect(right).not.toEqual(left);

@@ -10,11 +10,11 @@ import { choosePlacement } from './fill-selection';
 import { generatorRate } from './generator-settings';
 import { type NoiseSpectrum, noiseSpectrum } from './noise';
 
-/** The quietest level in the picture. */
+/** The range of the plot, in dB. */
 const rangeDb = 80;
 const labelHeight = 14;
 
-/** The colour of noise with a picture of it, and how its channels differ. */
+/** The controls of the noise generator, with a plot of the spectrum. */
 export const noiseEditor = defineEffectEditor(noise, {}, (context) =>
   buildElement(
     'div.noise-body',
@@ -78,7 +78,7 @@ function createSpectrumPlot(context: EffectDialogContext<NoiseValues>): HTMLElem
   return plot.el;
 }
 
-/** Reads well on the filled curve. */
+/** Draws a label that is legible on the filled curve. */
 function drawLabel(canvas: CanvasRenderingContext2D, text: string, x: number, y: number): void {
   canvas.font = canvasLabelFont;
   canvas.fillStyle = readCssVar('--text');

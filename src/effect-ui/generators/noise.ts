@@ -3,7 +3,7 @@ import { dbToGainFloored, type ReportProgress } from './tone';
 
 export type NoiseColor = 'white' | 'pink' | 'brown' | 'grey';
 
-/** How the channels relate to the first one. */
+/** The relation of the other channels to the first one. */
 export type NoiseStyle = 'independent' | 'mono' | 'inverse' | 'spatial';
 
 export interface NoiseSpec {
@@ -11,20 +11,20 @@ export interface NoiseSpec {
   readonly channels?: number;
   readonly rate?: number;
   readonly color?: NoiseColor;
-  /** The share of the colour in white noise. */
+  /** The share of coloured noise in white noise, from 0 to 1. */
   readonly intensity?: number;
   readonly volumeDb?: number;
   readonly style?: NoiseStyle;
-  /** Microseconds that the second channel comes later, in style "spatial". */
+  /** The delay of the second channel in microseconds, for the style "spatial". */
   readonly delayUs?: number;
-  /** -1 to 1, as a share of the volume. */
+  /** From -1 to 1, relative to the volume. */
   readonly dcOffset?: number;
   readonly seed?: number;
 }
 
 const reportFrames = 65536;
 
-/** The same numbers from 0 to 1 for the same seed: the generator known as mulberry32. */
+/** The pseudorandom number generator mulberry32. Returns numbers from 0 to 1. */
 export function seededRandom(seed: number): () => number {
   let state = seed >>> 0 || 1;
   return () => {
@@ -37,7 +37,7 @@ export function seededRandom(seed: number): () => number {
 
 type Filter = (white: number) => number;
 
-/** Turns white noise into a colour, sample by sample. */
+/** Returns a filter that colours white noise. */
 export function noiseColorFilter(color: NoiseColor): Filter {
   switch (color) {
     case 'pink':
@@ -65,7 +65,7 @@ export function noiseColorFilter(color: NoiseColor): Filter {
   }
 }
 
-/** Paul Kellet's refined filter: 3 dB less an octave, within 0.05 dB from 10 Hz up. */
+/** Paul Kellet's refined pink filter: -3 dB per octave, within 0.05 dB from 10 Hz up. */
 function pinkFilter(): Filter {
   let [b0, b1, b2, b3, b4, b5, b6] = [0, 0, 0, 0, 0, 0, 0];
   return (white) => {
@@ -81,7 +81,7 @@ function pinkFilter(): Filter {
   };
 }
 
-/** Noise that never exceeds its volume. */
+/** Synthesizes noise, normalized to its volume. */
 export function synthesizeNoise(spec: NoiseSpec, report?: ReportProgress): Float32Array<ArrayBuffer>[] {
   const { channels: count = 1, rate = 48000, color = 'white', volumeDb = -6, style = 'independent' } = spec;
   const { intensity = 1, delayUs = 0, dcOffset = 0, seed = 12345 } = spec;
@@ -120,7 +120,10 @@ export function synthesizeNoise(spec: NoiseSpec, report?: ReportProgress): Float
   return channels;
 }
 
-/** The run from `before` on, as it was `delay` frames earlier; between samples on a straight line. */
+/**
+ * Delays a run of noise by a fractional number of frames, with linear interpolation. The first `preRoll` frames are
+ * dropped.
+ */
 function delayed(run: Float32Array, preRoll: number, delay: number): Float32Array<ArrayBuffer> {
   const whole = Math.floor(delay);
   const rest = delay - whole;
@@ -142,14 +145,14 @@ function normalizeLevel(channels: readonly Float32Array[], volume: number, offse
 
 export interface NoiseSpectrum {
   readonly freqs: Float64Array;
-  /** The loudest band is at 0. */
+  /** In dB. The loudest band is at 0. */
   readonly db: Float64Array;
 }
 
 const spectrumSize = 2048;
 const spectrumBlocks = 16;
 
-/** The level of noise in bands that are equally wide to the ear, from 20 Hz to half the rate. */
+/** The spectrum of noise in logarithmically spaced bands, from 20 Hz to half the sample rate. */
 export function noiseSpectrum(
   dsp: DspModule,
   { color, intensity, rate = 48000 }: Pick<NoiseSpec, 'color' | 'intensity' | 'rate'>,

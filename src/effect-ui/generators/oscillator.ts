@@ -3,9 +3,8 @@ export type Waveform = 'sine' | 'triangle' | 'square' | 'sawtooth' | 'inverseSaw
 const minSymmetry = 0.05;
 
 /**
- * What smooths a jump of 2 in a wave whose phase moves by `step` a sample, so that the jump makes no tones of its own
- * that fold back from above half the sample rate. See V. Välimäki and A. Huovilainen, "Antialiasing oscillators in
- * subtractive synthesis".
+ * The PolyBLEP correction that band-limits a step of 2 in a waveform, to reduce aliasing. `step` is the change of the
+ * phase per sample. See V. Välimäki and A. Huovilainen, "Antialiasing oscillators in subtractive synthesis".
  */
 export function polyBlep(phase: number, step: number): number {
   if (step <= 0) return 0;
@@ -20,7 +19,7 @@ export function polyBlep(phase: number, step: number): number {
   return 0;
 }
 
-/** One sample of a wave, from -1 to 1. Symmetry is the share of the period that its first half takes. */
+/** Returns a sample of a waveform, from -1 to 1. `symmetry` is the share of the first half in the period. */
 export function waveSample(shape: Waveform, phase: number, step = 0, symmetry = 0.5): number {
   const first = Math.min(1 - minSymmetry, Math.max(minSymmetry, symmetry));
   switch (shape) {

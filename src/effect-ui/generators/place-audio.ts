@@ -9,11 +9,11 @@ import { generatorChannels } from './generator-settings';
 export type Placement = 'insert' | 'replace';
 
 export interface PlaceOptions {
-  /** The audio file that was in front when the sound was requested. */
+  /** The file that was active when the sound was requested. */
   readonly file: AudioDocument | null;
-  /** Names the step. */
+  /** The name of the undo step. */
   readonly label: string;
-  /** Names a new file. */
+  /** The name of a new file. */
   readonly name: string;
   readonly placement?: Placement;
 }
@@ -40,7 +40,7 @@ export async function placeGeneratedAudio(
     announce(`${label}: new file created`);
     return created;
   }
-  // Another one may have come to the front.
+  // Another file may be active by now.
   app.activate(file);
   const { state, selection, cursor, channelMask } = file;
   const replaces = placement === 'replace' && file.hasSelection;

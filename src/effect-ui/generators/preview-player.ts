@@ -10,7 +10,7 @@ import type { Generated } from './generate';
 
 const refreshDelayMs = 150;
 
-/** Plays what a dialog would make, and makes it anew while it plays and the settings change. */
+/** Plays a preview of generated sound, and generates it again when the settings change during playback. */
 export class PreviewPlayer {
   readonly el: HTMLElement;
   readonly #app: App;
@@ -20,14 +20,14 @@ export class PreviewPlayer {
   readonly #status = buildElement('span.preview-status', { role: 'status' });
   readonly #label: string;
   readonly #waitingText: string;
-  /** The request that is being made or played. */
+  /** The current request, during generation and playback. */
   #request: AbortController | null = null;
 
   constructor(
     app: App,
     produce: (signal: AbortSignal) => Promise<Generated>,
     label = 'Preview',
-    /** What it says while the sound is made, where that takes a while. */
+    /** The status while the sound is generated. Empty if that is fast. */
     waitingText = '',
   ) {
     this.#waitingText = waitingText;
@@ -99,13 +99,13 @@ export class PreviewPlayer {
     this.#request?.abort();
     this.#request = null;
     this.#audio.pause();
-    // A change of the settings may come before the next sound does, and goes on from here.
+    // `refresh` continues from the current time, which must be 0 if the settings change before the next sound is ready.
     this.#audio.currentTime = 0;
     this.#status.textContent = message;
     this.#showState();
   }
 
-  /** Call it when the settings have changed. */
+  /** Must be called when the settings have changed. */
   readonly refresh = debounce(() => {
     if (this.playing) void this.play(this.#audio.currentTime);
   }, refreshDelayMs);

@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { keepsFilesInBrowser } from '../../core/storage-place';
 
-/** Attaches what makes sound from nothing. Its dialogs are fetched when they are first opened. */
+/** Registers the generators. Their dialogs are lazily loaded. */
 export function registerGenerators(app: App): void {
   const load = () => import('./commands');
   app.commands.register([
@@ -30,7 +30,7 @@ export function registerGenerators(app: App): void {
       id: 'gen.speech',
       label: 'Speech...',
       afterEdits: true,
-      // It is a server that speaks. Where there should be one and is not, the command says so.
+      // Speech needs a server. If the server should exist but doesn't, the command shows an error.
       enabled: () => !keepsFilesInBrowser(),
       once: true,
       run: async () => (await import('./speech')).generateSpeech(app),

@@ -10,7 +10,7 @@ const language = (code: string, label: string, voices: string): Language => ({
   voices: voices.split(' '),
 });
 
-/** The languages with the voices that speak them. */
+/** The languages and their voices. */
 export const languages: readonly Language[] = [
   language('en-US', 'English (US)', 'Joanna Matthew Ivy Justin Kendra Kimberly Salli Joey'),
   language('en-GB', 'English (UK)', 'Amy Brian Emma'),
@@ -28,12 +28,12 @@ export const languages: readonly Language[] = [
   language('hi-IN', 'Hindi', 'Aditi'),
 ];
 
-/** Voices that speak every language. */
+/** Voices for all languages. */
 const naturalVoices = 'alloy ash coral echo fable nova onyx sage shimmer'.split(' ');
 
 export interface VoiceGroup {
   readonly label: string;
-  /** "polly:" or "openai:" and the voice's name, which tell the service where to find it. */
+  /** The name of the voice after "polly:" or "openai:", the provider. */
   readonly voices: readonly { readonly value: string; readonly label: string }[];
 }
 
@@ -55,7 +55,7 @@ export function isNaturalVoice(voice: string): boolean {
   return voice.startsWith('openai:');
 }
 
-/** What the service is asked for. */
+/** Returns the options of a request to the service. */
 export function speechOptions(voice: string, code: string, neural: boolean): Record<string, string> {
   const name = voice.slice(voice.indexOf(':') + 1);
   return isNaturalVoice(voice)

@@ -31,7 +31,7 @@ const speech = defineEffect({
   ],
 });
 
-/** Has a text spoken by the storage's voices, and places it like any generated sound. */
+/** Generates speech with the service of the storage provider, and places it like other generated sound. */
 export async function generateSpeech(app: App): Promise<unknown> {
   const sdk = globalThis.ombrix;
   if (!sdk?.ai?.txt2speech) {
@@ -158,7 +158,7 @@ async function openSpeechDialog(
   return { ...chosen, placement: hasSelection ? (placement.value as Placement) : 'insert' };
 }
 
-/** The languages, the voices that speak the chosen one, and how well they do. */
+/** The selects for language and voice, and the option for neural voices. */
 function buildVoiceChoice(stored: Pick<SpeechSettings, 'language' | 'voice' | 'neural'>) {
   const language = buildSelect(
     languages.map(({ code, label }) => [code, label]),

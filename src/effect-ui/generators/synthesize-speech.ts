@@ -18,10 +18,10 @@ export interface SpeechSettings {
   readonly volume: number;
 }
 
-/** The last speech. The service is asked once for a preview and for what comes of it. */
+/** The last speech is cached, so that a preview and its result need only one request. */
 let cache: { rawKey: string; raw: Float32Array<ArrayBuffer>[]; key: string; result: Generated } | null = null;
 
-/** Has a text spoken at a rate. */
+/** Generates speech at a sample rate. */
 export async function synthesizeSpeech(
   app: App,
   sdk: OmbrixSdk,
@@ -74,7 +74,10 @@ async function fetchSpeech(answer: unknown, signal: AbortSignal): Promise<Respon
   throw new UserError('The generated speech could not be downloaded. Check your connection and try again.');
 }
 
-/** Half a percent of speed is no difference to the ear, and spares the voice the stretching. */
+/**
+ * Changes speed and volume. Below half a percent, the change of speed is inaudible, and time-stretching would only cost
+ * quality.
+ */
 async function adjustSpeech(
   raw: Float32Array<ArrayBuffer>[],
   rate: number,
@@ -94,7 +97,7 @@ async function adjustSpeech(
   return gain === 1 ? channels : channels.map((channel) => channel.map((sample) => sample * gain));
 }
 
-/** Services report failures in many ways. */
+/** Returns the message of an error, which services report in different forms. */
 export function errorText(error: unknown): string {
   if (typeof error === 'string' && error) return error;
   const {

@@ -23,10 +23,10 @@ import { formatFrequency } from './format-frequency';
 import { toneSpec } from './generate-channels';
 import { toneCyclePreview } from './tone';
 
-/** The picture needs no rate; any does. */
+/** Any rate will do, since the plot shows cycles. */
 const plotRate = 48000;
 
-/** What a tone is made of: its pitch with where it glides, its shape, its components. */
+/** The controls of the tone generator: pitch with sweep, waveform and components. */
 export const toneEditor = defineEffectEditor(tones, { dialogClass: 'fx-wide' }, (context) => {
   const start = paramControls(context, ['base', 'modulateBy', 'modFreq']);
   const end = paramControls(context, ['endBase', 'endModulateBy', 'endModFreq', 'sweepCurve']);
@@ -74,7 +74,7 @@ function buildComponents(context: EffectDialogContext<ToneValues>): HTMLElement 
   );
 }
 
-/** A slider without its ruler, for a row of a table. */
+/** A slider without a ruler, for a table row. */
 function createLevel(context: EffectDialogContext<ToneValues>, id: ParamId<ToneValues>): HTMLElement {
   const param = paramOf(context, id, 'number');
   const level = createParamSlider(

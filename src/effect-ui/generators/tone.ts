@@ -1,17 +1,17 @@
 import { dbToGain } from '../../core/decibels';
 import { type Waveform, waveSample } from './oscillator';
 
-/** Told how far a long computation is, from 0 to 1, now and then. */
+/** Reports the progress of a long computation from time to time, from 0 to 1. */
 export type ReportProgress = (fraction: number) => void;
 
-/** How often progress is told, in frames. */
+/** The interval between progress reports, in frames. */
 const reportFrames = 65536;
 
-/** What a tone can glide to. */
+/** The parameters that a sweep changes. */
 interface Pitch {
   /** Hz. */
   readonly base: number;
-  /** By how much the frequency swings up and down, in Hz, and how often a second. */
+  /** The depth and the rate of the frequency modulation, in Hz. */
   readonly modulateBy: number;
   readonly modFreq: number;
 }
@@ -24,7 +24,7 @@ export interface ToneSpec extends Pitch {
   readonly multipliers: readonly number[];
   readonly waveform: Waveform;
   readonly symmetry: number;
-  /** Where the tone ends. */
+  /** The values at the end of the sweep. */
   readonly sweep?: (Pitch & { readonly curve: SweepCurve }) | null;
   readonly volumeDb: number;
   /** Degrees. */
@@ -33,18 +33,21 @@ export interface ToneSpec extends Pitch {
 
 export type SweepCurve = 'log' | 'linear';
 
-/** -200 dB and less is silence. */
+/** Converts decibels to a gain. -200 dB and less is silence. */
 export function dbToGainFloored(decibels: number): number {
   return decibels <= -200 ? 0 : dbToGain(decibels);
 }
 
-/** The value at a share of the way from one to the other. */
+/** Interpolates between two values, linearly or logarithmically. */
 export function sweepValue(from: number, to: number, share: number, curve: SweepCurve = 'linear'): number {
   if (from === to) return from;
   return curve === 'log' && from > 0 && to > 0 ? from * (to / from) ** share : from + (to - from) * share;
 }
 
-/** A tone of up to five components that may swing and glide. What would lie above half the rate is silent. */
+/**
+ * Synthesizes a tone of up to five components with frequency modulation and a sweep. Components above half the sample
+ * rate are silent.
+ */
 export function synthesizeTone(spec: ToneSpec, report?: ReportProgress): Float32Array<ArrayBuffer> {
   const { rate, base, modulateBy, modFreq, waveform, symmetry, sweep, startPhase = 0 } = spec;
   const frames = Math.max(0, Math.trunc(spec.frames));
@@ -84,7 +87,7 @@ export function synthesizeTone(spec: ToneSpec, report?: ReportProgress): Float32
 
 type Shape = Pick<ToneSpec, 'components' | 'multipliers' | 'waveform' | 'symmetry'>;
 
-/** Some periods of a tone for a picture of it, as high as it goes. */
+/** Computes some cycles of a tone for a plot, normalized. */
 export function toneCyclePreview(
   { components, multipliers, waveform, symmetry }: Shape,
   points = 256,
