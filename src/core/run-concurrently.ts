@@ -29,13 +29,13 @@ export async function runConcurrently<Item>(
   work: (item: Item, index: number) => Promise<void>,
   { bytesOf = () => 0, signal, limits = deviceLimits() }: ConcurrencyOptions<Item> = {},
 ): Promise<void> {
-  const { jobs, bytes: most = Number.POSITIVE_INFINITY } = limits;
+  const { jobs, bytes: maxBytes = Number.POSITIVE_INFINITY } = limits;
   const running = new Set<Promise<void>>();
   const failures: unknown[] = [];
   let used = 0;
   for (const [index, item] of items.entries()) {
     const bytes = bytesOf(item);
-    while (running.size > 0 && (running.size >= jobs || used + bytes > most)) {
+    while (running.size > 0 && (running.size >= jobs || used + bytes > maxBytes)) {
       await Promise.race(running);
     }
     if (signal?.aborted || failures.length > 0) break;

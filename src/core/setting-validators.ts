@@ -42,9 +42,8 @@ export function shapeOf<Value>(sample: Value): Validator<Value> {
 }
 
 /** Accepts any finite number and clamps it. */
-export function clampedNumber(least: number, most: number): Validator<number> {
-  return (stored) =>
-    Number.isFinite(stored) ? Math.min(most, Math.max(least, stored as number)) : undefined;
+export function clampedNumber(min: number, max: number): Validator<number> {
+  return (stored) => (Number.isFinite(stored) ? Math.min(max, Math.max(min, stored as number)) : undefined);
 }
 
 /** Accepts an array and drops its invalid items. */

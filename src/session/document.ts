@@ -229,7 +229,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     this.setCursor(this.cursor, { silent: true });
   }
 
-  protected override get ampRange(): [least: number, most: number] {
+  protected override get ampRange(): [min: number, max: number] {
     return [0.3, 4];
   }
 

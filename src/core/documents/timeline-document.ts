@@ -258,8 +258,8 @@ export abstract class TimelineDocument<
   }
 
   setAmp(amp: number): void {
-    const [least, most] = this.ampRange;
-    this.view = { ...this.view, amp: Math.min(most, Math.max(least, amp)) };
+    const [min, max] = this.ampRange;
+    this.view = { ...this.view, amp: Math.min(max, Math.max(min, amp)) };
     this.emit('change', { kind: 'view' });
   }
 
@@ -272,7 +272,7 @@ export abstract class TimelineDocument<
   }
 
   /** The limits of the vertical zoom. */
-  protected get ampRange(): [least: number, most: number] {
+  protected get ampRange(): [min: number, max: number] {
     return [0.05, 1000];
   }
 

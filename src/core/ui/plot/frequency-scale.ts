@@ -74,8 +74,8 @@ export function frequencyTicks(scale: FrequencyScale, height: number, gap = 18):
   return ticks.sort((a, b) => a.f - b.f);
 }
 
-function linearTicks({ lo, hi }: FrequencyScale, most: number): number[] {
-  const step = linearSteps.find((width) => (hi - lo) / width <= most) ?? linearSteps.at(-1)!;
+function linearTicks({ lo, hi }: FrequencyScale, maxTicks: number): number[] {
+  const step = linearSteps.find((width) => (hi - lo) / width <= maxTicks) ?? linearSteps.at(-1)!;
   const first = Math.ceil(lo / step);
   return Array.from({ length: Math.max(0, Math.floor(hi / step) - first + 1) }, (_, i) => (first + i) * step);
 }
