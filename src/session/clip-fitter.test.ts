@@ -7,7 +7,7 @@ import type { SessionState } from './records';
 
 const played = ({ clips }: SessionState) => clips.map(({ start, offset, length }) => [start, offset, length]);
 
-test('a clip that was cut while its source was shorter gets back what it had behind the cuts', () => {
+test('restores the end of a shortened clip, even after splits', () => {
   const session = sessionWith({ take: { span: [100, 1100], fadeOut: { length: 50, curve: 0 } } });
   const fitter = new ClipFitter();
   let state = fitter.fit(session, session.clips[0].sourceId, 400);
@@ -27,12 +27,12 @@ test('a clip that was cut while its source was shorter gets back what it had beh
   ]);
   expect(whole.clips.at(-1)!.fadeOut.length).toBe(50);
 
-  // Whoever trims the last piece wants it to end there.
+  // A trimmed end is intended, so it stays.
   const trimmed = updateClips(state, [last.id], { length: 90 });
   expect(fitter.fit(trimmed, last.sourceId, 1000)).toBe(trimmed);
 });
 
-test('the pieces of a song and those of its copy play on as they did once its source is whole again', () => {
+test('restores the pieces of a split clip and of its copy', () => {
   const song = splitClipsAt(sessionWith({ song: { span: [0, 1000] } }), null, 700);
   const ids = song.clips.map(({ id }) => id);
   const copied = removeClips(moveClips(song, ids, 2000, 0, { copy: true }), ['song']);

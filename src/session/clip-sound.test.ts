@@ -4,7 +4,7 @@ import { clipRmsLevel, clipSourceSamples } from './clip-sound';
 import { SessionDocument } from './document';
 import { createClip } from './records';
 
-test('a loop is measured and read on from its beginning, wherever it begins', async () => {
+test('measures and reads a loop whose offset is beyond the end of its source', async () => {
   const session = new SessionDocument();
   const channels = [
     SampleChannel.fromSamples(Float32Array.from({ length: 800 }, (_, i) => (i < 400 ? 0 : 0.5))),

@@ -6,7 +6,7 @@ import { rippleDeleteTime } from './edits/time';
 import { updateTrack } from './edits/tracks';
 import { createVideoClip, setVideoClip } from './video';
 
-test('undo selects the clips that were selected, and leaves them alone where the step did', () => {
+test('restores the selected clips on undo, unless the step did not change them', () => {
   const state = sessionWith({ intro: { span: [0, 100] }, voice: { span: [100, 200] } });
   const session = new SessionDocument({ state });
   session.selectClips(['voice']);
@@ -21,7 +21,7 @@ test('undo selects the clips that were selected, and leaves them alone where the
   expect([...session.selectedClips]).toEqual([]);
 });
 
-test('steps that select nothing keep nothing of what is selected, however much that is', () => {
+test('stores the clip selection only for steps that change it', () => {
   const state = sessionWith({ intro: { span: [0, 100] }, voice: { span: [100, 200] } });
   const session = new SessionDocument({ state });
   session.selectClips(['intro', 'voice']);
@@ -36,7 +36,7 @@ test('steps that select nothing keep nothing of what is selected, however much t
   ]);
 });
 
-test('undo selects the time that it brings back', () => {
+test('selects the restored time on undo', () => {
   const state = sessionWith({ intro: { span: [0, 100] }, voice: { span: [100, 200] } });
   const session = new SessionDocument({ state });
   const selected = () => [session.selection.start, session.selection.end, ...session.selection.tracks];
@@ -51,7 +51,7 @@ test('undo selects the time that it brings back', () => {
   expect(selected()).toEqual([20, 20, 'one']);
 });
 
-test('a session is shown and played to the end of its picture', () => {
+test('includes the video in the displayed and the played length', () => {
   const state = sessionWith({ intro: { span: [0, 100] } });
   const film = createVideoClip({ sourceId: 'film', length: 9_000_000 });
   const session = new SessionDocument({ state: setVideoClip(state, film) });

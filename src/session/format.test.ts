@@ -9,7 +9,7 @@ import { metronomeBar } from './metronome';
 import { createClip, createTrack, createTrackSend, type SessionState } from './records';
 import { addVideoSource, createVideoClip, setVideoClip } from './video';
 
-/** The text of a session with a clip and a video, after a change of what it says. */
+/** The text of a stored session with a clip and a video, after a change of its content. */
 function storedWith(change: (stored: ReturnType<typeof JSON.parse>) => void): string {
   const session = new SessionDocument();
   const sourceId = session.addSource({ name: 'Voice', channels: [] });
@@ -21,7 +21,7 @@ function storedWith(change: (stored: ReturnType<typeof JSON.parse>) => void): st
   return JSON.stringify(stored);
 }
 
-test('whatever people set in a session comes back', () => {
+test('restores all settings of a stored session', () => {
   const fx = [createRackSlot('hardLimiter')];
   const bus = createTrack({ type: 'bus', channels: 6, surround: { ...surroundDefaults, angle: 30 } });
   const track = createTrack({
@@ -81,7 +81,7 @@ test('whatever people set in a session comes back', () => {
 });
 
 test.each(['../../Private/diary.wav', '/Private/diary.wav', 'C:\\diary.wav', 'a\\..\\diary.wav'])(
-  'a session cannot have %s read as its sound or its picture',
+  'rejects %s as the path of media',
   (file) => {
     const { state, sources, video } = parseSession(
       storedWith((stored) => {
@@ -94,7 +94,7 @@ test.each(['../../Private/diary.wav', '/Private/diary.wav', 'C:\\diary.wav', 'a\
   },
 );
 
-test('what a video is said to be is of the kinds that the program works with', () => {
+test('replaces invalid properties of a stored video', () => {
   const { video } = parseSession(
     storedWith(({ video }) => Object.assign(video, { name: 5, mime: {}, fps: 'fast', path: ['a'] })),
   );
@@ -102,7 +102,7 @@ test('what a video is said to be is of the kinds that the program works with', (
   expect(video!.path).toBeUndefined();
 });
 
-test('the beat of a stored session is one that the metronome can play', () => {
+test('limits the stored tempo and meter to valid values', () => {
   const { state } = parseSession(
     storedWith(({ session }) =>
       Object.assign(session, { tempo: 1e-6, beatsPerBar: 3.5, sampleRate: 44_100.4 }),
@@ -112,7 +112,7 @@ test('the beat of a stored session is one that the metronome can play', () => {
   expect(metronomeBar(state)[0].length).toBe(4 * 3 * 44_100);
 });
 
-test('two stored clips that have one id are both there', () => {
+test('keeps both of two stored clips with the same id', () => {
   const { state } = parseSession(
     storedWith(({ session: { clips } }) => clips.push({ ...clips[0], start: 50 })),
   );

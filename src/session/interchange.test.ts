@@ -30,14 +30,14 @@ function write(clips: Partial<ClipSeed>[], timeFormat = 'smpte2997') {
   return { xml, values, files };
 }
 
-test('clips stand on frames of picture, with their level and a path that leads to their file', () => {
+test('writes clips with their start in video frames, gain and encoded path', () => {
   const { values } = write([{ start: 4_800_000, gain: -6 }]);
   expect([values('start')[0], values('value')[0]]).toEqual(['2997', '0.50119']);
   expect(values('pathurl')).toEqual(['Take%20%231.wav']);
   expect(write([{ start: 4_800_000 }], 'decimal').values('start')[0]).toBe('3000');
 });
 
-test('the pieces of a take that was cut keep in step with each other', () => {
+test('keeps the pieces of a split take in sync', () => {
   const offsets = [0, 30_700, 61_900, 92_300];
   const { values } = write(offsets.map((offset) => ({ offset, start: offset + 480, length: 30_000 })));
   const [starts, ends, ins, outs] = ['start', 'end', 'in', 'out'].map((name) => values(name).map(Number));
@@ -46,10 +46,10 @@ test('the pieces of a take that was cut keep in step with each other', () => {
 });
 
 test.each(['smpte25', 'smpte2997', 'smpte2398'])(
-  'items follow the rules of other editors in %s',
+  'writes items of valid lengths without overlaps in %s',
   (format) => {
     const loop = { length: 40 * rate, loop: true };
-    // Crossfades over several passes of a loop, and clips that begin and end between frames.
+    // Includes crossfades over several passes of a loop, and clips that start and end between video frames.
     const clips = [loop, { start: 15.01 * rate, length: 9.99 * rate }, { ...loop, start: 20 * rate }];
     const click = { start: 70.001 * rate, length: 0.001 * rate };
     const { xml, values } = write([...clips, click, { start: 61.23 * rate, length: 3.21 * rate }], format);
@@ -68,7 +68,7 @@ test.each(['smpte25', 'smpte2997', 'smpte2398'])(
   },
 );
 
-test('what a clip covers is left out, and clips that crossfade meet in the middle', () => {
+test('leaves out covered parts, and cuts crossfades in the middle', () => {
   const items = (...clips: Partial<ClipSeed>[]) => {
     const { values } = write(clips, 'smpte25');
     const [starts, ends, ins] = ['start', 'end', 'in'].map(values);
@@ -81,7 +81,7 @@ test('what a clip covers is left out, and clips that crossfade meet in the middl
   expect(items({ length: 6 * rate }, over)).toEqual(['0-125 from 0', '125-200 from 25']);
 });
 
-test('a loop is written out, and each source is described once', () => {
+test('writes an item for each pass of a loop, and describes each source once', () => {
   const { xml, values } = write([{ length: 25 * rate, offset: 2 * rate, loop: true }], 'smpte25');
   expect(
     values('in')
@@ -91,13 +91,13 @@ test('a loop is written out, and each source is described once', () => {
   expect([values('pathurl').length, xml.match(/<file id="file-s0"\/>/g)!.length]).toEqual([1, 5]);
 });
 
-test('names that differ in letter case alone get files of their own, and a muted clip only its file', () => {
+test('gives sources unique file names regardless of case, and leaves out muted clips', () => {
   const { files, values } = write([{}, { sourceId: 's1', mute: true, start: 2 * rate }]);
   expect([...files.values()]).toEqual(['Take #1.wav', 'take #1 2.wav']);
   expect([values('start').length, values('duration')[0]]).toEqual([2, '90']);
 });
 
-test.runIf(hasTools('xmllint'))('other programs read names with signs in them', () => {
+test.runIf(hasTools('xmllint'))('escapes names', () => {
   const { xml } = write([{ name: 'Tom & "Jerry" \u0007<1>' }]);
   expect(() => runTool('xmllint', ['--noout', 'IN'], new TextEncoder().encode(xml))).not.toThrow();
 });

@@ -14,7 +14,7 @@ const pool = new Map([
 ]);
 const frames = 1024;
 
-function hear(state: SessionState): Float32Array {
+function render(state: SessionState): Float32Array {
   return renderSession({ ...state, sampleRate: 8000 }, pool, frames)[0];
 }
 
@@ -25,54 +25,45 @@ const phrase: Place = { span: [200, 800], sourceId: 'new' };
 
 /** The lowest clip first. */
 test.each<[string, Record<string, Place>]>([
+  ['ends below a phrase', { old: { ...old, span: [0, 700] }, take: { span: [0, 1000] }, phrase }],
+  ['starts below a phrase', { old: { ...old, span: [400, 1000] }, take: { span: [0, 1000] }, phrase }],
+  ['is below a crossfade', { take: { span: [0, 600] }, old: { ...old, span: [300, 380] }, phrase }],
+  ['is below a phrase and a take', { take: { span: [0, 600] }, old: { ...old, span: [250, 750] }, phrase }],
   [
-    'an old take that ends below a phrase',
-    { old: { ...old, span: [0, 700] }, take: { span: [0, 1000] }, phrase },
-  ],
-  [
-    'an old take that begins there',
-    { old: { ...old, span: [400, 1000] }, take: { span: [0, 1000] }, phrase },
-  ],
-  ['a patch under a crossfade', { take: { span: [0, 600] }, old: { ...old, span: [300, 380] }, phrase }],
-  [
-    'an old phrase under a longer one',
-    { take: { span: [0, 600] }, old: { ...old, span: [250, 750] }, phrase },
-  ],
-  [
-    'an old phrase where two clips on it meet',
+    'is below two adjacent clips',
     { old: { ...old, span: [300, 700] }, take: { span: [0, 500] }, phrase: { ...phrase, span: [500, 1000] } },
   ],
   [
-    'an old phrase where two clips on it crossfade',
+    'is below two crossfading clips',
     { old: { ...old, span: [300, 700] }, take: { span: [0, 530] }, phrase: { ...phrase, span: [500, 1000] } },
   ],
-])('%s changes nothing that is heard, split or not', (_, clips) => {
+])('mutes a covered clip that %s, split or not', (_, clips) => {
   const state = sessionWith(clips);
-  const without = hear({ ...state, clips: state.clips.filter(({ id }) => id !== 'old') });
-  expect(hear(state)).toEqual(without);
-  expect(hear(splitClipsAt(state, null, 450))).toEqual(without);
+  const without = render({ ...state, clips: state.clips.filter(({ id }) => id !== 'old') });
+  expect(render(state)).toEqual(without);
+  expect(render(splitClipsAt(state, null, 450))).toEqual(without);
 });
 
-test('a phrase covers a take with cuts as it covers one without', () => {
+test('covers a take with cuts like one without', () => {
   const take = sessionWith({ take: { span: [0, 1200] } });
   const { clips } = sessionWith({ phrase });
-  const covered = hear(addClips(take, clips)).subarray(0, 1000);
+  const covered = render(addClips(take, clips)).subarray(0, 1000);
   for (const cut of [splitClipsAt(take, null, 500), rippleDeleteTime(take, 500, 600)]) {
-    expect(hear(addClips(cut, clips)).subarray(0, 1000)).toEqual(covered);
+    expect(render(addClips(cut, clips)).subarray(0, 1000)).toEqual(covered);
   }
 });
 
-test('a split within a crossfade stays inaudible when both ends of the clip are trimmed', () => {
+test('keeps a split within a crossfade inaudible when both ends of the clip are trimmed', () => {
   const whole = sessionWith({ take: { span: [0, 600] }, phrase });
   const split = splitClipsAt(whole, ['phrase'], 400);
   const trimmed = [whole, split].map((state) => {
     const begun = trimClip(state, 'phrase', 'in', 230);
-    return hear(trimClip(begun, begun.clips.at(-1)!.id, 'out', 750));
+    return render(trimClip(begun, begun.clips.at(-1)!.id, 'out', 750));
   });
   expect(trimmed[1]).toEqual(trimmed[0]);
 });
 
-/** The same random sessions every time, with frames to cut them at. */
+/** Deterministic random sessions, with a frame to cut each at. */
 function randomSessions(count: number): { state: SessionState; at: number }[] {
   let seed = 7;
   const below = (limit: number) => {
@@ -88,10 +79,10 @@ function randomSessions(count: number): { state: SessionState; at: number }[] {
   });
 }
 
-test('wherever clips lie, the sound is as loud as one of them', () => {
+test('plays overlapping clips at the level of a single one', () => {
   for (const { state } of randomSessions(500)) {
-    const heard = hear(state);
-    const off = heard.findIndex((sample, frame) => {
+    const output = render(state);
+    const off = output.findIndex((sample, frame) => {
       const isCovered = state.clips.some((clip) => clip.start <= frame && clipEnd(clip) > frame);
       return Math.abs(sample - (isCovered ? 0.5 : 0)) > 0.02;
     });
@@ -99,9 +90,9 @@ test('wherever clips lie, the sound is as loud as one of them', () => {
   }
 });
 
-test('wherever time is taken out of crossfades, nothing gets louder', () => {
+test('raises no level when time is deleted from crossfades', () => {
   for (const { state, at } of randomSessions(500)) {
-    const peak = Math.max(...hear(rippleDeleteTime(state, at, at + 70)));
+    const peak = Math.max(...render(rippleDeleteTime(state, at, at + 70)));
     expect(peak, `${at} ${JSON.stringify(state.clips)}`).toBeLessThan(0.6);
   }
 });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { clickSound, metronomeBar, noiseSource } from './metronome';
 import { metronomeSounds } from './metronome-sounds';
 
-test('the beep and the noise are those of every earlier session', () => {
+test('keeps the samples of the beep and the noise', () => {
   const [accent, other] = [true, false].map((accented) => clickSound('beep', 48000, accented));
   expect(accent).toHaveLength(1440);
   expect(accent[7]).toBeCloseTo(0.48757, 5);
@@ -12,7 +12,7 @@ test('the beep and the noise are those of every earlier session', () => {
   expect(drawn).toEqual(['-0.998615', '-0.655923', '-0.857694']);
 });
 
-test('a bar has a click on each beat, the first one the loudest, whatever the sound', () => {
+test('plays a click on each beat and an accent on the first one with every sound', () => {
   for (const { id } of metronomeSounds) {
     const [bar] = metronomeBar({ sampleRate: 48000, sound: id });
     expect(bar.length).toBe(96000);

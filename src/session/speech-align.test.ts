@@ -4,7 +4,7 @@ import { alignSpeech } from './speech-align';
 
 const rate = 16000;
 
-/** Vowels that follow each other, each for so many seconds, at one pitch. */
+/** Synthesizes vowels of the given lengths in seconds, at a constant pitch. */
 function speak(lengths: readonly number[], pitch: number): Float32Array<ArrayBuffer> {
   const ends = lengths.map((_, i) => lengths.slice(0, i + 1).reduce((sum, length) => sum + length));
   const formants = [[700, 1200], [300, 2300], [350, 900], [500, 1800], [400, 1500], [800, 1000]]; // biome-ignore format: pairs
@@ -24,21 +24,21 @@ function speak(lengths: readonly number[], pitch: number): Float32Array<ArrayBuf
   });
 }
 
-/** How often a signal repeats itself a second, by its autocorrelation. */
+/** The pitch in Hz, by autocorrelation. */
 function pitchOf(samples: Float32Array): number {
-  const likeness = (lag: number) => {
+  const autocorrelation = (lag: number) => {
     let sum = 0;
     for (let i = lag; i < samples.length; i++) sum += samples[i] * samples[i - lag];
     return sum;
   };
   const lags = Array.from({ length: 120 }, (_, i) => 60 + i);
-  return rate / lags.reduce((best, lag) => (likeness(lag) > likeness(best) ? lag : best));
+  return rate / lags.reduce((best, lag) => (autocorrelation(lag) > autocorrelation(best) ? lag : best));
 }
 
 const timing = [0.3, 0.2, 0.5, 0.25, 0.4, 0.3];
 const otherTiming = [0.2, 0.4, 0.3, 0.5, 0.3, 0.5];
 
-test('speech takes over the timing of a reference and keeps its pitch', () => {
+test('gives speech the timing of a reference and keeps its pitch', () => {
   const reference = speak(timing, 120);
   const unaligned = speak(otherTiming, 160);
   const { channels, map, hop } = alignSpeech([reference], [unaligned, unaligned], rate);
@@ -53,7 +53,7 @@ test('speech takes over the timing of a reference and keeps its pitch', () => {
   expect(pitchOf(channels[0].subarray(0.55 * rate, 0.95 * rate))).toBeCloseTo(160, -0.5);
 });
 
-test('speech that is aligned with itself stays as it is', () => {
+test('returns speech unchanged when it is aligned with itself', () => {
   const speech = speak(timing, 120);
   const { channels, path } = alignSpeech([speech], [speech], rate, { precision: 'high' });
   expect(path.every(([a, b]) => a === b)).toBe(true);
@@ -61,7 +61,7 @@ test('speech that is aligned with itself stays as it is', () => {
   expect(worst).toBeLessThan(1e-5);
 });
 
-test('a path walks along both sequences within its band', () => {
+test('finds a warping path, and throws if the band is too narrow', () => {
   const frames = (...values: number[]) => values.map((value) => [value]);
   expect(dtw(frames(0, 1, 2, 3), frames(0, 1, 1, 1, 2, 3))).toEqual([[0, 0], [1, 1], [1, 2], [1, 3], [2, 4], [3, 5]]); // biome-ignore format: pairs
   expect(dtw([], frames(1))).toEqual([]);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createSessionState } from './records';
 import { readTemplates, sessionStateFromTemplate, templateFromSession } from './templates';
 
-test('a session begun from a template has all tracks, and each goes where it went', () => {
+test('restores the tracks of a template with their routing, and with new ids', () => {
   const seeds = Array.from({ length: 80 }, (_, index) => ({ name: `Track ${index + 1}` }));
   const buses = [0, 1].map((number) => ({ id: `bus${number}`, name: 'Drums', type: 'bus' as const }));
   const state = createSessionState({

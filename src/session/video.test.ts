@@ -26,11 +26,11 @@ test.each([
   ['out', 2500, { length: 1500 }],
   ['out', 9000, { length: 3500 }],
   ['out', 0, { length: 1 }],
-] as const)('the %s edge is trimmed to %d as far as the media go', (edge, frame, place) => {
+] as const)('trims the %s edge to %d, limited to the media', (edge, frame, place) => {
   expect(trimVideoClip(state, edge, frame, 4000).video).toEqual({ ...clip, ...place });
 });
 
-test('what changes nothing is no step, and a locked clip stays where it is', () => {
+test('returns the same state if nothing changes, such as for a locked clip', () => {
   expect(moveVideoClip(state, -5000).video!.start).toBe(0);
   const locked = updateVideoClip(state, { locked: true });
   for (const [before, after] of [
@@ -45,14 +45,14 @@ test('what changes nothing is no step, and a locked clip stays where it is', () 
   }
 });
 
-test('each frame of the clip has its time in the media', () => {
+test('converts frames to positions in the media', () => {
   const times = [999, 1000, 2999, 3000].map((frame) => videoTimeAt(clip, frame, 1000));
   expect(times).toEqual([null, 0.5, 2.499, null]);
 });
 
-test('the picture stays in time with all that is heard around deleted time', () => {
+test('keeps the video in sync when time is deleted', () => {
   let shown = state;
-  /** What each frame of the session showed, until it is taken out. */
+  /** The media time of each frame of the session. */
   const expected = Array.from({ length: 4000 }, (_, frame) => videoTimeAt(clip, frame, 1000));
   for (const [from, to] of [
     [1500, 1600],
@@ -77,7 +77,7 @@ test('the picture stays in time with all that is heard around deleted time', () 
   );
 });
 
-test('a session file names its video, and only a video is ever written', () => {
+test('stores the video with a known video extension', () => {
   const session = new SessionDocument();
   const blob = new Blob(['x'], { type: 'text/html' });
   const sourceId = addVideoSource(session, { name: 'page.html', blob, duration: Number.POSITIVE_INFINITY });

@@ -7,7 +7,7 @@ import { assignAssistantType, clearAssistantTypes, clipAssistantSettings, setAss
 import { originalAudio, replaceClipAudio } from './original';
 import { normalizeAssistantSettings } from './read';
 
-test('a type takes the place of effects and keeps the level', () => {
+test('replaces the effects of a clip and keeps its gain when a type is assigned', () => {
   const fx = [createRackSlot('amplify')];
   const state = sessionWith({ a: { span: [0, 100], gain: -6, fx, volumeEnv: [{ t: 0, v: -3 }] } });
   const music = assignAssistantType(state, ['a', 'missing'], 'music');
@@ -20,7 +20,7 @@ test('a type takes the place of effects and keeps the level', () => {
   expect(setAssistantValue(music, ['a'], 'dialogue', ['volume', 'level'], 2)).toBe(music);
 });
 
-/** A song of 60 s, here 6000 frames, that was brought to 30 s. */
+/** A song of 6000 frames whose duration was halved. */
 function shortened(song: Partial<Clip> = {}) {
   const before = sessionWith({ song: { span: [0, 6000], offset: 500, loop: true, ...song } });
   const state = assignAssistantType(before, ['song'], 'music');
@@ -34,7 +34,7 @@ function shortened(song: Partial<Clip> = {}) {
 
 const span = ({ sourceId, offset, length }: Clip) => `${sourceId} ${offset}+${length}`;
 
-test('a clip that gets its duration back plays what it showed', () => {
+test('restores the original audio of a clip and of its pieces', () => {
   const stretch = { mode: 'rendered', ratio: 2, semitones: 0, formants: false, sourceId: 'take' } as const;
   const { before, state } = shortened({ stretch, panEnv: [{ t: 4000, v: 10 }] });
   expect(state.clips[0]).toMatchObject({ stretch: null, loop: false, panEnv: [{ t: 2000 }] });

@@ -9,7 +9,7 @@ import { generateDuckingEnvelope } from './ducking';
 const rate = 48000;
 const second = (n: number) => n * rate;
 
-/** The level of the envelope as "seconds:dB". */
+/** The points of the envelope as "seconds:dB". */
 function envelope(triggers: [number, number][], { fade = 1000, sensitivity = 5, clip = [0, 60] } = {}) {
   const points = generateDuckingEnvelope({
     clip: { start: second(clip[0]), length: second(clip[1] - clip[0]) },
@@ -20,9 +20,9 @@ function envelope(triggers: [number, number][], { fade = 1000, sensitivity = 5, 
 }
 
 test.each([
-  ['is down while another one plays', envelope([[20, 30]]), '0:0 19:0 20:-12 30:-12 31:0 60:0'],
+  ['ducks while a trigger plays', envelope([[20, 30]]), '0:0 19:0 20:-12 30:-12 31:0 60:0'],
   [
-    'stays down between two that are close',
+    'stays ducked in a short gap between triggers',
     envelope([
       [28, 30],
       [20, 25],
@@ -30,7 +30,7 @@ test.each([
     '0:0 19:0 20:-12 30:-12 31:0 60:0',
   ],
   [
-    'comes up where there is time',
+    'comes up in a long gap between triggers',
     envelope(
       [
         [20, 25],
@@ -40,9 +40,9 @@ test.each([
     ).split(' ').length,
     10,
   ],
-  ['begins on the way up', envelope([[5, 9.5]], { clip: [10, 20] }), '0:-6 0.5:0 10:0'],
+  ['starts within a fade', envelope([[5, 9.5]], { clip: [10, 20] }), '0:-6 0.5:0 10:0'],
   [
-    'has no points without others',
+    'has no points without triggers',
     envelope(
       [
         [0, 5],
@@ -52,7 +52,7 @@ test.each([
     ),
     '',
   ],
-])('a ducked clip %s', (_, made, expected) => expect(made).toBe(expected));
+])('the envelope %s', (_, made, expected) => expect(made).toBe(expected));
 
 function duckedSession() {
   let state = sessionWith({
@@ -70,7 +70,7 @@ function duckedSession() {
   return { session, points, turn };
 }
 
-test('keyframes follow in the step of the edit that moves a clip', () => {
+test('updates keyframes in the same undo step when a trigger is moved', () => {
   const { session, points } = duckedSession();
   const before = points();
   const far = findClip(session.state, 'far');
@@ -85,7 +85,7 @@ test('keyframes follow in the step of the edit that moves a clip', () => {
   expect([session.state, points()]).toEqual([from, before]);
 });
 
-test('keyframes changed by hand stay until something near them moves', () => {
+test('keeps edited keyframes until a trigger near them changes', () => {
   const { session, points } = duckedSession();
   const drawn = [{ t: 0, v: -3 }];
   session.changeClips('Draw', ['music'], { volumeEnv: drawn });
@@ -96,7 +96,7 @@ test('keyframes changed by hand stay until something near them moves', () => {
   expect(points()).toEqual([]);
 });
 
-test('keyframes go with the ducking that made them', () => {
+test('removes keyframes when ducking is switched off', () => {
   const { session, points, turn } = duckedSession();
   turn(false);
   expect([points(), findClip(session.state, 'music')!.soundAssistant!.ducking!.generated]).toEqual([

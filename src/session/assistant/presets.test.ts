@@ -9,7 +9,7 @@ import {
 
 const preset = (name: string) => assistantPresets.find((one) => one.name === name)!;
 
-test('a built-in preset keeps what its type does by default', () => {
+test('merges a built-in preset with the defaults of its type', () => {
   const { repair } = preset('Podcast Host').settings;
   expect(repair).toMatchObject({
     on: true,
@@ -17,7 +17,7 @@ test('a built-in preset keeps what its type does by default', () => {
   });
 });
 
-test('a preset keeps what was measured on a clip of the same type, and stores none of it', () => {
+test('keeps measured values when a preset is applied, but does not store them', () => {
   const feature = applyAssistantPreset(null, preset('Music Feature'));
   const orig = { sourceId: 's', offset: 0, length: 9, loop: false, stretch: null, remix: null };
   const used = {
@@ -30,7 +30,7 @@ test('a preset keeps what was measured on a clip of the same type, and stores no
     { on: true, target: -26, measured: -20.4, makeUp: 0 },
     orig,
   ]);
-  // What holding the peaks down takes is known for this target only.
+  // The make-up gain is valid for this target only.
   expect(applyAssistantPreset(used, preset('Music Feature')).loudness.makeUp).toBe(3);
   expect(applyAssistantPreset(used, preset('Room Tone')).loudness.measured).toBe(null);
 
@@ -44,7 +44,7 @@ test('a preset keeps what was measured on a clip of the same type, and stores no
   expect(removeAssistantPreset(saved, 'music', 'Mine')).toEqual({});
 });
 
-test('the name of a built-in preset is taken', () => {
+test('rejects an empty name and that of a built-in preset', () => {
   const { settings } = preset('Podcast Host');
   expect(() => saveAssistantPreset(undefined, ' Podcast Host ', settings)).toThrow(/built-in preset/);
   expect(() => saveAssistantPreset(undefined, ' ', settings)).toThrow('Enter a preset name.');

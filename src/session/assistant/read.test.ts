@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { assistantLoudnessGain, defaultAssistantSettings, durationStretchPercent } from './defaults';
 import { normalizeAssistantSettings } from './read';
 
-test('stored settings are fitted to the sections, kinds and ranges of their type', () => {
+test('limits stored settings to the sections, values and ranges of their type', () => {
   const read = normalizeAssistantSettings({
     type: 'ambience',
     repair: { on: true },
@@ -35,7 +35,7 @@ test.each([
   [-16, -30.66, 14.7],
   [-23, 20, -40],
   [-23, null, 0],
-])('a target of %d for audio at %d takes %d dB', (target, measured, gain) => {
+])('computes the gain to a target of %d for audio at %d: %d dB', (target, measured, gain) => {
   expect(assistantLoudnessGain({ loudness: { on: true, target, measured, makeUp: 0 } })).toBe(gain);
 });
 
@@ -44,7 +44,7 @@ test.each([
   [30, 25, 120],
   [400, 10, 1000],
   [30, 30.01, (30 / 30.01) * 100],
-])('%d seconds from %d are a stretch of %d %%', (seconds, now, percent) => {
+])('computes the stretch to %d seconds from %d: %d %%', (seconds, now, percent) => {
   const duration = { on: true, seconds, orig: null };
   expect(durationStretchPercent({ duration }, now * 1000, 1000)).toBe(percent);
 });

@@ -16,7 +16,7 @@ function only(id: string, item: object) {
   return { on: true, items: { ...off, [id]: { on: true, ...item } } };
 }
 
-test('a preset is a chain of effects in a fixed order, under a ceiling where an equalizer raises peaks', () => {
+test('converts a preset to effects in a fixed order, with a limiter after an equalizer', () => {
   const { settings } = assistantPresets.find(({ name }) => name === 'Podcast Host')!;
   const slots = assistantRackSlots({ ...settings, volume: { level: -6, mute: false } });
   expect(slots.map(({ id }) => id)).toEqual(['sa-rumble', 'sa-noise', 'sa-dynamics', 'sa-eq', 'sa-loudness']);
@@ -53,12 +53,12 @@ test.each<[string, AudioType, object, string, object]>([
     'loudness',
     { inputBoost: 14.7, ceiling: -1, truePeak: 1 },
   ],
-])('%s is a step of its own', (_, type, patch, id, values) => {
+])('makes one step for %s', (_, type, patch, id, values) => {
   const steps = assistantEffectSteps(settingsOf(type, patch));
   expect(steps).toMatchObject([{ id, values }]);
 });
 
-test('every step is an effect that takes its values as they are', () => {
+test('makes only steps with valid values for their effects', () => {
   const everythingOn = (value: unknown): unknown =>
     value && typeof value === 'object' && !Array.isArray(value)
       ? Object.fromEntries(

@@ -20,41 +20,41 @@ const session = sessionWith({
 
 test.each<[string, (state: SessionState) => SessionState]>([
   ['moving a locked clip', (state) => moveClips(state, ['fixed'], 100)],
-  ['moving against the start', (state) => moveClips(state, ['opening'], -5)],
+  ['moving a clip beyond the start', (state) => moveClips(state, ['opening'], -5)],
   ['adding no clips', (state) => addClips(state, [])],
-  ['removing a clip that is gone', (state) => removeClips(state, ['gone'])],
-  ['setting a gain that is set', (state) => updateClips(state, ['first'], { gain: 0 })],
-  ['setting a fade that is set', (state) => setClipFade(state, ['first'], 'in', { length: -5 })],
-  ['taking a fade away from none', (state) => setClipFadeMode(state, ['first'], 'in', 'none')],
+  ['removing a clip that does not exist', (state) => removeClips(state, ['gone'])],
+  ['setting the same gain', (state) => updateClips(state, ['first'], { gain: 0 })],
+  ['setting the same fade', (state) => setClipFade(state, ['first'], 'in', { length: -5 })],
+  ['removing a fade that does not exist', (state) => setClipFadeMode(state, ['first'], 'in', 'none')],
   ['a crossfade without an overlap', (state) => setClipFadeMode(state, ['first'], 'in', 'crossfade')],
   ['trimming a locked clip', (state) => trimClip(state, 'fixed', 'out', 20)],
-  ['trimming to where the edge is', (state) => trimClip(state, 'first', 'out', 200.2)],
+  ['trimming an edge to its position', (state) => trimClip(state, 'first', 'out', 200.2)],
   ['trimming to a range around the clip', (state) => trimClipsToRange(state, ['first'], 0, 500)],
   ['slipping past the start of the source', (state) => slipClip(state, 'first', 10)],
   ['splitting at an edge', (state) => splitClipsAt(state, null, 100)],
   ['fitting clips to a longer source', (state) => fitClipsToSource(state, 'take', 1000)],
   ['cutting out a gap', (state) => cutTimeFromClips(state, 210, 290)],
   ['an empty range', (state) => rippleDeleteTime(state, 100, 100)],
-  ['rippling nothing', (state) => rippleDeleteClips(state, ['gone'])],
+  ['deleting no clips', (state) => rippleDeleteClips(state, ['gone'])],
   ['closing a gap behind the last clip', (state) => closeGap(state, 'one', 700)],
   ['grouping one clip', (state) => groupClips(state, ['first'])],
   ['ungrouping a single clip', (state) => ungroupClips(state, ['third'])],
-  ['a single clip that leaves its group', (state) => removeFromGroup(state, 'third')],
-  ['the name a track has', (state) => updateTrack(state, 'one', ({ name }) => ({ name }))],
+  ['removing a clip without a group from its group', (state) => removeFromGroup(state, 'third')],
+  ['renaming a track to its name', (state) => updateTrack(state, 'one', ({ name }) => ({ name }))],
   ['deleting the master', (state) => deleteTracks(state, [state.master.id])],
   ['moving the first track up', (state) => moveTrackBy(state, 'one', -1)],
-  ['moving the last track below all', (state) => moveTrackTo(state, 'two', 9)],
-  ['an automation that is empty', (state) => setTrackAutomation(state, 'one', 'pan', [])],
+  ['moving the last track down', (state) => moveTrackTo(state, 'two', 9)],
+  ['clearing empty automation', (state) => setTrackAutomation(state, 'one', 'pan', [])],
   ['showing all tracks', (state) => setHiddenTracks(state, () => true)],
-  ['a preset that nobody stored', (state) => loadVisibilityPreset(state, 3)],
-])('%s changes nothing and is no step', (_, edit) => {
+  ['loading a preset that does not exist', (state) => loadVisibilityPreset(state, 3)],
+])('returns the same state: %s', (_, edit) => {
   expect(edit(session)).toBe(session);
 });
 
 test.each([
-  ['a block stops at the start as a whole', ['first', 'second'], -500, 0, ['0-100 one', '200-300 two']],
-  ['and at the last track', ['first', 'second'], 10, 3, ['110-210 one', '310-410 two']],
-  ['a clip goes down as far as there are tracks', ['first'], 0, 3, ['100-200 two', '300-400 two']],
+  ['stops a block of clips at the start', ['first', 'second'], -500, 0, ['0-100 one', '200-300 two']],
+  ['stops a block of clips at the last track', ['first', 'second'], 10, 3, ['110-210 one', '310-410 two']],
+  ['stops a clip at the last track', ['first'], 0, 3, ['100-200 two', '300-400 two']],
 ])('%s', (_, ids, frames, rows, expected) => {
   const moved = moveClips(session, ids, frames, rows);
   expect(places(session, moved).slice(0, 2)).toEqual([`first ${expected[0]}`, `second ${expected[1]}`]);
@@ -62,7 +62,7 @@ test.each([
   expect(moved.clips[2]).toBe(session.clips[2]);
 });
 
-test('clips pass hidden tracks by, and stay on theirs when it is hidden', () => {
+test('moves clips past hidden tracks, and keeps those on hidden tracks there', () => {
   const tracks = ['one', 'two', 'three'].map((id) => ({ id, hidden: id === 'two' }));
   const state = sessionWith(
     { voice: { span: [0, 100] }, unseen: { span: [0, 100], trackId: 'two' } },
@@ -75,7 +75,7 @@ test('clips pass hidden tracks by, and stay on theirs when it is hidden', () => 
   ]);
 });
 
-test('a patch still lies on its take after both were moved, raised or lowered', () => {
+test('keeps the stacking order of clips that are moved, raised or lowered together', () => {
   const state = sessionWith({
     patch: { span: [300, 400], z: 3 },
     take: { span: [0, 1000] },
@@ -93,14 +93,14 @@ test('a patch still lies on its take after both were moved, raised or lowered', 
   }
 });
 
-test('the stacking levels stay small when the top clip is moved with others, one after the other', () => {
+test('keeps z values small when clips are moved many times', () => {
   const ids = Array.from({ length: 60 }, (_, index) => `${index}`);
   const before = sessionWith(Object.fromEntries(ids.map((id) => [id, { span: [0, 100] }])));
   const after = ids.slice(1).reduce((state, id) => moveClips(state, ['0', id], 1), before);
   expect(Math.max(...after.clips.map(({ z }) => z))).toBeLessThan(200);
 });
 
-test('copies lie on top, in a group of their own', () => {
+test('places copies on top, in a new group', () => {
   const copied = moveClips(session, ['first', 'second', 'third'], 1000, 0, { copy: true });
   expect(copied.clips.slice(0, 5)).toEqual(session.clips);
   const [first, second, third] = copied.clips.slice(5);
@@ -114,7 +114,7 @@ test('copies lie on top, in a group of their own', () => {
   expect(third).toMatchObject({ groupId: null, z: 6 });
 });
 
-test('a group of two ends when one clip leaves it', () => {
+test('dissolves a group with only one clip left', () => {
   const three = groupClips(session, ['first', 'second', 'third']);
   const groupsOf = ({ clips }: SessionState) => clips.map(({ groupId }) => groupId !== null);
   const two = removeFromGroup(three, 'first');

@@ -14,7 +14,7 @@ const session = sessionWith({
   elsewhere: { span: [50, 150], trackId: 'two' },
 });
 
-test('clips overlap where one ends within the next', () => {
+test('finds clips that end within the next one', () => {
   expect(findOverlaps(session)).toEqual([
     { trackId: 'one', out: 'together', in: 'inside', start: 20, end: 40 },
     { trackId: 'one', out: 'a', in: 'b', start: 50, end: 100 },
@@ -22,7 +22,7 @@ test('clips overlap where one ends within the next', () => {
   ]);
 });
 
-test('the edges of an overlap decide before the session does, and a refusal counts most', () => {
+test('lets edges override the automatic crossfades, and one edge prevent the crossfade of both', () => {
   const pair = sessionWith({ a: { span: [0, 100] }, b: { span: [50, 150] } });
   const modes = (state: typeof pair) => [
     fadeMode(state, state.clips[0], 'out'),
@@ -45,18 +45,18 @@ test('the edges of an overlap decide before the session does, and a refusal coun
 test.each([
   [96000, 24000],
   [4000, 1000],
-])('a clip of %i frames gets a fade of %i', (length, expected) => {
+])('gives a clip of %i frames a fade of %i by default', (length, expected) => {
   const state = setClipFadeMode(sessionWith({ clip: { span: [0, length] } }), ['clip'], 'out', 'fade');
   expect(state.clips[0].fadeOut).toEqual({ length: expected, curve: 0 });
 });
 
-test('a fade stays within its clip', () => {
+test('limits a fade to its clip', () => {
   const lengthOf = (length: number) =>
     setClipFade(session, ['a'], 'in', { length, curve: 0.5 }).clips[0].fadeIn;
   expect([500, 12.4, -5].map(lengthOf)).toEqual([100, 12, 0].map((length) => ({ length, curve: 0.5 })));
 });
 
-test('what a cut has kept from crossfading does so when one asks for it', () => {
+test('crossfades clips on request after a cut has prevented it', () => {
   const session = sessionWith({ under: { span: [0, 300] }, over: { span: [100, 200], z: 1 } });
   const cut = cutTimeFromClips(session, 150, 300, { ids: ['under'] });
   expect(activeCrossfades(cut)).toEqual([]);
@@ -64,7 +64,7 @@ test('what a cut has kept from crossfading does so when one asks for it', () => 
   expect(activeCrossfades(asked)).toMatchObject([{ out: 'under', in: 'over', start: 100, end: 150 }]);
 });
 
-test('a piece in the midst of a crossfade stays in it when its own fade changes', () => {
+test('keeps a piece within a crossfade when its own fade changes', () => {
   const session = sessionWith({ a: { span: [0, 100] }, b: { span: [50, 150] } });
   const split = splitClipsAt(session, ['a'], 70);
   const faded = setClipFade(split, [split.clips[1].id], 'out', { length: 5 });
@@ -72,7 +72,7 @@ test('a piece in the midst of a crossfade stays in it when its own fade changes'
   expect(activeCrossfades(faded)).toHaveLength(2);
 });
 
-test('a clip that was split within a crossfade can leave it, and return', () => {
+test('removes and restores the crossfade of a clip that was split within it', () => {
   const split = splitClipsAt(sessionWith({ a: { span: [0, 100] }, b: { span: [50, 150] } }), ['b'], 70);
   const left = setClipFadeMode(split, ['b'], 'in', 'none');
   expect(activeCrossfades(left)).toEqual([]);

@@ -8,16 +8,16 @@ const two: Partial<Track> = { id: 'two' };
 const six: Partial<Track> = { id: 'six', channels: 6 };
 const bus: Partial<Track> = { id: 'bus', type: 'bus' };
 
-/** On the first track lies a clip. New tracks are told by their rows, from 0. */
+/** The first track has a clip. New tracks are identified by their index. */
 test.each<[string, Partial<Track>[], number[], { row: number; avoidsOverlap: boolean }, (string | number)[]]>(
   [
-    ['where asked for', [one, two], [2, 2], { row: 0, avoidsOverlap: false }, ['one', 'two']],
-    ['where all are free', [one, two], [2, 2], { row: 0, avoidsOverlap: true }, ['two', 2]],
+    ['on the given track', [one, two], [2, 2], { row: 0, avoidsOverlap: false }, ['one', 'two']],
+    ['where none overlaps another one', [one, two], [2, 2], { row: 0, avoidsOverlap: true }, ['two', 2]],
     ['on new tracks above the buses', [one, bus], [1, 2], { row: -1, avoidsOverlap: true }, [1, 2]],
     ['with all six channels', [one, six], [6, 2, 6], { row: 0, avoidsOverlap: false }, ['six', 2, 3]],
     ['with all six channels on a new track', [one], [6, 2], { row: 0, avoidsOverlap: false }, [1, 2]],
   ],
-)('clips arrive %s', (_, tracks, channels, place, expected) => {
+)('places clips %s', (_, tracks, channels, place, expected) => {
   const stereo = sessionWith({ there: { span: [0, 200] } }, tracks);
   const before = { ...stereo, master: { ...stereo.master, channels: 6 } as Track };
   const arriving = channels.map((count, trackOffset) => ({

@@ -1,7 +1,7 @@
 import { clipEnd } from '../queries';
 import { type Clip, createClip, createSessionState, type SessionState, type Track } from '../records';
 
-/** A session with these clips, by their ids, on audio tracks called one and two unless it names others. */
+/** A session with clips by id. Default tracks: "one" and "two". */
 export function sessionWith(
   clips: Record<string, Partial<Clip> & { span: [start: number, end: number] }>,
   tracks: Partial<Track>[] = [{ id: 'one' }, { id: 'two' }],
@@ -18,7 +18,7 @@ export function sessionWith(
   return { ...createSessionState({ template: tracks }), clips: made };
 }
 
-/** Where clips lie, such as "a 0-100 one". New ids read "new". */
+/** The spans and tracks of clips, such as "a 0-100 one". Clips that are not in `before` are called "new". */
 export function places(before: SessionState, { clips }: SessionState): string[] {
   const known = new Set(before.clips.map(({ id }) => id));
   return clips.map((clip) => {

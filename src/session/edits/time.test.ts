@@ -21,7 +21,7 @@ const session = {
   markers: [{ id: 'm', name: '', start: 400, duration: 0, type: 'cue' as const, description: '' }],
 };
 
-test('a range is taken out of clips, which keep their ids in front of it, or else behind it', () => {
+test('cuts a range out of clips, and keeps the id for the first remaining piece', () => {
   expect(places(session, cutTimeFromClips(session, 200, 300))).toEqual([
     'head 0-100 one',
     'long 100-200 one',
@@ -36,30 +36,30 @@ test('a range is taken out of clips, which keep their ids in front of it, or els
 
 test.each<[string, TimeScope | undefined, string[], number]>([
   [
-    'everything moves up',
+    'moves everything up',
     undefined,
     ['head 0-100 one', 'long 100-200 one', 'new 200-400 one', 'later 500-600 one', 'other 200-600 two'],
     300,
   ],
   [
-    'one track moves up',
+    'moves one track up',
     { trackIds: ['two'] },
     ['head 0-100 one', 'long 100-500 one', 'later 600-700 one', 'other 200-600 two'],
     400,
   ],
   [
-    'only what was cut moves up',
+    'moves only the cut clip up',
     { ids: ['long'] },
     ['head 0-100 one', 'long 100-200 one', 'new 200-400 one', 'later 600-700 one', 'other 250-700 two'],
     400,
   ],
-])('where a range is deleted, %s', (_, scope, expected, marker) => {
+])('deleting a range %s', (_, scope, expected, marker) => {
   const edited = rippleDeleteTime(session, 200, 300, scope);
   expect(places(session, edited)).toEqual(expected);
   expect(edited.markers[0].start).toBe(marker);
 });
 
-test('automation goes along with the time of its track, with the old levels on both sides of the cut', () => {
+test('deletes time from automation, but not if clips of the track stay', () => {
   const volume = [100, 250, 400].map((t) => ({ t, v: t === 250 ? -96 : -6 }));
   const automation = { volume, pan: [] };
   const tracks = session.tracks.map((track) => ({ ...track, automation }));
@@ -89,18 +89,18 @@ test.each<[string, Record<string, [number, number]>, string[], string[]]>([
     ['b'],
     ['a 0-100 one', 'c 80-200 one', 'd 200-300 one'],
   ],
-  ['with a gap behind', { a: [0, 100], b: [150, 200] }, ['a'], ['b 50-100 one']],
-])('later clips move up behind deleted ones %s', (_, spans, ids, expected) => {
+  ['before a gap', { a: [0, 100], b: [150, 200] }, ['a'], ['b 50-100 one']],
+])('moves later clips up when clips %s are deleted', (_, spans, ids, expected) => {
   const clips = Object.entries(spans).map(([id, span]) => [id, { span }] as const);
   const state = sessionWith(Object.fromEntries(clips));
   expect(places(state, rippleDeleteClips(state, ids))).toEqual(expected);
 });
 
-test('locked clips stay when a clip before them goes', () => {
+test('keeps locked clips in place when an earlier clip is deleted', () => {
   expect(places(session, rippleDeleteClips(session, ['long']))).toContain('later 600-700 one');
 });
 
-test('a gap reaches from the last end before it to the next start', () => {
+test('finds and closes the gap around a frame', () => {
   expect([50, 500, 599, 700].map((frame) => gapAt(session, 'one', frame))).toEqual([
     null,
     [500, 600],

@@ -29,14 +29,14 @@ const session = sessionWith(
 
 const names = ({ tracks }: typeof session) => tracks.map(({ name }) => name);
 
-test('a new track takes the first free name and the next colour, below the one it belongs to', () => {
+test('adds a track with the first free name and the next color, below the given one', () => {
   const { track, state } = addTrack(session, { afterId: 'one' });
   expect(names(state)).toEqual(['Track 1', 'Track 3', 'Track 2', 'Bus A', 'Bus B']);
   expect(track.color).toBe(trackColors[4]);
   expect(addTrack(state, { type: 'bus', channels: 6 }).track).toMatchObject({ name: 'Bus C', channels: 6 });
 });
 
-test('a deleted bus leaves its tracks on the master and sends without a target', () => {
+test('routes tracks to the master and clears sends when their bus is deleted', () => {
   const [, voice, a] = deleteTracks(session, ['b']).tracks;
   expect(voice.sends[0]).toEqual({ ...session.tracks[1].sends[0], target: null });
   expect([voice.output, a.output]).toEqual(['a', 'master']);
@@ -45,7 +45,7 @@ test('a deleted bus leaves its tracks on the master and sends without a target',
   expect(left.tracks[0].output).toBe('master');
 });
 
-test('a copy of a track has copies of its clips, outside their groups', () => {
+test('duplicates a track with its clips, but without their groups', () => {
   const state = duplicateTrack(session, 'one');
   const copy = state.tracks[1];
   expect(copy.name).toBe('Track 1 Copy');
@@ -59,7 +59,7 @@ test('a copy of a track has copies of its clips, outside their groups', () => {
   expect(new Set([copy.id, state.clips[2].id, 'one', 'clip']).size).toBe(4);
 });
 
-test('tracks without clips go, buses stay, and rows end at the edges', () => {
+test('deletes empty tracks but no buses, and limits the index of a moved track', () => {
   const { track, state } = addTrack(session);
   expect(deleteEmptyTracks(state)).toEqual(session);
   expect(names(moveTrackTo(state, track.id, -3))[0]).toBe(track.name);
@@ -72,18 +72,18 @@ test.each([
   ['a', 'a', true],
   ['b', 'master', false],
   ['b', null, false],
-])('%s that goes to %s hears itself: %s', (track, target, expected) => {
+])('detects feedback from %s to %s: %s', (track, target, expected) => {
   expect(wouldFeedBack(session, track, target)).toBe(expected);
 });
 
-test('ways back through sends count, too, and circles come to an end', () => {
+test('detects feedback through sends, and terminates with cycles', () => {
   const looped = setTrackSend(setTrackSend(session, 'b', 2, { target: 'a' }), 'a', 0, { target: 'b' });
   expect(looped.tracks[3].sends.map(({ target }) => target)).toEqual([null, null, 'a']);
   expect(wouldFeedBack(looped, 'a', 'b')).toBe(true);
   expect(wouldFeedBack(looped, 'one', 'b')).toBe(false);
 });
 
-test('presets bring back what was hidden, of the tracks that are left', () => {
+test('restores the hidden tracks of a preset, and skips deleted ones', () => {
   const stored = saveVisibilityPreset(setTrackHidden(session, 'voice', true), 3);
   const shown = setTrackHidden(setTrackHidden(stored, 'voice', false), 'one', true);
   expect(loadVisibilityPreset(shown, 3).tracks.map(({ hidden }) => hidden)).toEqual([

@@ -9,7 +9,7 @@ const ramp = [
   { t: 100, v: 0 },
 ];
 
-test('a cut keeps every level, and each piece has its part of the fades', () => {
+test('splits the envelopes and the fades of a clip', () => {
   const session = sessionWith({
     take: {
       span: [10, 110],
@@ -41,7 +41,7 @@ test('a cut keeps every level, and each piece has its part of the fades', () => 
   expect(places(session, splitClipsAt(session, null, 30))).toEqual(['take 10-30 one', 'new 30-110 one']);
 });
 
-test('a cut lets nothing be heard that the clip hid, and crossfades that were there stay', () => {
+test('keeps crossfades, and uncovers no other clip, when a clip is split', () => {
   const session = sessionWith({
     old: { span: [0, 100] },
     take: { span: [0, 120], z: 1 },
@@ -55,19 +55,31 @@ test('a cut lets nothing be heard that the clip hid, and crossfades that were th
 });
 
 test.each([
-  ['stops where the source begins', 'in', 0, { offset: 200 }, { start: 800, length: 300, offset: 0 }],
-  ['runs round in a loop', 'in', 0, { offset: 200, loop: true }, { start: 0, length: 1100, offset: 0 }],
-  ['wraps a loop', 'in', 750, { offset: 200, loop: true }, { start: 750, length: 350, offset: 350 }],
+  ['stops at the start of the source', 'in', 0, { offset: 200 }, { start: 800, length: 300, offset: 0 }],
+  [
+    'repeats the source of a loop',
+    'in',
+    0,
+    { offset: 200, loop: true },
+    { start: 0, length: 1100, offset: 0 },
+  ],
+  [
+    'wraps the offset of a loop',
+    'in',
+    750,
+    { offset: 200, loop: true },
+    { start: 750, length: 350, offset: 350 },
+  ],
   ['leaves one frame', 'in', 5000, {}, { start: 1099, length: 1, offset: 99 }],
-  ['stops where the source ends', 'out', 5000, { offset: 200 }, { start: 1000, length: 200, offset: 200 }],
+  ['stops at the end of the source', 'out', 5000, { offset: 200 }, { start: 1000, length: 200, offset: 200 }],
   ['leaves one frame of a loop', 'out', 500, { loop: true }, { start: 1000, length: 1, offset: 0 }],
   ['lengthens a loop', 'out', 5000, { loop: true }, { start: 1000, length: 4000, offset: 0 }],
-] as const)('an edge that is pulled %s', (_, edge, frame, clip, expected) => {
+] as const)('trimming an edge %s', (_, edge, frame, clip, expected) => {
   const session = sessionWith({ clip: { span: [1000, 1100], ...clip } });
   expect(trimClip(session, 'clip', edge, frame, 400).clips[0]).toMatchObject(expected);
 });
 
-test('a piece of a loop begins within its source, also one from an older session whose loop ends', () => {
+test('keeps the offset of a piece of a loop within its source, even if its looping is switched off', () => {
   const session = sessionWith({ beat: { span: [0, 1000], offset: 50, loop: true } });
   const split = splitClipsAt(session, null, 700, () => 400);
   expect(split.clips.map(({ offset }) => offset)).toEqual([50, 350]);
@@ -76,13 +88,13 @@ test('a piece of a loop begins within its source, also one from an older session
   expect(ended.clips.map(({ loop, offset }) => [loop, offset])).toEqual([[true, 50], [false, 350]]); // biome-ignore format: a line
 });
 
-test('a clip whose source is missing can still be trimmed and slipped', () => {
+test('trims and slips a clip whose source is missing', () => {
   const session = sessionWith({ clip: { span: [1000, 1100], offset: 50 } });
   expect(trimClip(session, 'clip', 'out', 1090, 0).clips[0].length).toBe(90);
   expect(slipClip(session, 'clip', 10, 0).clips[0].offset).toBe(40);
 });
 
-test('points of an envelope stay in place while edges move', () => {
+test('keeps the envelope in place when an edge is trimmed', () => {
   const session = sessionWith({ clip: { span: [1000, 1100], offset: 100, volumeEnv: ramp } });
   const cropped = trimClip(session, 'clip', 'in', 1050);
   expect(cropped.clips[0].volumeEnv).toMatchObject([
@@ -98,7 +110,7 @@ test.each([
   [false, -900, 300],
   [true, 150, 350],
   [true, -350, 50],
-])('with loop %s, slipped by %i frames', (loop, frames, offset) => {
+])('limits slipping to the source, or wraps it (loop: %s, by %i frames)', (loop, frames, offset) => {
   const session = sessionWith({ clip: { span: [0, 100], offset: 100, loop } });
   expect(slipClip(session, 'clip', frames, 400).clips[0].offset).toBe(offset);
 });

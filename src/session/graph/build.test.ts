@@ -28,33 +28,37 @@ function session(clips: Partial<ClipSeed>[], tracks: Partial<Track>[] = [{ id: '
   };
 }
 
-/** The left channel of what is heard. */
-function hear(state: SessionState, frames = 2 * rate): Float32Array {
+/** The left channel of a render. */
+function render(state: SessionState, frames = 2 * rate): Float32Array {
   return renderSession(state, pool, frames, { mixer: { effects: new EffectHost(makeDsp().x, rate) } })[0];
 }
 
 const passing = [{}, { sourceId: 'quarter', start: 24000 }];
 
 test.each<[string, SessionState, Record<number, number>]>([
-  ['a crossfade', session(passing), { 12000: 0.5, 36000: 0.375, 60000: 0.25 }],
+  ['crossfades overlapping clips', session(passing), { 12000: 0.5, 36000: 0.375, 60000: 0.25 }],
   [
-    'a crossfade in place of the fade that was set there',
+    'prefers a crossfade to the fade of an edge',
     session([{ fadeOut: { length: 24000 } }, passing[1]]),
     { 36000: 0.375 },
   ],
-  ['no crossfade', { ...session(passing), autoCrossfade: false }, { 23999: 0.5, 36000: 0.25 }],
   [
-    'the curve of the clip that comes, on both sides',
+    'cuts hard without automatic crossfades',
+    { ...session(passing), autoCrossfade: false },
+    { 23999: 0.5, 36000: 0.25 },
+  ],
+  [
+    'uses the curve of the later clip for a symmetric crossfade',
     session([{}, { ...passing[1], fadeIn: { curve: 0.5 } }]),
     { 36000: 0.5684 },
   ],
   [
-    'a curve for each side',
+    'uses both curves for an asymmetric crossfade',
     session([{}, { ...passing[1], fadeIn: { curve: 0.5 }, crossfade: 'asymmetric' }]),
     { 36000: 0.4395 },
   ],
   [
-    'an envelope in dB',
+    'interpolates a volume envelope in dB',
     session([
       {
         volumeEnv: [
@@ -65,9 +69,9 @@ test.each<[string, SessionState, Record<number, number>]>([
     ]),
     { 24000: 0.1603 },
   ],
-])('%s is heard as it is meant', (_, state, expected) => {
-  const heard = hear(state);
-  for (const [frame, level] of Object.entries(expected)) expect(heard[Number(frame)]).toBeCloseTo(level, 3);
+])('%s', (_, state, expected) => {
+  const output = render(state);
+  for (const [frame, level] of Object.entries(expected)) expect(output[Number(frame)]).toBeCloseTo(level, 3);
 });
 
 /** The largest step from one frame to the next. */
@@ -76,15 +80,15 @@ function largestStep(samples: Float32Array): number {
 }
 
 test.each<[string, Partial<ClipSeed>, Record<number, number>]>([
-  ['within it', { length: 12000 }, { 12096: 0.25, 23903: 0.25, 24000: 0.5 }],
-  ['over its end', { length: rate, fadeIn: { xf: false } }, { 12096: 0.25, 47999: 0.25 }],
-  ['for a moment', { length: 48 }, { 12024: 0.25, 12048: 0.5 }],
-])('a clip that lies over another one %s begins and ends without a click', (_, clip, expected) => {
+  ['in its middle', { length: 12000 }, { 12096: 0.25, 23903: 0.25, 24000: 0.5 }],
+  ['across its end', { length: rate, fadeIn: { xf: false } }, { 12096: 0.25, 47999: 0.25 }],
+  ['for 1 ms', { length: 48 }, { 12024: 0.25, 12048: 0.5 }],
+])('avoids clicks when a clip covers another one %s', (_, clip, expected) => {
   const state = session([{ length: rate }, { sourceId: 'quarter', start: 12000, z: 1, ...clip }]);
-  const heard = hear(state);
-  expect(largestStep(heard.subarray(0, rate))).toBeLessThan(0.02);
+  const output = render(state);
+  expect(largestStep(output.subarray(0, rate))).toBeLessThan(0.02);
   for (const [frame, level] of Object.entries({ 0: 0.5, 11999: 0.5, ...expected })) {
-    expect(heard[Number(frame)]).toBeCloseTo(level, 6);
+    expect(output[Number(frame)]).toBeCloseTo(level, 6);
   }
 });
 
@@ -92,16 +96,16 @@ test.each<[string, Partial<ClipSeed>, after: number]>([
   ['by its gain', { gain: -6 }, 0.2506],
   ['by its volume envelope', { volumeEnv: [{ t: 0, v: -6 }] }, 0.2506],
   ['by its pan', { panEnv: [{ t: 0, v: 100 }] }, 0],
-])('the rest of a clip that was made quieter %s comes without a step', (_, quieter, after) => {
-  const heard = hear(
+])('avoids clicks when a piece of a clip is attenuated %s', (_, quieter, after) => {
+  const output = render(
     session([
       { length: 12000 },
       { start: 12000, offset: 12000, length: 12000, ...quieter },
       { start: 24000, offset: 24000, length: 24000 },
     ]),
   );
-  expect(largestStep(heard.subarray(0, rate))).toBeLessThan(0.01);
-  expect([11999, 12096, 23999, 24096].map((frame) => heard[frame])).toEqual([
+  expect(largestStep(output.subarray(0, rate))).toBeLessThan(0.01);
+  expect([11999, 12096, 23999, 24096].map((frame) => output[frame])).toEqual([
     0.5,
     expect.closeTo(after, 4),
     expect.closeTo(after, 4),
@@ -112,28 +116,28 @@ test.each<[string, Partial<ClipSeed>, after: number]>([
 test.each<[string, Partial<ClipSeed>, Partial<ClipSeed>, number]>([
   ['the first half fades out', { fadeOut: { length: 6000 } }, {}, 12000],
   ['the rest fades in', {}, { fadeIn: { length: 6000 } }, 11999],
-])('where a clip was cut and %s, the other one is heard in full without a click', (_, first, rest, frame) => {
-  const heard = hear(
+])('keeps the level of the other piece when %s after a split', (_, first, rest, frame) => {
+  const output = render(
     session([
       { length: 12000, ...first },
       { start: 12000, offset: 12000, ...rest },
     ]),
   );
-  expect(largestStep(heard.subarray(0, rate))).toBeLessThan(0.01);
-  expect(heard[frame]).toBe(0.5);
+  expect(largestStep(output.subarray(0, rate))).toBeLessThan(0.01);
+  expect(output[frame]).toBe(0.5);
 });
 
-test('time that is taken out of one of two crossfading clips leaves no click, and the rest as it was', () => {
+test('avoids clicks when time is cut out of a crossfading clip, and keeps the rest', () => {
   const whole = session([{ id: 'first' }, { ...passing[1], id: 'second' }]);
-  const heard = hear(cutTimeFromClips(whole, 30_000, 40_000, { ids: ['second'] }));
-  expect(largestStep(heard.subarray(0, 70_000))).toBeLessThan(0.01);
-  expect([30_000, 39_999].map((frame) => heard[frame])).toEqual([0.5, 0.5]);
-  const before = hear(whole);
-  expect(heard.subarray(0, 29_904)).toEqual(before.subarray(0, 29_904));
-  expect(heard.subarray(40_096)).toEqual(before.subarray(40_096));
+  const output = render(cutTimeFromClips(whole, 30_000, 40_000, { ids: ['second'] }));
+  expect(largestStep(output.subarray(0, 70_000))).toBeLessThan(0.01);
+  expect([30_000, 39_999].map((frame) => output[frame])).toEqual([0.5, 0.5]);
+  const before = render(whole);
+  expect(output.subarray(0, 29_904)).toEqual(before.subarray(0, 29_904));
+  expect(output.subarray(40_096)).toEqual(before.subarray(40_096));
 });
 
-test('whatever becomes of the pieces of a crossfade, nothing clicks where it was cut', () => {
+test('avoids clicks when pieces of a split crossfade are deleted or lose their fades', () => {
   const cut = splitClipsAt(session(passing), null, 36_000);
   for (const { id } of cut.clips) {
     const changed = [
@@ -141,33 +145,33 @@ test('whatever becomes of the pieces of a crossfade, nothing clicks where it was
       ...edges.map((edge) => setClipFadeMode(cut, [id], edge, 'none')),
     ];
     for (const state of changed) {
-      expect(largestStep(hear(state).subarray(30_000, 42_000))).toBeLessThan(0.01);
+      expect(largestStep(render(state).subarray(30_000, 42_000))).toBeLessThan(0.01);
     }
   }
-  // Nothing is heard of what was deleted there.
-  expect(hear(removeClips(cut, [cut.clips[1].id]))[36_000]).toBe(0.25);
+  // Nothing is output of what was deleted there.
+  expect(render(removeClips(cut, [cut.clips[1].id]))[36_000]).toBe(0.25);
 });
 
-test('copies that lie on each other sound as before when they are cut', () => {
+test('keeps the sound when copies on top of each other are split', () => {
   const whole = session([{ fadeOut: { length: 6000 } }, { fadeIn: { length: 24_000 } }]);
-  expect(hear(splitClipsAt(whole, null, 12_000))).toEqual(hear(whole));
+  expect(render(splitClipsAt(whole, null, 12_000))).toEqual(render(whole));
 });
 
-test('a clip that begins where another one ends is there at once', () => {
-  const heard = hear(session([{ length: 12000 }, { sourceId: 'quarter', start: 12000 }]));
-  expect([...heard.subarray(11999, 12001)]).toEqual([0.5, 0.25]);
+test('starts an adjacent clip at full level', () => {
+  const output = render(session([{ length: 12000 }, { sourceId: 'quarter', start: 12000 }]));
+  expect([...output.subarray(11999, 12001)]).toEqual([0.5, 0.25]);
 });
 
-test('where time is taken out of a clip, nothing clicks, and what follows is there in full', () => {
+test('avoids clicks when time is deleted from a clip, and keeps the attack of the rest', () => {
   const [id, wave] = makeSource('wave', rate, (frame) => 0.5 * Math.cos(frame / 30));
   pool.set(id, wave);
   const whole = session([{ sourceId: id }]);
-  const heard = hear(rippleDeleteTime(whole, 12_000, 12_094));
-  expect(largestStep(heard.subarray(0, 40_000))).toBeLessThan(0.05);
-  expect(heard.subarray(12_000, 40_000)).toEqual(hear(whole).subarray(12_094, 40_094));
+  const output = render(rippleDeleteTime(whole, 12_000, 12_094));
+  expect(largestStep(output.subarray(0, 40_000))).toBeLessThan(0.05);
+  expect(output.subarray(12_000, 40_000)).toEqual(render(whole).subarray(12_094, 40_094));
 });
 
-test.each([0.8, 0.05])('a click of %f that was cut out or covered is silent, and no edge clicks', (peak) => {
+test.each([0.8, 0.05])('silences a click of %f that was cut out or covered, without new clicks', (peak) => {
   const tone = (frame: number) => 0.1 * Math.cos(frame / 30);
   const [clean, whole] = makeSource('clean', rate, tone);
   const [clicking, damaged] = makeSource('clicking', rate, (frame) => {
@@ -177,22 +181,22 @@ test.each([0.8, 0.05])('a click of %f that was cut out or covered is silent, and
   const take = session([{ sourceId: clicking }]);
   const patch = createClip({ trackId: 'a', sourceId: clean, start: 11_900, offset: 11_900, length: 100 });
   for (const state of [rippleDeleteTime(take, 11_900, 12_000), addClips(take, [patch])]) {
-    expect(largestStep(hear(state).subarray(0, 40_000))).toBeLessThan(0.005);
+    expect(largestStep(render(state).subarray(0, 40_000))).toBeLessThan(0.005);
   }
 });
 
-test('effects that are late leave every clip in its place', () => {
+test('compensates the latency of clip effects', () => {
   const fx = [createRackSlot('hardLimiter')];
-  const heard = hear(session([{ sourceId: 'impulse', start: rate, fx }]), 3 * rate);
-  const peak = heard.reduce(
-    (best, sample, frame) => (Math.abs(sample) > Math.abs(heard[best]) ? frame : best),
+  const output = render(session([{ sourceId: 'impulse', start: rate, fx }]), 3 * rate);
+  const peak = output.reduce(
+    (best, sample, frame) => (Math.abs(sample) > Math.abs(output[best]) ? frame : best),
     0,
   );
   expect(peak).toBe(rate + 1000);
 });
 
-describe('of a clip with effects', () => {
-  /** Loud and quiet, and never at rest. */
+describe('clips with effects', () => {
+  /** A tone with a changing level and no silence. */
   const [id, tone] = makeSource('tone', rate, (frame) => {
     const swell = 0.1 + 0.9 * Math.sin(frame / 9000) ** 2;
     return 0.5 * swell * Math.sin(frame / 30);
@@ -203,36 +207,36 @@ describe('of a clip with effects', () => {
   const peakOf = (samples: Float32Array) => samples.reduce((peak, one) => Math.max(peak, Math.abs(one)), 0);
 
   test.each([['singleBandCompressor'], ['scientificFilter'], ['hardLimiter', 'phaser'], ['studioReverb']])(
-    'the halves sound like the whole: %s',
+    'sounds the same after a split: %s',
     (...effects) => {
       const whole = treated(...effects);
       const halves = splitClipsAt(whole, null, 20_001);
       // Stored sessions have records of their own for each clip.
       const stored = { ...halves, clips: structuredClone(halves.clips) };
-      expect(hear(stored)).toEqual(hear(whole));
+      expect(render(stored)).toEqual(render(whole));
     },
   );
 
-  test('a cut below another clip changes nothing behind it', () => {
+  test('sounds the same after a split below another clip', () => {
     const [whole] = treated('singleBandCompressor').clips;
     const over = createClip({ ...whole, id: 'over', start: 8000, offset: 30_000, length: 9000, z: 1 });
     const state = { ...treated(), clips: [whole, over] };
-    expect(hear(splitClipsAt(state, ['whole'], 12_000))).toEqual(hear(state));
+    expect(render(splitClipsAt(state, ['whole'], 12_000))).toEqual(render(state));
   });
 
-  test('a clip over another one begins and ends without a click, however late its effects make it', () => {
+  test('avoids clicks when a clip whose effects have latency covers another one', () => {
     const [whole] = treated('phaser').clips;
     const over = createClip({ ...whole, id: 'over', start: 12_025, offset: 20_000, length: 9000, z: 1 });
-    const alone = largestStep(hear({ ...treated(), clips: [whole] }).subarray(0, rate - 1));
-    const heard = hear({ ...treated(), clips: [whole, over] }).subarray(0, rate - 1);
-    expect(largestStep(heard)).toBeLessThan(2 * alone);
+    const alone = largestStep(render({ ...treated(), clips: [whole] }).subarray(0, rate - 1));
+    const output = render({ ...treated(), clips: [whole, over] }).subarray(0, rate - 1);
+    expect(largestStep(output)).toBeLessThan(2 * alone);
   });
 
   test.each<[string, string[], string[]]>([
-    ['a filter swings', ['multibandCompressor'], []],
+    ['a filter rings', ['multibandCompressor'], []],
     ['a delay repeats the sound', [], ['delay']],
-    ['a delay behind a late effect repeats the sound', [], ['hardLimiter', 'delay']],
-  ])('one half alone has effects, and nothing clicks where %s', (_, before, behind) => {
+    ['a delay after an effect with latency repeats the sound', [], ['hardLimiter', 'delay']],
+  ])('avoids clicks when only one piece has effects and %s', (_, before, behind) => {
     const whole = treated();
     const [left, right] = splitClipsAt(whole, null, 20_025).clips;
     const fxOf = (effects: string[]) => treated(...effects).clips[0].fx;
@@ -240,27 +244,27 @@ describe('of a clip with effects', () => {
       { ...left, fx: fxOf(before) },
       { ...right, fx: fxOf(behind) },
     ];
-    const heard = hear({ ...whole, clips }).subarray(0, rate - 1);
-    expect(largestStep(heard)).toBeLessThan(2 * largestStep(hear(whole).subarray(0, rate - 1)));
+    const output = render({ ...whole, clips }).subarray(0, rate - 1);
+    expect(largestStep(output)).toBeLessThan(2 * largestStep(render(whole).subarray(0, rate - 1)));
   });
 
-  test('the rest begins in full swing when the beginning is cut off, and fades in from silence', () => {
+  test('starts the rest of a trimmed clip with settled effects, and fades in from silence', () => {
     const whole = treated('singleBandCompressor');
     const [, rest] = splitClipsAt(whole, null, 20_001).clips;
-    const expected = hear(whole).subarray(20_001, 30_000);
-    const heard = hear({ ...whole, clips: [rest] });
-    expect(peakOf(heard.subarray(0, 20_001))).toBe(0);
-    expect(peakOf(heard.subarray(20_001, 30_000).map((sample, i) => sample - expected[i]))).toBeLessThan(
+    const expected = render(whole).subarray(20_001, 30_000);
+    const output = render({ ...whole, clips: [rest] });
+    expect(peakOf(output.subarray(0, 20_001))).toBe(0);
+    expect(peakOf(output.subarray(20_001, 30_000).map((sample, i) => sample - expected[i]))).toBeLessThan(
       1e-4,
     );
     for (const effect of ['singleBandCompressor', 'chorus']) {
       const { fx } = treated(effect).clips[0];
       const fading = { ...rest, fx, fadeIn: { length: 4800, curve: 0 } };
-      expect(peakOf(hear({ ...whole, clips: [fading] }).subarray(0, 20_011))).toBeLessThan(0.002);
+      expect(peakOf(render({ ...whole, clips: [fading] }).subarray(0, 20_011))).toBeLessThan(0.002);
     }
   });
 
-  test('a clip that comes in below another one does so without a click of its effects', () => {
+  test('avoids clicks of effects when a clip starts below another one', () => {
     const [voice, wave] = makeSource('wave', rate, (frame) => 0.5 * Math.sin(frame / 20));
     pool.set(voice, wave);
     for (const effect of ['phaser', 'chorus', 'scientificFilter']) {
@@ -271,39 +275,39 @@ describe('of a clip with effects', () => {
         length: 27_000,
         fx: treated(effect).clips[0].fx,
       };
-      const heard = hear(session([below, { sourceId: 'impulse', offset: 1001, length: 24_000, z: 1 }]));
-      expect(largestStep(heard.subarray(11_900, 12_500)), effect).toBeLessThan(0.005);
+      const output = render(session([below, { sourceId: 'impulse', offset: 1001, length: 24_000, z: 1 }]));
+      expect(largestStep(output.subarray(11_900, 12_500)), effect).toBeLessThan(0.005);
     }
   });
 
-  test('a leveler knows how loud the voice is, however slowly it finds that out', () => {
+  test('gives a slow leveler enough pre-roll to know the level of the voice', () => {
     const [voice, quiet] = makeSource('voice', 6 * rate, (frame) => 0.03 * Math.sin(frame / 30));
     pool.set(voice, quiet);
     const { fx } = treated('speechVolumeLeveler').clips[0];
     const whole = session([{ sourceId: voice, length: 6 * rate, fx }]);
     const [, rest] = splitClipsAt(whole, null, 5 * rate).clips;
-    const level = (state: SessionState) => peakOf(hear(state, 5.2 * rate).subarray(5.1 * rate));
+    const level = (state: SessionState) => peakOf(render(state, 5.2 * rate).subarray(5.1 * rate));
     expect(level({ ...whole, clips: [rest] }) / level(whole)).toBeCloseTo(1, 1);
   });
 
-  test('what was cut out does not echo in the rest', () => {
+  test('plays no echoes of a part that was cut off', () => {
     const whole = treated('echo');
     const [, rest] = splitClipsAt(whole, null, 20_001).clips;
-    const dry = hear({ ...whole, clips: [{ ...rest, fx: [] }] }).subarray(20_001, 30_000);
-    expect(hear({ ...whole, clips: [rest] }).subarray(20_001, 30_000)).toEqual(dry);
+    const dry = render({ ...whole, clips: [{ ...rest, fx: [] }] }).subarray(20_001, 30_000);
+    expect(render({ ...whole, clips: [rest] }).subarray(20_001, 30_000)).toEqual(dry);
   });
 });
 
-test('a send before the fader is heard when the fader is down, and one behind it is not', () => {
+test('plays a pre-fader send while the fader is down, but no post-fader send', () => {
   const bus = { id: 'b', type: 'bus', name: 'Bus' } as const;
   const send = { id: 's', target: 'b', level: -6, pan: 0, on: true };
   const level = (pre: boolean) =>
-    hear(session([{}], [{ id: 'a', volume: -96, sends: [{ ...send, pre }] }, bus]), 4000)[3000];
+    render(session([{}], [{ id: 'a', volume: -96, sends: [{ ...send, pre }] }, bus]), 4000)[3000];
   expect(level(true)).toBeCloseTo(0.5 * 0.5012, 4);
   expect(level(false)).toBe(0);
 });
 
-test('a loop comes round in its source, and a clip over a source that ends is silent from there', () => {
+test('repeats a looped source, and ends other clips with their source', () => {
   const loop = session([{ length: 2 * rate + 100, offset: 30, loop: true }]);
   const [{ clips }] = buildSessionGraph(loop, pool).graph.tracks;
   expect(clips.map(({ start, offset, length }) => [start, offset, length])).toEqual([
@@ -315,7 +319,7 @@ test('a loop comes round in its source, and a clip over a source that ends is si
   expect(buildSessionGraph(late, pool).graph.tracks[0].clips[0].length).toBe(8000);
 });
 
-test('the metronome is on the beat after an hour, also where no beat has whole frames', () => {
+test('keeps the metronome on the beat for an hour at a tempo without whole frames per beat', () => {
   const state = { ...session([]), sampleRate: 44_100, tempo: 110, metronome: true };
   const { graph } = buildSessionGraph(state, pool, {
     metronome: metronomeBar(state),
@@ -326,7 +330,7 @@ test('the metronome is on the beat after an hour, also where no beat has whole f
   expect(start / state.sampleRate).toBeCloseTo(3600 - (4 * 60) / 110, 4);
 });
 
-test('what an edit leaves alone stays the same object', () => {
+test('reuses the objects of unchanged parts', () => {
   const before = session([{}, { trackId: 'b' }], [{ id: 'a' }, { id: 'b' }]);
   const graph = buildSessionGraph(before, pool).graph;
   const same = buildSessionGraph({ ...before, markers: [] }, pool).graph;
@@ -339,12 +343,12 @@ test('what an edit leaves alone stays the same object', () => {
   expect(faded.tracks[0].clips).toBe(graph.tracks[0].clips);
 });
 
-test('of ten thousand takes at one place, the top one is heard without a wait', () => {
+test('plays only the top one of ten thousand takes at one position', () => {
   const takes = session(Array.from({ length: 10_000 }, (_, take) => ({ id: `${take}` })));
   expect(buildSessionGraph(takes, pool).graph.tracks[0].clips.map(({ id }) => id)).toEqual(['9999']);
 });
 
-test('a loop of one sample that lasts for days does not fill the memory', () => {
+test('limits the pieces of a very long loop of one sample', () => {
   const days = session([{ sourceId: 'sample', loop: true, length: 2 ** 40 }]);
   const { graph } = buildSessionGraph(days, new Map([makeSource('sample', 1, () => 0.5)]));
   expect(graph.tracks[0].clips!.length).toBeLessThan(200_000);

@@ -14,22 +14,22 @@ const lanes = [
   lane([8000, 0], [8000, -12], [20_000, -12], [20_000, -3]),
 ];
 
-test.each(lanes)('an envelope tells the level that is heard of it', (...points) => {
+test.each(lanes)('returns the level that the mixer plays', (...points) => {
   const state = createSessionState({ template: [{ id: 'a', automation: { volume: points, pan: [] } }] });
   const clips = [createClip({ trackId: 'a', sourceId: 'one', length })];
-  const [heard] = renderSession({ ...state, clips }, new Map([makeSource('one', length, () => 1)]), length);
+  const [output] = renderSession({ ...state, clips }, new Map([makeSource('one', length, () => 1)]), length);
   for (let frame = 1024; frame < length; frame += 1664) {
-    expect(heard[frame], `${frame}`).toBeCloseTo(dbToGain(levelAt(points, 'volume', frame)), 4);
+    expect(output[frame], `${frame}`).toBeCloseTo(dbToGain(levelAt(points, 'volume', frame)), 4);
   }
 });
 
-test('pans run straight, and an envelope is level outside its points', () => {
+test('interpolates pans linearly, and is constant outside of the points', () => {
   const points = lane([0, -60], [100, 0]);
   expect([-1, 50, 200].map((t) => levelAt(points, 'pan', t))).toEqual([-60, -30, 0]);
   expect(levelAt([], 'pan', 5, 1)).toBe(1);
 });
 
-test('a line that is cut again and again keeps its course', () => {
+test('keeps the curve of a line that is cut several times', () => {
   const [line] = lanes;
   const [, behind] = splitEnvelope(line, 'volume', 5000);
   const [, last] = splitEnvelope(behind, 'volume', 3000);

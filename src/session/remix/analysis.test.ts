@@ -3,7 +3,7 @@ import { analyzeMusic } from './analysis';
 import { beatPeriod, findBeats } from './beats';
 import { renderBand } from './test-music';
 
-/** Beats over 30 seconds, at a tempo that may change with the time. */
+/** Beats over 30 seconds, at a tempo that can depend on the time. */
 function beatsAt(tempo: (seconds: number) => number): number[] {
   const beats = [0.4];
   while (beats.at(-1)! < 30) beats.push(beats.at(-1)! + 60 / tempo(beats.at(-1)!));
@@ -14,7 +14,7 @@ test.each([
   ['a steady tempo', 48000, () => 93.5, 93.5, 0.05],
   ['a tempo that drifts by 8 % both ways', 44100, (t: number) => 100 * (1 + 0.08 * Math.sin(t / 5)), 100, 5],
   ['a tempo that rises by a fifth, at a high rate', 96000, (t: number) => 100 + (20 * t) / 30, 110, 5],
-])('beats are found at %s', async (_, rate, tempo, bpm, tolerance) => {
+])('finds beats at %s', async (_, rate, tempo, bpm, tolerance) => {
   const beats = beatsAt(tempo);
   const song = renderBand(beats, rate);
   const read = (from: number, to: number) => [song.subarray(from, to), song.subarray(from, to)];
@@ -27,7 +27,7 @@ test.each([
   expect(analysis.period).toBeCloseTo((60 * rate) / analysis.bpm);
 });
 
-test.each([40, 50, 62.5])('syncopated beats of 50 frames are found where %d seem likely', (period) => {
+test.each([40, 50, 62.5])('finds syncopated beats of 50 frames from an estimate of %d', (period) => {
   const strokes = 'x..xx..xx..xx..x';
   const bar = [...strokes].flatMap((stroke, i) => (stroke === 'x' ? [{ at: 12.5 * i, i }] : []));
   const envelope = new Float32Array(8000);
@@ -38,7 +38,7 @@ test.each([40, 50, 62.5])('syncopated beats of 50 frames are found where %d seem
   expect(beats.filter((frame) => Math.min(frame % 50, 50 - (frame % 50)) < 4).length).toBeGreaterThan(150);
 });
 
-test('beats stay in time where off-beats are louder for a while', () => {
+test('stays on the beat while off-beats are louder', () => {
   const period = 43.3;
   const envelope = new Float32Array(10_000);
   for (let half = 0; half * period < 2 * envelope.length; half++) {
@@ -50,18 +50,18 @@ test('beats stay in time where off-beats are louder for a while', () => {
   for (const frame of beats) expect(Math.abs(frame / period - Math.round(frame / period))).toBeLessThan(0.05);
 });
 
-test('a sound shorter than a beat has one at most', () => {
+test('finds at most one beat in a sound shorter than a beat', () => {
   for (const length of [1, 5, 20]) expect(findBeats(new Float32Array(length), 43.3).length).toBeLessThan(2);
 });
 
-test('the length of beats is told finer than where each one lies, also when the first and the last are off', () => {
+test('computes a fractional beat period, even if the first and the last beat are off', () => {
   const beats = Array.from({ length: 60 }, (_, i) => Math.round(36.6 * i));
   beats[0] -= 4;
   beats[59] += 4;
   expect(beatPeriod(beats.toSpliced(20, 1))).toBeCloseTo(36.6, 1);
 });
 
-test.each([0, 100, 48000])('%i silent frames are analysed without a failure', async (length) => {
+test.each([0, 100, 48000])('analyzes %i silent frames', async (length) => {
   const read = (from: number, to: number) => [new Float32Array(to - from)];
   const { beats, timbre, chroma } = await analyzeMusic({ rate: 48000, length, read });
   expect([...timbre, ...chroma].every(Number.isFinite)).toBe(true);

@@ -14,11 +14,11 @@ function remixed(clip: Partial<Clip> = {}) {
   return { ...state, clips: [remixClip(state.clips[0], settings, { segments, bpm: 120 }, 'remix')] };
 }
 
-test('the id of a remix tells its passages and its crossfade', () => {
+test('derives the id of a remix from its segments and its crossfade', () => {
   expect(remixSourceKey('S', segments.slice(0, 2), 576)).toBe('S~remix~2~19ls7t2');
 });
 
-test('a clip is remixed, remixed anew from its first music, and brought back', () => {
+test('remixes a clip, remixes its original again, and restores it', () => {
   const before = sessionWith({ drums: { span: [1000, 101000], offset: 500, loop: true } });
   const once = remixed({ offset: 500, loop: true });
   const [clip] = once.clips;
@@ -31,7 +31,7 @@ test('a clip is remixed, remixed anew from its first music, and brought back', (
   expect(unremixClips(before, ['drums'])).toBe(before);
 });
 
-test('the halves of a remix that was cut go back to a part of the music each', () => {
+test('restores a part of the music for each piece of a split remix', () => {
   const state = splitClipsAt(remixed(), null, 1000 + 110000);
   const ids = state.clips.map(({ id }) => id);
   expect(unremixClips(state, ids).clips).toMatchObject([
@@ -40,7 +40,7 @@ test('the halves of a remix that was cut go back to a part of the music each', (
   ]);
 });
 
-test('a remix splits into clips that crossfade where its passages met', () => {
+test('splits a remix into clips that crossfade at its joins', () => {
   const state = remixed({ volumeEnv: [{ t: 0, v: 0 }, { t: 100000, v: -10 }] }); // biome-ignore format: a line
   const trimmed = { ...state, clips: state.clips.map((clip) => ({ ...clip, offset: 6000, length: 200000 })) };
   const split = splitRemixedClips(trimmed, ['drums'], () => 240000);

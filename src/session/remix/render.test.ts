@@ -7,14 +7,14 @@ import { renderBand } from './test-music';
 const noise = Float32Array.from({ length: 200_000 }, (_, i) => Math.sin(i * i * 0.37));
 const channel = SampleChannel.fromSamples(noise);
 
-test('passages follow each other with equal-power crossfades where the source has room for them', () => {
+test('joins segments with equal-power crossfades, unless the source is too short for them', () => {
   const segments = [[0, 50_000], [100_000, 150_000], [0, 40_000]] as const; // biome-ignore format: pairs
   const [remix] = renderRemix([channel], segments, 576);
   const samples = remix.toArray();
   expect(samples.length).toBe(140_000);
   expect(samples.subarray(0, 49_712)).toEqual(noise.subarray(0, 49_712));
   expect(samples.subarray(50_288, 100_000)).toEqual(noise.subarray(100_288, 150_000));
-  // Nothing lies before the source's first frame, so the last passage begins with a cut.
+  // There is no audio before the first frame of the source, so the last segment starts without a crossfade.
   expect(samples.subarray(100_000)).toEqual(noise.subarray(0, 40_000));
   const power = (from: number) => {
     const join = samples.subarray(from, from + 576);
@@ -23,14 +23,14 @@ test('passages follow each other with equal-power crossfades where the source ha
   expect(power(49_712)).toBeCloseTo(power(20_000), 1);
 });
 
-test('one passage is the source itself, also past its end', () => {
+test('shares the samples of a single segment, and pads it beyond the end of the source', () => {
   const [same] = renderRemix([channel], [[65_536, 131_072]], 576);
   expect(same.pieces[0].block).toBe(channel.pieces[1].block);
   const [longer] = renderRemix([channel], [[190_000, 210_000]], 576);
   expect([longer.length, longer.toArray(9_999, 10_002)]).toEqual([20_000, new Float32Array([noise[199_999], 0, 0])]); // biome-ignore format: one comparison
 });
 
-test('joins of music that repeats itself are moved to where nobody hears them', () => {
+test('makes the joins of repetitive music inaudible', () => {
   const rate = 48000;
   const bar = renderBand([0, 0.5, 1, 1.5], rate);
   const song = SampleChannel.fromSamples(new Float32Array(8 * bar.length).map((_, i) => bar[i % bar.length]));

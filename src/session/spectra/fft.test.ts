@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { fft } from './fft';
 
-test.each([4, 8, 32, 64])('%i complex samples have the spectrum that its definition gives', (length) => {
+test.each([4, 8, 32, 64])('equals the discrete Fourier transform of %i samples', (length) => {
   const samples = Array.from({ length }, (_, n) => [Math.sin(n * n), Math.cos(3 * n + 1)]);
   const re = Float64Array.from(samples, ([real]) => real);
   const im = Float64Array.from(samples, ([, imaginary]) => imaginary);

@@ -13,7 +13,7 @@ function stretch(clip: Partial<Clip>, ...patches: StretchPatch[]) {
   return { state, stretched, clip: stretched.clips[0] };
 }
 
-test('a clip keeps its proportions from one ratio to the next, and comes back as it was', () => {
+test('scales a clip from one ratio to the next, and restores it', () => {
   const fadeIn = { length: 12000, curve: 0 };
   const patches: StretchPatch[] = [{ mode: 'realtime', ratio: 1.5 }, { ratio: 2 }];
   const { state, clip, stretched } = stretch({ offset: 4800, fadeIn }, ...patches);
@@ -25,16 +25,16 @@ test('a clip keeps its proportions from one ratio to the next, and comes back as
 });
 
 test.each([
-  ['points that meet leave the first one', 0.1, [10, 11, 50], [1, 5]],
-  ['half frames are rounded up', 0.5, [0, 100, 101], [0, 50, 51]],
-  ['the last point always stays', 0.1, [10, 11], [1, 1]],
-])('in stretched envelopes %s', (_, ratio, before, after) => {
+  ['keep the first of several points at one frame', 0.1, [10, 11, 50], [1, 5]],
+  ['round half frames up', 0.5, [0, 100, 101], [0, 50, 51]],
+  ['keep the last point', 0.1, [10, 11], [1, 1]],
+])('stretched envelopes %s', (_, ratio, before, after) => {
   const volumeEnv = before.map((t) => ({ t, v: 0 }));
   const { clip } = stretch({ volumeEnv }, { mode: 'rendered', ratio });
   expect(clip.volumeEnv.map(({ t }) => t)).toEqual(after);
 });
 
-test('a locked clip changes its pitch, but neither its length nor its place', () => {
+test('changes the pitch of a locked clip, but neither its length nor its position', () => {
   const stretched = { mode: 'realtime', ratio: 2, semitones: 0, formants: false, sourceId: 'take' } as const;
   const patch = { mode: 'rendered', ratio: 3, start: 0, semitones: 3 } as const;
   const { clip } = stretch({ locked: true, stretch: stretched }, patch);
@@ -43,7 +43,7 @@ test('a locked clip changes its pitch, but neither its length nor its place', ()
   expect(same).toBe(state);
 });
 
-test('settings from anywhere are brought within their range', () => {
+test('limits stored settings to their ranges', () => {
   const stored = { mode: 'rendered', ratio: 25, semitones: 2.6, formants: 1, sourceId: 'take' };
   const { clip } = stretch({ stretch: stored as never });
   expect(stretchSettings(clip)).toMatchObject({ ratio: 10, semitones: 3, formants: false });
