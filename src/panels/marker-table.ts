@@ -28,11 +28,11 @@ export function filterMarkerList(
   types: ReadonlySet<MarkerType> | null,
   sort: Sort<MarkerColumn>,
 ): Marker[] {
-  const wanted = normalizeForSearch(query.trim());
+  const searched = normalizeForSearch(query.trim());
   const found = markers.filter(
     ({ name, description, type }) =>
       (!types || types.has(type)) &&
-      (normalizeForSearch(name).includes(wanted) || normalizeForSearch(description).includes(wanted)),
+      (normalizeForSearch(name).includes(searched) || normalizeForSearch(description).includes(searched)),
   );
   return sortBy(found, markerListColumns.find(({ id }) => id === sort.col)!.key, sort.dir);
 }
@@ -57,6 +57,6 @@ export function setMarkerTime(
   const { start, duration } = marker;
   const frame = Math.min(length, Math.max(0, Math.round(frames)));
   if (field === 'start') return { ...marker, start: Math.max(0, Math.min(frame, length - duration)) };
-  const wanted = field === 'end' ? frame - start : Math.min(frame, length - start);
-  return { ...marker, duration: Math.max(0, wanted) };
+  const newDuration = field === 'end' ? frame - start : Math.min(frame, length - start);
+  return { ...marker, duration: Math.max(0, newDuration) };
 }

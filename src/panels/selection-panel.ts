@@ -198,8 +198,8 @@ function changeSelection(document: AppDocument, part: RangePart, frames: number,
   const { start, end } = transport.isRecordedInto ? document.selection : selectedRange(document);
   const from = part === 'start' ? frames : start;
   // Without a selection, or with a start behind its end, the new range is empty until an end is typed.
-  const kept = document.hasSelection ? Math.max(from, end) : from;
-  const to = { start: kept, end: frames, duration: start + frames }[part];
+  const newEnd = document.hasSelection ? Math.max(from, end) : from;
+  const to = { start: newEnd, end: frames, duration: start + frames }[part];
   document.setSelection(from, to);
   document.setCursor(Math.min(from, to));
 }

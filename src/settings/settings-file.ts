@@ -58,9 +58,9 @@ export function parseSettingsFile(file: unknown): { values: Record<string, unkno
 function matchesDefaultType(key: string, value: unknown): boolean {
   if (!Object.hasOwn(prefDefaults, key)) return true;
   const expected = typeOf(prefDefaults[key as keyof typeof prefDefaults]);
-  const given = typeOf(value);
-  if (expected === 'null') return ['null', 'object', 'list'].includes(given);
-  return given === expected || (given === 'null' && expected === 'object');
+  const actual = typeOf(value);
+  if (expected === 'null') return ['null', 'object', 'list'].includes(actual);
+  return actual === expected || (actual === 'null' && expected === 'object');
 }
 
 function typeOf(value: unknown): string {

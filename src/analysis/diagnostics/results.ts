@@ -87,8 +87,8 @@ export async function actOnProblems(
         chosen,
         normalizeValues(deleteSilence, values).keep,
       );
-      const left = shiftRemainingProblems(found.problems, removed, ids);
-      return { ...found, state: shorter, problems: left, removed };
+      const remaining = shiftRemainingProblems(found.problems, removed, ids);
+      return { ...found, state: shorter, problems: remaining, removed };
     }
     case 'markAudio':
       return markFound(found, chosen, 'Audio');

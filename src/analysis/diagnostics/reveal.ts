@@ -33,10 +33,10 @@ const minFreeWidth = 60;
 /** The centre of the widest part of the editor that a dialog leaves free, from 0 to 1. */
 export function freeCentreBeside(dialog: Element | null, editor: Element | undefined): number {
   const box = dialog?.getBoundingClientRect();
-  const lanes = editor?.getBoundingClientRect();
-  if (!box || !lanes || box.left > lanes.right || box.right < lanes.left) return 0.5;
-  const before = box.left - lanes.left;
-  const behind = lanes.right - box.right;
+  const editorBox = editor?.getBoundingClientRect();
+  if (!box || !editorBox || box.left > editorBox.right || box.right < editorBox.left) return 0.5;
+  const before = box.left - editorBox.left;
+  const behind = editorBox.right - box.right;
   if (Math.max(before, behind) < minFreeWidth) return 0.5;
-  return (behind > before ? lanes.width - behind / 2 : before / 2) / lanes.width;
+  return (behind > before ? editorBox.width - behind / 2 : before / 2) / editorBox.width;
 }

@@ -79,17 +79,17 @@ export class MatchList {
         this.#update(doc, { status: plan.note });
         return;
       }
-      const made = await matchLoudness(before, plan, settings, this.#reporter(doc, 'Processing'));
+      const result = await matchLoudness(before, plan, settings, this.#reporter(doc, 'Processing'));
       if (doc.state !== before) {
         conflicts++;
         this.#update(doc, { status: 'Changed meanwhile, so not matched', measured: null });
         return;
       }
       // `apply` would restrict the change to a spectral selection.
-      doc.record('Match Loudness', made.state);
+      doc.record('Match Loudness', result.state);
       matched++;
       await this.#measure(doc);
-      this.#update(doc, { status: made.plan.note || `Gain ${signedGain(made.plan)}` });
+      this.#update(doc, { status: result.plan.note || `Gain ${signedGain(result.plan)}` });
     };
     // Saves and exports of these files wait for the match.
     const resolvers = new Map<AudioDocument, () => void>();
@@ -123,17 +123,17 @@ export class MatchList {
         const state = await withChannelsOfFile(measured, exportSettings);
         const delivered = state === measured ? loudness : await measureLoudness(state);
         const plan = planLoudnessMatch(delivered, settings);
-        const made =
+        const result =
           plan.action === 'skip'
             ? { state, plan }
             : await matchLoudness(state, plan, settings, (done) => report(done / 2));
-        const { data, lossNote } = await encodeState(doc, made.state, exportSettings, {
+        const { data, lossNote } = await encodeState(doc, result.state, exportSettings, {
           sourceChannelCount: measured.channels.length,
           onProgress: (done) => report(0.5 + done / 2),
         });
         const name = await target.write(names[docs.indexOf(doc)], data);
         exported++;
-        const change = plan.action === 'skip' ? 'unchanged' : signedGain(made.plan);
+        const change = plan.action === 'skip' ? 'unchanged' : signedGain(result.plan);
         this.#update(doc, { status: `Exported ${name} (${change})${lossNote && `. ${lossNote}`}` });
       });
     } finally {

@@ -8,17 +8,19 @@ export function placeBesideSelection({ active, currentView }: App, dialog: HTMLE
   if (!active || !(currentView instanceof TimelineEditor)) return;
   const { start, end } = active.selection;
   if (end <= start || !currentView.surface.isConnected) return;
-  const lanes = currentView.surface.getBoundingClientRect();
-  const left = Math.max(lanes.left, lanes.left + currentView.xOf(start));
-  const right = Math.min(lanes.right, lanes.left + currentView.xOf(end));
-  const box = dialog.getBoundingClientRect();
-  const isBeside = right <= left || box.left >= right || box.right <= left || box.top >= lanes.bottom;
+  const editorBox = currentView.surface.getBoundingClientRect();
+  const left = Math.max(editorBox.left, editorBox.left + currentView.xOf(start));
+  const right = Math.min(editorBox.right, editorBox.left + currentView.xOf(end));
+  const dialogBox = dialog.getBoundingClientRect();
+  const isBeside =
+    right <= left || dialogBox.left >= right || dialogBox.right <= left || dialogBox.top >= editorBox.bottom;
   if (isBeside) return;
   const move = (x: number, y: number) => {
     dialog.style.translate = `${x}px ${y}px`;
     addEventListener('resize', () => dialog.style.removeProperty('translate'), { once: true });
   };
-  if (right + box.width + 2 * gap <= innerWidth) move(right + gap - box.left, 0);
-  else if (left - box.width - 2 * gap >= 0) move(left - gap - box.right, 0);
-  else if (lanes.bottom + box.height + 2 * gap <= innerHeight) move(0, lanes.bottom + gap - box.top);
+  if (right + dialogBox.width + 2 * gap <= innerWidth) move(right + gap - dialogBox.left, 0);
+  else if (left - dialogBox.width - 2 * gap >= 0) move(left - gap - dialogBox.right, 0);
+  else if (editorBox.bottom + dialogBox.height + 2 * gap <= innerHeight)
+    move(0, editorBox.bottom + gap - dialogBox.top);
 }

@@ -37,8 +37,11 @@ export async function runGenerator(
   produce: (signal: AbortSignal, onProgress: (fraction: number) => void) => Promise<Generated>,
   options: PlaceOptions,
 ): Promise<unknown> {
-  const made = await nullIfCancelled(runWithProgress(options.label, produce));
-  return made && placeGeneratedAudio(app, made.channels.map(SampleChannel.fromSamples), made.rate, options);
+  const generated = await nullIfCancelled(runWithProgress(options.label, produce));
+  return (
+    generated &&
+    placeGeneratedAudio(app, generated.channels.map(SampleChannel.fromSamples), generated.rate, options)
+  );
 }
 
 async function run<Values extends { readonly duration: number; readonly placement: Placement }>(

@@ -30,7 +30,7 @@ export const noiseEditor = defineEffectEditor(noise, {}, (context) =>
 function createSpectrumPlot(context: EffectDialogContext<NoiseValues>): HTMLElement {
   const rate = generatorRate(context.app);
   let spectrum: NoiseSpectrum | null = null;
-  let shown = '';
+  let shownKey = '';
   const plot = createPlot(
     'noise-spectrum',
     'Power spectral density of the noise',
@@ -65,11 +65,11 @@ function createSpectrumPlot(context: EffectDialogContext<NoiseValues>): HTMLElem
   );
   const update = async () => {
     const { color, intensity } = context.values;
-    const wanted = `${color} ${intensity}`;
-    if (wanted === shown) return;
-    shown = wanted;
+    const key = `${color} ${intensity}`;
+    if (key === shownKey) return;
+    shownKey = key;
     const dsp = await loadDsp();
-    if (wanted !== shown) return;
+    if (key !== shownKey) return;
     spectrum = noiseSpectrum(dsp, { color, intensity: intensity / 100, rate });
     plot.redraw();
   };

@@ -45,24 +45,26 @@ export async function generateSpeech(app: App): Promise<unknown> {
   if (!(await signIn(app, sdk))) return null;
   const chosen = await openSpeechDialog(app, sdk, rate, file?.hasSelection ?? false);
   if (!chosen) return null;
-  const made = await nullIfCancelled(
+  const generated = await nullIfCancelled(
     runWithProgress('Generating Speech', (signal) => synthesizeSpeech(app, sdk, chosen, rate, signal), {
       indeterminate: true,
     }),
   );
   const { placement } = chosen;
   const options = { file, label: 'Generate Speech', name: 'Speech', placement };
-  return made && placeGeneratedAudio(app, made.channels.map(SampleChannel.fromSamples), rate, options);
+  return (
+    generated && placeGeneratedAudio(app, generated.channels.map(SampleChannel.fromSamples), rate, options)
+  );
 }
 
 async function signIn(app: App, { auth }: OmbrixSdk): Promise<boolean> {
   if (auth.isSignedIn()) return true;
-  const wanted = await confirmDialog({
+  const confirmed = await confirmDialog({
     title: 'Sign In to Generate Speech',
     message: 'Generating speech uses Ombrix AI and needs a free Ombrix account. Sign in now?',
     confirm: 'Sign In',
   });
-  if (!wanted) return false;
+  if (!confirmed) return false;
   try {
     await auth.signIn();
     await app.refreshAccount?.();

@@ -34,16 +34,16 @@ export function listRackPresets(prefs: Prefs): RackPreset[] {
 }
 
 export function rackToPreset({ slots, input, output, mix }: EffectsRack): PresetRack {
-  const kept = slots.map(
+  const storedSlots = slots.map(
     (slot) => slot && { effect: slot.effect, values: slot.values, enabled: isSlotOn(slot) },
   );
-  return { slots: kept, input, output, mix };
+  return { slots: storedSlots, input, output, mix };
 }
 
 /** Returns a rack with the preset's effects and levels, and the other properties of `base`. */
 export function presetToRack({ slots, input, output, mix }: PresetRack, base = createRack()): EffectsRack {
-  const made = slots.map((slot) => slot && createRackSlot(slot.effect, slot.values, slot.enabled));
-  return { ...base, slots: padRackSlots(made), input, output, mix };
+  const newSlots = slots.map((slot) => slot && createRackSlot(slot.effect, slot.values, slot.enabled));
+  return { ...base, slots: padRackSlots(newSlots), input, output, mix };
 }
 
 /** Whether a rack has the effects and levels of a preset. */

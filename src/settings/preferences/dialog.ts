@@ -25,10 +25,10 @@ let open: OpenDialog | null = null;
  * cancelled. If the dialog is already open, only its page changes.
  */
 export function openPreferences(app: App, { category }: { category?: string } = {}): Promise<true | null> {
-  const wanted = category ?? app.prefs.get('prefsCategory');
-  if (open) open.show(wanted);
+  const requestedPage = category ?? app.prefs.get('prefsCategory');
+  if (open) open.show(requestedPage);
   else {
-    open = showPreferences(app, wanted);
+    open = showPreferences(app, requestedPage);
     void open.answer.finally(() => {
       open = null;
     });

@@ -210,13 +210,13 @@ export async function showShortcutsDialog(app: App): Promise<true | null> {
 }
 
 function buildLegend(): HTMLElement[] {
-  const looks = {
+  const labels = {
     application: 'Application shortcut',
     editor: 'Editor shortcut (while the editor has focus)',
     held: 'Modifier in use',
     reserved: 'Kept by the browser',
   };
-  return Object.entries(looks).map(([look, text]) =>
-    buildElement('span.look', buildElement(`span.sample.${look}`), text),
+  return Object.entries(labels).map(([className, text]) =>
+    buildElement('span.look', buildElement(`span.sample.${className}`), text),
   );
 }

@@ -248,9 +248,11 @@ export class ClickRemoval {
     const repaired = await repairFoundClicks(part, chosen, how, job);
     const removed = new Set([...repaired.removed].map(({ id }) => id));
     if (removed.size === 0) return { state, what: '', removed };
-    const made = state.channels.map((channel, c) => repaired.state.channels[channels.indexOf(c)] ?? channel);
+    const repairedChannels = state.channels.map(
+      (channel, c) => repaired.state.channels[channels.indexOf(c)] ?? channel,
+    );
     return {
-      state: { ...state, channels: made },
+      state: { ...state, channels: repairedChannels },
       what: `Repair ${pluralize(removed.size, 'click')}`,
       removed,
     };
@@ -270,16 +272,16 @@ export class ClickRemoval {
       job.setCaption('Clicks can be repaired when the recording has ended.');
       return null;
     }
-    const made = await job.run({ working }, (signal, onProgress) =>
+    const result = await job.run({ working }, (signal, onProgress) =>
       work(state, { runner: this.#runner, signal, onProgress }),
     );
-    if (!made) return null;
+    if (!result) return null;
     if (document.state !== state) {
       job.setCaption('The file changed while repairing. Nothing was changed.');
       return null;
     }
-    if (made.state === state) return made;
-    if (await document.apply(`${this.title}: ${made.what}`, made.state)) return made;
+    if (result.state === state) return result;
+    if (await document.apply(`${this.title}: ${result.what}`, result.state)) return result;
     job.setCaption('Nothing was changed.');
     return null;
   }

@@ -15,7 +15,7 @@ const notReported = 'Not reported by this browser';
 export function renderStorage({ autosave }: App): CustomControl {
   const used = buildElement('span', '…');
   const available = buildElement('span', '…');
-  const kept = buildElement('span', '…');
+  const persistence = buildElement('span', '…');
   const copies = buildElement('span', '…');
   const keep = buildButton('Keep Storage', keepStorage, { hidden: true });
   const remove = buildButton('Delete Recovery Copies...', removeCopies, { disabled: true });
@@ -33,7 +33,7 @@ export function renderStorage({ autosave }: App): CustomControl {
     available.textContent = estimate?.quota
       ? formatFileSize(Math.max(0, estimate.quota - (estimate.usage ?? 0)))
       : notReported;
-    kept.textContent = persistent
+    persistence.textContent = persistent
       ? 'Kept: the browser will not clear it to free space'
       : 'Best effort: the browser may clear it when space runs low';
     keep.hidden = Boolean(persistent) || !storage?.persist;
@@ -65,7 +65,7 @@ export function renderStorage({ autosave }: App): CustomControl {
     buildDefinitionList(
       ['Used:', used],
       ['Available:', available],
-      ['Storage:', kept, keep],
+      ['Storage:', persistence, keep],
       ['Unrecovered files:', copies, remove],
     ),
     buildElement(
