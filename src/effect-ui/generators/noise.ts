@@ -11,7 +11,7 @@ export interface NoiseSpec {
   readonly channels?: number;
   readonly rate?: number;
   readonly color?: NoiseColor;
-  /** The share of coloured noise in white noise, from 0 to 1. */
+  /** The share of coloured noise in the mix with white noise, from 0 to 1. */
   readonly intensity?: number;
   readonly volumeDb?: number;
   readonly style?: NoiseStyle;
