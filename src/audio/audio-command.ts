@@ -1,8 +1,8 @@
 import type { App } from '../core/app';
-import { commandsOn } from '../core/document-command';
+import { commandFactoryFor } from '../core/document-command';
 import { type AudioDocument, activeAudioDocument } from './audio-document';
 
-const onAudio = commandsOn(activeAudioDocument);
+const onAudio = commandFactoryFor(activeAudioDocument);
 
 /**
  * A command on the active audio document, disabled while there is none. By default it waits for edits that are under

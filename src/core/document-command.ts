@@ -15,7 +15,7 @@ type DocumentCommand<Document> = Omit<Command, keyof DocumentHandlers<Document>>
 /**
  * Binds the functions of a command to the document that `find` returns. Without a document, the command is disabled.
  */
-export function onDocument<Document>(
+export function bindToDocument<Document>(
   find: (app: App) => Document | null,
   { enabled = () => true, checked, run }: DocumentHandlers<Document>,
 ): Pick<Command, keyof DocumentHandlers<Document>> {
@@ -31,9 +31,9 @@ export function onDocument<Document>(
 }
 
 /** Returns a factory of commands on the document that `find` returns. */
-export function commandsOn<Document>(find: (app: App) => Document | null) {
+export function commandFactoryFor<Document>(find: (app: App) => Document | null) {
   return ({ enabled, checked, run, ...command }: DocumentCommand<Document>): Command => ({
     ...command,
-    ...onDocument(find, { enabled, checked, run }),
+    ...bindToDocument(find, { enabled, checked, run }),
   });
 }

@@ -1,8 +1,9 @@
 /** The message for scripts, the DSP module and other parts of the program that could not be loaded. */
-export const notLoaded = 'What this needs could not be loaded. Check your connection, then try again.';
+export const loadFailedText = 'What this needs could not be loaded. Check your connection, then try again.';
 
-const noMemory = 'There is not enough memory for this. Close files that you no longer need, then try again.';
-const notThere =
+const outOfMemoryText =
+  'There is not enough memory for this. Close files that you no longer need, then try again.';
+const notFoundText =
   'What this needs is not there. It may have been moved or deleted, or be on a drive that is not connected.';
 
 /**
@@ -11,14 +12,14 @@ const notThere =
  */
 const translations: readonly [RegExp, string][] = [
   [/^AbortError/, 'Cancelled'],
-  [/^Not(Found|Readable)Error/, notThere],
+  [/^Not(Found|Readable)Error/, notFoundText],
   // A script, in Chromium, Firefox and WebKit.
-  [/^TypeError: .*(imported module|module script)/i, notLoaded],
+  [/^TypeError: .*(imported module|module script)/i, loadFailedText],
   // Anything else that is fetched.
-  [/^TypeError: (failed to fetch|networkerror|load failed)/i, notLoaded],
-  [/^Error: (Local audio module|(FLAC|Sample rate) \w+ needs the DSP module)/, notLoaded],
-  [/^(Range|Internal|Worker)Error: .*(memory|allocat)/i, noMemory],
-  [/^Error: Out of DSP memory/, noMemory],
+  [/^TypeError: (failed to fetch|networkerror|load failed)/i, loadFailedText],
+  [/^Error: (Local audio module|(FLAC|Sample rate) \w+ needs the DSP module)/, loadFailedText],
+  [/^(Range|Internal|Worker)Error: .*(memory|allocat)/i, outOfMemoryText],
+  [/^Error: Out of DSP memory/, outOfMemoryText],
 ];
 
 /** The names of the program's own errors, whose messages are written for users. Errors of browsers have other names. */

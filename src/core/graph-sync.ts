@@ -20,7 +20,7 @@ export class GraphSync {
   }
 
   /** Whether an edit is still to be synced. */
-  get isBehind(): boolean {
+  get hasPendingEdit(): boolean {
     return this.#before !== undefined;
   }
 
@@ -37,15 +37,15 @@ export class GraphSync {
   }
 
   /** Syncs an edit at once, for playback that starts in the middle of it. */
-  catchUp(): void {
-    if (!this.isBehind) return;
+  flush(): void {
+    if (!this.hasPendingEdit) return;
     this.#before = undefined;
     this.sync();
   }
 
   /** Syncs once for all the changes that an edit makes. `synced` gets what the engine had before. */
-  syncSoon(synced: (before: PlaybackGraph | null) => void): void {
-    if (this.isBehind) return;
+  queueSync(synced: (before: PlaybackGraph | null) => void): void {
+    if (this.hasPendingEdit) return;
     this.#before = this.playback;
     queueMicrotask(() => {
       const before = this.#before;

@@ -72,7 +72,7 @@ export function normalizeShortcut(text: string, apple = isApplePlatform()): stri
 }
 
 /** Modifier keys, which are no shortcut by themselves. */
-export const loneKeys: ReadonlySet<string> = new Set([
+export const modifierKeys: ReadonlySet<string> = new Set([
   'Shift',
   'Control',
   'Alt',

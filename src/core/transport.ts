@@ -32,11 +32,11 @@ export class Transport {
     this.#app = app;
     this.graphSync = new GraphSync(app, () => this.document);
     app.engine.on('ended', (frame) => {
-      if (!this.scrubbing) this.#stopped(frame);
+      if (!this.scrubbing) this.#onStopped(frame);
     });
     app.engine.on('notice', (message) => app.notify(message));
-    app.on('doc-change', (document, { kind }) => this.#followDocument(document, kind));
-    app.on('prefs', () => this.#follow());
+    app.on('doc-change', (document, { kind }) => this.#onDocumentChange(document, kind));
+    app.on('prefs', () => this.#updatePlayback());
     app.on('take-end', () => this.graphSync.sync());
   }
 
@@ -88,7 +88,7 @@ export class Transport {
   /** Turns looping on or off for this playback only. Undefined: back to the Loop Playback setting. */
   setLoop(loop?: boolean): void {
     this.#request = { ...this.#request, loop };
-    this.#follow();
+    this.#updatePlayback();
   }
 
   async play(request: PlaybackRequest = {}): Promise<void> {
@@ -104,7 +104,7 @@ export class Transport {
     const { from, to, loop, skip } = this.plan;
     this.pendingReturn = null;
     this.playStart = from;
-    this.graphSync.catchUp();
+    this.graphSync.flush();
     try {
       await engine.play({ from, to, loop, skip });
     } catch (error) {
@@ -127,7 +127,7 @@ export class Transport {
 
   /** Stops playback, whichever document is playing. */
   end(): void {
-    this.#stopped(this.#app.engine.stop());
+    this.#onStopped(this.#app.engine.stop());
   }
 
   togglePlay(): void | Promise<void> {
@@ -148,7 +148,7 @@ export class Transport {
       this.endScrub();
       if (engine.playing) engine.stop();
     }, scrubStopMs);
-    this.graphSync.catchUp();
+    this.graphSync.flush();
     const from = Math.round(frame);
     const to = from + Math.round(active.sampleRate * scrubSnippetSeconds);
     await engine.play({ from: Math.max(0, from), to, loop: null }).catch(() => undefined);
@@ -159,7 +159,7 @@ export class Transport {
     this.scrubbing = false;
   }
 
-  #stopped(frame: number): void {
+  #onStopped(frame: number): void {
     const { active, prefs } = this.#app;
     const { document } = this;
     const start = this.playStart;
@@ -169,7 +169,7 @@ export class Transport {
       const returns = prefs.get('returnToStart') && start !== null;
       const atOnce = returns && prefs.get('returnToStartOn') !== 'second';
       if (atOnce) this.#returnTo(start);
-      else this.#putCursor(document, frame);
+      else this.#moveCursor(document, frame);
       if (returns && !atOnce && document === active) this.pendingReturn = start;
     }
     this.#app.emit('transport', 'stopped');
@@ -179,39 +179,40 @@ export class Transport {
     const { document } = this;
     this.pendingReturn = null;
     if (!document) return;
-    if (this.#app.prefs.get('scrollAfterReturn')) this.#putCursor(document, frame);
+    if (this.#app.prefs.get('scrollAfterReturn')) this.#moveCursor(document, frame);
     else document.setCursor(frame);
   }
 
   /** Moves the cursor to a frame and scrolls it into view. */
-  #putCursor(document: AppDocument, frame: number): void {
+  #moveCursor(document: AppDocument, frame: number): void {
     document.setCursor(frame);
     scrollToFrame(document, frame);
   }
 
-  #followDocument(document: AppDocument, kind: string): void {
+  #onDocumentChange(document: AppDocument, kind: string): void {
     if (document !== this.document) return;
     const { engine } = this.#app;
     if (kind === 'edit' || kind === 'history' || kind === 'graph') {
       // The output keeps its rate while it plays: audio at another rate would sound too slow or too fast.
       if (engine.playing && document.sampleRate !== this.graphSync.playback?.graph.rate) this.stop();
-      this.graphSync.syncSoon((before) => this.#follow(before));
+      this.graphSync.queueSync((before) => this.#updatePlayback(before));
     }
     if (kind === 'automation') this.graphSync.syncNextFrame();
-    if (kind === 'selection') this.#follow();
+    if (kind === 'selection') this.#updatePlayback();
   }
 
   /**
    * Adapts playback to the current settings, selection and length. After an edit, `before` is what played until then:
    * if the edit has moved the audio under the playhead, the playhead moves with it.
    */
-  #follow(before = this.graphSync.playback): void {
+  #updatePlayback(before = this.graphSync.playback): void {
     const { active, documentKinds, engine } = this.#app;
     const { plan } = this;
-    const { isBehind, playback: after } = this.graphSync;
+    const { hasPendingEdit, playback: after } = this.graphSync;
     // A recording continues past the end of the session, and its takes are split by the loop that it began with.
-    if (!engine.playing || !plan || this.recordedSession || !active || isBehind || !before || !after) return;
-    const length = lengthToPlay(active);
+    if (!engine.playing || !plan || this.recordedSession || !active || hasPendingEdit || !before || !after)
+      return;
+    const length = playableLength(active);
     if (length === 0) {
       this.stop();
       return;
@@ -236,7 +237,7 @@ export class Transport {
   #planFor(document: AppDocument, request: PlaybackRequest, current?: PlaybackPlan): PlaybackPlan {
     const { documentKinds, prefs } = this.#app;
     const { cursor, selection, kind } = document;
-    const length = lengthToPlay(document);
+    const length = playableLength(document);
     const played: PlayedDocument = {
       cursor,
       selection: { start: selection.start, end: selection.end },
@@ -261,6 +262,6 @@ function isSameRange(a: FrameRange | null, b: FrameRange | null): boolean {
   return a?.start === b?.start && a?.end === b?.end;
 }
 
-function lengthToPlay({ playedLength, length }: AppDocument): number {
+function playableLength({ playedLength, length }: AppDocument): number {
   return playedLength ?? length;
 }

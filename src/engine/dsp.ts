@@ -1,6 +1,6 @@
 import moduleUrl from '../../build/dsp.wasm?url';
 import { UserError } from '../core/command';
-import { notLoaded } from '../core/failure-text';
+import { loadFailedText } from '../core/failure-text';
 import type { DspExports } from './dsp-exports';
 import { getResamplerSettings, type ResamplerSettings } from './resampler-settings';
 import { StreamResampler } from './stream-resampler';
@@ -286,7 +286,7 @@ async function instantiate(): Promise<DspModule> {
 
 async function fetchModule(): Promise<WebAssembly.Module> {
   const response = await fetch(moduleUrl).catch(() => null);
-  if (!response?.ok) throw new UserError(notLoaded);
+  if (!response?.ok) throw new UserError(loadFailedText);
   if (response.headers.get('content-type')?.startsWith('application/wasm')) {
     try {
       return await WebAssembly.compileStreaming(response.clone());

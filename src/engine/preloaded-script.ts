@@ -1,5 +1,5 @@
 import { UserError } from '../core/command';
-import { notLoaded } from '../core/failure-text';
+import { loadFailedText } from '../core/failure-text';
 
 /**
  * A preloaded script for the audio thread. A page that stays open all day must still be able to open another output
@@ -26,7 +26,7 @@ export class PreloadedScript {
     // Modules of the development server import others, so they can't be inlined.
     if (import.meta.env.DEV) return this.#url;
     const response = await fetch(this.#url).catch(() => {
-      throw new UserError(notLoaded);
+      throw new UserError(loadFailedText);
     });
     if (!response.ok) throw new Error(`Local audio module unavailable (${response.status})`);
     // Not a Blob URL: WebKit's audio thread asks the page to resolve it, and on Linux the page may be waiting for that

@@ -70,7 +70,7 @@ export class Dock extends Emitter<DockEvents> {
   setLayout(layout: LayoutNode): void {
     this.tree = structuredClone(layout);
     this.maximized = null;
-    this.#changed();
+    this.#onLayoutChange();
   }
 
   groupOf(id: string): LayoutGroup | null {
@@ -171,7 +171,7 @@ export class Dock extends Emitter<DockEvents> {
 
   activateTab(group: LayoutGroup, id: string): void {
     group.a = id;
-    this.#changed();
+    this.#onLayoutChange();
   }
 
   closePanel(id: string): void {
@@ -180,11 +180,11 @@ export class Dock extends Emitter<DockEvents> {
 
   closePanels(ids: readonly string[]): void {
     for (const group of this.groups) removeTabs(group, ids);
-    this.#changed();
+    this.#onLayoutChange();
   }
 
   /** Maximizes a group, or restores the layout. Default: the focused group. */
-  toggleMaximize(group = this.maximized ?? this.#groupInUse()): void {
+  toggleMaximize(group = this.maximized ?? this.#focusedOrEditorGroup()): void {
     this.maximized = group === this.maximized ? null : group;
     this.render();
   }
@@ -206,7 +206,7 @@ export class Dock extends Emitter<DockEvents> {
       // Otherwise the maximized group would hide the moved panel.
       this.maximized = null;
     }
-    this.#changed();
+    this.#onLayoutChange();
   }
 
   /** The group that contains an element. */
@@ -227,7 +227,7 @@ export class Dock extends Emitter<DockEvents> {
     for (const [id, panel] of this.instances) if (this.isVisible(id)) panel.show?.();
   }
 
-  #changed(): void {
+  #onLayoutChange(): void {
     this.tree = normalizeLayout(this.tree, this.app.panels) ?? createLayoutGroup([]);
     if (this.maximized && !this.groups.includes(this.maximized)) this.maximized = null;
     const hadFocus = this.root.contains(document.activeElement);
@@ -273,7 +273,7 @@ export class Dock extends Emitter<DockEvents> {
     );
   }
 
-  #groupInUse(): LayoutGroup | null {
+  #focusedOrEditorGroup(): LayoutGroup | null {
     const { focusedGroup, groups } = this;
     return focusedGroup && groups.includes(focusedGroup) ? focusedGroup : this.groupOf('editor');
   }

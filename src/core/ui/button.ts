@@ -3,7 +3,7 @@ import { createIcon, type IconName } from './icons';
 
 /** A push button with a text, and an icon before it if there is one. */
 export function buildButton(
-  words: string | HTMLElement,
+  content: string | HTMLElement,
   onclick: (event: MouseEvent) => unknown,
   { icon, ...properties }: { icon?: IconName; [name: string]: unknown } = {},
 ): HTMLButtonElement {
@@ -11,6 +11,6 @@ export function buildButton(
     'button.button',
     { type: 'button', onclick, ...properties },
     icon && createIcon(icon, 14),
-    words,
+    content,
   );
 }

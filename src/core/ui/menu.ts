@@ -27,9 +27,9 @@ export interface PopupMenuOptions {
 }
 
 /** Smallest distance to the edges of the window, in pixels. */
-const edge = 4;
+const windowMargin = 4;
 /** Distance between a menu and its anchor, in pixels. */
-const gap = 2;
+const anchorGap = 2;
 let openRoot: PopupMenu | null = null;
 
 /** Opens a menu at a point of the window. Only one menu is open at a time, with its submenus. */
@@ -153,15 +153,15 @@ export class PopupMenu {
 
   #place({ x = 0, y = 0, above = false, anchor }: PopupMenuOptions): void {
     let top = above ? y - this.el.offsetHeight : y;
-    if (anchor && (top < edge || top + this.el.offsetHeight > window.innerHeight - edge)) {
+    if (anchor && (top < windowMargin || top + this.el.offsetHeight > window.innerHeight - windowMargin)) {
       [x, top] = this.#placeAround(anchor, x);
     }
     const { offsetWidth: width, offsetHeight: height } = this.el;
-    const lastLeft = window.innerWidth - width - edge;
-    const lastTop = window.innerHeight - height - edge;
-    const beside = this.parentMenu ? this.parentMenu.el.offsetLeft + edge - width : lastLeft;
-    this.el.style.left = `${x > lastLeft ? Math.max(edge, beside) : x}px`;
-    this.el.style.top = `${Math.max(edge, Math.min(top, lastTop))}px`;
+    const lastLeft = window.innerWidth - width - windowMargin;
+    const lastTop = window.innerHeight - height - windowMargin;
+    const beside = this.parentMenu ? this.parentMenu.el.offsetLeft + windowMargin - width : lastLeft;
+    this.el.style.left = `${x > lastLeft ? Math.max(windowMargin, beside) : x}px`;
+    this.el.style.top = `${Math.max(windowMargin, Math.min(top, lastTop))}px`;
   }
 
   /**
@@ -171,15 +171,15 @@ export class PopupMenu {
   #placeAround(anchor: HTMLElement, x: number): [left: number, top: number] {
     const { left, right, top, bottom } = anchor.getBoundingClientRect();
     const { offsetWidth: width, offsetHeight: height } = this.el;
-    const roomAbove = top - gap - edge;
-    const roomBelow = window.innerHeight - bottom - gap - edge;
+    const roomAbove = top - anchorGap - windowMargin;
+    const roomBelow = window.innerHeight - bottom - anchorGap - windowMargin;
     const room = Math.max(roomAbove, roomBelow);
-    const fitsRight = right + gap + width <= window.innerWidth - edge;
-    const beside = fitsRight ? right + gap : left - gap - width;
+    const fitsRight = right + anchorGap + width <= window.innerWidth - windowMargin;
+    const beside = fitsRight ? right + anchorGap : left - anchorGap - width;
     // In the menu bar, it would cover the buttons of the other menus.
-    if (height > room && beside >= edge && !anchor.closest('[role="menubar"]')) return [beside, top];
+    if (height > room && beside >= windowMargin && !anchor.closest('[role="menubar"]')) return [beside, top];
     this.el.style.maxHeight = `${room}px`;
-    return [x, room === roomBelow ? bottom + gap : top - gap - this.el.offsetHeight];
+    return [x, room === roomBelow ? bottom + anchorGap : top - anchorGap - this.el.offsetHeight];
   }
 
   #navigable(): HTMLElement[] {
@@ -232,7 +232,7 @@ export class PopupMenu {
   #covers(row: HTMLElement): boolean {
     const { left, right } = this.el.getBoundingClientRect();
     const covered = row.getBoundingClientRect();
-    return left < covered.right - edge && right > covered.left + edge;
+    return left < covered.right - windowMargin && right > covered.left + windowMargin;
   }
 
   #onPointerMove(event: PointerEvent): void {

@@ -145,7 +145,7 @@ function clockParts(seconds: number): [hours: number, minutes: number, seconds: 
 }
 
 function formatBars(seconds: number, options: TimeOptions): string {
-  const { beatsPerBar, subdivisions, digits, first } = meter(options);
+  const { beatsPerBar, subdivisions, digits, first } = barFormat(options);
   const ticks = Math.floor((seconds / getBeatSeconds(options)) * subdivisions + boundaryEpsilon);
   const beats = Math.floor(ticks / subdivisions);
   const bar = Math.floor(beats / beatsPerBar) + first;
@@ -179,7 +179,7 @@ function parsePositive(text: string, rate: number, format: string, options: Time
   }
   const bars = format === 'bars' && /^(\d+)(?::(\d+)(?:\.(\d+))?)?$/.exec(text);
   if (bars) {
-    const { beatsPerBar, first } = meter(options);
+    const { beatsPerBar, first } = barFormat(options);
     const [, bar, beat = first, ticks = ''] = bars;
     const beats = (Number(bar) - first) * beatsPerBar + Number(beat) - first + beatFraction(ticks, options);
     return beats * getBeatSeconds(options) * rate;
@@ -194,7 +194,7 @@ function timecodeFrame(minutes: number, seconds: number, frames: number, rate: F
 
 /** Converts the digits of ticks to a fraction of a beat. With decimal ticks, ".5" is half a beat. */
 function beatFraction(ticks: string, options: TimeOptions): number {
-  const { subdivisions, digits } = meter(options);
+  const { subdivisions, digits } = barFormat(options);
   if (/^10+$/.test(String(subdivisions))) {
     if (ticks.length < digits) return Number(`0.${ticks}`);
     ticks = ticks.slice(0, digits);
@@ -202,7 +202,7 @@ function beatFraction(ticks: string, options: TimeOptions): number {
   return Math.min(Number(ticks), subdivisions - 1) / subdivisions;
 }
 
-function meter({ beatsPerBar, subdivisions, isLength }: TimeOptions) {
+function barFormat({ beatsPerBar, subdivisions, isLength }: TimeOptions) {
   const ticks = Math.max(1, Math.round(positiveOr(subdivisions, 100)));
   return {
     beatsPerBar: positiveOr(beatsPerBar, 4),

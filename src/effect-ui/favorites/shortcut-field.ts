@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import { commandDisplayLabel } from '../../core/command-labels';
-import { formatShortcut, hasKeyName, loneKeys, shortcutFromEvent } from '../../core/shortcuts';
+import { formatShortcut, hasKeyName, modifierKeys, shortcutFromEvent } from '../../core/shortcuts';
 import { buildElement } from '../../core/ui/element';
 
 /** The id of a favorite's command, which exists while it has a shortcut. */
@@ -20,7 +20,7 @@ export function favoriteShortcutField({ commands }: App, shortcut: string, favor
     value: formatShortcut(shortcut),
   });
   field.addEventListener('keydown', (event) => {
-    if (['Tab', 'Escape', 'Enter'].includes(event.key) || loneKeys.has(event.key) || !hasKeyName(event))
+    if (['Tab', 'Escape', 'Enter'].includes(event.key) || modifierKeys.has(event.key) || !hasKeyName(event))
       return;
     event.preventDefault();
     event.stopPropagation();

@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { importsFolder, keepsFilesInBrowser } from '../../core/storage-place';
 import { buildElement } from '../../core/ui/element';
-import { keepSpaceAfterClicks, pressesRow } from '../../core/ui/enter-only';
+import { activatesRow, keepSpaceForPlayback } from '../../core/ui/enter-only';
 import { createIcon, type IconName } from '../../core/ui/icons';
 import { rowForArrowKey } from '../../core/ui/table/row-selection';
 import { isCloudSignedIn, ombrixSdk } from '../sdk';
@@ -105,7 +105,7 @@ export function createFolderTree(app: App, folders: MediaFolders) {
     if (row.ariaExpanded && target.closest('.arrow')) void folders.toggle(row.dataset.path!);
     else activate(row);
   });
-  keepSpaceAfterClicks(el);
+  keepSpaceForPlayback(el);
   el.addEventListener('keydown', (event) => {
     const all = rows();
     const index = all.indexOf(event.target as HTMLElement);
@@ -128,7 +128,7 @@ export function createFolderTree(app: App, folders: MediaFolders) {
         break;
       case 'Enter':
       case ' ':
-        if (!pressesRow(el, event)) return;
+        if (!activatesRow(el, event)) return;
         activate(row);
         break;
       default:

@@ -1,10 +1,10 @@
 import type { App } from '../../core/app';
 import type { CommandArguments } from '../../core/command';
 import {
-  commandsOn,
+  bindToDocument,
+  commandFactoryFor,
   type DocumentHandler,
   type DocumentHandlers,
-  onDocument,
 } from '../../core/document-command';
 import { pluralize } from '../../core/pluralize';
 import { activeSession } from '../../core/session';
@@ -14,11 +14,11 @@ import type { Clip, Track } from '../../session/records';
 import type { MultitrackView } from '../view/multitrack-view';
 
 /** A command on the session in front. Off while there is none. */
-export const sessionCommand = commandsOn(activeSession);
+export const sessionCommand = commandFactoryFor(activeSession);
 
 /** What a command that every kind of document has does in a session. */
 export function onSession(handlers: DocumentHandlers<SessionDocument>) {
-  return onDocument(activeSession, handlers);
+  return bindToDocument(activeSession, handlers);
 }
 
 /**

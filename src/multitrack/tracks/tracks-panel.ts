@@ -3,7 +3,7 @@ import type { PanelInstance } from '../../core/dock/panel';
 import { normalizeForSearch } from '../../core/file-names';
 import { activeSession, isSession } from '../../core/session';
 import { buildElement } from '../../core/ui/element';
-import { keepSpaceAfterClicks, pressesRow } from '../../core/ui/enter-only';
+import { activatesRow, keepSpaceForPlayback } from '../../core/ui/enter-only';
 import { redrawWhileShown } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
@@ -118,14 +118,14 @@ export function createTracksPanel(app: App): PanelInstance {
   function handleKey(event: KeyboardEvent, id: string, toggle: () => void): void {
     const next = rowForArrowKey(event.key, [...list.children], event.currentTarget);
     if (event.key === 'F2') app.commands.run('mt.renameTrack', { id });
-    else if (pressesRow(list, event)) toggle();
+    else if (activatesRow(list, event)) toggle();
     else if (next) (next as HTMLElement).click();
     else return;
     event.preventDefault();
     event.stopPropagation();
   }
 
-  keepSpaceAfterClicks(list);
+  keepSpaceForPlayback(list);
   app.on('active', redraw);
   app.on('doc-change', (document, { kind }) => {
     const concerns = ['edit', 'history', 'clip-selection', 'selection'].includes(kind);

@@ -1,4 +1,4 @@
-import { hasKeyName, loneKeys, shortcutFromEvent } from '../../core/shortcuts';
+import { hasKeyName, modifierKeys, shortcutFromEvent } from '../../core/shortcuts';
 
 /**
  * Captures the next key press in the window before all other listeners, and passes its shortcut to `onCapture`: null
@@ -7,7 +7,7 @@ import { hasKeyName, loneKeys, shortcutFromEvent } from '../../core/shortcuts';
 export function captureShortcut(onCapture: (shortcut: string | null) => void): () => void {
   const stop = () => removeEventListener('keydown', onKeyDown, true);
   const onKeyDown = (event: KeyboardEvent) => {
-    if (loneKeys.has(event.key)) return;
+    if (modifierKeys.has(event.key)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     stop();

@@ -93,7 +93,7 @@ export function createPlotHandles({ el, layer }: Plot, actions: PlotHandleAction
         layer.replaceChildren(...buttons);
         buttons[Math.min(focused, buttons.length - 1)]?.focus({ preventScroll: true });
       }
-      handles.forEach((handle, index) => place(buttons[index], handle));
+      handles.forEach((handle, index) => updateHandle(buttons[index], handle));
     },
     focus: (index) => buttons[index]?.focus({ preventScroll: true }),
     focused: () => buttons.indexOf(document.activeElement as HTMLButtonElement),
@@ -106,7 +106,7 @@ function offsetFrom(button: HTMLElement, { clientX, clientY }: PointerEvent): { 
   return { x: clientX - left - width / 2, y: clientY - top - height / 2 };
 }
 
-function place(button: HTMLButtonElement, handle: PlotHandle): void {
+function updateHandle(button: HTMLButtonElement, handle: PlotHandle): void {
   const { label, left, top, valueText, title = `${label}: ${valueText}`, text = '' } = handle;
   button.style.left = left;
   button.style.top = top;
