@@ -14,7 +14,7 @@ export function watchHistorySteps(
   app.on('doc-change', (document, { kind }) => {
     if (kind !== 'history' || !(document instanceof AudioDocument)) return;
     const { entries, index } = document.history;
-    // The first event of a history is always a single step.
+    // The first event of a history is always a new step.
     const last = states.get(document) ?? entries[Math.max(0, index - 1)].state;
     states.set(document, document.state);
     let at = entries.findIndex(({ state }) => state === last);

@@ -54,7 +54,7 @@ export function createBatchPanel(app: App): BatchPanel {
       'Add Files from Ombrix',
     ),
   ];
-  // Without a cloud, the button for files of this device also offers those stored in the browser.
+  // If files are stored in this browser instead of a cloud, this button would open the same picker as the one before.
   const hasCloud = ombrixSdk() !== null && !keepsFilesInBrowser();
   addButtons[2].hidden = !hasCloud;
   const remove = buildIconButton('trash-2', 'Remove selected files', { onclick: removeSelected });

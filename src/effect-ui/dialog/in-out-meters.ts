@@ -44,7 +44,7 @@ export function createInOutMeters({ app, onClose }: EditedEffect, doc: AudioDocu
     if (!running) return;
     const end = Math.max(1, Math.round(engine.position));
     const start = Math.max(0, end - inputFrames);
-    // Behind the end of the file there is no peak.
+    // The peak of a range without samples is NaN.
     const input = doc.state.channels.slice(0, 2).map((channel) => highestPeak([channel], start, end) || 0);
     show(input, output);
     output = [output[0] * decayPerFrame, output[1] * decayPerFrame];
