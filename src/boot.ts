@@ -10,7 +10,7 @@ import { confirmDialog } from './core/ui/dialog';
 import { announce } from './core/ui/toast';
 import { registerEffects } from './effect-ui/registration';
 import { AudioEngine } from './engine/engine';
-import { offerUnsaved } from './files/autosave/registration';
+import { offerRecovery } from './files/autosave/registration';
 import { registerFiles } from './files/registration';
 import { ombrixSdk } from './files/sdk';
 import { registerMultitrack } from './multitrack/registration';
@@ -59,7 +59,7 @@ export function boot(): void {
   // No news: it is neither read out nor laid over a phone's window.
   app.statusMessage = `Launched in ${(performance.now() / 1000).toFixed(2)} seconds`;
   app.on('status', (text, temporary) => text && !temporary && announce(text));
-  void offerUnsaved(app);
+  void offerRecovery(app);
   ombrixSdk()?.ui?.onLaunchedWithItems?.((items) => app.files!.openItems(items));
   removeServiceWorkers();
   addEventListener('audio-native-command', async (event) => {

@@ -18,7 +18,7 @@ import {
 
 const menuWidth = 220;
 
-/** Who is signed in to the storage, at the end of the app bar. Empty where there is none to sign in to. */
+/** The account menu at the end of the app bar, or a button to sign in. Empty if the storage has no accounts. */
 export function createAccountButton(app: App): HTMLElement {
   const el = buildElement('div.account');
   let user: CloudUser | null = null;
@@ -80,11 +80,11 @@ export function createAccountButton(app: App): HTMLElement {
 
 declare module '../core/services' {
   interface AppServices {
-    /** Reads anew who is signed in. */
+    /** Reads the signed-in user again. */
     refreshAccount?(): Promise<void>;
   }
   interface AppEvents {
-    /** Someone signed in or out. */
+    /** The user has signed in or out. */
     account: [];
   }
 }

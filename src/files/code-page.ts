@@ -1,4 +1,4 @@
-/** Other languages have Windows-1252. */
+/** Languages by Windows code page. All others use Windows-1252. */
 const codePages: Readonly<Record<string, string>> = {
   'windows-1250': 'cs hr hu pl ro sk sl sq',
   'windows-1251': 'be bg kk mk ru sr uk',
@@ -15,7 +15,7 @@ const codePages: Readonly<Record<string, string>> = {
   big5: 'zh-tw zh-hk zh-hant',
 };
 
-/** In which encoding programs on Windows save plain text, where that is the language. */
+/** Returns the encoding in which Windows programs save plain text in a language. */
 export function windowsCodePage(language: string): string {
   const find = (wanted: string) =>
     Object.keys(codePages).find((page) => codePages[page].split(' ').includes(wanted));

@@ -13,13 +13,13 @@ import { fourCc } from './formats/text';
 import { findMpegInWav } from './formats/wav-reader';
 import { restoreWholeSteps } from './formats/whole-steps';
 
-/** Up to this size, unpacking samples takes the page less than starting threads does. */
-const smallBytes = 2 ** 20;
+/** Up to this size in bytes, decoding PCM in the page is faster than starting threads. */
+const maxUnthreadedBytes = 2 ** 20;
 
-/** Reads any audio file, at the rate it was made at, and leaves the page free meanwhile. Errors are worded for the user. */
+/** Decodes any audio file at its own sample rate, without blocking the page. Error messages are written for users. */
 export async function decodeFile(file: Blob, name = '', controls: DecodeControls = {}): Promise<OpenedAudio> {
   if (file.size === 0) {
-    // One that has been moved since it was chosen seems empty, too, and fails here.
+    // A file that was moved after it was chosen has size 0, too. Reading it fails here.
     await file.arrayBuffer();
     throw new Error(`${titleOf(name)} is empty.`);
   }
@@ -41,7 +41,7 @@ export async function decodeFile(file: Blob, name = '', controls: DecodeControls
   return decodeCompressed(file, name, controls);
 }
 
-/** The same for callers that need plain arrays. */
+/** The same, with plain arrays. */
 export async function decodeAudioFile(
   file: ArrayBuffer,
   name = '',
@@ -56,7 +56,7 @@ async function decodeChunkFile(
   controls: DecodeControls,
 ): Promise<OpenedAudio> {
   const { pcm, ...facts } = describeChunkFile(chunkFile);
-  if (file.size <= smallBytes) {
+  if (file.size <= maxUnthreadedBytes) {
     const channels = decodePcm(new Uint8Array(await file.arrayBuffer()), pcm);
     return { ...facts, channels: channels.map((samples) => SampleChannel.fromSamples(samples)) };
   }
@@ -85,7 +85,7 @@ async function decodeStream(file: Blob, name: string, controls: DecodeControls):
   return opened;
 }
 
-/** For browsers without a streaming decoder, and for formats that it does not read. */
+/** Decodes the whole file at once, for browsers without a streaming decoder and formats that it doesn't support. */
 async function decodeAtOnce(
   file: Blob,
   name: string,

@@ -1,12 +1,12 @@
 export interface DelimitedRow {
   readonly cells: readonly string[];
-  /** Where the row ends in the text. */
+  /** The index in the text at which the row ends. */
   readonly end: number;
 }
 
 /**
- * The rows of a table saved as text, one by one and without those that are blank. A cell may stand between double
- * quotes, and then holds delimiters, line breaks and doubled quotes.
+ * Parses delimiter-separated text (CSV, TSV) lazily. Skips blank rows. A quoted cell may contain delimiters, line
+ * breaks and doubled quotes.
  */
 export function* readDelimitedText(text: string, delimiter: string): Generator<DelimitedRow> {
   let cells: string[] = [];

@@ -4,8 +4,8 @@ import { texts } from '../host/texts';
 import { noteDownload } from './export/drafts';
 
 /**
- * Hands a file to the user. Inside the Android app this waits until the host has stored it, and fails when
- * it could not or the user cancels; elsewhere the browser takes over at once.
+ * Downloads a file. In the Android app this waits until the host has stored it, and rejects if that fails or the user
+ * cancels. A browser's download can't be awaited.
  */
 export async function downloadBlob(data: Blob, name: string): Promise<void> {
   if (globalThis.FabrinHost) {

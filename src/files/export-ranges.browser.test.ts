@@ -36,7 +36,7 @@ beforeEach(() => {
 const dialog = page.getByRole('dialog');
 const readFile = async (file: Blob) => readWav(new Uint8Array(await file.arrayBuffer()));
 
-test('ranges go into the storage beside what is there', async () => {
+test('stores ranges without replacing existing files', async () => {
   const folder = '/local-device/Quavelle';
   await globalThis.ombrix!.fs.write(`${folder}/Song.wav`, 'the open file itself');
   const stored: string[] = [];
@@ -55,7 +55,7 @@ test('ranges go into the storage beside what is there', async () => {
   expect(meta).toEqual({ title: 'Song', track: '1', artist: 'A' });
 });
 
-test('several ranges are one download, and none is refused', async () => {
+test('downloads several ranges as one archive, and requires at least one', async () => {
   const exporting = exportRangeMarkers(app, document);
   for (const name of [/^Song/, /^Verse/]) await dialog.getByLabelText(name).click();
   await dialog.getByRole('button', { name: 'Export' }).click();
@@ -71,7 +71,7 @@ test('several ranges are one download, and none is refused', async () => {
   expect([channels[0].length, meta]).toEqual([200, { title: 'Verse', track: '2', artist: 'A' }]);
 });
 
-test('ranges contain an edit that is still being computed when they are exported', async () => {
+test('waits for edits under way before exporting ranges', async () => {
   const exporting = exportRangeMarkers(app, document, [document.state.markers[0].id]);
   const silent = { ...document.state, channels: [SampleChannel.silence(document.length)] };
   document.addPendingWork(Promise.resolve().then(() => document.record('Silence', silent)));
@@ -81,7 +81,7 @@ test('ranges contain an edit that is still being computed when they are exported
   expect(channels[0]).toEqual(new Float32Array(50));
 });
 
-test('a download that is cancelled in the Android app is no error, and is not said to have arrived', async () => {
+test('a download cancelled in the Android app is neither an error nor reported as exported', async () => {
   vi.mocked(download.downloadBlob).mockRejectedValueOnce(cancellation());
   const exporting = exportRangeMarkers(app, document);
   await dialog.getByRole('button', { name: 'Export' }).click();

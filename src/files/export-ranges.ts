@@ -23,21 +23,21 @@ import { runFileTask } from './file-task';
 import { dropRecordingCode } from './formats/tags';
 import { writeZip } from './formats/zip';
 import { foreignPartsOf } from './opened-file';
-import { keepStorage } from './persistent-storage';
+import { requestPersistentStorage } from './persistent-storage';
 import { reportStoredFile } from './replaced-files';
 import { placeText } from './save';
 import { appFolder, ensureSignedIn, joinPath, listCloudFolder, writeCloudFile } from './sdk';
 import { settledState } from './settled-state';
 
-/** A part of the audio that becomes a file. */
+/** A range marker and the file to which it is exported. */
 interface RangeFile {
   readonly name: string;
   readonly range: Marker;
-  /** Its place among all ranges, from 1 on. */
+  /** Its position among all ranges, from 1. */
   readonly number: number;
 }
 
-/** Writes each range that the user checks as a file of its own. Those with the given ids start checked. */
+/** Asks which ranges to export, and writes each one to a separate file. Ranges with the given ids are preselected. */
 export async function exportRangeMarkers(
   app: App,
   document: AudioDocument,
@@ -76,18 +76,18 @@ export async function exportRangeMarkers(
   app.setStatus(folder ? `Exported ${count} to ${placeText(folder)}` : `Exported ${count}`);
 }
 
-/** Undefined when nobody signs in. */
+/** Undefined: the user has not signed in. */
 async function openFolder({ dir }: BatchExportSettings): Promise<string | undefined> {
   return (await ensureSignedIn()) ? (dir ?? appFolder()) : undefined;
 }
 
-/** In lower case. A folder that does not exist yet holds none. */
+/** The file names in a folder, in lower case. Empty if it doesn't exist yet. */
 async function namesIn(folder: string | null): Promise<Set<string>> {
   const items = folder ? await listCloudFolder(folder).catch(() => []) : [];
   return new Set(items.map(({ name }) => name.toLowerCase()));
 }
 
-/** Into a folder of the storage one by one, or as one download. False when the user cancels. */
+/** Writes each range to the folder or, without one, offers all of them as one download. False: the user cancelled. */
 async function writeRanges(
   app: App,
   document: AudioDocument,
@@ -105,7 +105,7 @@ async function writeRanges(
       const end = Math.min(stateLength(state), markerEnd(range));
       const sound = { ...state, length: end - range.start, markers: [] };
       const foreign = dropRecordingCode(await foreignPartsOf(document, sound, options.sampleRate));
-      // Players would show those of the whole on every part.
+      // Players would show the title and track of the whole file for every range.
       const meta = { ...state.meta, title: range.name || `Range ${number}`, track: `${number}` };
       const source = { ...state, meta, markers: [], start: range.start, end, foreign };
       let before = 0;
@@ -119,7 +119,8 @@ async function writeRanges(
       if (folder) await store(app, joinPath(folder, name), data);
       else waiting[index] = { name, data };
     };
-    // Hundreds of calls of a bat take a moment each, and one after the other minutes.
+    // Encodes concurrently: with hundreds of short ranges, such as bat calls, the overhead of each would add up to
+    // minutes.
     const bytesOf = ({ range }: RangeFile) => 4 * range.duration * document.channelCount;
     await runConcurrently(files, encode, { bytesOf, signal });
     return waiting;
@@ -127,7 +128,7 @@ async function writeRanges(
   return encoded !== null && (await nullIfCancelled(download(document, encoded))) !== null;
 }
 
-/** Nothing where all went into the storage. */
+/** Does nothing if all files went to the storage. */
 async function download(
   document: AudioDocument,
   files: readonly { name: string; data: Blob }[],
@@ -139,7 +140,7 @@ async function download(
 }
 
 async function store(app: App, path: string, data: Blob): Promise<void> {
-  keepStorage();
+  requestPersistentStorage();
   await writeCloudFile(path, data, { overwrite: false });
   reportStoredFile(app, path, null);
 }

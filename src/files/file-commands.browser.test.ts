@@ -9,7 +9,7 @@ import { openCommands } from './open-commands';
 import { saveCommands } from './save-commands';
 
 let app: App;
-/** What the file room would open, by file name. */
+/** The documents that opening a file returns, by file name. */
 let stored: Map<string, AppDocument>;
 let saved: string[];
 
@@ -38,7 +38,7 @@ const store = (name: string, frames: number, value: number, sampleRate = 48000, 
     new AudioDocument({ name, sampleRate, channels: [createChannel(frames, () => value)], markers }),
   );
 
-test('files are appended in order at the rate of the first, with their markers, and closed again', async () => {
+test('appends files in order at the sample rate of the first, with markers, and closes them', async () => {
   const document = openAudio(app, [createChannel(100, () => 1), createChannel(100, () => 1)]);
   store('a.wav', 24000, 0.25, 24000, [createMarker({ name: 'Wren', start: 12000 })]);
   store('b.wav', 10, 0.5);
@@ -56,7 +56,7 @@ test('files are appended in order at the rate of the first, with their markers, 
   expect(document.state.markers).toMatchObject([{ name: 'Wren', start: 100 + 24000 }]);
 });
 
-test('Save All saves every changed file and returns to the one in use', async () => {
+test('Save All saves every changed file and activates the previous one again', async () => {
   const documents = ['a', 'b', 'c', 'd'].map((name) =>
     openAudio(app, [createChannel(10, () => 1)], { name }),
   );
@@ -65,7 +65,6 @@ test('Save All saves every changed file and returns to the one in use', async ()
     await app.commands.run('fx.invert');
   }
   app.activate(documents[1]);
-  // An edit that is still being computed.
   const { state } = documents[3];
   const edit = () => documents[3].record('Louder', { ...state, channels: [createChannel(10, () => 2)] });
   documents[3].addPendingWork(Promise.resolve().then(edit));
@@ -74,7 +73,7 @@ test('Save All saves every changed file and returns to the one in use', async ()
   expect(app.commands.isEnabled('file.saveAll')).toBe(false);
 });
 
-test('cancelling one file of Save All asks about no other', async () => {
+test('cancelling one file of Save All skips the rest', async () => {
   for (const name of ['a', 'b', 'c']) {
     openAudio(app, [createChannel(10, () => 1)], { name });
     await app.commands.run('fx.invert');

@@ -2,8 +2,8 @@ import { nullIfCancelled } from '../core/command';
 import { type ProgressOptions, runWithProgress } from '../core/ui/progress';
 
 /**
- * Runs work with files behind the progress dialog. Resolves to null when the user has cancelled it. Work that does not
- * heed the signal runs to its end.
+ * Runs a task with a progress dialog. Resolves to null if the user cancels. A task that ignores the signal still runs
+ * to its end.
  */
 export function runFileTask<Result>(
   title: string,

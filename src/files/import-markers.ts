@@ -37,7 +37,10 @@ export async function importMarkers(document: AudioDocument, app: App): Promise<
   });
   if (!applied) return;
   const outside = list.markers.length - inside.length;
-  const skipped = [outside && `${outside} past the end`, list.unread && `${list.unread} without a time`];
+  const skipped = [
+    outside && `${outside} past the end`,
+    list.rowsWithoutTime && `${list.rowsWithoutTime} without a time`,
+  ];
   const note = skipped.some(Boolean) ? ` (skipped ${skipped.filter(Boolean).join(' and ')})` : '';
   app.notify(`Imported ${pluralize(markers.length, 'marker')}${note}.`);
   app.dock?.openPanel('markers', { focus: false });

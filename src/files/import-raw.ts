@@ -19,7 +19,7 @@ import {
 import { pickLocalFiles } from './pick-files';
 import './import-raw.css';
 
-/** Opens samples that no header describes, as the user describes them. */
+/** Opens a file without a header as PCM, in the sample format that the user enters. */
 export async function importRawData(app: App): Promise<void> {
   const [file] = await pickLocalFiles({ accept: '*/*', multiple: false });
   const format = file && (await askRawFormat(app, file));
@@ -41,7 +41,7 @@ export async function importRawData(app: App): Promise<void> {
   app.addDocument(document);
 }
 
-/** Starts with what was chosen last. Resolves to null when cancelled. */
+/** Asks for the sample format, with the last one preselected. Null: cancelled. */
 async function askRawFormat(app: App, file: File): Promise<RawFormat | null> {
   const last = fitRawFormat(app.prefs.get('importRaw'));
   const rate = buildSelect(

@@ -11,9 +11,14 @@ const exported = [
 ].join('\n');
 
 test.each([
-  { name: 'a list of this program, at another rate', text: exported, rate: 44100, starts: [22051, 44100] },
   {
-    name: 'names and times alone',
+    name: 'the format of this program, at another sample rate',
+    text: exported,
+    rate: 44100,
+    starts: [22051, 44100],
+  },
+  {
+    name: 'names and times without headings',
     text: 'Verse,0:02,0:01\r\nChorus,0:05.5,',
     rate: 1000,
     starts: [2000, 5500],
@@ -27,36 +32,36 @@ test.each([
     rate: 3000,
     starts: [7500, 180_200],
   },
-  { name: 'frames of a picture', text: 'Name,Start\nA,00:00:01:15', rate: 3000, starts: [4500] },
+  { name: 'timecodes with frames', text: 'Name,Start\nA,00:00:01:15', rate: 3000, starts: [4500] },
 ])('$name', async ({ text, rate, starts }) => {
   const { markers } = await readMarkerFile(new Blob([text]), rate);
   expect(markers.map(({ start }) => start)).toEqual(starts);
 });
 
-test('names, kinds and lengths arrive', async () => {
+test('reads names, types and durations', async () => {
   const [first, second] = (await readMarkerFile(new Blob([exported]), 44100)).markers;
   expect(first).toMatchObject({ name: 'Intro, "one"\nand two', type: 'cue', duration: 0 });
   expect(second).toMatchObject({ name: 'B', type: 'cd', duration: 22050, description: 'x' });
 });
 
-test('a length of two bars is not the place where the third one begins', async () => {
+test('reads a duration in bars as a duration, not as a position', async () => {
   const list = 'Name\tStart\tDuration\tTime Format\nVerse\t3:1.00\t2:0.00\tbars';
   const { markers } = await readMarkerFile(new Blob([list]), 1000, { tempo: 120 });
   expect(markers).toMatchObject([{ start: 4000, duration: 4000 }]);
 });
 
-test('headings that nobody knows are no markers, and none that could not be read', async () => {
-  const { markers, unread } = await readMarkerFile(new Blob(['Label\tBegin\nA\t1.25']), 1000);
-  expect([markers.map(({ name }) => name), unread]).toEqual([['A'], 0]);
+test('does not count unknown headings as markers or skipped rows', async () => {
+  const { markers, rowsWithoutTime } = await readMarkerFile(new Blob(['Label\tBegin\nA\t1.25']), 1000);
+  expect([markers.map(({ name }) => name), rowsWithoutTime]).toEqual([['A'], 0]);
 });
 
-test('a list from an older spreadsheet keeps its accents, and rows without a time are counted', async () => {
+test('decodes Windows-1252, and counts rows without a time', async () => {
   const latin = Uint8Array.from('Name;Start\nRefräng;1,5\nSlut;?', (letter) => letter.charCodeAt(0));
-  const { markers, unread } = await readMarkerFile(new Blob([latin]), 1000);
-  expect([markers[0].name, markers[0].start, unread]).toEqual(['Refräng', 1500, 1]);
+  const { markers, rowsWithoutTime } = await readMarkerFile(new Blob([latin]), 1000);
+  expect([markers[0].name, markers[0].start, rowsWithoutTime]).toEqual(['Refräng', 1500, 1]);
 });
 
-test('a list from a spreadsheet keeps its names in the language of the system', async () => {
+test('decodes the code page of the system language', async () => {
   const bytes = Uint8Array.of(0x83, 0x65, 0x83, 0x58, 0x83, 0x67, ...new TextEncoder().encode(',1.5'));
   const options = { codePage: windowsCodePage('ja-JP') };
   const { markers } = await readMarkerFile(new Blob([bytes]), 1000, options);
@@ -64,13 +69,13 @@ test('a list from a spreadsheet keeps its names in the language of the system', 
   expect(['zh-TW', 'zh-CN', 'de'].map(windowsCodePage)).toEqual(['big5', 'gbk', 'windows-1252']);
 });
 
-test('Unicode text from a spreadsheet is read', async () => {
+test('decodes UTF-16 with a byte order mark', async () => {
   const text = Uint16Array.from('\uFEFFName\tStart\nЧайка\t1,5', (letter) => letter.charCodeAt(0));
   const { markers } = await readMarkerFile(new Blob([text]), 1000);
   expect(markers).toMatchObject([{ name: 'Чайка', start: 1500 }]);
 });
 
-test('a large file of another kind is refused without being read', async () => {
+test('rejects a large file of another type without reading all of it', async () => {
   const file = new Blob(['2026-12-30 started; took 5 s\n'.repeat(10_000)]);
   const checkpoint = vi.fn();
   await expect(readMarkerFile(file, 1000, {}, checkpoint)).rejects.toThrow('No markers could be read');

@@ -5,7 +5,7 @@ import { readDelimitedText } from './delimited-text';
 
 export interface MarkerFileRow {
   readonly start: number;
-  /** 0 for a point. */
+  /** 0: a point. */
   readonly duration: number;
   readonly name: string;
   readonly type: MarkerType;
@@ -23,35 +23,35 @@ type Column =
   | 'duration samples'
   | 'sample rate';
 
-/** Where the columns stand in a file that does not name them. */
-const usualColumns: readonly Column[] = ['name', 'start', 'duration', 'time format', 'type', 'description'];
+/** The order of columns in a file without headings. */
+const defaultColumns: readonly Column[] = ['name', 'start', 'duration', 'time format', 'type', 'description'];
 
-/** Notations to try in turn where a time is not in the one that was announced. */
-const otherFormats = ['decimal', 'samples', 'smpte30', 'smpte25', 'smpte24'];
+/** Time formats to try in this order if a time is not in the expected one. */
+const fallbackFormats = ['decimal', 'samples', 'smpte30', 'smpte25', 'smpte24'];
 
-/** In this much of a file there is a marker, or it is no list of markers. */
+/** The part of a file in which a marker must be found, in bytes. Otherwise it is rejected without reading the rest. */
 const headBytes = 65_536;
 
 export interface MarkerFile {
   readonly markers: readonly MarkerFileRow[];
-  /** How many rows have no start that could be read. */
-  readonly unread: number;
+  /** The number of skipped rows, which have no readable start time. */
+  readonly rowsWithoutTime: number;
 }
 
 interface MarkerFileOptions extends TimeOptions {
   readonly timeFormat?: string;
-  /** The encoding of text that says nothing of its own. */
+  /** The encoding of text without a byte order mark that isn't UTF-8. */
   readonly codePage?: string;
 }
 
-/** Reads a list of markers, as this program and spreadsheets write them, into frames at a sample rate. */
+/** Parses a list of markers from this program or a spreadsheet. Times are converted to frames at `rate`. */
 export async function readMarkerFile(
   file: Blob,
   rate: number,
   options: MarkerFileOptions = {},
   checkpoint: Checkpoint = () => {},
 ): Promise<MarkerFile> {
-  // Who has chosen a large file of another kind learns it at once.
+  // Rejects large files of other types early.
   const head = await readText(file.slice(0, headBytes), options);
   const { hasNames, delimiter, read } = findColumns(head, rate, options);
   const [first, ...others] = [...readDelimitedText(head, delimiter)];
@@ -68,30 +68,33 @@ export async function readMarkerFile(
     if (marker) markers.push(marker);
     await checkpoint(end / text.length);
   }
-  return { markers, unread: rows - markers.length };
+  return { markers, rowsWithoutTime: rows - markers.length };
 }
 
-/** Spreadsheets on Windows save "Unicode text" as UTF-16, which they mark, and all other text in their own code page. */
+/**
+ * Spreadsheets on Windows save "Unicode text" as UTF-16 with a byte order mark, and all other text in the system's code
+ * page.
+ */
 async function readText(file: Blob, { codePage = 'windows-1252' }: MarkerFileOptions): Promise<string> {
   const bytes = await file.arrayBuffer();
   const [first, second] = new Uint8Array(bytes);
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes, { stream: true });
   try {
-    // The end may lie within a character.
+    // `stream`: the text may end within a character.
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });
   } catch {
     return new TextDecoder(codePage).decode(bytes);
   }
 }
 
-/** How the rows of a list are read, by what its first one looks like. */
+/** Finds the delimiter, and the columns by the headings in the first row. */
 function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...options }: MarkerFileOptions) {
   const delimiter = findDelimiter(text);
   const [first] = readDelimitedText(text, delimiter);
   if (!first) throw new Error('The marker file is empty.');
   const names = first.cells.map((cell) => cell.trim().toLowerCase());
-  const hasNames = namesColumns(names);
-  const columns: readonly string[] = hasNames ? names : usualColumns;
+  const hasNames = hasColumnNames(names);
+  const columns: readonly string[] = hasNames ? names : defaultColumns;
   if (!columns.includes('start')) throw new Error('The marker file has no Start column.');
 
   const read = (row: readonly string[]): MarkerFileRow | null => {
@@ -99,7 +102,7 @@ function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...op
     const ownRate = Number(cell('sample rate'));
     const scale = ownRate > 0 ? rate / ownRate : 1;
     const format = cell('time format') || timeFormat;
-    // Samples are exact; times are for people, some of whom write 1,5 for one and a half.
+    // Sample counts are exact and preferred. Times may have a decimal comma, such as 1,5.
     const frames = (samples: string, time: string, isLength = false) =>
       /^\d+$/.test(samples)
         ? Math.round(Number(samples) * scale)
@@ -118,28 +121,31 @@ function findColumns(text: string, rate: number, { timeFormat = 'decimal', ...op
   return { delimiter, hasNames, read };
 }
 
-/** Names may hold any delimiter, and times a comma: the one that counts leaves a column's name or a time. */
+/**
+ * Finds the delimiter. Names may contain any of the candidates, and times a comma, so the right one must split off a
+ * known heading or a time.
+ */
 function findDelimiter(list: string): string {
-  // Drop-frame timecodes have a semicolon before their frames.
+  // Drop-frame timecodes have a semicolon before the frames.
   const text = list.replace(/(\d:\d\d:\d\d);(?=\d\d\b)/g, '$1:');
   const fits = (delimiter: string, row: number) => {
     const rows = [...readDelimitedText(text, delimiter)];
     const cells = rows[row]?.cells.map((cell) => cell.trim().toLowerCase()) ?? [];
-    return cells.length > 1 && (namesColumns(cells) || /^[\d:;.,]+$/.test(cells[1]));
+    return cells.length > 1 && (hasColumnNames(cells) || /^[\d:;.,]+$/.test(cells[1]));
   };
   const find = (row: number) => ['\t', ';', ','].find((delimiter) => fits(delimiter, row));
-  // The first row may hold headings that only another program knows.
+  // The headings in the first row may be unknown ones of another program.
   return find(0) ?? find(1) ?? ',';
 }
 
-function namesColumns(cells: readonly string[]): boolean {
+function hasColumnNames(cells: readonly string[]): boolean {
   return cells.includes('start') || cells.includes('name');
 }
 
-/** In frames; NaN for what is no time in any notation. */
+/** In frames. NaN: not a time in any format. */
 function parseMarkerTime(text: string, rate: number, format: string, options: TimeOptions): number {
   const known = timeFormats.some(({ id }) => id === format);
-  const formats = [known ? format : 'decimal', ...otherFormats];
+  const formats = [known ? format : 'decimal', ...fallbackFormats];
   const times = formats.map((each) => parseTimeText(text, rate, each, options));
   return times.find((frames) => !Number.isNaN(frames)) ?? Number.NaN;
 }

@@ -8,7 +8,7 @@ import type { Command } from '../core/command';
 import type { AppDocument } from '../core/documents/document';
 import type { FileService } from '../core/file-service';
 
-/** Ways to bring in what is stored, from the user's storage or from this device. */
+/** Commands that open, import or append files from the storage or this device. */
 export const openCommands: Command[] = [
   pickCommand('file.open', 'Open...', (files) => files.openFromPicker()),
   pickCommand('file.openLocal', 'Open from This Device...', async (files) =>
@@ -52,7 +52,7 @@ async function importFiles(files: FileService): Promise<void> {
   await files.openItems(items, { activate: false });
 }
 
-/** Only audio is offered: a session or an archive has nothing to append. */
+/** Offers audio files only, since sessions and archives can't be appended. */
 async function pickAudioFiles({ files }: App): Promise<File[]> {
   return files!.pickLocalFiles({ accept: files!.audioFileAccept });
 }

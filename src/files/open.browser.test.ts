@@ -26,13 +26,13 @@ const wav = (markers = [{ start: 1, duration: 0, name: '', type: 'cue', descript
 const wavFile = (name: string) => new File([wav()], name);
 const names = () => app.documents.map(({ name }) => name);
 
-/** A row of File > Open Recent. */
+/** Chooses an item of File > Open Recent. */
 const chooseRecent = async (label: string) => {
   const row = recentMenuItems(app).find((item) => item.type === 'cmd' && item.label === label);
   await (row as { run(app: App): unknown }).run(app);
 };
 
-test('one file that fails does not keep the others from opening, and the first one is shown', async () => {
+test('opens the other files when some fail, and activates the first one', async () => {
   const items = [
     new File(['no sound'], 'broken.mp3'),
     { name: 'Takes', path: '/Takes', is_dir: true },
@@ -60,7 +60,7 @@ test('one file that fails does not keep the others from opening, and the first o
   expect(notices).toEqual(['5 files could not be opened: "0.mp3", "1.mp3", "2.mp3" and 2 more.']);
 });
 
-test('a long file comes out of its thread as a short one does, and so does what is wrong with it', async () => {
+test('decodes a long file in a thread exactly, and reports its errors', async () => {
   const samples = Float32Array.from({ length: 2_200_000 }, (_, i) => Math.sin(i));
   const long = writeWav({ sampleRate: 44100, channels: [samples], bitDepth: 32 });
   const document = await openAudioFile(long, 'long.wav');
@@ -71,7 +71,7 @@ test('a long file comes out of its thread as a short one does, and so does what 
   await expect(openAudioFile(damaged, 'long.wav')).rejects.toThrow('The WAV file has no audio data.');
 });
 
-test('a file with an opener of its own comes first and may use what lies beside it', async () => {
+test('a registered opener runs first and can use the other dropped files', async () => {
   fileOpeners.set('test', async (_, data, name, source, { items, consumed }) => {
     consumed.add(items[0]);
     return new AudioDocument({
@@ -86,14 +86,14 @@ test('a file with an opener of its own comes first and may use what lies beside 
   fileOpeners.delete('test');
 });
 
-test('a stored file that is open is shown, and not opened once more', async () => {
+test('activates a stored file that is already open', async () => {
   const stored = await globalThis.ombrix!.fs.write('/twice.wav', wav());
   await Promise.all([openItems(app, [stored]), openItems(app, [stored])]);
   expect(await openItems(app, [stored], { activate: false })).toEqual(app.documents);
   expect(names()).toEqual(['twice.wav']);
 });
 
-test('stored files are at hand again: the latest first, twelve at most, without those that are gone', async () => {
+test('File > Open Recent lists the last twelve files, and drops missing ones', async () => {
   const paths = Array.from({ length: 13 }, (_, number) => `/recent/${number}.wav`);
   for (const path of paths) await globalThis.ombrix!.fs.write(path, wav());
   const items = paths.map((path) => ({ name: path.slice(8), path }));
@@ -126,7 +126,7 @@ test('stored files are at hand again: the latest first, twelve at most, without 
   expect(recentMenuItems(app)).toMatchObject([{ label: 'No Recent Files', enabled: false }]);
 });
 
-test('File > Open Recent drops files, and those in folders, that the Media Browser has deleted', async () => {
+test('File > Open Recent drops files that were deleted in the Media Browser', async () => {
   const paths = ['/kept/a.wav', '/deleted/b.wav', '/deleted/inner/c.wav', '/kept/d.wav'];
   for (const path of paths) await globalThis.ombrix!.fs.write(path, wav(), { createMissingParents: true });
   await openItems(
@@ -138,7 +138,7 @@ test('File > Open Recent drops files, and those in folders, that the Media Brows
   await expect.poll(() => recentFiles(app).map(({ path }) => path)).toEqual(['/kept/a.wav']);
 });
 
-test('of recent files with one name, each tells its folder or when it was opened', () => {
+test('recent files with the same name show their folders or times', () => {
   const time = new Date(2026, 4, 3, 14, 5).getTime();
   const paths = ['/Imports/7c1d-4e/a.wav', '/Imports/9b20-11/a.wav', '/Takes/a.wav'];
   app.prefs.set(

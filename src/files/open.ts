@@ -9,22 +9,25 @@ import { twoDigits } from '../core/numbers';
 import type { CloudItem } from '../host/sdk';
 import { runFileTask } from './file-task';
 import type { DecodeControls, FileFlaw, OpenedAudio } from './formats/decoded-audio';
+import { detachOutdated } from './outdated-documents';
 import { openDialogAccept, pickLocalFiles } from './pick-files';
 import { addRecentFile } from './recent';
 import { ensureSignedIn, isFolderItem, ombrixSdk, pickCloudFiles, readCloudFile, storedVersion } from './sdk';
-import { makeWay } from './stored-place';
 
-/** A file of this device, or one in the storage. */
+/** A file of this device, or an item of the storage. */
 export type OpenableItem = File | CloudItem;
 
-/** What the openers of one call share. */
+/** Shared by all openers during one call of `openItems`. */
 export interface OpenContext {
   readonly items: readonly OpenableItem[];
-  /** Items that an opener has used itself, such as the media dropped beside a session. They are not opened again. */
+  /**
+   * Items that an opener has already used, such as media dropped together with their session. They are not opened
+   * again.
+   */
   readonly consumed: Set<OpenableItem>;
 }
 
-/** Turns a file that is no audio into a document, which the caller adds to the App. */
+/** Reads a file that is not audio into a document. The caller adds it to the App. */
 export type FileOpener = (
   app: App,
   data: Blob,
@@ -33,10 +36,10 @@ export type FileOpener = (
   context: OpenContext,
 ) => Promise<AppDocument>;
 
-/** Openers by extension, in lower case and without the dot. Features add theirs when they register. */
+/** Openers by file extension, in lower case without the dot. Features register theirs here. */
 export const fileOpeners = new Map<string, FileOpener>();
 
-/** Awaited in order after a file was opened as audio. */
+/** Hooks that run in order after a file was opened as audio. */
 export const postOpenHooks = new Set<
   (app: App, document: AudioDocument, data: Blob, name: string, source: DocumentSource) => Promise<void>
 >();
@@ -49,16 +52,16 @@ export async function openFromPicker(app: App): Promise<AppDocument[]> {
 }
 
 /**
- * Opens one item after the other, files with openers of their own first, and says what failed. Cancelling one leaves
- * out those after it. Returns the documents that did open, and those that had been open already: a stored file never
- * has two, which would save over each other.
+ * Opens items one after the other, those with a registered opener first, and reports which of them failed. If the user
+ * cancels one, the rest is skipped. Returns the new documents, and those that were already open: two documents of one
+ * stored file would overwrite each other.
  */
 export async function openItems(
   app: App,
   items: readonly OpenableItem[],
   { activate = true } = {},
 ): Promise<AppDocument[]> {
-  const call: OpenCall = { items, consumed: new Set(), troubles: new Troubles() };
+  const call: OpenCall = { items, consumed: new Set(), problems: new ProblemCollector() };
   const opened: AppDocument[] = [];
   const [withOpener, others] = [items.filter(hasOpener), items.filter((item) => !hasOpener(item))];
   for (const item of [...withOpener, ...others]) {
@@ -73,13 +76,13 @@ export async function openItems(
       throw error;
     }
   }
-  call.troubles.tell(app);
+  call.problems.report(app);
   return opened;
 }
 
 /**
- * Reads any audio file into a document of its own, at the rate it was made at. `onFlaw` gets what is wrong with one that
- * could only be read in part.
+ * Decodes any audio file to a new document at its own sample rate. `onFlaw` is called if the file could only be read in
+ * part.
  */
 export async function openAudioFile(
   data: Blob,
@@ -117,7 +120,7 @@ async function createDocument(
 }
 
 interface OpenCall extends OpenContext {
-  readonly troubles: Troubles;
+  readonly problems: ProblemCollector;
 }
 
 async function openItem(app: App, item: OpenableItem, call: OpenCall): Promise<AppDocument | null> {
@@ -129,10 +132,11 @@ async function openItem(app: App, item: OpenableItem, call: OpenCall): Promise<A
     return null;
   }
   try {
-    if (!(item instanceof File)) await makeWay(app, item.path);
-    const read = (!(item instanceof File) && findStored(app, item)) || (await readDocument(app, item, call));
-    // Another call may have opened it meanwhile.
-    const document = findStored(app, read.source) ?? read;
+    if (!(item instanceof File)) await detachOutdated(app, item.path);
+    const read =
+      (!(item instanceof File) && findOpenDocument(app, item)) || (await readDocument(app, item, call));
+    // A concurrent call may have opened it meanwhile.
+    const document = findOpenDocument(app, read.source) ?? read;
     if (!app.documents.includes(document)) app.addDocument(document, { activate: false });
     app.setStatus(`Opened in ${((performance.now() - start) / 1000).toFixed(2)} seconds`);
     const { path } = document.source;
@@ -144,13 +148,13 @@ async function openItem(app: App, item: OpenableItem, call: OpenCall): Promise<A
       throw error;
     }
     console.error(error);
-    call.troubles.add(notOpened, name, describeFailure(error as Error, name));
+    call.problems.add(notOpened, name, describeFailure(error as Error, name));
     app.setStatus(`Could not open ${name}`);
     return null;
   }
 }
 
-function findStored(app: App, { path }: { path?: string }): AppDocument | undefined {
+function findOpenDocument(app: App, { path }: { path?: string }): AppDocument | undefined {
   return path ? app.documents.find(({ source }) => source.path === path) : undefined;
 }
 
@@ -158,27 +162,27 @@ async function readDocument(app: App, item: OpenableItem, call: OpenCall): Promi
   const name = item.name || 'Untitled';
   const [data, source] = await readItem(item);
   const opener = fileOpeners.get(fileExtension(name));
-  return opener ? opener(app, data, name, source, call) : openAsAudio(app, data, name, source, call.troubles);
+  return opener ? opener(app, data, name, source, call) : openAsAudio(app, data, name, source, call.problems);
 }
 
-/** More files than this make one notice together. */
-const mostNotices = 3;
+/** If more files than this have the same problem, one notice lists them. */
+const maxNotices = 3;
 
 const notOpened = 'could not be opened';
 
-/** What there is to say about the files of one call. */
-class Troubles {
-  /** Names, each with a sentence, by what the files have in common. */
+/** Collects the problems of all files of one call, to report them together. */
+class ProblemCollector {
+  /** File names and notices, by the kind of problem. */
   readonly #files = new Map<string, [name: string, text: string][]>();
 
   add(what: string, name: string, text: string): void {
     this.#files.set(what, [...(this.#files.get(what) ?? []), [name, text]]);
   }
 
-  tell(app: App): void {
+  report(app: App): void {
     for (const [what, files] of this.#files) {
       const error = what === notOpened;
-      if (files.length <= mostNotices) {
+      if (files.length <= maxNotices) {
         for (const [, text] of files) app.notify(text, { error });
         continue;
       }
@@ -188,14 +192,14 @@ class Troubles {
   }
 }
 
-/** The first few names, and how many others there are. */
+/** Formats the first few names, and the number of others. */
 function listNames(names: readonly string[]): string {
   const shown = names.slice(0, 3).map((name) => `"${name}"`);
   const rest = names.length - shown.length;
   return rest > 0 ? `${shown.join(', ')} and ${rest} more` : shown.join(', ');
 }
 
-/** Browsers hand over a dropped folder as a file that is not there. */
+/** Browsers provide a dropped folder as a file that can't be read. */
 function describeFailure(error: Error, name: string): string {
   if (['NotFoundError', 'NotReadableError'].includes(error.name)) {
     return `"${name}" could not be read. It may be a folder, or have been moved.`;
@@ -212,8 +216,8 @@ const flawTexts: Readonly<Record<FileFlaw, string>> = {
   'more behind': 'holds more than its header tells. File > Import > Raw Data may open the rest.',
 };
 
-/** The same of many files. */
-const commonFlaws: Readonly<Record<FileFlaw, string>> = {
+/** The same problems in notices about several files. */
+const groupFlawTexts: Readonly<Record<FileFlaw, string>> = {
   damaged: 'are damaged or incomplete. What could not be read is silent',
   incomplete: 'are damaged or incomplete. What could not be read is silent',
   'more tracks': 'have several sound tracks, of which one was opened',
@@ -221,24 +225,24 @@ const commonFlaws: Readonly<Record<FileFlaw, string>> = {
   'more behind': 'hold more than their headers tell. File > Import > Raw Data may open the rest',
 };
 
-/** In milliseconds, before a dialog shows how far it is. Songs open sooner, and would only make it flash. */
-export const openingDelay = 800;
+/** In milliseconds, before the progress dialog appears. It would only flash for a song. */
+export const openingProgressDelay = 800;
 
 async function openAsAudio(
   app: App,
   data: Blob,
   name: string,
   source: DocumentSource,
-  troubles: Troubles,
+  problems: ProblemCollector,
 ): Promise<AudioDocument> {
   const { decodeFile } = await import('./decode-file');
   const audio = await runFileTask(
     `Opening ${name}`,
     (onProgress, signal) => decodeFile(data, name, { onProgress, signal }),
-    { delay: openingDelay, detail: 'Reading the file...' },
+    { delay: openingProgressDelay, detail: 'Reading the file...' },
   );
   if (!audio) throw cancellation();
-  if (audio.flaw) troubles.add(commonFlaws[audio.flaw], name, `"${name}" ${flawTexts[audio.flaw]}`);
+  if (audio.flaw) problems.add(groupFlawTexts[audio.flaw], name, `"${name}" ${flawTexts[audio.flaw]}`);
   const document = await createDocument(audio, data, name, source);
   for (const hook of postOpenHooks) await hook(app, document, data, name, source);
   return document;
@@ -246,7 +250,7 @@ async function openAsAudio(
 
 async function readItem(item: OpenableItem): Promise<[data: Blob, source: DocumentSource]> {
   if (item instanceof File) return [item, { type: 'local' }];
-  // Before the data: what is written in between then counts as newer than what is open.
+  // Read before the data, so that a write in between counts as a newer version.
   const modified = await storedVersion(item.path);
   const data = item.read ? await item.read() : await readCloudFile(item.path);
   return [data, { type: 'ombrix', path: item.path, uid: item.uid ?? item.id, modified }];

@@ -38,7 +38,7 @@ test.each([
   { what: 'as it was', length: 44_100, fileRate: 44_100, kept: [...comments, 'in frames'] },
   { what: 'at another sample rate', length: 44_100, fileRate: 48_000, kept: comments },
   { what: 'that was cut', length: 40_000, fileRate: 44_100, kept: ['LYRICS=La'] },
-])('a file $what keeps the chapters whose times are still right', async ({ length, fileRate, kept }) => {
+])('a file $what keeps the chapters whose times are still valid', async ({ length, fileRate, kept }) => {
   const channels = [SampleChannel.silence(44_100)];
   const document = new AudioDocument({ name: 'Song.flac', sampleRate: 44_100, channels });
   await rememberOpenedFile(document, flac());

@@ -10,7 +10,7 @@ import { readMp3Bitrate } from './formats/mp3-bitrate';
 import { resampleLoops } from './formats/sampler-chunk';
 import { readCloudFile } from './sdk';
 
-/** What a document's file held that the document does not, and what the sound was like then. */
+/** Parts of a document's file that are not in the document, and the audio properties at the time of opening. */
 interface OpenedFile {
   readonly parts: Promise<readonly ForeignPart[]>;
   readonly length: number;
@@ -20,7 +20,7 @@ interface OpenedFile {
 
 const openedFiles = new WeakMap<AudioDocument, OpenedFile>();
 
-/** Lets Save give back what the program itself has no use for, and keep the bit rate. */
+/** Remembers the file's bit rate, and metadata that this program doesn't use, so that Save can keep both. */
 export async function rememberOpenedFile(document: AudioDocument, file: Blob): Promise<void> {
   const { length, sampleRate, state } = document;
   const parts = readForeignParts(file).catch(() => []);
@@ -28,7 +28,7 @@ export async function rememberOpenedFile(document: AudioDocument, file: Blob): P
   await rememberBitrate(document, file, parts).catch(() => {});
 }
 
-/** Of what the document's file held, all that is still true of a file with this sound at that rate. */
+/** Returns those unknown parts of the document's file that are still valid for a file with this audio at `fileRate`. */
 export async function foreignPartsOf(
   document: AudioDocument,
   { length, sampleRate, markers }: Pick<OpenedFile, 'length' | 'sampleRate' | 'markers'>,
@@ -49,7 +49,7 @@ export async function foreignPartsOf(
   });
 }
 
-/** For documents that came back after a crash. */
+/** For documents that were recovered after a crash. */
 async function readStoredParts({ source }: AudioDocument): Promise<readonly ForeignPart[]> {
   if (!source.path) return [];
   return readCloudFile(source.path)
@@ -57,13 +57,13 @@ async function readStoredParts({ source }: AudioDocument): Promise<readonly Fore
     .catch(() => []);
 }
 
-/** How much larger than its bit rate says packaging and a wavering encoder make a file. */
-const packaging = 1.05;
+/** Heuristic. The ratio of the file size to the nominal bit rate, due to the container and bit rate fluctuations. */
+const containerOverhead = 1.05;
 
-/** What it begins with, in bytes: headers, and packets from before the sound. In a short file that is a good part. */
-const startBytes = 1000;
+/** Heuristic. Bytes of headers and encoder delay, which are a large share of short files. */
+const headerBytes = 1000;
 
-/** The lowest bit rate on offer that is no worse than the file's own. */
+/** Selects the lowest available bit rate that is not below that of the file. */
 async function rememberBitrate(
   document: AudioDocument,
   file: Blob,
@@ -73,19 +73,19 @@ async function rememberBitrate(
   const setting = format && getExportFormat(format)?.settings.find(({ id }) => id === 'bitrate');
   if (!setting) return;
   const isMp3 = format === 'mp3';
-  const own = isMp3 ? await readMp3Bitrate(file) : soundBitrate(document, file, await parts);
+  const own = isMp3 ? await readMp3Bitrate(file) : audioBitrate(document, file, await parts);
   if (!own) return;
   const sampleType = documentSampleType(document);
   const offered = setting.options(sampleType.sampleRate).map(([bitrate]) => bitrate);
-  // Encoders of the other formats spend less than they are allowed: each Save would take the next lower rate.
+  // The encoders of other formats stay below their nominal bit rate, so each Save would select the next lower one.
   const least = isMp3 ? own : Math.max(own, setting.default);
   const bitrate = offered.find((rate) => rate >= least) ?? offered.at(-1);
   const { options } = normalizeExportOptions(format, { ...sampleType, settings: { bitrate } });
   rememberFileOptions(document, { ...options, ...sampleType });
 }
 
-/** In kbit/s, without the cover pictures: each Save would take the next higher rate. */
-function soundBitrate({ duration }: AudioDocument, file: Blob, parts: readonly ForeignPart[]): number {
-  const soundBytes = parts.reduce((bytes, { body }) => bytes - body.length, file.size - startBytes);
-  return (soundBytes * 8) / duration / 1000 / packaging;
+/** In kbit/s, without cover pictures: with them, each Save would select the next higher bit rate. */
+function audioBitrate({ duration }: AudioDocument, file: Blob, parts: readonly ForeignPart[]): number {
+  const soundBytes = parts.reduce((bytes, { body }) => bytes - body.length, file.size - headerBytes);
+  return (soundBytes * 8) / duration / 1000 / containerOverhead;
 }

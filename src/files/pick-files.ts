@@ -1,15 +1,15 @@
 import { chooseFiles } from '../host/choose-files';
 import { audioFileAccept } from './formats/file-types';
 
-/** File types beside audio that the program opens, each with its dot. Features add theirs when they register. */
+/** Extensions of other files than audio that can be opened, each with its dot. Features register theirs here. */
 export const extraOpenExtensions = new Set<string>();
 
-/** What the open pickers offer. */
+/** The `accept` list of the file pickers for opening. */
 export function openDialogAccept(): string {
   return [audioFileAccept, ...extraOpenExtensions].join(',');
 }
 
-/** Lets the user choose files of this device. An empty list when the user cancels. */
+/** Shows a picker for files of this device. Returns an empty list if the user cancels. */
 export function pickLocalFiles({
   accept = openDialogAccept(),
   multiple = true,

@@ -8,8 +8,8 @@ const message =
 let warned = false;
 
 /**
- * Says once a page that a private window forgets what is stored in it. Firefox and Safari tell theirs by refusing the page
- * files of its own; Chromium does not tell.
+ * Warns once per page that a private window deletes its storage when it closes. Firefox and Safari can be detected,
+ * since they deny access to the origin private file system there. Chromium can't.
  */
 export async function warnOfPrivateWindow(app: App): Promise<void> {
   if (warned || !keepsFilesInBrowser() || !navigator.storage?.getDirectory || (await hasOriginFiles()))

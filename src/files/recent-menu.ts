@@ -7,11 +7,11 @@ import { openItems } from './open';
 import { type RecentFile, recentFiles, removeDeletedRecentFiles } from './recent';
 import { cloudParentPath, ensureSignedIn, ombrixSdk } from './sdk';
 
-/** The rows of File > Open Recent. */
+/** The items of File > Open Recent. */
 export function recentMenuItems(app: App): MenuItem[] {
   const files = recentFiles(app);
   if (files.length === 0) return [{ type: 'cmd', label: 'No Recent Files', enabled: false }];
-  /** Of two with one name, the folders tell which is which. */
+  /** Adds the folder if several files have the same name. */
   const labelOf = (file: RecentFile) =>
     files.some((other) => other.name === file.name && other.path !== file.path)
       ? `${file.name} (${placeOf(file)})`
@@ -29,7 +29,7 @@ export function recentMenuItems(app: App): MenuItem[] {
   ];
 }
 
-/** The folder of a file that was opened from the device tells people nothing: when that was tells them more. */
+/** Imported files have meaningless folder names, so the time of opening distinguishes them. */
 function placeOf({ path, time }: RecentFile): string {
   return path.startsWith(`${importsFolder}/`)
     ? new Date(time).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })

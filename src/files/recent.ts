@@ -1,15 +1,15 @@
 import type { App } from '../core/app';
 import { isRecord } from '../core/setting-validators';
-import { isNotThere, ombrixSdk, statCloudPath } from './sdk';
+import { isNotFound, ombrixSdk, statCloudPath } from './sdk';
 
-/** A stored file that was opened or saved lately. */
+/** A recently opened or saved file in the storage. */
 export interface RecentFile {
   readonly name: string;
   readonly path: string;
   readonly time: number;
 }
 
-const longestList = 12;
+const maxRecentFiles = 12;
 
 /** Newest first. */
 export function recentFiles({ prefs }: App): RecentFile[] {
@@ -21,10 +21,10 @@ export function recentFiles({ prefs }: App): RecentFile[] {
     );
 }
 
-/** Puts a stored file first in File > Open Recent. */
+/** Moves or adds a stored file to the top of File > Open Recent. */
 export function addRecentFile(app: App, { name, path }: { name: string; path: string }): void {
   const others = recentFiles(app).filter((entry) => entry.path !== path);
-  app.prefs.set('recent', [{ name, path, time: Date.now() }, ...others].slice(0, longestList));
+  app.prefs.set('recent', [{ name, path, time: Date.now() }, ...others].slice(0, maxRecentFiles));
 }
 
 /** Removes the files from File > Open Recent that no longer exist in the storage. */
@@ -33,7 +33,7 @@ export async function removeDeletedRecentFiles(app: App): Promise<void> {
   const deleted = new Set<string>();
   await Promise.all(
     recentFiles(app).map(async ({ path }) => {
-      if (await statCloudPath(path).then(() => false, isNotThere)) deleted.add(path);
+      if (await statCloudPath(path).then(() => false, isNotFound)) deleted.add(path);
     }),
   );
   if (deleted.size === 0) return;

@@ -20,7 +20,7 @@ import { sessionMediaCommands } from './session-media';
 import { storedFileCommands } from './stored-file-commands';
 import { hookWindowClose } from './window-close';
 
-/** Attaches opening and saving, which the other rooms reach through `app.files`. */
+/** Registers opening and saving, which the other rooms use through `app.files`. */
 export function registerFiles(app: App): void {
   app.files = {
     audioFileAccept,

@@ -24,11 +24,11 @@ const store = (level: number, bitDepth: 16 | 32 = 32) =>
     writeWav({ channels: [new Float32Array(4800).fill(level)], sampleRate: 48_000, bitDepth }),
   );
 
-/** Has the page hear of a file that another tab stores. */
+/** Stores a file as another tab does, and waits until this page has handled that. */
 async function storeInAnotherTab(...file: Parameters<typeof store>): Promise<void> {
   await store(...file);
   const arrived = new Promise((resolve) => {
-    app.once('file-stored', (_, arriving) => resolve(arriving));
+    app.once('file-stored', (_, reloading) => resolve(reloading));
   });
   const otherTab = new BroadcastChannel('quavelle-stored-files');
   otherTab.postMessage(path);
@@ -37,14 +37,14 @@ async function storeInAnotherTab(...file: Parameters<typeof store>): Promise<voi
 }
 
 beforeEach(() => {
-  // Names the storage: each test begins with an empty one.
+  // Selects an empty storage for each test.
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
   app = new App(new AudioEngine(), new Prefs(null));
   registerFiles(app);
 });
 
-test('a file that becomes what another tab has stored is saved with all its bits', async () => {
+test('reloads a file that another tab has saved, with its bit depth', async () => {
   await store(0.25, 16);
   const [file] = (await app.files!.openItems([item])) as AudioDocument[];
   await storeInAnotherTab(0.123456789);
@@ -57,7 +57,7 @@ test('a file that becomes what another tab has stored is saved with all its bits
   expect(file.info.bitDepth).toBe(16);
 });
 
-test('what another tab stores during a Save is not replaced unasked', async () => {
+test('asks before replacing what another tab has stored during a Save', async () => {
   await store(0.25);
   const [file] = (await app.files!.openItems([item])) as AudioDocument[];
   const { encodeAudio } = await vi.importActual<typeof encoding>('./export/encode-audio');
@@ -70,7 +70,7 @@ test('what another tab stores during a Save is not replaced unasked', async () =
   expect([await saving, file.dirty]).toEqual([false, true]);
 });
 
-test('what another tab stores at the very moment of a Save is not replaced unasked', async () => {
+test('asks before replacing what another tab stores at the same time', async () => {
   await store(0.25);
   const [file] = (await app.files!.openItems([item])) as AudioDocument[];
   const { fs } = globalThis.ombrix!;
@@ -87,7 +87,7 @@ test('what another tab stores at the very moment of a Save is not replaced unask
   expect(readWav(new Uint8Array(await stored.arrayBuffer())).channels[0][0]).toBe(0.25);
 });
 
-test('a file that another one was saved over makes way for that when it is opened', async () => {
+test('detaches a document whose file was overwritten when that file is opened', async () => {
   await store(0.25);
   const [old] = (await app.files!.openItems([item])) as AudioDocument[];
   const take = openAudio(app, [createChannel(4800, () => 0.5)], { name: 'Voice.wav' });
@@ -99,7 +99,7 @@ test('a file that another one was saved over makes way for that when it is opene
   expect([old.name, old.dirty, old.source.path]).toEqual(['Voice 2.wav', true, undefined]);
 });
 
-test('a file that is saved while it is opened again does not replace what another tab has stored unasked', async () => {
+test('asks before replacing a newer version when a file is saved while it is reopened', async () => {
   await store(0.25);
   const [file] = (await app.files!.openItems([item])) as AudioDocument[];
   await store(0.5);

@@ -5,49 +5,50 @@ import { TimelineDocument } from '../core/documents/timeline-document';
 import { openAudioFile } from './open';
 import { warnOfPrivateWindow } from './private-window';
 import { removeDeletedRecentFiles } from './recent';
-import { isNotThere, ombrixSdk, readCloudFile, statCloudPath, storedVersion } from './sdk';
+import { isNotFound, ombrixSdk, readCloudFile, statCloudPath, storedVersion } from './sdk';
 
 declare module '../core/services' {
   interface AppEvents {
     /**
-     * A stored file was written or deleted, here or in another tab. An open file that becomes it may still be `arriving`.
+     * A stored file was written or deleted, in this tab or another. `reloading` resolves when an open document has
+     * loaded the new version.
      */
-    'file-stored': [path: string, arriving?: Promise<void>];
+    'file-stored': [path: string, reloading?: Promise<void>];
   }
 }
 
 let channel: BroadcastChannel | null = null;
 
-/** Lets documents follow what other tabs do to their stored files. */
+/** Updates documents when other tabs write or delete their stored files. */
 export function watchReplacedFiles(app: App): void {
   try {
     channel = new BroadcastChannel('quavelle-stored-files');
   } catch {
-    // A browser that lets the page store nothing refuses it, and then no tab has stored files.
+    // Browsers throw here if they deny storage to the page. Then no tab has stored files.
     return;
   }
   channel.addEventListener('message', ({ data }) => {
-    if (data?.deleted) return followDeletion(app, data.deleted);
+    if (data?.deleted) return handleDeletion(app, data.deleted);
     const path = String(data);
     const unchanged = openAudioDocuments(app).find(({ source, dirty }) => source.path === path && !dirty);
     markReplaced(app, path, unchanged);
-    app.emit('file-stored', path, unchanged && takeNewerSound(unchanged, path));
+    app.emit('file-stored', path, unchanged && reloadStoredFile(unchanged, path));
   });
 }
 
 /**
- * A file without changes becomes what another tab has stored, and the sessions that play it follow: they would store the
- * older sound again.
+ * Loads the version that another tab has saved into a document without unsaved changes. Otherwise, sessions that use it
+ * would store the old audio again.
  */
-async function takeNewerSound(document: AudioDocument, path: string): Promise<void> {
+async function reloadStoredFile(document: AudioDocument, path: string): Promise<void> {
   const modified = await storedVersion(path);
   const stored = await readCloudFile(path)
     .then((file) => openAudioFile(file, document.name))
     .catch(() => null);
   const { path: place, modified: known = 0 } = document.source;
-  // It may have got another place meanwhile, and another call may have brought an even newer one.
+  // The document may have been saved elsewhere meanwhile, or a concurrent call may have loaded an even newer version.
   if (place !== path || (modified && modified <= known)) return;
-  // What was edited or is being saved here is never overwritten.
+  // Never overwrites unsaved changes.
   if (!stored || document.dirty || document.saving) return document.markSaved(null);
   document.record('Save in Another Tab', { ...stored.state, bitDepth: stored.info.bitDepth });
   document.source = { ...document.source, modified };
@@ -55,8 +56,8 @@ async function takeNewerSound(document: AudioDocument, path: string): Promise<vo
 }
 
 /**
- * Says that a stored file was written, here and to other tabs. Whatever else is open from it here has lost its place and
- * counts as changed. `owner` is the document that the file now holds.
+ * Reports to all tabs that a stored file was written. `owner` is the document that it contains. Other documents with
+ * the same path become unsaved.
  */
 export function reportStoredFile(app: App, path: string, owner: AppDocument | null): void {
   markReplaced(app, path, owner);
@@ -70,23 +71,26 @@ export function reportStoredFile(app: App, path: string, owner: AppDocument | nu
  * File > Open Recent no longer lists the deleted files.
  */
 export function reportDeletedFile(app: App, path: string): void {
-  followDeletion(app, path);
+  handleDeletion(app, path);
   void removeDeletedRecentFiles(app);
   channel?.postMessage({ deleted: path });
 }
 
-function followDeletion(app: App, path: string): void {
-  void markLostFiles(app);
+function handleDeletion(app: App, path: string): void {
+  void markMissingFiles(app);
   app.emit('file-stored', path);
 }
 
-/** Counts documents as changed whose stored file has gone: browsers that run out of room clear what pages have stored. */
-export async function markLostFiles(app: App): Promise<void> {
+/**
+ * Marks documents as unsaved whose stored file no longer exists. Browsers evict stored files when the disk is nearly
+ * full.
+ */
+export async function markMissingFiles(app: App): Promise<void> {
   for (const document of storedDocuments(app)) {
     const { path } = document.source;
     if (!path || document.dirty || !ombrixSdk()) continue;
-    const isLost = await statCloudPath(path).then(() => false, isNotThere);
-    if (isLost && document.source.path === path) document.markSaved(null);
+    const isMissing = await statCloudPath(path).then(() => false, isNotFound);
+    if (isMissing && document.source.path === path) document.markSaved(null);
   }
 }
 

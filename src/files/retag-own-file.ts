@@ -6,8 +6,8 @@ import { foreignPartsOf } from './opened-file';
 import { readCloudFile, storedVersion } from './sdk';
 
 /**
- * The document's own file with the texts of today. Null unless the sound is still that of the file, in a format that would
- * lose more of it if it were packed again.
+ * Replaces only the tags in the document's own file, which avoids encoding lossy audio again. Null: the audio has
+ * changed, or the format is lossless.
  */
 export async function retagOwnFile(
   document: AudioDocument,
@@ -18,7 +18,7 @@ export async function retagOwnFile(
   if (!isSame || !source.path) return null;
   if (format !== 'mp3' && format !== 'opus' && format !== 'm4a') return null;
   const version = await storedVersion(source.path);
-  // Somebody else may have put another file in its place.
+  // Another tab may have replaced the file.
   if (!version || version !== source.modified) return null;
   const request = {
     file: await readCloudFile(source.path),

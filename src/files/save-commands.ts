@@ -4,7 +4,7 @@ import type { Command } from '../core/command';
 import { isSession } from '../core/session';
 import { addToBatch } from '../panels/batch-items';
 
-/** Ways to write what is open. */
+/** Commands that save and export documents. */
 export const saveCommands: Command[] = [
   saveCommand('file.save', 'Save', {}),
   saveCommand('file.saveAs', 'Save As...', { saveAs: true }),
@@ -17,13 +17,14 @@ export const saveCommands: Command[] = [
     async run(app) {
       const { active } = app;
       const { waitForEdits } = await import('./settled-state');
-      // What they change is to be saved, too.
+      // Edits under way are saved, too.
       for (const document of openAudioDocuments(app)) if (!(await waitForEdits(document))) return;
-      // Sessions take their own media along: both are stored at once then, and nobody is asked where a take is to go.
+      // Sessions come first, since they also save their media. Otherwise users would be asked for a location for each
+      // recorded take.
       for (const document of app.documents.toSorted((a, b) => Number(isSession(b)) - Number(isSession(a)))) {
         if (!document.dirty) continue;
         app.activate(document);
-        // Who cancels one does not want to be asked about all the others.
+        // Cancelling one file cancels the rest.
         if ((await app.commands.run('file.save')) === false) break;
       }
       app.activate(active);

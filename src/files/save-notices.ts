@@ -9,15 +9,15 @@ import type { ExportOptions } from './export/export-options';
 import { cleanMetadata, metadataFields } from './formats/metadata';
 import { readCloudFile } from './sdk';
 
-const toldAboutImports = new WeakSet<App>();
+const explainedImports = new WeakSet<App>();
 
 /**
- * What File > Open brought in is a copy in this browser, and Save writes to that. Says so the first time, and offers the
- * new version as a download.
+ * Explains, at the first Save of an imported file, that this writes to a copy in the browser and not to the original on
+ * the device. Offers the new version as a download.
  */
 export async function explainImportedFile(app: App, path: string, name: string): Promise<void> {
-  if (!path.startsWith(`${importsFolder}/`) || toldAboutImports.has(app)) return;
-  toldAboutImports.add(app);
+  if (!path.startsWith(`${importsFolder}/`) || explainedImports.has(app)) return;
+  explainedImports.add(app);
   const download = await confirmDialog({
     title: 'Saved in This Browser',
     message: `"${name}" is saved in this browser. The file that you opened from your device is as it was. Do you want to download the saved one, too?`,
@@ -27,11 +27,11 @@ export async function explainImportedFile(app: App, path: string, name: string):
   if (download) await nullIfCancelled(downloadBlob(await readCloudFile(path), name));
 }
 
-/** What was said last about a document, so that it is not said at every Save. */
-const namedFields = new WeakMap<AudioDocument, string>();
+/** The last warning for each document, so that it is not repeated at every Save. */
+const lastFieldWarnings = new WeakMap<AudioDocument, string>();
 
-/** Names the texts that a file of this format has no place for. */
-export function nameMissingFields(
+/** Warns about metadata fields that the file format can't store. */
+export function warnOfUnsupportedFields(
   app: App,
   document: AudioDocument,
   { format, meta }: Pick<ExportOptions, 'format' | 'meta'>,
@@ -42,7 +42,7 @@ export function nameMissingFields(
     .filter(({ id }) => meta && record[id] && written.missingFields?.includes(id))
     .map(({ label }) => label);
   const message = `${formatName(written)} files have no place for ${labels.join(', ')}.`;
-  if (labels.length === 0 || namedFields.get(document) === message) return;
-  namedFields.set(document, message);
+  if (labels.length === 0 || lastFieldWarnings.get(document) === message) return;
+  lastFieldWarnings.set(document, message);
   app.notify(message, { warning: true });
 }

@@ -7,17 +7,17 @@ import { confirmDialog } from '../core/ui/dialog';
 import { texts } from '../host/texts';
 import type { ExportMode } from './export/export-defaults';
 import { type ExportChoice, showExportDialog } from './export/export-dialog';
+import { hasNewerFile } from './outdated-documents';
 import { appFolder, cloudPathExists, ensureSignedIn, joinPath, storedVersion } from './sdk';
-import { hasNewerFile } from './stored-place';
 
 interface Target extends ExportChoice {
   /** Null for a download. */
   readonly folder: string | null;
-  /** Asks before it replaces a file that has come there since. */
+  /** Asks before replacing a file that was stored there after the dialog. */
   confirm(): Promise<boolean>;
 }
 
-/** Shows the dialog again, as it was filled in, until the file has a place to go. Null when cancelled. */
+/** Shows the export dialog, again with the same input if the location can't be used. Null: cancelled. */
 export async function askForTarget(
   app: App,
   document: AudioDocument,
@@ -36,7 +36,7 @@ export async function askForTarget(
       const known = (await storedVersion(path)) ?? 0;
       const confirm = async () =>
         ((await storedVersion(path)) ?? 0) <= known || confirmReplace(fileName, folder);
-      // A file that has more channels than the new one is as precious as any other.
+      // Overwriting a file that has more channels needs a confirmation, too.
       const keepsChannels = options.channels >= document.channelCount;
       const isOwn = mode === 'saveAs' && path === document.source.path && keepsChannels;
       const isFree = isOwn
@@ -50,7 +50,7 @@ export async function askForTarget(
   }
 }
 
-/** Asks before a document replaces a version of its own file that it does not know, such as another tab's. */
+/** Asks before overwriting a newer version of the document's own file, such as one that another tab has saved. */
 export async function confirmNewest({
   name,
   source,

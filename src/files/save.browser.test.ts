@@ -16,7 +16,7 @@ import { readMp3Bitrate } from './formats/mp3-bitrate';
 import { utf8Bytes } from './formats/text';
 import { readWav } from './formats/wav-reader';
 import { openAudioFile } from './open';
-import { markLostFiles } from './replaced-files';
+import { markMissingFiles } from './replaced-files';
 import { type ExportedFile, saveDocument, saveDocumentAs } from './save';
 import { saveCommands } from './save-commands';
 
@@ -24,7 +24,7 @@ let app: App;
 let exported: ExportedFile[];
 
 beforeEach(() => {
-  // Names the storage: each test begins with an empty one.
+  // Selects an empty storage for each test.
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
   document.querySelector('.dialog-backdrop')?.remove();
@@ -42,7 +42,7 @@ function openDocument(options: Partial<AudioDocumentOptions> = {}): AudioDocumen
   );
 }
 
-/** An edit that turns every sample into that value. */
+/** Sets every sample to a value, as an edit. */
 function fill(document: AudioDocument, value: number): void {
   const channel = SampleChannel.fromSamples(new Float32Array(document.length).fill(value));
   document.apply('Fill', { ...document.state, channels: document.state.channels.map(() => channel) });
@@ -55,7 +55,7 @@ const dialog = (title: string) => page.getByRole('dialog', { name: title });
 const press = (title: string, button: string) =>
   dialog(title).getByRole('button', { name: button, exact: true }).click();
 
-/** The name and the data of the next file that the page hands to the browser. */
+/** Resolves with the name and data of the next download. */
 function nextDownload(): Promise<{ name: string; data: ArrayBuffer }> {
   return new Promise((resolve) => {
     const onClick = async (event: MouseEvent) => {
@@ -69,7 +69,7 @@ function nextDownload(): Promise<{ name: string; data: ArrayBuffer }> {
   });
 }
 
-test('after Save As, Save writes the same file as it was chosen, and as the document was converted since', async () => {
+test('Save uses the format of the last Save As, and later conversions', async () => {
   const document = openDocument();
   fill(document, 0.5);
   const saving = saveDocument(app, document);
@@ -93,7 +93,7 @@ test('after Save As, Save writes the same file as it was chosen, and as the docu
   expect(app.statusMessage).toBe('Saved Mix v1.2.wav. Peaks reach +6.0 dB: what is above 0 dB is cut off.');
 });
 
-test('no other file is replaced unasked, and a declined question leads back to the typed name', async () => {
+test('asks before replacing another file, and keeps the entered name if declined', async () => {
   await globalThis.ombrix!.fs.write(`${folder}/Old.wav`, 'precious');
   const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Take.wav` } });
   const saving = saveDocument(app, document, { saveAs: true });
@@ -109,7 +109,7 @@ test('no other file is replaced unasked, and a declined question leads back to t
   expect(await (await globalThis.ombrix!.fs.read(`${folder}/Old.wav`)).text()).toBe('precious');
 });
 
-test('a file takes its own place unasked, but a copy does not', async () => {
+test('Save As replaces the own file without asking, but Save a Copy asks', async () => {
   app.prefs.set('exportLocation', 'ombrix');
   const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Take.wav` } });
   for (const copy of [false, false, true]) {
@@ -132,7 +132,7 @@ test.each([
   expect(await saving).toBe(false);
 });
 
-test('a file does not lose channels to its own Save unasked', async () => {
+test('asks before saving with fewer channels', async () => {
   const path = `${folder}/Choir.wav`;
   await globalThis.ombrix!.fs.write(path, 'ten channels');
   const channels = Array(10).fill(SampleChannel.silence(100));
@@ -145,19 +145,19 @@ test('a file does not lose channels to its own Save unasked', async () => {
   expect(await (await globalThis.ombrix!.fs.read(path)).text()).toBe('ten channels');
 });
 
-test('a file that the browser has cleared away is unsaved again', async () => {
+test('a file that the browser has evicted becomes unsaved', async () => {
   const { fs } = globalThis.ombrix!;
   const path = `${folder}/Take.wav`;
   await fs.write(path, 'sound');
   const document = openDocument({ source: { type: 'ombrix', path } });
-  await markLostFiles(app);
+  await markMissingFiles(app);
   expect(document.dirty).toBe(false);
   await fs.discard!(path);
-  await markLostFiles(app);
+  await markMissingFiles(app);
   expect(document.dirty).toBe(true);
 });
 
-test('what is edited while a file is written stays unsaved', async () => {
+test('edits made during a Save stay unsaved', async () => {
   const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Busy.wav` } });
   const { fs } = globalThis.ombrix!;
   const { write } = fs;
@@ -172,7 +172,7 @@ test('what is edited while a file is written stays unsaved', async () => {
   expect(document.dirty).toBe(false);
 });
 
-test('the last state wins when Save is pressed again while the progress of a slow save shows', async () => {
+test('saves the last state when Save is pressed again during a slow save', async () => {
   const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Busy.wav` } });
   const { fs } = globalThis.ombrix!;
   const { write } = fs;
@@ -200,7 +200,7 @@ test('the last state wins when Save is pressed again while the progress of a slo
   removeEventListener('keydown', onKeyDown);
 });
 
-test('a newer version from another tab is not replaced unasked, nor taken for saved here', async () => {
+test('asks before replacing a newer version from another tab, and stays unsaved', async () => {
   const { fs } = globalThis.ombrix!;
   const path = `${folder}/Shared.wav`;
   const { modified } = await fs.write(path, 'old');
@@ -220,7 +220,7 @@ test('a newer version from another tab is not replaced unasked, nor taken for sa
   expect(await saveDocument(app, other)).toBe(true);
 });
 
-test('a file that another tab stores under the chosen name meanwhile is not replaced unasked', async () => {
+test('asks before replacing a file that another tab has stored under the chosen name', async () => {
   const { fs } = globalThis.ombrix!;
   const { write } = fs;
   const path = `${folder}/Take.wav`;
@@ -241,7 +241,7 @@ test('a file that another tab stores under the chosen name meanwhile is not repl
   }
 });
 
-test('markers that a format does not store are lost only after the user has been told', async () => {
+test('warns before markers are lost in a format that does not store them', async () => {
   const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Take.flac` } });
   const mark = (name: string) => {
     const markers = [...document.state.markers, createMarker({ start: 1, name })];
@@ -259,7 +259,7 @@ test('markers that a format does not store are lost only after the user has been
   }
 });
 
-test('an Opus file keeps its bit rate, however often it is opened and saved', async () => {
+test('keeps the bit rate of an Opus file that is opened and saved repeatedly', async () => {
   const options = defaultExportOptions({ sampleRate: 48000, channels: 1 }, 'opus');
   const picture = {
     place: 'vorbis-comment',
@@ -290,7 +290,7 @@ test('Save keeps the bit rate and the cover picture of an MP3 file', async () =>
   const saved = await globalThis.ombrix!.fs.read(path);
   expect([await readMp3Bitrate(saved), await readForeignParts(saved)]).toEqual([320, [picture]]);
 
-  // Packed again, it would lose some of its sound to every new title, and what follows it as well.
+  // Encoding it again for a change of tags would lose quality.
   const item = await globalThis.ombrix!.fs.write(path, new Blob([saved, 'Lyrics']));
   const source = { ...document.source, modified: Number(item.modified) };
   const reopened = app.addDocument(await openAudioFile(saved, 'Song.mp3', source));
@@ -304,7 +304,7 @@ test('Save keeps the bit rate and the cover picture of an MP3 file', async () =>
   ]);
 });
 
-test('texts that the format has no place for are named once', async () => {
+test('warns once about metadata that the format does not support', async () => {
   const notices: string[] = [];
   app.on('notice', (message) => notices.push(message));
   const meta = { title: 'T', composer: 'C', key: 'Am' };
@@ -316,7 +316,7 @@ test('texts that the format has no place for are named once', async () => {
   expect(notices).toEqual(['Wave PCM files have no place for Composer, Key.']);
 });
 
-test('a changed copy of an opened file is offered as a download once', async () => {
+test('offers the edited copy of an imported file as a download once', async () => {
   for (const name of ['a.wav', 'b.wav']) {
     const document = openDocument({ name, source: { type: 'ombrix', path: `/Imports/1/${name}` } });
     expect(await saveDocument(app, document)).toBe(true);
@@ -325,7 +325,7 @@ test('a changed copy of an opened file is offered as a download once', async () 
   expect(dialog('Saved in This Browser').elements()).toEqual([]);
 });
 
-test('what was never saved is offered without loss, whatever was exported last', async () => {
+test('suggests a lossless format for new documents after a lossy export', async () => {
   app.prefs.set('exportPrefs', { format: 'mp3' });
   const saving = saveDocument(app, openDocument());
   await expect.element(dialog('Save As').getByLabelText('Format:', { exact: true })).toHaveValue('wav');
@@ -333,7 +333,7 @@ test('what was never saved is offered without loss, whatever was exported last',
   expect(await saving).toBe(false);
 });
 
-test('a selection becomes a file of its own', async () => {
+test('saves a selection to a separate file', async () => {
   app.prefs.set('exportLocation', 'ombrix');
   const document = openDocument({ name: 'Take 1.wav' });
   const saving = saveDocumentAs(app, document, { mode: 'selection', range: { start: 100, end: 300 } });
@@ -346,7 +346,7 @@ test('a selection becomes a file of its own', async () => {
   expect([document.name, document.source]).toEqual(['Take 1.wav', { type: 'new' }]);
 });
 
-test('an export that is cancelled half-way leaves no file', async () => {
+test('a cancelled export leaves no file', async () => {
   const document = openDocument({ channels: [SampleChannel.silence(3600 * 48000)] });
   const exporting = saveDocumentAs(app, document);
   await dialog('Export Audio File')
@@ -359,7 +359,7 @@ test('an export that is cancelled half-way leaves no file', async () => {
   await expect(globalThis.ombrix!.fs.stat(`${folder}/Take.mp3`)).rejects.toThrow('File not found');
 });
 
-test('a file is saved after an edit that is still being computed, unless the user cancels that', async () => {
+test('a Save waits for edits under way, unless the user cancels', async () => {
   const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Take.wav` } });
   let finish = () => {};
   const computed = new Promise<void>((resolve) => {
@@ -376,7 +376,7 @@ test('a file is saved after an edit that is still being computed, unless the use
   expect((await readStored('Take.wav')).channels[0][0]).toBe(0.5);
 });
 
-test('Save does not wait for a copy that is being made', async () => {
+test('Save does not wait for Save a Copy', async () => {
   const document = openDocument({
     channels: [SampleChannel.silence(3600 * 48000)],
     source: { type: 'ombrix', path: `${folder}/Take.wav` },
@@ -391,7 +391,7 @@ test('Save does not wait for a copy that is being made', async () => {
   expect(await copying).toBe(false);
 });
 
-test('a download that the Android host refuses, or that is cancelled, leaves the document unsaved', async () => {
+test('a rejected or cancelled download in the Android app leaves the document unsaved', async () => {
   const document = openDocument();
   fill(document, 0.5);
   const exportBlob = vi.fn().mockRejectedValueOnce(new Error('Операция не выполнена'));
@@ -415,7 +415,7 @@ test('a download that the Android host refuses, or that is cancelled, leaves the
   vi.unstubAllGlobals();
 });
 
-test('a finished file that the storage refuses is not lost', async () => {
+test('offers a download if the storage rejects an encoded file', async () => {
   const document = openDocument({ name: 'Long take' });
   fill(document, 0.5);
   const write = vi.spyOn(globalThis.ombrix!.fs, 'write').mockRejectedValue(new Error('It is too long.'));
@@ -437,7 +437,7 @@ test('a finished file that the storage refuses is not lost', async () => {
   write.mockRestore();
 });
 
-test('a stored file that has grown too large is offered as a download by Save, too', async () => {
+test('Save offers a download if the storage rejects the file', async () => {
   const document = openDocument({ name: 'Long.wav', source: { type: 'ombrix', path: `${folder}/Long.wav` } });
   fill(document, 0.5);
   const write = vi.spyOn(globalThis.ombrix!.fs, 'write').mockRejectedValue(new Error('It is too long.'));
@@ -451,7 +451,7 @@ test('a stored file that has grown too large is offered as a download by Save, t
   write.mockRestore();
 });
 
-test('without a storage there is only the device', async () => {
+test('offers only downloads without a storage', async () => {
   const { ombrix } = globalThis;
   globalThis.ombrix = undefined;
   const saving = saveDocument(app, openDocument());

@@ -21,20 +21,20 @@ import { type ExportOptions, normalizeExportOptions } from './export/export-opti
 import { writableFormats } from './export/writable-formats';
 import { runFileTask } from './file-task';
 import { videoExtensions } from './formats/file-types';
-import { withFreedRoom } from './no-room';
 import { foreignPartsOf } from './opened-file';
-import { keepStorage } from './persistent-storage';
+import { requestPersistentStorage } from './persistent-storage';
+import { retryWithFreedQuota } from './quota-error';
 import { addRecentFile } from './recent';
 import { reportStoredFile } from './replaced-files';
 import { retagOwnFile } from './retag-own-file';
-import { explainImportedFile, nameMissingFields } from './save-notices';
+import { explainImportedFile, warnOfUnsupportedFields } from './save-notices';
 import { askForTarget, confirmNewest } from './save-target';
-import { ensureSignedIn, isTaken, joinPath, storedVersion, versionOf, writeCloudFile } from './sdk';
+import { ensureSignedIn, isWriteConflict, joinPath, storedVersion, versionOf, writeCloudFile } from './sdk';
 import { settledState } from './settled-state';
 
 declare module '../core/services' {
   interface AppEvents {
-    /** A file was written somewhere that the user has chosen. Without a path it was a download. */
+    /** A file was saved to a location that the user chose. Without a path: downloaded. */
     exported: [file: ExportedFile];
   }
 }
@@ -50,16 +50,16 @@ export interface ExportedFile {
 interface SaveOptions {
   readonly saveAs?: boolean;
   readonly copy?: boolean;
-  /** What of the document a copy gets. */
+  /** The range to write to a copy. */
   readonly range?: FrameRange;
 }
 
 /**
- * Writes a document to its own file, or asks for one where it has none that can hold it. False when the user
- * cancelled. Edits made meanwhile leave the document changed.
+ * Saves a document to its own file, or asks for a location if it has none or the format can't store the document.
+ * False: the user cancelled. Edits made meanwhile remain unsaved.
  */
 export function saveDocument(app: App, document: AudioDocument, options: SaveOptions = {}): Promise<boolean> {
-  // A copy is nothing to the own file, so a Save pressed while it is made neither waits for it nor ends with it.
+  // A copy doesn't touch the document's own file, so a concurrent Save need not wait for it.
   if (options.copy) return saveDocumentAs(app, document, { mode: 'copy', range: options.range });
   return queueSave(document, (earlier) =>
     earlier ? saveAfter(earlier, app, document, options) : save(app, document, options),
@@ -73,7 +73,7 @@ async function saveAfter(
   options: SaveOptions,
 ): Promise<boolean> {
   const saved = await earlier.catch(() => false);
-  // Pressing Save twice asks for one file, and who has cancelled it is not asked again.
+  // Pressing Save twice asks once only, even if the user cancels.
   const isDone = !saved || !document.dirty;
   return isDone && !options.saveAs ? saved : save(app, document, options);
 }
@@ -96,7 +96,7 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   document.markSaved(state);
   const cut = retagged ? '' : cutPeaksNote(highestPeak(state.channels, 0, stateLength(state)), options);
   app.setStatus(`${stored ? 'Saved' : 'Downloaded'} ${name}${cut && `. ${cut}`}`);
-  nameMissingFields(app, document, options);
+  warnOfUnsupportedFields(app, document, options);
   if (stored) {
     reportStoredFile(app, path, document);
     explainImportedFile(app, path, name).catch((error) => app.notify(failureText(error), { error: true }));
@@ -104,7 +104,7 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   return true;
 }
 
-/** Asks for name, place and format and writes the document, or a part of it, there. False when cancelled. */
+/** Asks for the name, location and format, and writes the document or a range of it. False: cancelled. */
 export async function saveDocumentAs(
   app: App,
   document: AudioDocument,
@@ -140,15 +140,15 @@ export async function saveDocumentAs(
   }
   if (path) reportStoredFile(app, path, mode === 'saveAs' ? document : null);
   app.setStatus(stored ? `Saved ${fileName} to ${placeText(folder!)}` : `Downloaded ${fileName}`);
-  nameMissingFields(app, document, options);
+  warnOfUnsupportedFields(app, document, options);
   app.emit('exported', { doc: document, path, fileName, options, mode });
   return true;
 }
 
-/** Markers that the user has saved a document without, having read that its format does not store them. */
+/** Ids of markers that the document's own file lacks. The user has been told that its format can't store markers. */
 const leftOutMarkers = new WeakMap<AudioDocument, ReadonlySet<string>>();
 
-/** How to write the document's own file anew. Null where that would lose what the file or the document has. */
+/** Returns the options to overwrite the document's own file. Null: that would lose data of the file or the document. */
 async function findFileOptions(document: AudioDocument): Promise<ExportOptions | null> {
   const { type, path = '' } = document.source;
   const format = formatIdFromFileName(path);
@@ -162,13 +162,13 @@ async function findFileOptions(document: AudioDocument): Promise<ExportOptions |
   return options.channels < wanted.channels ? null : options;
 }
 
-/** The place as dialogs name it. */
+/** Formats a folder for dialogs and notices. */
 export function placeText(folder: string): string {
   const text = displayPath(folder);
   return keepsFilesInBrowser() && !isInHostFolder(folder) ? texts.storedIn(text) : text;
 }
 
-/** Null when the user cancels. */
+/** Null: the user cancelled. */
 async function encode(
   title: string,
   document: AudioDocument,
@@ -186,8 +186,8 @@ async function encode(
 }
 
 /**
- * Stores a file, or hands it over as a download: without a path, and where the storage refuses it, so that no work is
- * thrown away. `stored` is null then. Null when the user cancels.
+ * Stores a file, or downloads it if there is no path or the storage rejects it, so that no work is lost. `stored` is
+ * null for a download. Resolves to null if the user cancels.
  */
 async function deliver(
   app: App,
@@ -209,8 +209,8 @@ async function deliver(
 }
 
 /**
- * Null when the storage refuses the file and the user takes it as a download instead. `confirm` asks about what is there and
- * the user does not know.
+ * Writes a file to the storage. Null: that failed, and the user accepts a download instead. `confirm` asks about a
+ * newer version that the user doesn't know.
  */
 async function store(
   app: App,
@@ -220,24 +220,24 @@ async function store(
   data: Blob,
   confirm: () => Promise<boolean>,
 ): Promise<CloudItem | null> {
-  keepStorage();
+  requestPersistentStorage();
   try {
     const replaces = (await storedVersion(path)) ?? 0;
     if (!(await confirm())) throw cancellation();
-    return await showWriting(title, (signal) =>
-      withFreedRoom(app, () => writeCloudFile(path, data, { signal, replaces })),
+    return await writeWithProgress(title, (signal) =>
+      retryWithFreedQuota(app, () => writeCloudFile(path, data, { signal, replaces })),
     );
   } catch (error) {
-    // Another tab has stored it in this very moment.
-    if (isTaken(error)) return store(app, title, path, fileName, data, confirm);
-    if (!isCancellation(error) && (await asksForDownload(fileName, error))) return null;
+    // Another tab has written the file at the same time.
+    if (isWriteConflict(error)) return store(app, title, path, fileName, data, confirm);
+    if (!isCancellation(error) && (await offerDownloadInstead(fileName, error))) return null;
     dropDraft(data);
     throw error;
   }
 }
 
-/** Whether the user wants a file, which the storage has refused, as a download: no work is thrown away. */
-export function asksForDownload(fileName: string, error: unknown): Promise<boolean> {
+/** Asks whether to download a file that could not be stored. */
+export function offerDownloadInstead(fileName: string, error: unknown): Promise<boolean> {
   const reason = failureText(error, 'The storage has failed.').replace(/\.?$/, '.');
   return confirmDialog({
     title: 'Download Instead?',
@@ -246,8 +246,11 @@ export function asksForDownload(fileName: string, error: unknown): Promise<boole
   });
 }
 
-/** A write that has begun in this browser cannot be stopped: its own end counts, whatever becomes of the dialog. */
-async function showWriting<Result>(
+/**
+ * Shows the progress of a write. The result is that of the write itself, even after Cancel: a write to the browser's
+ * storage can't be aborted.
+ */
+async function writeWithProgress<Result>(
   title: string,
   write: (signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {

@@ -26,7 +26,7 @@ const cancelled = async () => {
 };
 const take = { name: 'take.wav', path: '/take.wav' };
 
-test('without a storage, questions are answered and actions say what is missing', async () => {
+test('without a storage, queries return defaults and actions reject with a clear error', async () => {
   expect([await appFolder(), await cloudPathExists('/x'), await ensureSignedIn(), canSignOut()]).toEqual([
     '~/Quavelle',
     false,
@@ -52,19 +52,19 @@ test.each([
   expect(await saveWithCloudPicker(new Blob(), 'a')).toBeNull();
 });
 
-test('a picker that fails is no cancelled one', async () => {
+test('rejects if a picker fails, and not as if it was cancelled', async () => {
   provide({ ui: { showOpenFilePicker: () => Promise.reject(new Error('no room')) } });
   await expect(pickCloudFiles()).rejects.toThrow('no room');
 });
 
-test('a write says when the storage is full, for which browsers have no words', async () => {
+test('a write to a full storage rejects with a readable message', async () => {
   const full = () => Promise.reject(new DOMException('', 'QuotaExceededError'));
   provide({ fs: { write: full } });
   const written = writeCloudFile('/a.wav', new Blob(['12345']));
   await expect(written).rejects.toThrow('The browser has no room for a file of 5 B.');
 });
 
-test('paths join and part without doubled or lost slashes', () => {
+test('joins and splits paths without doubled or missing slashes', () => {
   expect([joinPath('/a/', 'b'), joinPath('/', 'x')]).toEqual(['/a/b', '/x']);
   expect(['/user', '/user/a', 'x'].map(cloudParentPath)).toEqual(['/', '/user', '/']);
 });

@@ -1,17 +1,17 @@
 import { nullIfCancelled } from '../core/command';
 import type { CloudItem, CloudUser, OmbrixSdk, PickedItem, StagedData, WriteOptions } from '../host/sdk';
 import { dropDraft } from './export/drafts';
-import { explainFailedWrite } from './no-room';
+import { toQuotaError } from './quota-error';
 
 /** The program's own folder inside the user's home folder. */
 export const appFolderName = 'Quavelle';
 
-/** The storage that the page was given, or null. Every feature that keeps files there asks this first. */
+/** The storage of the host or the browser. Null: none. Every feature that stores files checks this first. */
 export function ombrixSdk(): OmbrixSdk | null {
   return globalThis.ombrix ?? null;
 }
 
-/** "app" inside a host that manages the account and the window. */
+/** "app": the host manages the account and the window. */
 export function ombrixEnv(): string {
   return ombrixSdk()?.env ?? 'web';
 }
@@ -28,7 +28,7 @@ export function isCloudSignedIn(): boolean {
   }
 }
 
-/** Whether the user is signed in afterwards. */
+/** Returns whether the user is signed in afterwards. */
 export async function signInToCloud(): Promise<boolean> {
   const sdk = ombrixSdk();
   if (!sdk) throw new Error('Ombrix is not available. Check your connection.');
@@ -36,7 +36,7 @@ export async function signInToCloud(): Promise<boolean> {
   return isCloudSignedIn();
 }
 
-/** For flows that end quietly when nobody signs in. */
+/** The same, but returns false instead of throwing. */
 export async function ensureSignedIn(): Promise<boolean> {
   return isCloudSignedIn() || signInToCloud().catch(() => false);
 }
@@ -46,15 +46,15 @@ export async function signOutOfCloud(): Promise<void> {
 }
 
 export async function getCloudUser(): Promise<CloudUser | null> {
-  return (await attempt(() => ombrixSdk()?.auth.getUser())) ?? null;
+  return (await undefinedOnError(() => ombrixSdk()?.auth.getUser())) ?? null;
 }
 
-/** The address of the user's picture. */
+/** The URL of the user's profile picture. */
 export async function getCloudProfilePicture(): Promise<string | null> {
-  return (await attempt(() => ombrixSdk()?.auth.getProfilePicture?.())) ?? null;
+  return (await undefinedOnError(() => ombrixSdk()?.auth.getProfilePicture?.())) ?? null;
 }
 
-/** An empty list when the user cancels. */
+/** Returns an empty list if the user cancels. */
 export async function pickCloudFiles({
   multiple = true,
   accept,
@@ -67,7 +67,7 @@ export async function pickCloudFiles({
   return toList(await nullIfCancelled(ui.showOpenFilePicker({ multiple, accept })));
 }
 
-/** Lets the user choose a place and writes the data there. Null when the user cancels. */
+/** Shows the storage's save dialog, and writes the data there. Null: cancelled. */
 export async function saveWithCloudPicker(data: Blob, name: string): Promise<CloudItem | null> {
   const { ui } = ombrixSdk() ?? {};
   if (!ui?.showSaveFilePicker) throw new Error('The Ombrix save dialog is not available.');
@@ -77,20 +77,20 @@ export async function saveWithCloudPicker(data: Blob, name: string): Promise<Clo
 export interface SavePlace {
   readonly name: string;
   readonly path: string;
-  /** There is nothing yet. */
+  /** Whether no file exists there. */
   readonly isFree?: boolean;
 }
 
 /**
- * A place for a new file whose data come later. Where the user is asked for it, the storage writes the first draft there
- * at once. Null when the user cancels.
+ * Returns a path for a new file whose data follow later. If the storage shows its save dialog for that, it writes
+ * `draft` there at once. Null: the user cancelled.
  */
 export async function findSavePlace(name: string, draft: () => Blob): Promise<SavePlace | null> {
   const place = await ombrixSdk()?.ui.findSavePlace?.(name);
   return place ? { ...place, isFree: true } : saveWithCloudPicker(draft(), name);
 }
 
-/** Null when the user cancels. */
+/** Null: the user cancelled. */
 export async function pickCloudFolder(): Promise<CloudItem | null> {
   const { ui } = ombrixSdk() ?? {};
   if (!ui?.showDirectoryPicker) throw new Error('The Ombrix folder picker is not available.');
@@ -101,14 +101,14 @@ export function readCloudFile(path: string): Promise<Blob> {
   return ombrixSdk()!.fs.read(path);
 }
 
-/** Shorter than asked at the end of the file. */
+/** The result is shorter at the end of the file. */
 export function readCloudFileRange(path: string, offset: number, byteCount: number): Promise<Blob> {
   return ombrixSdk()!.fs.read(path, { offset, byte_count: byteCount });
 }
 
 /**
- * Replaces the file when there is one, and makes the folders it needs. What was encoded for it can be read from there alone
- * afterwards.
+ * Writes or replaces a file, and creates missing folders. Deletes the temporary file of encoded `data`, so read it from
+ * the storage afterwards.
  */
 export async function writeCloudFile(
   path: string,
@@ -121,35 +121,35 @@ export async function writeCloudFile(
     dropDraft(data);
     return item;
   } catch (error) {
-    throw explainFailedWrite(error as Error, data.size);
+    throw toQuotaError(error as Error, data.size);
   }
 }
 
-/** What a file will hold, in the page or, for `writeCloudFiles`, in the storage. */
+/** The future content of a file: a blob or, for `writeCloudFiles`, data staged in the storage. */
 export type FileData = Blob | StagedData;
 
-/** Has the storage take what one of several files will hold, where it can. It then can be read from there alone. */
+/** Stages the data of one of several files in the storage, if it supports that. Then `data` can't be read any more. */
 export async function stageCloudData(data: Blob): Promise<FileData> {
   const { stage } = ombrixSdk()!.fs;
   if (!stage) return data;
   try {
     return await stage(data);
   } catch (error) {
-    throw explainFailedWrite(error as Error, data.size);
+    throw toQuotaError(error as Error, data.size);
   } finally {
     dropDraft(data);
   }
 }
 
-/** Frees the room of data that no file gets. */
-export function dropData(data: FileData): void {
+/** Frees data that is no longer to be written. */
+export function discardData(data: FileData): void {
   if (data instanceof Blob) dropDraft(data);
   else data.discard().catch(() => {});
 }
 
 /**
- * Writes files that belong together. In this browser's storage, all are there afterwards or, whatever ends the page, none.
- * Others get one after the other, so what names the rest comes last.
+ * Writes files that belong together, atomically if the storage supports it: even if the page ends meanwhile, all of
+ * them exist or none. Otherwise in order, so pass files that refer to others last.
  */
 export async function writeCloudFiles(
   files: readonly { path: string; data: FileData; options?: WriteOptions }[],
@@ -166,7 +166,7 @@ export async function writeCloudFiles(
     return items;
   } catch (error) {
     const bytes = files.reduce((sum, { data }) => sum + data.size, 0);
-    throw explainFailedWrite(error as Error, bytes);
+    throw toQuotaError(error as Error, bytes);
   }
 }
 
@@ -174,35 +174,37 @@ export function listCloudFolder(path: string): Promise<CloudItem[]> {
   return ombrixSdk()!.fs.readdir(path);
 }
 
-/** Fails when nothing is there. */
+/** Rejects if the path doesn't exist. */
 export function statCloudPath(path: string): Promise<CloudItem> {
   return ombrixSdk()!.fs.stat(path);
 }
 
-/** Whether the storage says that nothing is there, and not that it could not tell. */
-export function isNotThere(error: unknown): boolean {
+/** Whether an error means that the path doesn't exist, and not, for example, that the storage is offline. */
+export function isNotFound(error: unknown): boolean {
   return (error as { code?: unknown }).code === 'subject_does_not_exist';
 }
 
-/** Whether a write has failed because of what is there, such as what another tab has just written. */
-export function isTaken(error: unknown): boolean {
+/** Whether a write has failed because another tab has just written the file. */
+export function isWriteConflict(error: unknown): boolean {
   return (error as { code?: unknown }).code === 'subject_already_exists';
 }
 
 export async function cloudPathExists(path: string): Promise<boolean> {
-  return (await attempt(() => statCloudPath(path))) !== undefined;
+  return (await undefinedOnError(() => statCloudPath(path))) !== undefined;
 }
 
-/** A number that grows whenever the file is written. Undefined where the storage has none, or no such file. */
+/**
+ * Returns a number that increases with each write of the file. Undefined: no such file, or the storage has no versions.
+ */
 export async function storedVersion(path: string): Promise<number | undefined> {
-  return versionOf(await attempt(() => statCloudPath(path)));
+  return versionOf(await undefinedOnError(() => statCloudPath(path)));
 }
 
 export function versionOf(item: CloudItem | undefined): number | undefined {
   return Number(item?.modified) || undefined;
 }
 
-/** An address that a media element can play for that long. */
+/** A URL for media elements, which is valid for the given lifetime. */
 export function getCloudReadUrl(path: string, lifetime = '2h'): Promise<string> {
   return ombrixSdk()!.fs.getReadURL(path, lifetime);
 }
@@ -212,7 +214,7 @@ export async function cloudHomeFolder(): Promise<string> {
   return user?.username ? `/${user.username}` : '~';
 }
 
-/** Where exports go unless the user chooses another folder. */
+/** The default folder for exports. */
 export async function appFolder(): Promise<string> {
   return `${await cloudHomeFolder()}/${appFolderName}`;
 }
@@ -229,7 +231,7 @@ export function joinPath(folder: string, name: string): string {
   return `${folder.replace(/\/+$/, '')}/${name}`;
 }
 
-async function attempt<Value>(ask: () => Promise<Value> | undefined): Promise<Value | undefined> {
+async function undefinedOnError<Value>(ask: () => Promise<Value> | undefined): Promise<Value | undefined> {
   try {
     return await ask();
   } catch {

@@ -4,7 +4,7 @@ import type { AppDocument } from '../core/documents/document';
 import { activeSession, isSession } from '../core/session';
 import type { SessionDocument } from '../session/document';
 
-/** Commands that close the audio files which sessions do, or do not, play. */
+/** Commands that close audio files by whether open sessions use them. */
 export const sessionMediaCommands: Command[] = [
   {
     id: 'file.closeUnused',
@@ -24,26 +24,26 @@ export const sessionMediaCommands: Command[] = [
   },
 ];
 
-/** Closes one after the other, up to the first that the user keeps open. False when there was one. */
+/** Closes documents in order. Stops and returns false when the user keeps one open. */
 export async function closeDocuments(app: App, documents: readonly AppDocument[]): Promise<boolean> {
   for (const document of documents) if (!(await app.closeDocument(document))) return false;
   return true;
 }
 
-/** The audio files that no open session plays. */
+/** Returns the audio files that no open session uses. */
 export function unusedMediaDocuments(documents: readonly AppDocument[]): AppDocument[] {
   const used = playedDocuments(documents.filter(isSession));
   return documents.filter((document) => !isSession(document) && !used.has(document.id));
 }
 
-/** The audio files that this session plays and no other one does. */
+/** Returns the audio files that only this session uses. */
 export function sessionOnlyMedia(documents: readonly AppDocument[], session: SessionDocument): AppDocument[] {
   const used = playedDocuments([session]);
   const elsewhere = playedDocuments(documents.filter(isSession).filter((other) => other !== session));
   return documents.filter(({ id }) => used.has(id) && !elsewhere.has(id));
 }
 
-/** Ids of the documents behind the clips, also of those that were stretched or remixed. */
+/** Returns the ids of the documents that clips use, including the originals of stretched or remixed clips. */
 function playedDocuments(sessions: readonly SessionDocument[]): Set<string | null | undefined> {
   return new Set(
     sessions.flatMap(({ usedSources, pool }) => [...usedSources].map((id) => pool.get(id)?.docId)),

@@ -5,7 +5,7 @@ import type { PanelInstance } from '../core/dock/panel';
 import { openItems } from './open';
 import { cloudPathExists } from './sdk';
 
-/** Commands that go from a document to the stored file behind it, or to the session it came from. */
+/** Commands that show the stored file or the session that a document comes from. */
 export const storedFileCommands: Command[] = [
   {
     id: 'file.revealInMedia',
@@ -24,7 +24,7 @@ export const storedFileCommands: Command[] = [
   },
 ];
 
-/** What the Media Browser lets others do. */
+/** The methods of the Media Browser that other features call. */
 interface MediaPanel extends PanelInstance {
   reveal(path: string): Promise<void>;
 }

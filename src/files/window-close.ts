@@ -2,7 +2,9 @@ import type { App } from '../core/app';
 import { ombrixEnv, ombrixSdk } from './sdk';
 import { closeDocuments } from './session-media';
 
-/** Where the host asks before it closes the window: lets the user save, and keeps the window while a file stays open. */
+/**
+ * If the host asks before it closes the window, offers to save, and keeps the window open while a document stays open.
+ */
 export function hookWindowClose(app: App): void {
   const sdk = ombrixSdk();
   if (ombrixEnv() !== 'app') return;

@@ -17,7 +17,7 @@ export function followFiles(app: App): void {
     if (kind === 'edit' || kind === 'history') resyncDocumentSources(app, document);
     if (kind === 'saved') followSavedFile(app, document);
   });
-  app.on('file-stored', (path, arriving) => followStoredMedia(app, path, arriving));
+  app.on('file-stored', (path, reloading) => followStoredMedia(app, path, reloading));
   const known = new WeakSet<SessionDocument>();
   let files: readonly AudioDocument[] = [];
   app.on('documents', () => {

@@ -3,13 +3,13 @@ import { downloadBlob } from '../../files/download';
 import type { BatchExportSettings } from '../../files/export/batch-settings';
 import { uniqueFileName } from '../../files/export/export-names';
 import { writeZip, type ZipEntry } from '../../files/formats/zip';
-import { keepStorage } from '../../files/persistent-storage';
+import { requestPersistentStorage } from '../../files/persistent-storage';
 import { reportStoredFile } from '../../files/replaced-files';
 import {
   appFolder,
   ensureSignedIn,
-  isNotThere,
-  isTaken,
+  isNotFound,
+  isWriteConflict,
   joinPath,
   ombrixSdk,
   statCloudPath,
@@ -47,7 +47,7 @@ export async function openExportTarget(
     return null;
   }
   if (!(await ensureSignedIn())) return null;
-  keepStorage();
+  requestPersistentStorage();
   return new FolderTarget(app, dir ?? (await appFolder()), collision === 'overwrite', plan);
 }
 
@@ -96,7 +96,7 @@ class FolderTarget implements ExportTarget {
       await statCloudPath(joinPath(this.dir, name));
       return true;
     } catch (error) {
-      if (isNotThere(error)) return false;
+      if (isNotFound(error)) return false;
       throw error;
     }
   }
@@ -107,7 +107,7 @@ class FolderTarget implements ExportTarget {
     try {
       await writeCloudFile(path, data, { overwrite });
     } catch (error) {
-      if (!overwrite && isTaken(error)) return false;
+      if (!overwrite && isWriteConflict(error)) return false;
       throw error;
     }
     reportStoredFile(this.#app, path, null);

@@ -26,7 +26,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Autosave as it runs in a page of its own. */
+/** Starts the autosave of another tab. */
 function openTab(tab = createTabId()): { app: App; autosave: Autosave } {
   const app = new App(new AudioEngine(), new Prefs(null));
   app.on('notice', (message) => notices.push(message));
@@ -64,7 +64,7 @@ const fileNames = async () => {
 };
 const tabsOfRecords = async () => (await store.list()).map(({ session }) => session);
 
-/** As a page that crashed leaves it. */
+/** Writes a copy as a crashed tab leaves it. */
 async function leaveUnsaved(): Promise<AudioDocument> {
   const { app, autosave } = openTab('gone');
   const document = openChanged(app);
@@ -78,7 +78,7 @@ async function write(name: string, text: string): Promise<void> {
   await file.close();
 }
 
-test('what was edited while copies were written is copied, too, when the page is hidden', async () => {
+test('hiding the page also copies edits made while copies were written', async () => {
   const { app, autosave } = openTab('hidden');
   const [first, second] = [openChanged(app, 'First.wav'), openChanged(app, 'Second.wav')];
   second.markSaved();
@@ -97,7 +97,7 @@ test('what was edited while copies were written is copied, too, when the page is
 });
 
 test.each(['emptied', 'removed'])(
-  'a copy is still offered whose record Firefox had %s to put the next one there, and was killed',
+  'offers a copy whose record was %s when Firefox was killed while replacing it',
   async (how) => {
     await leaveUnsaved();
     const folder = await openFolder();
@@ -114,7 +114,7 @@ test.each(['emptied', 'removed'])(
   },
 );
 
-test('what a page leaves unsaved comes back sample by sample, with all that belongs to it', async () => {
+test('recovers the exact samples, markers and metadata of an unsaved document', async () => {
   const lost = await leaveUnsaved();
   const { app, autosave } = openTab('here');
   const records = await autosave.check();
@@ -134,7 +134,7 @@ test('what a page leaves unsaved comes back sample by sample, with all that belo
   expect(await tabsOfRecords()).toEqual(['here']);
 });
 
-test('the files of an earlier page stay until their successors are whole', async () => {
+test('keeps recovered files until their new copies are complete', async () => {
   await leaveUnsaved();
   const { autosave } = openTab('here');
   const write = vi.spyOn(store, 'write').mockRejectedValue(new Error('no room'));
@@ -145,7 +145,7 @@ test('the files of an earlier page stay until their successors are whole', async
   expect([await tabsOfRecords(), await autosave.check()]).toEqual([['gone'], []]);
   expect([notices.length, logged.mock.calls.length]).toEqual([1, 1]);
   write.mockRestore();
-  // As when the page ends right after it has written its own.
+  // Simulates that the page ends right after it has written its own copy.
   const remove = vi.spyOn(store, 'remove').mockResolvedValue();
   await autosave.run();
   remove.mockRestore();
@@ -155,7 +155,7 @@ test('the files of an earlier page stay until their successors are whole', async
   expect(await tabsOfRecords()).toEqual(['here']);
 });
 
-test('a copy goes when its file is saved, taken back to what was saved, or closed', async () => {
+test('deletes a copy when its document is saved, undone to the saved state, or closed', async () => {
   const { app, autosave } = openTab();
   const endings: ((document: AudioDocument) => unknown)[] = [
     (document) => document.markSaved(),
@@ -178,7 +178,7 @@ test('a copy goes when its file is saved, taken back to what was saved, or close
   expect(await fileNames()).toEqual([]);
 });
 
-test('copies that the browser has cleared away are written anew, with all their samples', async () => {
+test('writes copies again, with all samples, after the browser has evicted them', async () => {
   const { app, autosave } = openTab('here');
   const document = openChanged(app);
   await autosave.run();
@@ -191,7 +191,7 @@ test('copies that the browser has cleared away are written anew, with all their 
   expect(channels.map(({ length }) => length)).toEqual([100_000, 100_000]);
 });
 
-test('a storage that does not answer keeps no copy from being written', async () => {
+test('writes copies while the storage does not respond', async () => {
   vi.stubGlobal('ombrix', { fs: { stat: () => new Promise(() => {}) } });
   const { app, autosave } = openTab('here');
   const source = { type: 'ombrix', path: '/stored.wav' } as const;
@@ -201,7 +201,7 @@ test('a storage that does not answer keeps no copy from being written', async ()
   await expect.poll(() => store.list()).toMatchObject([{ name: 'take.wav' }]);
 });
 
-test('a download may have been refused, so its copy stays until the file is closed', async () => {
+test('keeps the copy of a downloaded document until it is closed', async () => {
   const { app, autosave } = openTab('here');
   const document = openChanged(app);
   await autosave.run();
@@ -213,7 +213,7 @@ test('a download may have been refused, so its copy stays until the file is clos
   await expect.poll(tabsOfRecords).toEqual([]);
 });
 
-test('of a page that is closed, the next one offers what was unsaved, but not what was downloaded', async () => {
+test('offers unsaved documents of a closed page, but not downloaded ones', async () => {
   const { app, autosave } = openTab('closed');
   const [downloaded] = ['downloaded.wav', 'unsaved.wav'].map((name) => openChanged(app, name));
   downloaded.source = { type: 'download' };
@@ -224,7 +224,7 @@ test('of a page that is closed, the next one offers what was unsaved, but not wh
   expect(await tabsOfRecords()).toEqual(['closed']);
 });
 
-test('each pass writes what is new, also of a file that is being recorded into', async () => {
+test('writes only new samples, also during a recording into the document', async () => {
   const { app, autosave } = openTab();
   const write = vi.spyOn(store, 'write');
   const document = openChanged(app, 'a', 200_000);
@@ -248,7 +248,7 @@ test('each pass writes what is new, also of a file that is being recorded into',
   expect(channels[0].toArray()).toEqual(edited.toArray());
 });
 
-test('a file that the storage has no room for is named once', async () => {
+test('reports once that a document is too large for the storage', async () => {
   vi.spyOn(navigator.storage, 'estimate').mockResolvedValue({ quota: 2e6, usage: 1e6 });
   const { app, autosave } = openTab();
   openChanged(app, 'long.wav', 200_000);
@@ -259,10 +259,10 @@ test('a file that the storage has no room for is named once', async () => {
   expect(notices).toEqual([expect.stringContaining('"long.wav"')]);
 });
 
-test('session backups are deleted for a copy that the storage had no room for', async () => {
+test('deletes session backups when a copy exceeds the quota', async () => {
   const { app, autosave } = openTab('promised');
   app.sessionBackup = {
-    makeRoom: vi.fn().mockResolvedValueOnce(true),
+    freeQuota: vi.fn().mockResolvedValueOnce(true),
   } as Partial<SessionBackup> as SessionBackup;
   vi.spyOn(store, 'write').mockRejectedValueOnce(new DOMException('No space', 'QuotaExceededError'));
   openChanged(app);
@@ -270,7 +270,7 @@ test('session backups are deleted for a copy that the storage had no room for', 
   expect([await tabsOfRecords(), notices]).toEqual([['promised'], []]);
 });
 
-test('a recording of hours has a copy like any other file', async () => {
+test('copies a document of 10 GB if the quota allows it', async () => {
   vi.spyOn(navigator.storage, 'estimate').mockResolvedValue({ quota: 20e9, usage: 1e9 });
   const { app, autosave } = openTab();
   const { samples } = autosave.copies.of(openChanged(app, 'hours.wav'));
@@ -279,14 +279,14 @@ test('a recording of hours has a copy like any other file', async () => {
   expect(await store.list()).toMatchObject([{ name: 'hours.wav' }]);
 });
 
-test('the files of a tab that lives are offered to no other', async () => {
+test('does not offer the copies of an open tab', async () => {
   const { app, autosave } = openTab();
   openChanged(app);
   await autosave.run();
   expect(await openTab().autosave.check()).toEqual([]);
 });
 
-test('what belongs to no copy is cleared away, but never what another tab may just be writing', async () => {
+test('deletes old files without a record, but no new ones', async () => {
   await leaveUnsaved();
   const whole = await fileNames();
   await write('a.json', 'no record');
@@ -316,7 +316,7 @@ describe('a running recording', () => {
     await app.recorder!.start({ document, ...options });
   }
   const findTake = async () => (await store.list()).find(({ key }) => key === `${tab}-take1`);
-  /** Resolves when so many seconds are on the disk. */
+  /** Resolves when that many seconds of the take are on the disk. */
   const copied = (seconds: number) =>
     expect
       .poll(async () => {
@@ -330,7 +330,7 @@ describe('a running recording', () => {
     app.autosave!.stop();
   });
 
-  test('comes back after a crash as a file of its own, with the markers set meanwhile', async () => {
+  test('is recovered as a separate document, with the markers set meanwhile', async () => {
     const document = AudioDocument.blank({ name: 'Voice', sampleRate: 32_000, channels: 1, seconds: 60 });
     await record('crashed', document, { replace: { start: 32_000, end: 64_000_000 } });
     await expect.poll(() => document.history.canUndo).toBe(true);
@@ -339,7 +339,7 @@ describe('a running recording', () => {
     await copied(1.5);
     const { autosave } = openTab('here');
     const isTake = ({ name }: { name: string }) => name === 'Recording in Voice';
-    // There is none for a moment while the next record takes the place of the last one.
+    // The record is missing for a moment while the next one replaces it.
     const records = await vi.waitUntil(
       async () => {
         const takes = (await autosave.check()).filter(isTake);
@@ -360,7 +360,7 @@ describe('a running recording', () => {
     expect(file.state.channels[0].toArray()).toEqual(take.toArray(0, file.length));
   });
 
-  test('begins with a copy of what its file has, also where that was nowhere yet', async () => {
+  test('starts with a copy of the document that it goes to', async () => {
     const document = AudioDocument.blank({ sampleRate: 48_000, channels: 1, seconds: 60 });
     document.savedState = null;
     await record(createTabId(), document, { at: 48_000 });
@@ -369,7 +369,7 @@ describe('a running recording', () => {
     await expect.poll(copies).toMatchObject([{ session: tab }]);
   });
 
-  test('is offered to no other tab, and kept until its document has a copy', async () => {
+  test('is not offered in other tabs, and kept until its document has a copy', async () => {
     const document = AudioDocument.blank();
     await record(createTabId(), document);
     await copied(0);
@@ -422,7 +422,7 @@ describe('a running recording', () => {
     await expect.poll(names).toEqual(own);
   });
 
-  test('is the copy of all files that it is in, until none of them needs it', async () => {
+  test('serves as the copy of all documents that contain only this take', async () => {
     const write = vi.spyOn(store, 'write');
     const files: AudioDocument[] = [];
     await record(createTabId(), AudioDocument.blank(), {
@@ -447,7 +447,7 @@ describe('a running recording', () => {
     await expect.poll(findTake).toBeUndefined();
   });
 
-  test('stays until each file that has a part of it has a copy', async () => {
+  test('is kept until all documents that contain parts of it have copies', async () => {
     const files: AudioDocument[] = [];
     await record(createTabId(), AudioDocument.blank(), {
       document: undefined,
@@ -476,7 +476,7 @@ describe('a running recording', () => {
     await expect.poll(findTake).toBeUndefined();
   });
 
-  test('is no copy of a file that has what was punched in, but not the pre-roll', async () => {
+  test('does not serve as the copy of a document without its pre-roll', async () => {
     let file: AudioDocument;
     await record(createTabId(), AudioDocument.blank(), {
       document: undefined,
@@ -495,7 +495,7 @@ describe('a running recording', () => {
     expect(records).toMatchObject([{ docId: file!.id, frames: file!.length }]);
   });
 
-  test('is not disturbed by a disk that fills up, and is copied whole once there is room', async () => {
+  test('continues when the disk is full, and is copied completely once there is space', async () => {
     const setQuota = (quotaSize?: number) =>
       cdp().send('Storage.overrideQuotaForOrigin', { origin: location.origin, quotaSize });
     vi.spyOn(console, 'error').mockReturnValue();

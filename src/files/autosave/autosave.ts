@@ -8,11 +8,11 @@ import { keepsFilesInBrowser } from '../../core/storage-place';
 import type { RecordedTake, Recording } from '../../recording/recording';
 import { stripAudioExtension } from '../export/export-names';
 import { runFileTask } from '../file-task';
-import { freeStorageFor, isFullStorage, withFreedRoom } from '../no-room';
-import { keepStorage } from '../persistent-storage';
-import { markLostFiles } from '../replaced-files';
-import { hasNewerFile, leavePlace } from '../stored-place';
-import { leaveForRemoval, takeLeftCopies } from './closed-copies';
+import { detachFromFile, hasNewerFile } from '../outdated-documents';
+import { requestPersistentStorage } from '../persistent-storage';
+import { freeStorageFor, isQuotaError, retryWithFreedQuota } from '../quota-error';
+import { markMissingFiles } from '../replaced-files';
+import { queueForDeletion, takeDeletionQueue } from './deletion-queue';
 import { DocumentCopies } from './document-copies';
 import { type AutosaveRecord, buildAutosaveRecord, type EarlierCopy, pickAutosaveDocuments } from './record';
 import { claimCopy, claimedCopies } from './recovery-claims';
@@ -20,14 +20,14 @@ import { blocksOf } from './sample-files';
 import type { AutosaveStore } from './store';
 import { TakeCopy } from './take-copy';
 
-/** What helps where this browser has no room for a copy. */
-const wayToKeep = () =>
+/** The advice for users if autosave fails. */
+const saveAdvice = () =>
   keepsFilesInBrowser() ? 'Download your work to keep it.' : 'Save your work to Ombrix or download it.';
 const adviceWhileRecording = 'The recording is not affected: save it when it is done.';
 
 /**
- * Keeps copies of changed audio and of the running recording in this browser, and gives back those of pages that
- * ended without saving. A copy goes when its document is stored or closed.
+ * Keeps copies of unsaved audio and of the running recording in this browser, and recovers those of pages that ended
+ * without saving. A copy is deleted when its document is saved or closed.
  */
 export class Autosave {
   readonly store: AutosaveStore;
@@ -37,12 +37,12 @@ export class Autosave {
   /** The copy of the running recording. */
   #take: TakeCopy | null = null;
   #takes = 0;
-  /** Takes as files of their own, by the state that the recording has led to. */
+  /** Takes as separate documents, by the state that the recording produced. */
   readonly #recorded = new WeakMap<AudioState, AudioDocument>();
   /** Resolves when the last take has been written completely. */
   #takeEnd: Promise<unknown> = Promise.resolve();
-  /** Writes and removals happen one after the other, so that they never meet at the same file. */
-  #lastWork: Promise<unknown> = Promise.resolve();
+  /** The last of the queued writes and deletions, which must not overlap. */
+  #queue: Promise<unknown> = Promise.resolve();
   #pass: Promise<void> | null = null;
   #interval: number;
   #timer: ReturnType<typeof setInterval> | undefined;
@@ -65,10 +65,10 @@ export class Autosave {
     app.on('take-data', (recording) => void this.#copyTake(recording));
     app.on('take-end', (take) => void this.#endTake(take));
     document.addEventListener('visibilitychange', () => {
-      if (document.hidden) void this.#runAnew();
+      if (document.hidden) void this.#runAgain();
     });
     addEventListener('pagehide', ({ persisted }) => {
-      if (!persisted) leaveForRemoval(this.#namesOfSaved());
+      if (!persisted) queueForDeletion(this.#unneededKeys());
     });
     this.start();
   }
@@ -106,20 +106,20 @@ export class Autosave {
     return this.#pass;
   }
 
-  /** Runs another pass after one that is under way, to include what has changed since that began. */
-  async #runAnew(): Promise<void> {
+  /** Waits for a running pass, and then runs another one to include later changes. */
+  async #runAgain(): Promise<void> {
     await this.#pass;
     if (!this.stopped) await this.run();
   }
 
-  /** The copies that were left by pages that are gone, the latest first. */
+  /** Returns the copies of pages that are closed, the newest first. */
   async check(): Promise<AutosaveRecord[]> {
-    await this.discard(takeLeftCopies().map((key) => ({ key })));
+    await this.discard(takeDeletionQueue().map((key) => ({ key })));
     const records = await this.store.list().catch(() => []);
     const live = await liveTabs(this.#tab);
     const recovered = await claimedCopies();
     const left = records.filter(({ key, session: tab }) => !live.has(tab) && !recovered.has(key));
-    // A page may end between writing a copy and removing the one before it.
+    // A page may end between writing a copy and deleting the previous one.
     const replaced = records.flatMap(({ replaces = [] }) => replaces);
     const isReplaced = ({ key, savedAt }: EarlierCopy) =>
       replaced.some((copy) => copy.key === key && savedAt <= copy.savedAt);
@@ -128,8 +128,8 @@ export class Autosave {
   }
 
   /**
-   * Opens copies as changed documents. Their files are kept until this tab has written its own, or the user has
-   * saved. If the user cancels one, its copy stays for later.
+   * Opens copies as unsaved documents. Their files are kept until this tab has written its own, or the user has saved.
+   * Copies that the user cancels are kept for later.
    */
   async recover(records: readonly AutosaveRecord[]): Promise<AudioDocument[]> {
     const recovered: AudioDocument[] = [];
@@ -139,12 +139,13 @@ export class Autosave {
         if (!document) continue;
         const isOlder = await hasNewerFile(document.source);
         this.#app.addDocument(document, { activate: recovered.length === 0 });
-        if (isOlder) leavePlace(this.#app, document);
+        if (isOlder) detachFromFile(this.#app, document);
         const copy = this.copies.of(document);
         copy.origins.add(record.key);
         copy.originState = document.state;
         claimCopy(record.key);
-        for (const earlier of [record, ...(record.replaces ?? [])]) this.copies.standInFor(earlier, document);
+        for (const earlier of [record, ...(record.replaces ?? [])])
+          this.copies.registerRecovered(earlier, document);
         recovered.push(document);
       } catch (error) {
         console.error('[autosave] recovery failed', error);
@@ -160,11 +161,11 @@ export class Autosave {
   }
 
   async #updateCopies(): Promise<void> {
-    // Copies do not wait for a storage that may be out of reach.
-    void markLostFiles(this.#app);
+    // Not awaited: the storage may be offline.
+    void markMissingFiles(this.#app);
     await this.#takeEnd;
     const undone = this.#undoneTakes();
-    for (const take of undone) this.copies.keepTake(take);
+    for (const take of undone) this.copies.adoptTakeFile(take);
     const unsaved = [...openAudioDocuments(this.#app).filter(needsCopy), ...undone];
     const ids = new Set(unsaved.map(({ id }) => id));
     await this.#forgetCleared();
@@ -190,7 +191,7 @@ export class Autosave {
     }
   }
 
-  /** Browsers may clear what a page has stored while it is open: all of it is written anew then. */
+  /** Browsers may evict a page's files while it is open. Forgets the missing copies, so that they are written again. */
   async #forgetCleared(): Promise<void> {
     for (const [id, { key, state, origins, originState }] of this.copies) {
       const [kept = key] = state === originState ? origins : [];
@@ -203,15 +204,15 @@ export class Autosave {
       this.#enqueue(async () => {
         const isOpen = [...this.#app.documents, ...this.#undoneTakes()].includes(document);
         if (!needsCopy(document) || !isOpen) return;
-        keepStorage();
+        requestPersistentStorage();
         const copy = this.copies.of(document);
         const { state } = document;
         const origins = [...copy.origins];
         const record = {
           ...buildAutosaveRecord(document, copy.key, this.#tab),
-          replaces: this.copies.earlierOf(document),
+          replaces: this.copies.earlierCopiesOf(document),
         };
-        copy.coming = { state, since: record.savedAt };
+        copy.pending = { state, since: record.savedAt };
         await this.store.write(state, record, copy.samples);
         copy.state = state;
         copy.originState = null;
@@ -220,22 +221,22 @@ export class Autosave {
           if (!this.copies.isNeeded(key)) await this.store.remove(key).catch(() => {});
         }
       });
-    await withFreedRoom(this.#app, write).catch((error) => this.#warn(wayToKeep(), error));
+    await retryWithFreedQuota(this.#app, write).catch((error) => this.#warn(saveAdvice(), error));
   }
 
-  /** Follows a recording, so that a crash cannot take it. Whatever goes wrong here, the recording goes on. */
+  /** Copies a running recording for recovery after a crash. Errors here never stop the recording. */
   async #copyTake(recording: Recording): Promise<void> {
     const { draft } = recording;
     if (this.stopped || !draft) return;
     const begins = !this.#take;
     try {
       this.#take ??= new TakeCopy(recording, draft, `${this.#tab}-take${++this.#takes}`, this.#tab);
-      // What was changed before is copied as the recording begins, and not only when the next pass is due.
-      if (begins) void this.#runAnew();
+      // Copies earlier changes when the recording begins, and not only in the next scheduled pass.
+      if (begins) void this.#runAgain();
       await this.#take.update();
     } catch (error) {
-      // The next update, a second later, writes what is missing.
-      if (isFullStorage(error) && (await this.#app.sessionBackup?.makeRoom())) this.#take?.extendBudget();
+      // The next update retries a second later.
+      if (isQuotaError(error) && (await this.#app.sessionBackup?.freeQuota())) this.#take?.extendBudget();
       else this.#warn(adviceWhileRecording, error);
     }
   }
@@ -248,27 +249,27 @@ export class Autosave {
     const copy = this.#take;
     this.#take = null;
     if (!copy) return;
-    const files = take?.document ? [take.document, ...documentsWith(this.#app, take)] : [];
+    const files = take?.document ? [take.document, ...documentsContaining(this.#app, take)] : [];
     for (const file of files) this.copies.of(file).origins.add(copy.key);
-    const same = files.filter((file) => isAllOf(take!, file));
+    const same = files.filter((file) => containsOnlyTake(take!, file));
     const copies = same.map((document) => [this.copies.of(document), document.state] as const);
-    const recorded = new Map(files.map((file) => [file.state, asFile(take!, file)]));
+    const recorded = new Map(files.map((file) => [file.state, takeAsDocument(take!, file)]));
     this.#takeEnd = copy.end().then(
       () => {
         for (const [file, state] of copies) file.state = file.originState = state;
         for (const [state, file] of recorded) {
           this.#recorded.set(state, file);
-          this.copies.noteTake(copy.key, file);
+          this.copies.registerTake(copy.key, file);
         }
       },
       (error) => this.#warn(adviceWhileRecording, error),
     );
     await this.#takeEnd;
     if (take?.frames === 0) await this.discard([copy]);
-    await this.#runAnew();
+    await this.#runAgain();
   }
 
-  /** Says once a page that copies fail, and what to do. */
+  /** Notifies the user once per page that autosave fails, with advice. */
   #warn(advice: string, error: unknown): void {
     if (this.#warnings.has(advice)) return;
     this.#warnings.add(advice);
@@ -279,10 +280,10 @@ export class Autosave {
   #reportTooLarge({ id, name }: AudioDocument): void {
     if (this.#reportedTooLarge.has(id)) return;
     this.#reportedTooLarge.add(id);
-    this.#app.notify(`"${name}" is too large for autosave in this browser. ${wayToKeep()}`, { error: true });
+    this.#app.notify(`"${name}" is too large for autosave in this browser. ${saveAdvice()}`, { error: true });
   }
 
-  /** Whether the take that is being recorded, which has a copy of its own, is all that the file holds. */
+  /** Whether a document contains only the running take, which has a copy of its own. */
   #isOnlyTake(document: AudioDocument): boolean {
     const { recorder } = this.#app;
     return (
@@ -292,17 +293,17 @@ export class Autosave {
     );
   }
 
-  /** Recordings that were undone and can still be redone. The copies of their documents are without them. */
+  /** Recordings that were undone and can still be redone. They are not in the copies of their documents. */
   #undoneTakes(): AudioDocument[] {
     return openAudioDocuments(this.#app).flatMap(({ history }) =>
       history.entries.slice(history.index + 1).flatMap(({ state }) => this.#recorded.get(state) ?? []),
     );
   }
 
-  /** The keys of copies that are of no use once the page is closed: those of downloaded files, and of undone takes. */
-  #namesOfSaved(): string[] {
+  /** The keys of copies that are useless once the page is closed: those of downloaded files, and of undone takes. */
+  #unneededKeys(): string[] {
     const saved = openAudioDocuments(this.#app).filter((document) => !document.dirty && needsCopy(document));
-    return this.copies.namesLeftBy([...saved, ...this.#undoneTakes()]);
+    return this.copies.keysFreedBy([...saved, ...this.#undoneTakes()]);
   }
 
   #drop(id: string): void {
@@ -311,7 +312,7 @@ export class Autosave {
 
   async #remove(key: string): Promise<void> {
     const remove = async () => {
-      // Nobody can remove a take's file while it is being written.
+      // A take's file is locked while it is being written.
       await this.#takeEnd;
       await this.store.remove(key);
     };
@@ -319,8 +320,8 @@ export class Autosave {
   }
 
   #enqueue(work: () => Promise<void>): Promise<void> {
-    const done = this.#lastWork.then(work);
-    this.#lastWork = done.catch(() => {});
+    const done = this.#queue.then(work);
+    this.#queue = done.catch(() => {});
     return done;
   }
 
@@ -347,32 +348,35 @@ export class Autosave {
   }
 }
 
-/** The open files with sound of a take, such as those of the tracks that were recorded together. */
-function documentsWith(app: App, take: RecordedTake): AudioDocument[] {
+/** Returns the open documents that contain audio of a take, such as one per track of a multitrack recording. */
+function documentsContaining(app: App, take: RecordedTake): AudioDocument[] {
   const blocks = blocksOf(take.channels);
   return openAudioDocuments(app).filter(({ state }) =>
     [...blocksOf(state.channels)].some((block) => blocks.has(block)),
   );
 }
 
-/** A take as a file of its own, named after the document that it was recorded into. */
-function asFile({ channels, sampleRate }: RecordedTake, { name, length }: AudioDocument): AudioDocument {
+/** Returns a take as a separate document, named after the one that it was recorded into. */
+function takeAsDocument(
+  { channels, sampleRate }: RecordedTake,
+  { name, length }: AudioDocument,
+): AudioDocument {
   const isPart = length > channels[0].length;
   const file = new AudioDocument({ name: isPart ? `Recording in ${name}` : name, sampleRate, channels });
   file.savedState = null;
   return file;
 }
 
-/** Whether a file is a take and nothing else. */
-function isAllOf({ channels, sampleRate }: RecordedTake, { length, state }: AudioDocument): boolean {
+/** Whether a document contains a whole take and nothing else. */
+function containsOnlyTake({ channels, sampleRate }: RecordedTake, { length, state }: AudioDocument): boolean {
   const blocks = blocksOf(channels);
-  // What came in before playback began is not in a session's files.
+  // Sessions drop the audio from before playback began.
   const isWhole = length > 0 && channels[0].length - length < sampleRate;
   const isPlain = state.markers.length === 0 && Object.keys(state.meta).length === 0;
   return isWhole && isPlain && [...blocksOf(state.channels)].every((block) => blocks.has(block));
 }
 
-/** Nobody tells the page whether a download has arrived, so what went there is kept as if it were unsaved. */
+/** A page can't know whether a download has succeeded, so downloaded documents are treated as unsaved. */
 function needsCopy({ dirty, source }: AppDocument): boolean {
   return dirty || source.type === 'download';
 }

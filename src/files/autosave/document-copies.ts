@@ -9,20 +9,20 @@ import { SampleFiles } from './sample-files';
 export interface DocumentCopy {
   readonly key: string;
   readonly samples: SampleFiles;
-  /** The state that these files, or the origins, hold. */
+  /** The state that is stored in these files or the origins. */
   state: AudioState | null;
-  /** The state that was last being written, and when that began. */
-  coming?: { readonly state: AudioState; readonly since: number };
+  /** The last state of which a write has started, and the time of its start. */
+  pending?: { readonly state: AudioState; readonly since: number };
   /**
-   * Keys of autosaved files that the document's audio came from: of an earlier page, or of a take. They are kept
-   * until its own are complete.
+   * Keys of the autosaved files that the document was recovered from, or of its take. They are kept until its own are
+   * complete.
    */
   readonly origins: Set<string>;
-  /** The state that the origins hold, if they hold all of it. */
+  /** The state that is stored in the origins. Null: they don't contain all of it. */
   originState: AudioState | null;
 }
 
-/** Keeps track of the autosaved files of open documents. It neither writes nor removes any. */
+/** The bookkeeping of the autosaved files of open documents. Neither writes nor deletes files. */
 export class DocumentCopies {
   readonly #tab: string;
   /** By document id. */
@@ -56,13 +56,13 @@ export class DocumentCopies {
     return copy?.state === state && (copy.originState === state || copy.origins.size === 0);
   }
 
-  /** Notes that the files of a key hold the same as a document that is not open, a take. */
-  noteTake(key: string, take: AudioDocument): void {
+  /** Registers the files of a key as the copy of a take that is not open as a document. */
+  registerTake(key: string, take: AudioDocument): void {
     this.#takes.set(take, key);
   }
 
-  /** Keeps the files of a take as its copy, if they are still there and it has no other copy. */
-  keepTake(document: AudioDocument): void {
+  /** Uses the existing files of a take as its copy, unless it has another one. */
+  adoptTakeFile(document: AudioDocument): void {
     const key = this.#takes.get(document);
     if (!key || this.#copies.has(document.id) || !this.isNeeded(key)) return;
     const copy = this.of(document);
@@ -70,7 +70,7 @@ export class DocumentCopies {
     copy.state = copy.originState = document.state;
   }
 
-  /** Whether an open document still depends on the files of a key. Those in `done` don't count. */
+  /** Whether an open document still depends on the files of a key. Those in `done` are ignored. */
   isNeeded(key: string, done: readonly DocumentCopy[] = []): boolean {
     return [...this.#copies.values()].some((copy) => copy.origins.has(key) && !done.includes(copy));
   }
@@ -82,33 +82,33 @@ export class DocumentCopies {
     return copy ? [copy.key, ...copy.origins].filter((key) => !this.isNeeded(key)) : [];
   }
 
-  /** The keys that nothing depends on once these documents are closed. */
-  namesLeftBy(documents: readonly AudioDocument[]): string[] {
+  /** Returns the keys that no document depends on once `documents` are closed. */
+  keysFreedBy(documents: readonly AudioDocument[]): string[] {
     const done = documents.map((document) => this.of(document));
     return done.flatMap(({ key, origins }) => [key, ...origins]).filter((key) => !this.isNeeded(key, done));
   }
 
   /**
-   * Where a later page finds the sound of a state, should this one crash: in the copy `key`, if that was written at
-   * `since` or later. Until there is one, in the `origins`, if these hold a whole state, as takes do.
+   * Returns where another page finds the audio of a state after a crash: in the copy `key`, if that was written at
+   * `since` or later. Before that, in the `origins`, if these contain a whole state, as takes do.
    */
-  placeOf(
+  locationOf(
     { id }: AudioDocument,
     state: AudioState,
   ): { key: string; since?: number; origins: string[]; isInOrigins: boolean } {
-    const { state: copied, coming, originState, origins = [] } = this.#copies.get(id) ?? {};
-    const isComing = coming?.state === state;
-    const since = copied === state ? 0 : isComing ? coming.since : undefined;
-    // A document with a part of a take would come back with the beginning of the take instead.
+    const { state: copied, pending, originState, origins = [] } = this.#copies.get(id) ?? {};
+    const isPending = pending?.state === state;
+    const since = copied === state ? 0 : isPending ? pending.since : undefined;
+    // Otherwise, the start of the take would be recovered in place of the part that the document contains.
     const whole = originState ? [...origins] : [];
     return { key: this.#keyFor(id), since, origins: whole, isInOrigins: originState === state };
   }
 
   /**
-   * Ties copies of an earlier page to the document that holds the same: they are removed once it has its own, or is
-   * saved.
+   * Makes copies of an earlier page the origins of a document with the same audio. They are deleted once it has its own
+   * copy or is saved.
    */
-  replace(keys: readonly string[], document: AudioDocument): void {
+  adoptCopies(keys: readonly string[], document: AudioDocument): void {
     for (const key of keys) {
       this.of(document).origins.add(key);
       claimCopy(key);
@@ -116,21 +116,21 @@ export class DocumentCopies {
   }
 
   /**
-   * Notes that a document, which was recovered from elsewhere, holds what a copy of an earlier page held at that
-   * time.
+   * Registers a document that was recovered from elsewhere as equivalent to the copy that an earlier page wrote at
+   * `savedAt`.
    */
-  standInFor({ key, savedAt }: EarlierCopy, { id }: AudioDocument): void {
+  registerRecovered({ key, savedAt }: EarlierCopy, { id }: AudioDocument): void {
     this.#recovered.set(key, { id, savedAt });
   }
 
-  /** The open file that was recovered from a copy, if that was written at `since` or later. */
+  /** Returns the open document that was recovered from a copy written at `since` or later. */
   findRecovered(app: App, key: string, since = 0): AudioDocument | undefined {
     const { id, savedAt = 0 } = this.#recovered.get(key) ?? {};
     return savedAt >= since ? openAudioDocuments(app).find((document) => document.id === id) : undefined;
   }
 
-  /** The copies of earlier pages that a document was recovered from. */
-  earlierOf({ id }: AudioDocument): EarlierCopy[] {
+  /** Returns the copies of earlier pages that a document was recovered from. */
+  earlierCopiesOf({ id }: AudioDocument): EarlierCopy[] {
     return [...this.#recovered].flatMap(([key, copy]) =>
       copy.id === id ? { key, savedAt: copy.savedAt } : [],
     );

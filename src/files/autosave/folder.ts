@@ -1,9 +1,9 @@
 import { openOriginFolder } from '../origin/origin-folder';
 
-/** The folder of the copies, which the page shares with the thread that writes a take. */
+/** The folder of the copies, used by the page and the thread that writes takes. */
 export const openFolder = () => openOriginFolder('quavelle-autosave');
 
-/** Whether a file is in there. True where the browser does not say. */
+/** Whether a file exists in the folder. True if the browser fails to tell. */
 export async function hasFile(name: string): Promise<boolean> {
   try {
     await (await openFolder()).getFileHandle(name);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { AudioDocument } from '../../audio/audio-document';
 import { buildAutosaveRecord, isAutosaveRecord, pickAutosaveDocuments } from './record';
 
-/** A quarter of a million floats a second. */
+/** A document of the given size in MB. */
 const megabytes = (size: number) =>
   AudioDocument.blank({ name: `${size}`, channels: 1, sampleRate: 250_000, seconds: size });
 
@@ -16,7 +16,7 @@ test.each([
   expect(picked.map(({ name }) => name)).toEqual(taken);
 });
 
-test('a record names nothing but its own files', () => {
+test('rejects a record that refers to files of other copies', () => {
   const record = buildAutosaveRecord(megabytes(1), 'tab-f1', 'tab');
   expect(isAutosaveRecord(JSON.parse(JSON.stringify(record)))).toBe(true);
   for (const wrong of [{ key: '../x' }, { key: 'a.b' }, { version: 2 }, { channels: 0 }, { frames: null }]) {

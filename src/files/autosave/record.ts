@@ -5,12 +5,12 @@ import { isRecord } from '../../core/setting-validators';
 import type { MarkerData } from '../formats/decoded-audio';
 import type { SampleLayout } from './sample-files';
 
-/** What stands beside the autosaved samples, so that a document can be made of them again. */
+/** Everything but the samples that is needed to recover a document. */
 export interface AutosaveRecord {
   readonly version: 1;
-  /** Names the files. */
+  /** The prefix of the file names. */
   readonly key: string;
-  /** The tab that wrote them. */
+  /** The id of the tab that wrote the files. */
   readonly session: string;
   readonly docId: string;
   readonly name: string;
@@ -26,18 +26,18 @@ export interface AutosaveRecord {
   /** In milliseconds since 1970. */
   readonly savedAt: number;
   readonly bytes: number;
-  /** Where the samples are. Absent: in one file of that name, as those of a take. */
+  /** The location of the samples. Absent: in the single file of a take. */
   readonly layout?: SampleLayout;
-  /** The copies of earlier pages that the document came back from, which this one stands in for. */
+  /** The copies of earlier pages that the document was recovered from, which this copy replaces. */
   readonly replaces?: readonly EarlierCopy[];
 }
 
 export type EarlierCopy = Pick<AutosaveRecord, 'key' | 'savedAt'>;
 
-/** Of the samples' file, before its first sample. */
+/** The size of the header of a take's WAV file. */
 export const headerBytes = 44;
 
-/** The size of a document's samples as a file of 32-bit floats. */
+/** The size of a document's samples as 32-bit floats, with the WAV header. */
 export function autosaveBytes({
   length,
   channelCount,
@@ -45,12 +45,15 @@ export function autosaveBytes({
   return headerBytes + length * channelCount * 4;
 }
 
-let latest = 0;
+let lastTime = 0;
 
-/** Now, to tell which of a page's copies is newer: it never goes back, though the clock is set. */
-export function copyTime(): number {
-  latest = Math.max(Date.now(), latest + 1);
-  return latest;
+/**
+ * Returns the current time, but always more than the last call, even if the system clock is set back. Used to order
+ * copies.
+ */
+export function increasingTime(): number {
+  lastTime = Math.max(Date.now(), lastTime + 1);
+  return lastTime;
 }
 
 export function buildAutosaveRecord(document: AudioDocument, key: string, tab: string): AutosaveRecord {
@@ -70,12 +73,12 @@ export function buildAutosaveRecord(document: AudioDocument, key: string, tab: s
     source: source.type === 'ombrix' ? source : { type: source.type },
     markers: state.markers.map(({ id: _, ...marker }) => marker),
     meta: state.meta,
-    savedAt: copyTime(),
+    savedAt: increasingTime(),
     bytes: autosaveBytes(document),
   };
 }
 
-/** Whether what a file held is a record. Keys become file names, so they hold nothing but letters, digits and hyphens. */
+/** Validates a stored record. Keys are used as file names, so they may only contain letters, digits and hyphens. */
 export function isAutosaveRecord(value: unknown): value is AutosaveRecord {
   if (!isRecord(value) || value.version !== 1) return false;
   const { key, sampleRate, channels, frames, layout, replaces = [] } = value;
@@ -94,7 +97,7 @@ function isKey(value: unknown): boolean {
   return typeof value === 'string' && /^[a-z\d-]+$/i.test(value);
 }
 
-/** Its files are the record's own, whatever else their names say. */
+/** Also validates that all files belong to the record's key. */
 function isLayout(layout: unknown, key: unknown): boolean {
   if (!isRecord(layout) || !Array.isArray(layout.files) || !Array.isArray(layout.runs)) return false;
   const { files, runs } = layout;
@@ -109,8 +112,8 @@ function isLayout(layout: unknown, key: unknown): boolean {
 }
 
 /**
- * Which of the documents are written in one pass: the smallest first, as long as there is room for them together. One that
- * finds none now comes in a later pass, once there is.
+ * Selects the documents to write in one pass: the smallest first, as long as they fit into `room` bytes. The others
+ * wait for a later pass.
  */
 export function pickAutosaveDocuments(
   documents: readonly AudioDocument[],

@@ -6,7 +6,7 @@ import type { Autosave } from './autosave';
 import type { AutosaveRecord } from './record';
 import './recover-dialog.css';
 
-/** Offers what an earlier page has left unsaved. Does nothing for an empty list. */
+/** Offers to recover unsaved files of closed pages. Does nothing for an empty list. */
 export async function showRecoverDialog(
   app: App,
   autosave: Autosave,

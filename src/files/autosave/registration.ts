@@ -3,16 +3,16 @@ import { getTabId } from '../../core/live-tabs';
 import { removeOldDrafts } from '../export/drafts';
 import { canWriteOriginFiles } from '../origin/origin-files';
 import { Autosave } from './autosave';
-import { offerAlone } from './recovery-claims';
+import { withRecoveryLock } from './recovery-claims';
 import { AutosaveStore } from './store';
 
-/** Lets the window come to rest before it asks anything. */
-const offerAfterMs = 600;
+/** The delay before the recovery dialog opens, so that the window has finished loading. */
+const offerDelayMs = 600;
 
-/** The offer that comes by itself. */
+/** The recovery dialog that opens automatically. */
 let firstOffer: Promise<unknown> | undefined;
 
-/** Starts autosave as the settings say. */
+/** Registers autosave, and starts or stops it when the settings change. */
 export function registerAutosave(app: App): void {
   const { prefs } = app;
   const tab = getTabId();
@@ -33,25 +33,25 @@ export function registerAutosave(app: App): void {
     enabled: ({ autosave }) => autosave,
     async run() {
       await firstOffer;
-      if ((await offerAlone(() => offerCopies(app))) === false)
+      if ((await withRecoveryLock(() => offerAutosavedFiles(app))) === false)
         app.notify('There are no autosaved files to recover.');
     },
   });
 }
 
-/** Offers what an earlier page has left: first its files, then its sessions. */
-export async function offerUnsaved(app: App): Promise<void> {
-  await new Promise((resolve) => setTimeout(resolve, offerAfterMs));
-  firstOffer = offerAlone(async () => {
-    await offerCopies(app, await app.multitrack?.takesInBackups());
+/** Offers to recover unsaved files of closed pages, and then their sessions. */
+export async function offerRecovery(app: App): Promise<void> {
+  await new Promise((resolve) => setTimeout(resolve, offerDelayMs));
+  firstOffer = withRecoveryLock(async () => {
+    await offerAutosavedFiles(app, await app.multitrack?.takesInBackups());
     await app.multitrack?.offerBackups();
   });
   await firstOffer;
   await removeOldDrafts().catch(() => {});
 }
 
-/** False when there is nothing to recover but what comes back in another way. */
-async function offerCopies(app: App, others: ReadonlySet<string> = new Set()): Promise<boolean> {
+/** Returns false if there is nothing to recover. Skips copies in `others`, which are recovered with their sessions. */
+async function offerAutosavedFiles(app: App, others: ReadonlySet<string> = new Set()): Promise<boolean> {
   const records = ((await app.autosave?.check()) ?? []).filter(({ key }) => !others.has(key));
   if (records.length === 0) return false;
   const { showRecoverDialog } = await import('./recover-dialog');

@@ -3,37 +3,37 @@ import type { AudioState } from '../../audio/state';
 import { createYielder } from '../../core/yielder';
 import type { OriginFile } from '../origin/origin-files';
 
-/** Samples one after the other in one of the files: its place in the list, and frames. */
+/** Contiguous samples in a file: the index of the file, and the start and length in frames. */
 type Run = readonly [file: number, at: number, length: number];
 
-/** How a document's samples lie in files of 32-bit floats. */
+/** The layout of a document's samples in files of 32-bit floats. */
 export interface SampleLayout {
   readonly files: readonly string[];
-  /** A channel each. */
+  /** The runs of each channel. */
   readonly runs: readonly (readonly Run[])[];
 }
 
-interface Place {
+interface FilePosition {
   readonly file: string;
   readonly at: number;
 }
 
 const bytesPerSample = Float32Array.BYTES_PER_ELEMENT;
 
-/** What may lie in the files that nothing needs any more, before all is written anew. */
-const mostWaste = 2;
+/** If the files contain more than this multiple of the needed samples, all are written again. */
+const maxUnusedRatio = 2;
 const readFrames = 2 ** 22;
-const joinedFrames = 2 ** 18;
+const writeBufferFrames = 2 ** 18;
 
 /**
- * Which blocks of samples a copy has on the disk. Blocks never change, so each is written once: what an edit costs is
- * what it made.
+ * An incremental store of immutable sample blocks: each block is written once, so an edit only costs what it has
+ * changed.
  */
 export class SampleFiles {
   readonly #key: string;
-  /** Weak, so that audio which the document has done with leaves the memory. */
-  #places = new WeakMap<SampleBlock, Place>();
-  /** The samples that each file holds. */
+  /** Weak, so that blocks can be garbage-collected once no document uses them. */
+  #positions = new WeakMap<SampleBlock, FilePosition>();
+  /** The number of samples in each file. */
   #lengths = new Map<string, number>();
   #count = 0;
 
@@ -41,52 +41,53 @@ export class SampleFiles {
     this.#key = key;
   }
 
-  /** Writes what is not there yet, as one new file, and tells where everything is. */
+  /** Writes the missing blocks to one new file, and returns the layout of the state. */
   async add(
     { channels }: AudioState,
     write: (name: string, fill: (file: OriginFile) => Promise<unknown>) => Promise<void>,
   ): Promise<SampleLayout> {
     const blocks = blocksOf(channels);
     const needed = sum(blocks, ({ data }) => data.length);
-    if (sum(this.#lengths.values(), (length) => length) > mostWaste * needed) this.#places = new WeakMap();
-    const fresh = [...blocks].filter((block) => !this.#placeOf(block));
+    if (sum(this.#lengths.values(), (length) => length) > maxUnusedRatio * needed)
+      this.#positions = new WeakMap();
+    const fresh = [...blocks].filter((block) => !this.#positionOf(block));
     if (fresh.length > 0) {
       const file = `${this.#key}.${++this.#count}`;
       await write(file, (stream) => writeBlocks(stream, fresh));
       let at = 0;
       for (const block of fresh) {
-        this.#places.set(block, { file, at });
+        this.#positions.set(block, { file, at });
         at += block.data.length;
       }
       this.#lengths.set(file, at);
     }
-    return this.#layOut(channels);
+    return this.#layoutOf(channels);
   }
 
-  /** Forgets the files that a layout does without, and names them. */
+  /** Forgets the files that a layout doesn't use, and returns their names. */
   forgetUnused({ files }: SampleLayout): string[] {
     const unused = [...this.#lengths.keys()].filter((file) => !files.includes(file));
     for (const file of unused) this.#lengths.delete(file);
     return unused;
   }
 
-  /** The bytes that a state would add. */
+  /** Returns the size of the missing blocks of a state. */
   bytesFor({ channels }: AudioState): number {
-    const fresh = [...blocksOf(channels)].filter((block) => !this.#placeOf(block));
+    const fresh = [...blocksOf(channels)].filter((block) => !this.#positionOf(block));
     return bytesPerSample * sum(fresh, ({ data }) => data.length);
   }
 
-  #placeOf(block: SampleBlock): Place | undefined {
-    const place = this.#places.get(block);
+  #positionOf(block: SampleBlock): FilePosition | undefined {
+    const place = this.#positions.get(block);
     return place && this.#lengths.has(place.file) ? place : undefined;
   }
 
-  #layOut(channels: readonly SampleChannel[]): SampleLayout {
+  #layoutOf(channels: readonly SampleChannel[]): SampleLayout {
     const files: string[] = [];
     const runs = channels.map(({ pieces }) => {
       const found: Run[] = [];
       for (const { block, offset, length } of pieces) {
-        const place = this.#places.get(block)!;
+        const place = this.#positions.get(block)!;
         if (!files.includes(place.file)) files.push(place.file);
         const file = files.indexOf(place.file);
         const at = place.at + offset;
@@ -101,7 +102,7 @@ export class SampleFiles {
   }
 }
 
-/** Reads the channels of a layout back, in parts, since no browser reads a long recording in one go. */
+/** Reads the channels of a layout in parts, since browsers fail to read a long recording at once. */
 export async function readLayout(
   { files, runs }: SampleLayout,
   open: (name: string) => Promise<Blob>,
@@ -129,9 +130,9 @@ export async function readLayout(
   return channels;
 }
 
-/** Writes the samples of all blocks, one after the other. Small ones go together: each write takes its time. */
+/** Writes the samples of all blocks in order. Combines small blocks, since each write has an overhead. */
 async function writeBlocks(file: OriginFile, blocks: readonly SampleBlock[]): Promise<void> {
-  let joined = new Float32Array(joinedFrames);
+  let joined = new Float32Array(writeBufferFrames);
   let used = 0;
   const pace = createYielder();
   const send = async () => {
@@ -141,11 +142,11 @@ async function writeBlocks(file: OriginFile, blocks: readonly SampleBlock[]): Pr
   };
   for (const { data } of blocks) {
     for (let at = 0; at < data.length; ) {
-      const samples = data.subarray(at, at + joinedFrames - used);
+      const samples = data.subarray(at, at + writeBufferFrames - used);
       joined.set(samples, used);
       used += samples.length;
       at += samples.length;
-      if (used === joinedFrames) await send();
+      if (used === writeBufferFrames) await send();
     }
   }
   if (used > 0) await send();

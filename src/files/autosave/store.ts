@@ -7,11 +7,13 @@ import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
 import { readLayout, type SampleFiles } from './sample-files';
 
 /**
- * Copies of unsaved audio in the browser's private file system: samples in "{key}.1", "{key}.2" and so on, those of a take
- * in "{key}.wav", and, once they are whole, "{key}.json".
+ * Stores copies of unsaved audio in the origin private file system: samples in "{key}.1", "{key}.2" and so on or, for
+ * takes, in "{key}.wav", and the record in "{key}.json".
  */
 export class AutosaveStore {
-  /** Writes what the copy does not hold yet, and then the record: until that stands, the one before it does. */
+  /**
+   * Writes the missing samples, and then the record. If the page ends before that, the previous record is still valid.
+   */
   async write(state: AudioState, record: AutosaveRecord, samples: SampleFiles): Promise<void> {
     const folder = await openFolder();
     const layout = await samples.add(state, (name, fill) => writeOriginFile(folder, name, fill));
@@ -20,12 +22,12 @@ export class AutosaveStore {
     for (const name of samples.forgetUnused(layout)) await this.#removeFile(name).catch(() => {});
   }
 
-  /** Whether there is a record. */
+  /** Whether a copy has a record. */
   has(key: string): Promise<boolean> {
     return hasFile(`${key}.json`);
   }
 
-  /** In parts, since no browser reads a long recording in one go. Reports the share that is read. */
+  /** Reads the audio in parts, since browsers fail to read a long recording at once. */
   async readAudio(
     { key, layout, sampleRate: rate }: AutosaveRecord,
     report: (fraction: number) => void,
@@ -44,7 +46,7 @@ export class AutosaveStore {
     return { sampleRate, channels };
   }
 
-  /** The record goes first, since samples without one are offered to nobody. */
+  /** Deletes the record first, since samples without a record are not offered for recovery. */
   async remove(key: string): Promise<void> {
     for (const name of recordNames(key)) await this.#removeFile(name);
     for await (const name of (await openFolder()).keys()) {
@@ -52,7 +54,7 @@ export class AutosaveStore {
     }
   }
 
-  /** Every record that can be read. Clears away what no longer belongs to one. */
+  /** Returns all readable records. Deletes files without a record. */
   async list(): Promise<AutosaveRecord[]> {
     const files = new Map<string, FileSystemFileHandle>();
     for await (const handle of (await openFolder()).values()) {
@@ -84,12 +86,12 @@ export class AutosaveStore {
 const keyOf = (name: string) => name.split('.')[0];
 
 /**
- * Where the record of a copy is. Firefox, killed while a new one takes the place of the old one, leaves that empty or
- * removes it, and has the new one beside it.
+ * Names of the record file. If Firefox is killed while it replaces the file, the old one is missing or empty, and the
+ * new one still has its temporary name.
  */
 const recordNames = (key: string) => [`${key}.json`, `${key}.json.new`];
 
-/** Undefined for what can never become a record, null for one that another tab is just writing. */
+/** Undefined: these files will never contain a record. Null: another tab is writing it. */
 async function readRecord(handles: readonly FileSystemFileHandle[]): Promise<unknown> {
   try {
     for (const handle of handles) {

@@ -10,28 +10,30 @@ import { autosaveBytes, buildAutosaveRecord } from './record';
 import type { TakeProtocol } from './take-messages';
 import TakeWorker from './take-worker?worker&inline';
 
-/** How much of a take a crash may cost. */
-const pieceSeconds = 1;
-/** What is written at once where the disk is behind: each time costs it the same, however little that is. */
-const mostFrames = 16 * blockFrames;
+/** The interval between updates, and so the most audio that a crash can lose. */
+const updateSeconds = 1;
+/**
+ * The maximum for one write if the disk is behind. Each write has a constant overhead, so larger ones catch up faster.
+ */
+const maxWriteFrames = 16 * blockFrames;
 
 /**
- * The file that a take goes to while it is recorded. A thread appends to it, and is handed one piece at a time: what
- * a slow or full disk does not take yet waits in the recording, which holds the whole take anyway.
+ * Writes a take to a file while it is recorded. A thread appends one block at a time. What a slow or full disk has not
+ * accepted yet stays in memory, where the recording keeps the whole take.
  */
 export class TakeCopy {
-  /** Names the files. */
+  /** The prefix of the file names. */
   key: string;
   readonly #tab: string;
   readonly #recording: Recording;
   readonly #document: AudioDocument;
   readonly #thread = new Thread<TakeProtocol>(() => new TakeWorker());
-  /** Bytes that the file may have. */
+  /** The maximum size of the file, in bytes. */
   #budget = backupQuota();
-  /** In frames, as all lengths here. */
+  /** Frames written so far. */
   #written = 0;
-  /** How long the take has to be for the next piece. */
-  #enough = 0;
+  /** The length of the take at which the next update is due, in frames. */
+  #nextLength = 0;
   #writing: Promise<void> | null = null;
 
   constructor(recording: Recording, document: AudioDocument, key: string, tab: string) {
@@ -41,42 +43,42 @@ export class TakeCopy {
     this.#document = document;
   }
 
-  /** Writes what has come in, once a second. After a failure, the next call that is due tries again. */
+  /** Writes new audio once a second. After an error, the next update retries. */
   async update(): Promise<void> {
     const { take, sampleRate } = this.#recording;
-    if (this.#writing || take.length < this.#enough) return;
-    this.#enough = take.length + pieceSeconds * sampleRate;
-    this.#writing = this.#catchUp().finally(() => {
+    if (this.#writing || take.length < this.#nextLength) return;
+    this.#nextLength = take.length + updateSeconds * sampleRate;
+    this.#writing = this.#writeNew().finally(() => {
       this.#writing = null;
     });
     await this.#writing;
   }
 
-  /** Lets the file grow into storage that was freed since it was begun. */
+  /** Raises the maximum size after storage was freed. */
   extendBudget(): void {
     const written = autosaveBytes(this.#asFile(this.#written));
     this.#budget = backupQuota().then((free) => written + free);
   }
 
-  /** Writes the rest. The file is then left alone. */
+  /** Writes the rest, and closes the file. */
   async end(): Promise<void> {
     try {
       await this.#writing?.catch(() => {});
-      await this.#catchUp();
+      await this.#writeNew();
       if (this.#written > 0) await this.#thread.run({ type: 'close' });
     } finally {
       this.#thread.end();
     }
   }
 
-  async #catchUp(): Promise<void> {
+  async #writeNew(): Promise<void> {
     const { take } = this.#recording;
-    if (this.#written > 0 && !(await hasFile(`${this.key}.wav`))) await this.#beginAnew();
+    if (this.#written > 0 && !(await hasFile(`${this.key}.wav`))) await this.#restart();
     while (this.#written < take.length) {
-      const end = Math.min(take.length, this.#written + mostFrames);
+      const end = Math.min(take.length, this.#written + maxWriteFrames);
       const file = this.#asFile(end);
       if (autosaveBytes(file) > (await this.#budget)) throw quotaExceededError();
-      // Into a file that had sound before.
+      // The take was recorded into a document with other audio.
       const isPart = this.#recording.document && this.#document.length > take.length;
       const name = isPart ? `Recording in ${file.name}` : file.name;
       const record = { ...buildAutosaveRecord(file, this.key, this.#tab), name };
@@ -87,17 +89,17 @@ export class TakeCopy {
   }
 
   /**
-   * Browsers may clear what a page has stored while it is open. All of the take is written again then, under another name:
-   * the old one stays locked.
+   * Browsers may evict a page's files while it is open. Then the whole take is written again, under another name
+   * because the old file stays locked.
    */
-  async #beginAnew(): Promise<void> {
+  async #restart(): Promise<void> {
     this.#thread.end();
     await (await openFolder()).removeEntry(`${this.key}.json`).catch(() => {});
     this.key += '-again';
     this.#written = 0;
   }
 
-  /** The take up to a frame as a file of its own, with the markers that were set meanwhile. */
+  /** Returns the take up to a frame as a document, with the markers that were set during the recording. */
   #asFile(end: number): AudioDocument {
     const { take, sampleRate, start } = this.#recording;
     const { name, info, state } = this.#document;

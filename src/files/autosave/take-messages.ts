@@ -1,6 +1,6 @@
 import type { AutosaveRecord } from './record';
 
-/** How the page has a take written. One request follows the other; what is done is on the disk. */
+/** Requests to the thread that writes a take. A response means that the data is on the disk. */
 export interface TakeProtocol {
   request: /** More samples, with the record of all up to their end. */
     | { type: 'append'; record: AutosaveRecord; channels: readonly Float32Array<ArrayBuffer>[] }

@@ -1,14 +1,14 @@
 import { serveJobs } from '../../engine/threads/serve-jobs';
 import { packFloats } from '../formats/pcm-packer';
 import { floatWavHeader } from '../formats/wav-file';
-import { openThreadFile, type ThreadFile, writeText, writeWhole } from '../origin/thread-file';
+import { openSyncAccess, type SyncAccessHandle, writeAll, writeText } from '../origin/sync-file';
 import { openFolder } from './folder';
 import type { AutosaveRecord } from './record';
 import type { TakeProtocol } from './take-messages';
 
-/** Writes one take. Its file can be read at any moment, since header and record follow each piece. */
+/** Writes one take. Its file is valid at any time, since the header and the record are updated after each block. */
 
-let file: ThreadFile | undefined;
+let file: SyncAccessHandle | undefined;
 
 serveJobs<TakeProtocol>(async (request) => {
   if (request.type === 'append') await append(request.record, request.channels);
@@ -16,9 +16,9 @@ serveJobs<TakeProtocol>(async (request) => {
 });
 
 async function append(record: AutosaveRecord, channels: readonly Float32Array[]): Promise<void> {
-  file ??= await openThreadFile(await openFolder(), `${record.key}.wav`);
+  file ??= await openSyncAccess(await openFolder(), `${record.key}.wav`);
   const samples = packFloats(channels, channels[0].length, true);
-  writeWhole(file, samples, record.bytes - samples.length);
+  writeAll(file, samples, record.bytes - samples.length);
   file.write(floatWavHeader(record.sampleRate, record.channels, record.frames), { at: 0 });
   file.flush();
   await writeText(await openFolder(), `${record.key}.json`, JSON.stringify(record));

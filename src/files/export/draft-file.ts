@@ -1,13 +1,13 @@
 import type { Draft } from '../formats/byte-sink';
 import { openOriginFolder } from '../origin/origin-folder';
-import { closeFile, openThreadFile } from '../origin/thread-file';
+import { closeFile, openSyncAccess } from '../origin/sync-file';
 
 export const openDrafts = () => openOriginFolder('quavelle-drafts');
 
 /** A draft on the disk. Threads only: no page writes there without a copy of each piece in the memory. */
 export async function openDraft(name: string): Promise<Draft> {
   const folder = await openDrafts();
-  const file = await openThreadFile(folder, name);
+  const file = await openSyncAccess(folder, name);
   let length = 0;
   let isFull = false;
   return {

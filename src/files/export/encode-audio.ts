@@ -8,7 +8,7 @@ import { transfer } from '../../engine/threads/thread-protocol';
 import type { MarkerData } from '../formats/decoded-audio';
 import type { ForeignPart } from '../formats/foreign-parts';
 import { arraysOf } from '../formats/sound-piece';
-import { NoRoomError } from '../no-room';
+import { QuotaError } from '../quota-error';
 import { convertedSpan } from './converted-span';
 import { claimDraft, keepDraft, removeDraft } from './drafts';
 import type { ExportJob, ExportProtocol } from './export-messages';
@@ -109,7 +109,7 @@ async function checkReadable(file: Blob): Promise<void> {
   try {
     await file.slice(-1).arrayBuffer();
   } catch {
-    throw new NoRoomError(file.size);
+    throw new QuotaError(file.size);
   }
 }
 

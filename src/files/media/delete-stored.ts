@@ -14,7 +14,7 @@ export async function deleteStored(app: App, path: string): Promise<boolean> {
     await ombrixSdk()!.fs.delete!(path, ...others);
   };
   try {
-    // Each imported file has a folder of its own.
+    // Each imported file is alone in its folder.
     if (path.startsWith(`${importsFolder}/`)) await remove([cloudParentPath(path)]);
     else if (app.multitrack) await app.multitrack.deleteWithMedia(path, remove);
     else await remove([]);

@@ -25,15 +25,15 @@ import type { MediaPreview } from './media-preview';
 import { probeOf } from './probes';
 
 export interface FileTableActions {
-  /** Shows what was selected. */
+  /** Called after the selection has changed. */
   onSelect(): void;
   /** Opens the selected file or folder. */
   open(): Promise<void>;
-  /** Puts the selected file on a track. */
+  /** Inserts the selected file into the session. */
   insert(): Promise<void>;
 }
 
-/** What is in the current folder, to be selected, played, dragged and opened. */
+/** The table of files in the current folder, which can be selected, previewed, dragged and opened. */
 export function createFileTable(
   app: App,
   folders: MediaFolders,
@@ -125,7 +125,7 @@ export function createFileTable(
   });
   table.el.addEventListener('keydown', (event) => {
     const reached = table.itemAt(event.target);
-    // Tab leads to a row that nobody has selected yet.
+    // Tab can focus a row that is not selected yet.
     if (reached && !list.selected && (event.key === 'Enter' || event.key === ' '))
       select(reached, { play: false });
     const { items, selected, selectedFile: file } = list;
@@ -152,11 +152,11 @@ export function createFileTable(
         !folder ? 'Choose a folder on the left.' : loading ? 'Loading...' : error || empty,
       );
     },
-    /** Scrolls to what is selected. */
+    /** Scrolls to the selected item. */
     reveal() {
       if (list.selected) table.reveal(list.selected);
     },
-    /** False where there is nothing to focus. */
+    /** Returns false if the table is empty. */
     focus(): boolean {
       const item = list.selected ?? list.items[0];
       if (item) table.focus(item);

@@ -10,13 +10,13 @@ import type { MediaFolders } from './media-folders';
 
 const indent = 12;
 
-/** The places to browse, and the folders in them. */
+/** The tree of storage locations and their folders. */
 export function createFolderTree(app: App, folders: MediaFolders) {
   const el = buildElement('div.folder-tree', { role: 'tree', 'aria-label': 'Folders' });
-  /** The path or action of the row that the keyboard has reached. */
+  /** The path or action of the row that has the keyboard focus. */
   let focused: string | null = null;
   /** The folder that the tree was last scrolled to. */
-  let inSight = '';
+  let revealedFolder = '';
   const rows = () => [...el.querySelectorAll<HTMLElement>('[role="treeitem"]')];
 
   function buildNode(path: string, name: string, icon: IconName, level = 0): HTMLElement[] {
@@ -78,8 +78,8 @@ export function createFolderTree(app: App, folders: MediaFolders) {
     for (const row of all) row.tabIndex = row === reachable ? 0 : -1;
     if (hadFocus) reachable?.focus({ preventScroll: true });
     const current = all.find(({ dataset }) => dataset.path === folders.folder);
-    if (current && folders.folder !== inSight) {
-      inSight = folders.folder;
+    if (current && folders.folder !== revealedFolder) {
+      revealedFolder = folders.folder;
       current.scrollIntoView({ block: 'nearest' });
     }
   }

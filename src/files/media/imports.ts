@@ -3,14 +3,14 @@ import { importsFolder } from '../../core/storage-place';
 import type { CloudItem } from '../../host/sdk';
 import { isFolderItem, listCloudFolder, ombrixSdk } from '../sdk';
 
-/** Below this share of the storage, copies that nobody needs make room. */
-const leastFreeShare = 0.15;
+/** Imports are evicted when less than this share of the storage is free. */
+const minFreeShare = 0.15;
 
-/** So do they above this many bytes in the storage, since some browsers do not tell how much room there is. */
-const mostStoredBytes = 2 ** 30;
+/** Imports are also evicted when the storage contains more bytes than this, since some browsers report no quota. */
+const maxStoredBytes = 2 ** 30;
 
-/** Copies younger than a day may still be on their way into a document, here or in another tab. */
-const youngMs = 24 * 60 * 60 * 1000;
+/** Copies younger than a day are kept: they may still be opening, here or in another tab. */
+const minAgeMs = 24 * 60 * 60 * 1000;
 
 export async function listImports(): Promise<CloudItem[]> {
   const folders = await listCloudFolder(importsFolder).catch(() => []);
@@ -21,20 +21,21 @@ export async function listImports(): Promise<CloudItem[]> {
 }
 
 /**
- * Removes copies of opened files when room runs short, the oldest first. Those that were saved to hold an edit that is
- * nowhere else; those and what is open, or at hand under Open Recent, stay.
+ * Evicts copies of imported files when the storage is nearly full, the oldest first. Keeps those that contain saved
+ * edits, are open, or are listed in File > Open Recent.
  */
-export async function makeRoomFromImports(app: App): Promise<number> {
+export async function evictImports(app: App): Promise<number> {
   const { fs } = ombrixSdk() ?? {};
-  if (!fs?.discard || !(await isShortOfRoom())) return 0;
+  if (!fs?.discard || !(await isStorageLow())) return 0;
   let removed = 0;
-  /** Browsers count it only once they have cleared it away. */
+  /** Browsers report deleted bytes as used until they have cleaned up. */
   let freed = 0;
-  for (const copy of await unneededImports(app)) {
-    if (!(await isShortOfRoom(freed))) break;
-    // A copy that had gone before it was saved to begins anew, but what it holds is no file of the device.
+  for (const copy of await evictableImports(app)) {
+    if (!(await isStorageLow(freed))) break;
+    // A copy that was deleted and then saved again looks unedited, but it contains a `Blob` and not the original
+    // `File`.
     if (!((await fs.read(copy.path)) instanceof File)) continue;
-    // The folder goes with its only file.
+    // Deletes the folder with its only file.
     await fs.discard(copy.path.slice(0, copy.path.lastIndexOf('/')));
     removed++;
     freed += copy.size ?? 0;
@@ -42,8 +43,8 @@ export async function makeRoomFromImports(app: App): Promise<number> {
   return removed;
 }
 
-/** The oldest first. */
-export async function unneededImports({ documents, prefs }: App): Promise<CloudItem[]> {
+/** Returns the imported copies that can be deleted, the oldest first. */
+export async function evictableImports({ documents, prefs }: App): Promise<CloudItem[]> {
   const needed = new Set([
     ...documents.map(({ source }) => source.path),
     ...prefs.get('recent').map((entry) => (entry as { path?: string }).path),
@@ -52,12 +53,12 @@ export async function unneededImports({ documents, prefs }: App): Promise<CloudI
   const copies = await listImports();
   return copies
     .filter(({ path, created, modified }) => !needed.has(path) && created && created === modified)
-    .filter((copy) => time(copy) < Date.now() - youngMs)
+    .filter((copy) => time(copy) < Date.now() - minAgeMs)
     .sort((a, b) => time(a) - time(b));
 }
 
-async function isShortOfRoom(freed = 0): Promise<boolean> {
+async function isStorageLow(freed = 0): Promise<boolean> {
   const { usage = 0, quota = 0 } = (await navigator.storage?.estimate?.()) ?? {};
   const used = usage - freed;
-  return used > mostStoredBytes || (quota > 0 && quota - used < leastFreeShare * quota);
+  return used > maxStoredBytes || (quota > 0 && quota - used < minFreeShare * quota);
 }

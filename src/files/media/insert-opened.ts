@@ -2,7 +2,7 @@ import { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
 
-/** Puts files that were opened for it into a session. Where none of them is sound, the first one is shown instead. */
+/** Inserts opened audio files into a session. If none of them is audio, activates the first one. */
 export async function insertOpened(
   app: App,
   opened: readonly AppDocument[],

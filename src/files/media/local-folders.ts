@@ -2,16 +2,16 @@ import { RecordStore, resultOf } from '../../core/record-store';
 import type { CloudItem } from '../../host/sdk';
 
 const folders = new RecordStore('quavelle-local-folders', 'roots', 'id');
-const pathStart = 'local:';
+const pathPrefix = 'local:';
 
-/** A folder of this device that the user has let the program read. */
+/** A folder of this device that the user has given access to. */
 export interface LocalFolderRoot {
   readonly id: string;
   readonly name: string;
   readonly handle: FileSystemDirectoryHandle;
 }
 
-/** A file or folder below a root, in the shape of a stored one. */
+/** A file or folder of this device, with the same properties as a stored one. */
 export interface LocalItem extends CloudItem {
   readonly local: true;
   readonly handle?: FileSystemFileHandle;
@@ -27,21 +27,21 @@ const picker = (
   globalThis as { showDirectoryPicker?(options: PickerOptions): Promise<FileSystemDirectoryHandle> }
 ).showDirectoryPicker;
 
-/** Whether this browser lets the program read folders of the device. */
+/** Whether this browser supports access to folders of the device. */
 export const localFoldersSupported = Boolean(picker && globalThis.indexedDB);
 
 export function isLocalFolderPath(path: unknown): boolean {
-  return typeof path === 'string' && path.startsWith(pathStart);
+  return typeof path === 'string' && path.startsWith(pathPrefix);
 }
 
-/** "local:", the root's id, and the names of the folders below it. */
+/** Parses a path: "local:", the root's id, and the names of nested folders. */
 export function parseLocalFolderPath(path: string): { rootId: string; parts: string[] } {
-  const [rootId = '', ...parts] = path.slice(pathStart.length).split('/').filter(Boolean);
+  const [rootId = '', ...parts] = path.slice(pathPrefix.length).split('/').filter(Boolean);
   return { rootId, parts };
 }
 
 export function localFolderRootPath(id: string): string {
-  return pathStart + id;
+  return pathPrefix + id;
 }
 
 export function localFolderParentPath(path: string): string {
@@ -49,7 +49,7 @@ export function localFolderParentPath(path: string): string {
   return [localFolderRootPath(rootId), ...parts.slice(0, -1)].join('/');
 }
 
-/** Lets the user choose a folder. Null when the user cancels; the one that is there when it was chosen before. */
+/** Shows a folder picker. Returns the existing root if the folder was added before. Null: cancelled. */
 export async function addLocalFolder(): Promise<LocalFolderRoot | null> {
   let handle: FileSystemDirectoryHandle;
   try {
@@ -79,7 +79,9 @@ export async function removeLocalFolderRoot(id: string): Promise<void> {
   await folders.transaction('readwrite', (store) => resultOf(store.delete(id)));
 }
 
-/** Whether the folder may be read. Browsers ask the user on request only, and only after a click. */
+/**
+ * Checks the permission to read a folder. `request` asks the user if needed, which browsers only allow after a click.
+ */
 export async function localFolderPermission(
   handle: PermissionHandle,
   { request = false } = {},
@@ -105,8 +107,8 @@ export async function resolveLocalFolder(
 }
 
 /**
- * What the folder holds, without what the system hides. Sizes and times are 0 until `readLocalFacts` brings them: with
- * thousands of files that takes seconds.
+ * Lists a folder without hidden files. Sizes and times are 0 until `readLocalStats` has read them, which takes seconds
+ * for thousands of files.
  */
 export async function listLocalFolder(roots: readonly LocalFolderRoot[], path: string): Promise<LocalItem[]> {
   const folder = await resolveLocalFolder(roots, path);
@@ -128,8 +130,8 @@ export async function listLocalFolder(roots: readonly LocalFolderRoot[], path: s
   return items;
 }
 
-/** The items with the size of each file and the time of its last change. */
-export function readLocalFacts<Item extends Partial<LocalItem>>(items: readonly Item[]): Promise<Item[]> {
+/** Adds the size and modification time to each item. */
+export function readLocalStats<Item extends Partial<LocalItem>>(items: readonly Item[]): Promise<Item[]> {
   return Promise.all(
     items.map(async (item) => {
       const file = await item.handle?.getFile().catch(() => null);
@@ -144,7 +146,7 @@ export async function readLocalFile(roots: readonly LocalFolderRoot[], path: str
   return handle.getFile();
 }
 
-/** The files behind references that were dragged. Those that are gone are left out. */
+/** Resolves dragged references to files. Skips those that no longer exist. */
 export async function resolveDroppedItems(references: readonly Partial<LocalItem>[] = []): Promise<object[]> {
   const roots = await listLocalFolderRoots();
   const items = await Promise.all(

@@ -23,41 +23,41 @@ import {
   localFolderPermission,
   localFolderRootPath,
   parseLocalFolderPath,
-  readLocalFacts,
+  readLocalStats,
   removeLocalFolderRoot,
 } from './local-folders';
 import { type Crumb, type MediaItem, mediaBreadcrumbs, sortMediaItems } from './media-items';
 import { forgetProbes, probeItems } from './probes';
 
-/** A folder in the tree. Its children are unknown until someone looks. */
+/** A folder in the tree. Its children are loaded lazily. */
 export interface FolderNode {
   readonly children?: readonly string[];
   readonly expanded: boolean;
 }
 
-/** Files of the device whose sizes are asked for at the same time. */
-const factsAtOnce = 250;
+/** The number of local files whose sizes are read concurrently. */
+const statBatchSize = 250;
 
 interface MediaFolderEvents {
-  /** Another folder, another state of it, or other places to go. */
+  /** The current folder, its loading state or the list of locations has changed. */
   change: [];
-  /** Something was found out about files. */
+  /** Properties of files were read. */
   probed: [];
 }
 
-/** Where the Media Browser is, what is there, and which places it knows. */
+/** The model of the Media Browser: its current folder with its items, and the tree of known folders. */
 export class MediaFolders extends Emitter<MediaFolderEvents> {
   folder: string;
   items: readonly MediaItem[] = [];
   loading = false;
   error = '';
-  /** The user's folder in the storage, while someone is signed in. */
+  /** The user's home folder in the storage. Null: not signed in. */
   home: string | null = null;
   roots: readonly LocalFolderRoot[] = [];
   readonly permissions = new Map<string, PermissionState>();
   readonly nodes = new Map<string, FolderNode>();
   started = false;
-  /** Counts the folders that were opened, so that late answers are known as such. */
+  /** Incremented with each opened folder, to ignore outdated responses. */
   #visit = 0;
   readonly #app: App;
 
@@ -67,12 +67,12 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
     this.folder = app.prefs.get('mediaFolder');
   }
 
-  /** Whether there is anything to browse. */
+  /** Whether there is any location to browse. */
   get hasPlaces(): boolean {
     return isCloudSignedIn() || this.roots.length > 0;
   }
 
-  get atTop(): boolean {
+  get isAtTop(): boolean {
     const { folder } = this;
     if (!folder || folder === this.home || folder === '/' || folder === importsFolder) return true;
     return isLocalFolderPath(folder) && parseLocalFolderPath(folder).parts.length === 0;
@@ -94,15 +94,15 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
       : undefined;
   }
 
-  /** Finds the places anew and goes where the user was, or to the first of them. */
+  /** Loads the locations, and opens the last folder or else the first location. */
   async start(): Promise<void> {
     this.started = true;
     const visit = this.#visit;
     await this.loadRoots();
     this.home = isCloudSignedIn() ? await cloudHomeFolder() : null;
     if (this.home) this.#setNode(this.home, { ...this.nodes.get(this.home), expanded: true });
-    const folder = await this.#firstFolder();
-    // Who has gone elsewhere meanwhile stays there.
+    const folder = await this.#initialFolder();
+    // The user may have opened another folder meanwhile.
     if (visit !== this.#visit) this.emit('change');
     else if (folder) await this.open(folder);
     else {
@@ -131,7 +131,7 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
     }
   }
 
-  /** Has the user choose a folder of the device, and goes there. */
+  /** Lets the user add a folder of the device, and opens it. */
   async addRoot(): Promise<void> {
     try {
       const root = await addLocalFolder();
@@ -154,8 +154,8 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
     }
   }
 
-  /** Asks the user where that is needed: call it after a click only. */
-  async allow(path: string): Promise<boolean> {
+  /** Requests access to a folder if needed. Call it only after a click. */
+  async requestAccess(path: string): Promise<boolean> {
     if (!isLocalFolderPath(path)) return true;
     const root = this.rootOf(path);
     if (!root) return false;
@@ -164,9 +164,9 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
     return permission === 'granted';
   }
 
-  /** Shows a folder. `force` looks into its files again. */
+  /** Opens a folder. `force` reads the properties of its files again. */
   async open(path: string, { force = false } = {}): Promise<void> {
-    if (!(await this.allow(path))) {
+    if (!(await this.requestAccess(path))) {
       this.#app.notify('Allow access to this folder to browse it.');
       this.emit('change');
       return;
@@ -191,13 +191,13 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
     this.loading = false;
     this.emit('change');
     void this.#openAncestors(isCurrent);
-    if (isLocalFolderPath(path)) await this.#readFacts(isCurrent);
+    if (isLocalFolderPath(path)) await this.#readStats(isCurrent);
     if (!isCurrent()) return;
     if (force) forgetProbes(this.items);
     await probeItems(this.items, this.roots, isCurrent, () => this.emit('probed'));
   }
 
-  /** Lists the folder as it is now. Until then, it stays as it was. */
+  /** Reloads the list of the current folder, and shows the old one meanwhile. */
   async relist(): Promise<void> {
     const { folder: path } = this;
     const visit = ++this.#visit;
@@ -211,10 +211,10 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
     await probeItems(items, this.roots, isCurrent, () => this.emit('probed'));
   }
 
-  /** Completes what the device has told of the files, in the order in which they stand. */
-  async #readFacts(isCurrent: () => boolean): Promise<void> {
-    for (let start = 0; start < this.items.length; start += factsAtOnce) {
-      const known = await readLocalFacts<MediaItem>(this.items.slice(start, start + factsAtOnce));
+  /** Reads the sizes and times of local files in batches, in the order of the list. */
+  async #readStats(isCurrent: () => boolean): Promise<void> {
+    for (let start = 0; start < this.items.length; start += statBatchSize) {
+      const known = await readLocalStats<MediaItem>(this.items.slice(start, start + statBatchSize));
       if (!isCurrent()) return;
       this.items = this.items.toSpliced(start, known.length, ...known);
       this.emit('probed');
@@ -222,22 +222,22 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
   }
 
   async openParent(): Promise<void> {
-    if (this.atTop) return;
+    if (this.isAtTop) return;
     await this.open(
       isLocalFolderPath(this.folder) ? localFolderParentPath(this.folder) : cloudParentPath(this.folder),
     );
   }
 
-  /** Opens or closes a folder in the tree. */
+  /** Expands or collapses a folder in the tree. */
   async toggle(path: string): Promise<void> {
     const node = this.nodes.get(path);
-    if (!node?.expanded && !(await this.allow(path))) return;
+    if (!node?.expanded && !(await this.requestAccess(path))) return;
     this.#setNode(path, { ...node, expanded: !node?.expanded });
     this.emit('change');
     if (!node?.children && !node?.expanded) await this.#loadChildren(path);
   }
 
-  async #firstFolder(): Promise<string | undefined> {
+  async #initialFolder(): Promise<string | undefined> {
     const { folder, home } = this;
     const root = this.rootOf(folder);
     if (root && this.permissions.get(root.id) === 'granted') return folder;
@@ -261,7 +261,7 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
     this.emit('change');
   }
 
-  /** Lets the tree show the way to the current folder, and what lies at home. */
+  /** Expands the ancestors of the current folder, and the home folder. */
   async #openAncestors(isCurrent: () => boolean): Promise<void> {
     const { home } = this;
     if (home && !this.nodes.get(home)?.children) await this.#loadChildren(home);

@@ -14,7 +14,7 @@ import {
 
 export type MediaItem = CloudItem | LocalItem;
 
-/** What is dragged out of the Media Browser: a list of references as JSON. */
+/** The type of data dragged from the Media Browser: a JSON list of references. */
 export const mediaItemsMime = 'application/x-quavelle-ombrix';
 
 export function isLocalItem(item: MediaItem): item is LocalItem {
@@ -27,14 +27,14 @@ export function isAudioFileName(name: string): boolean {
 
 const natural = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
-/** Folders first, and "2" before "10". */
+/** Folders first. Natural sort order: "2" before "10". */
 export function sortMediaItems(items: readonly MediaItem[]): MediaItem[] {
   return items.toSorted(
     (a, b) => Number(isFolderItem(b)) - Number(isFolderItem(a)) || natural.compare(a.name, b.name),
   );
 }
 
-/** Saved sessions are audio, too: hidden, they would seem to be gone. */
+/** Filters by name and type. Sessions count as audio, or users would think that they are lost. */
 export function filterMediaItems(
   items: readonly MediaItem[],
   { query = '', audioOnly = true }: { query?: string; audioOnly?: boolean } = {},
@@ -52,7 +52,7 @@ export interface Crumb {
   readonly path: string;
 }
 
-/** The folders on the way to a path, itself included. */
+/** Returns the folders from the root to a path, including the path itself. */
 export function mediaBreadcrumbs(path: string, rootName = 'Folder'): Crumb[] {
   if (isLocalFolderPath(path)) {
     const { rootId, parts } = parseLocalFolderPath(path);
@@ -76,19 +76,19 @@ export function probeSummary({ format, sampleRate = 0, bitDepth, channels }: Pro
   return [format, rate, depth, width].filter(Boolean).join(' ');
 }
 
-/** "0:03.500", whatever rate the audio has. */
+/** Formats seconds as "0:03.500". */
 export function formatSeconds(seconds: number): string {
   return formatTimeText(Math.round(seconds * 1000), 1000);
 }
 
-/** What others need to open a dragged item. */
+/** The reference to an item in dragged data. */
 export function referenceTo(item: MediaItem): Partial<LocalItem> {
   const { name, path, size } = item;
   if (isLocalItem(item)) return { name, path, local: true };
   return { name, path, uid: item.uid ?? item.id, size, is_dir: false };
 }
 
-/** The references that are dropped. None where others have dragged something under the same type. */
+/** Parses dropped references. Returns none if another application uses the same type. */
 export function readReferences({ dataTransfer }: DragEvent): Partial<LocalItem>[] {
   try {
     const references: unknown = JSON.parse(dataTransfer!.getData(mediaItemsMime));

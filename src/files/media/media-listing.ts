@@ -7,15 +7,18 @@ import { resolveDroppedItems } from './local-folders';
 import type { MediaFolders } from './media-folders';
 import { filterMediaItems, isAudioFileName, type MediaItem, referenceTo } from './media-items';
 
-/** What of the current folder is listed, which of it is selected, and what can be done with that. */
+/** The filtered list of the current folder, with its selection and the actions for that. */
 export class MediaListing {
   readonly #app: App;
   readonly #folders: MediaFolders;
   #query = '';
   #items: readonly MediaItem[] = [];
   #selected: MediaItem | null = null;
-  /** Of what is selected as soon as it is listed: who comes back to a folder finds the place where they left it. */
-  #path = '';
+  /**
+   * The path of the item to select as soon as it is listed, so that a folder that is opened again has its old
+   * selection.
+   */
+  #wantedPath = '';
 
   constructor(app: App, folders: MediaFolders) {
     this.#app = app;
@@ -30,21 +33,21 @@ export class MediaListing {
     return this.#selected;
   }
 
-  /** What is selected, unless that is a folder. */
+  /** The selected item, unless that is a folder. */
   get selectedFile(): MediaItem | null {
     return this.#selected && !isFolderItem(this.#selected) ? this.#selected : null;
   }
 
-  /** Where no session is open, one is made. */
+  /** Whether files can be inserted. If no session is open, a new one is created. */
   get canInsert(): boolean {
     return this.#app.commands.get('mt.insertFiles') !== undefined;
   }
 
-  /** Takes over what the folder holds by now. */
+  /** Updates the list from the current folder. */
   update(): void {
     const audioOnly = this.#app.prefs.get('mediaAudioOnly');
     this.#items = filterMediaItems(this.#folders.items, { query: this.#query, audioOnly });
-    this.#selected = this.#items.find(({ path }) => path === this.#path) ?? null;
+    this.#selected = this.#items.find(({ path }) => path === this.#wantedPath) ?? null;
   }
 
   search(query: string): void {
@@ -53,30 +56,30 @@ export class MediaListing {
   }
 
   select(item: MediaItem): void {
-    this.#path = item.path;
+    this.#wantedPath = item.path;
     this.#selected = item;
   }
 
-  /** Goes into the selected folder, or opens the file. */
+  /** Opens the selected folder or file. */
   async open(): Promise<void> {
     if (this.#selected && isFolderItem(this.#selected)) return this.#folders.open(this.#selected.path);
     const opened = await openItems(this.#app, await this.#openable());
     if (opened.length > 0) this.#app.dock?.openPanel('editor');
   }
 
-  /** Puts the selected file on a track. */
+  /** Inserts the selected file into the session. */
   async insert(): Promise<void> {
     await insertOpened(this.#app, await openItems(this.#app, await this.#openable(), { activate: false }));
   }
 
-  /** Goes to a stored file, whatever was searched for. */
+  /** Opens the folder of a stored file and selects it, after clearing filters that would hide it. */
   async reveal(path: string): Promise<void> {
     if (!this.#folders.started) void this.#folders.start();
     if (!isAudioFileName(path)) this.#app.prefs.set('mediaAudioOnly', false);
     this.#query = '';
-    this.#path = path;
+    this.#wantedPath = path;
     const parent = cloudParentPath(path);
-    // Imported files stand side by side, not in their own folders.
+    // All imported files are shown in one list, not in their separate folders.
     await this.#folders.open(parent.startsWith(`${importsFolder}/`) ? importsFolder : parent);
   }
 

@@ -12,13 +12,13 @@ import { readLocalFile } from './local-folders';
 import type { MediaFolders } from './media-folders';
 import { formatSeconds, isLocalItem, type MediaItem } from './media-items';
 
-/** What the browser cannot play is unpacked first, up to this size. */
-const mostDecodedBytes = 300 * 1024 ** 2;
-const positions = 1000;
+/** The maximum size of files that are decoded first because the browser can't play them directly. */
+const maxDecodedBytes = 300 * 1024 ** 2;
+const sliderSteps = 1000;
 
 /** Plays files without opening them. */
 export class MediaPreview {
-  /** Transport, position and the name of what plays. */
+  /** Transport buttons, position slider and file name. */
   readonly el: HTMLElement;
   readonly #app: App;
   readonly #folders: MediaFolders;
@@ -28,12 +28,12 @@ export class MediaPreview {
   readonly #slider = buildElement('input', {
     type: 'range',
     min: 0,
-    max: positions,
+    max: sliderSteps,
     value: 0,
     disabled: true,
     'aria-label': 'Preview position',
   });
-  /** Runs with the sound, so that nobody reads it out. */
+  /** Changes constantly, so screen readers must not announce it. */
   readonly #time = buildElement('output', { 'aria-live': 'off' }, '0:00.000');
   readonly #name = buildElement('span.preview-name');
 
@@ -58,7 +58,7 @@ export class MediaPreview {
     const autoPlay = buildCheckBox('Auto-play', prefs.get('mediaAutoPlay'));
     autoPlay.box.addEventListener('change', () => prefs.set('mediaAutoPlay', autoPlay.box.checked));
     this.#slider.addEventListener('input', () => {
-      this.#audio.currentTime = (this.#slider.valueAsNumber / positions) * this.#audio.duration;
+      this.#audio.currentTime = (this.#slider.valueAsNumber / sliderSteps) * this.#audio.duration;
     });
     for (const event of ['play', 'pause', 'ended', 'timeupdate', 'durationchange']) {
       this.#audio.addEventListener(event, () => this.#show());
@@ -70,7 +70,7 @@ export class MediaPreview {
     );
   }
 
-  /** Plays, pauses or goes on with a file. */
+  /** Plays, pauses or resumes a file. */
   toggle(item: MediaItem): void {
     if (item.path !== this.#item?.path) void this.play(item);
     else if (this.#audio.paused) void this.#audio.play().catch(() => undefined);
@@ -107,7 +107,7 @@ export class MediaPreview {
 
   async #playDecoded(item: MediaItem): Promise<void> {
     const { name, path, size = 0 } = item;
-    if (size > mostDecodedBytes) {
+    if (size > maxDecodedBytes) {
       this.#app.notify(`"${name}" cannot be previewed in this browser. Open it instead.`);
       return;
     }
@@ -149,7 +149,7 @@ export class MediaPreview {
       this.#play.ariaLabel = this.#play.title = label;
     }
     this.#slider.disabled = !known;
-    this.#slider.valueAsNumber = known ? (currentTime / duration) * positions : 0;
+    this.#slider.valueAsNumber = known ? (currentTime / duration) * sliderSteps : 0;
     const time = formatSeconds(this.#item ? currentTime : 0);
     this.#time.textContent = this.#slider.ariaValueText = time;
   }

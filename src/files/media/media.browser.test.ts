@@ -5,8 +5,8 @@ import { App } from '../../core/app';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
 import { registerFiles } from '../registration';
-import { unneededImports } from './imports';
-import { listLocalFolder, readLocalFacts } from './local-folders';
+import { evictableImports } from './imports';
+import { listLocalFolder, readLocalStats } from './local-folders';
 import { MediaFolders } from './media-folders';
 import { MediaListing } from './media-listing';
 import { createMediaBrowserPane } from './panel';
@@ -60,7 +60,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-test('a folder shows its files in the order of their numbers, and looks into three at a time until another opens', async () => {
+test('sorts files by number, and probes three at a time until another folder opens', async () => {
   const pane = createMediaBrowserPane(app);
   pane.el.style.height = '400px';
   document.body.append(pane.el);
@@ -80,12 +80,12 @@ test('a folder shows its files in the order of their numbers, and looks into thr
   expect(page.getByRole('row', { name: /Take/ }).elements()).toEqual([]);
   expect(read.slice(count)).toEqual(['/me/Other/b.wav']);
 
-  // Shown at once, and not when all 300 files have been looked into.
+  // Shown immediately, and not after all 300 files were probed.
   void pane.reveal('/me/Takes/Take 200.wav');
   await expect.element(page.getByRole('row', { name: /^Take 200/ })).toHaveAttribute('aria-selected', 'true');
 });
 
-test('a narrow panel shows names beside durations, without scrolling sideways', async () => {
+test('shows names and durations in a narrow panel without horizontal scrolling', async () => {
   const pane = createMediaBrowserPane(app);
   Object.assign(pane.el.style, { width: '320px', height: '400px' });
   document.body.append(pane.el);
@@ -96,7 +96,7 @@ test('a narrow panel shows names beside durations, without scrolling sideways', 
   expect(duration.getBoundingClientRect().right).toBeLessThanOrEqual(edge);
 });
 
-test('who comes back to a folder, or ends a search, finds selected what they left', async () => {
+test('restores the selection after a search and when a folder is opened again', async () => {
   const folders = new MediaFolders(app);
   const list = new MediaListing(app, folders);
   folders.on('change', () => list.update());
@@ -112,7 +112,7 @@ test('who comes back to a folder, or ends a search, finds selected what they lef
   expect(list.selectedFile!.name).toBe('b.wav');
 });
 
-test('Space plays, and Enter opens, the row that Tab leads to before anything is selected', async () => {
+test('Space plays and Enter opens the focused row when nothing is selected', async () => {
   const pane = createMediaBrowserPane(app);
   pane.el.style.height = '400px';
   document.body.append(pane.el);
@@ -126,7 +126,7 @@ test('Space plays, and Enter opens, the row that Tab leads to before anything is
   await expect.poll(() => pane.el.querySelector('.preview-name')!.textContent).toBe('b.wav');
 });
 
-test('after a pause, Play starts the file that was chosen meanwhile', async () => {
+test('Play starts the file that was selected during a pause', async () => {
   const pane = createMediaBrowserPane(app);
   pane.el.style.height = '400px';
   document.body.append(pane.el);
@@ -140,7 +140,7 @@ test('after a pause, Play starts the file that was chosen meanwhile', async () =
   }
 });
 
-test('the context menu deletes a stored file, or says that it could not', async () => {
+test('the context menu deletes a stored file, or reports the failure', async () => {
   const { fs } = globalThis.ombrix!;
   const list = fs.readdir;
   const deleted = new Set<string>();
@@ -167,14 +167,14 @@ test('the context menu deletes a stored file, or says that it could not', async 
   expect([...deleted]).toEqual(['/me/Other/b.wav']);
 });
 
-test('copies of opened files make room oldest first, but for those that are open, were saved to or are new', async () => {
+test('evicts the oldest imports, but none that are open, edited or new', async () => {
   const source = { type: 'ombrix', path: '/Imports/b/open.wav' } as const;
   app.addDocument(new AudioDocument({ name: 'open.wav', sampleRate: 8000, channels: [], source }));
-  const paths = (await unneededImports(app)).map(({ path }) => path);
+  const paths = (await evictableImports(app)).map(({ path }) => path);
   expect(paths).toEqual(['/Imports/d/old.wav', '/Imports/c/new.wav']);
 });
 
-test('a folder of the device lists its names at once, and its sizes when asked', async () => {
+test('lists a local folder without sizes, and reads these on request', async () => {
   const handle = await (await navigator.storage.getDirectory()).getDirectoryHandle('Takes', { create: true });
   for (const name of ['.hidden', 'a.wav']) {
     const writer = await (await handle.getFileHandle(name, { create: true })).createWritable();
@@ -187,6 +187,6 @@ test('a folder of the device lists its names at once, and its sizes when asked',
     ['local:r/Inner', 0],
     ['local:r/a.wav', 0],
   ]);
-  expect((await readLocalFacts(items)).map(({ size }) => size).sort()).toEqual([0, 5]);
+  expect((await readLocalStats(items)).map(({ size }) => size).sort()).toEqual([0, 5]);
   await expect(listLocalFolder([], 'local:r')).rejects.toThrow('This folder is no longer available.');
 });

@@ -19,13 +19,13 @@ export interface MediaBrowserPane extends PanelInstance {
   reveal(path: string): Promise<void>;
 }
 
-/** Finds sound in the storage and in folders of the device, and plays it before it is opened. */
+/** The Media Browser, which browses the storage and folders of the device, and previews files. */
 export function createMediaBrowserPane(app: App): MediaBrowserPane {
   const { prefs } = app;
   const folders = new MediaFolders(app);
   const list = new MediaListing(app, folders);
   let shown = false;
-  /** Files were stored while nobody looked. */
+  /** Whether files were stored while the panel was hidden. */
   let isStale = false;
   const preview = new MediaPreview(app, folders, () => list.selectedFile);
 
@@ -92,7 +92,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   }
 
   function drawCrumbs(): void {
-    up.disabled = folders.atTop;
+    up.disabled = folders.isAtTop;
     refresh.disabled = !folders.folder;
     crumbs.replaceChildren(
       ...folders.crumbs.map(({ name, path }) =>

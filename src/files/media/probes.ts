@@ -6,36 +6,36 @@ import { type LocalFolderRoot, readLocalFile } from './local-folders';
 import { isAudioFileName, isLocalItem, type MediaItem } from './media-items';
 
 const limits = { jobs: 3 };
-/** How many files are looked into each time that a folder is opened. */
-const mostFiles = 300;
+/** The maximum number of files to probe each time that a folder is opened. */
+const maxProbedFiles = 300;
 
-/** What files hold, by path and time of their last change, for as long as the page lives. */
-const known = new Map<string, ProbedAudio>();
+/** The properties of files, cached by path and modification time until the page closes. */
+const probes = new Map<string, ProbedAudio>();
 
 export function probeOf(item: MediaItem): ProbedAudio | undefined {
-  return known.get(keyOf(item));
+  return probes.get(keyOf(item));
 }
 
 export function forgetProbes(items: readonly MediaItem[]): void {
-  for (const item of items) known.delete(keyOf(item));
+  for (const item of items) probes.delete(keyOf(item));
 }
 
-/** Looks into a folder's audio files, a few at a time and while `goesOn` says so. */
+/** Reads the headers of a folder's audio files, a few at a time, while the folder is the current one. */
 export async function probeItems(
   items: readonly MediaItem[],
   roots: readonly LocalFolderRoot[],
-  goesOn: () => boolean,
-  found: () => void,
+  isCurrent: () => boolean,
+  onProbe: () => void,
 ): Promise<void> {
-  const waiting = items
-    .filter((item) => !isFolderItem(item) && isAudioFileName(item.name) && !known.has(keyOf(item)))
-    .slice(0, mostFiles);
-  const look = async (item: MediaItem) => {
-    if (!goesOn()) return;
-    known.set(keyOf(item), await probe(item, roots));
-    if (goesOn()) found();
+  const unprobed = items
+    .filter((item) => !isFolderItem(item) && isAudioFileName(item.name) && !probes.has(keyOf(item)))
+    .slice(0, maxProbedFiles);
+  const probeNext = async (item: MediaItem) => {
+    if (!isCurrent()) return;
+    probes.set(keyOf(item), await probe(item, roots));
+    if (isCurrent()) onProbe();
   };
-  await runConcurrently(waiting, look, { limits });
+  await runConcurrently(unprobed, probeNext, { limits });
 }
 
 async function probe(item: MediaItem, roots: readonly LocalFolderRoot[]): Promise<ProbedAudio> {

@@ -2,13 +2,13 @@ import { audioCommand } from '../../audio/audio-command';
 import type { App } from '../../core/app';
 import { registerIcons } from '../../core/ui/icons';
 import { type OpenableItem, openItems } from '../open';
-import { makeRoomFromImports } from './imports';
+import { evictImports } from './imports';
 import { insertOpened } from './insert-opened';
 import { resolveDroppedItems } from './local-folders';
 import { mediaItemsMime, readReferences } from './media-items';
 import { createMediaBrowserPane } from './panel';
 
-/** Attaches the Media Browser, the Metadata panel and the import of markers. */
+/** Registers the Media Browser, the Metadata panel and the import of markers. */
 export function registerMedia(app: App): void {
   registerIcons({ 'corner-left-up': '<path d="m14 9-5-5-5 5"/><path d="M20 20h-7a4 4 0 0 1-4-4V4"/>' });
   app.registerPanel({
@@ -31,11 +31,11 @@ export function registerMedia(app: App): void {
     }),
   );
   acceptMediaItems(app);
-  makeRoomAfterOpening(app);
+  evictImportsAfterOpening(app);
 }
 
-/** Where files were opened, the storage has got fuller. */
-function makeRoomAfterOpening(app: App): void {
+/** Evicts old imports after files were opened, since each adds a copy to the storage. */
+function evictImportsAfterOpening(app: App): void {
   let count = 0;
   let isBusy = false;
   app.on('documents', async () => {
@@ -43,12 +43,12 @@ function makeRoomAfterOpening(app: App): void {
     count = app.documents.length;
     if (!isMore || isBusy) return;
     isBusy = true;
-    await makeRoomFromImports(app).catch(() => undefined);
+    await evictImports(app).catch(() => undefined);
     isBusy = false;
   });
 }
 
-/** Opens what is dragged out of the Media Browser; over a session, as clips where it was dropped. */
+/** Opens items dropped from the Media Browser. Over a session, they are inserted as clips at the pointer. */
 function acceptMediaItems(app: App): void {
   const carriesItems = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes(mediaItemsMime);
   addEventListener('dragover', (event) => {

@@ -7,7 +7,7 @@ import { AudioEngine } from '../../engine/engine';
 import { nextFrame } from '../../panels/test-panels';
 import { createMetadataPanel } from './panel';
 
-test('what is too long stays to be shortened while other fields are filled in', async () => {
+test('keeps a rejected text while other fields are edited', async () => {
   const app = new App(new AudioEngine(), new Prefs(null));
   const file = app.addDocument(AudioDocument.blank({ name: 'Tape', seconds: 1 }));
   const panel = createMetadataPanel(app);

@@ -15,8 +15,8 @@ import { setMetadataField, validateMetadataValue } from './validation';
 
 type Editor = HTMLInputElement | HTMLTextAreaElement;
 
-const step = 'Edit Metadata';
-const usualLimit = 500;
+const editLabel = 'Edit Metadata';
+const defaultMaxLength = 500;
 
 interface FieldEditor {
   readonly field: string;
@@ -24,7 +24,7 @@ interface FieldEditor {
   show(text: string): void;
 }
 
-/** Edits what is known about the active file. Each change is one step. */
+/** The Metadata panel. Each change is an undo step. */
 export function createMetadataPanel(app: App): PanelInstance {
   const { prefs } = app;
   const editors: FieldEditor[] = [];
@@ -38,7 +38,7 @@ export function createMetadataPanel(app: App): PanelInstance {
   const tabButtons = [...tabs.querySelectorAll<HTMLElement>('[role="tab"]')];
   const empty = buildElement('div.empty-state', 'Open an audio file to edit its metadata.');
   const el = buildElement('div.metadata-panel', tabs, empty);
-  // What is typed here is text, whatever keys it takes.
+  // Typing must not trigger keyboard shortcuts.
   el.addEventListener('keydown', (event) => {
     if ((event.target as Element).matches('input, textarea')) stopTypingKeys(event);
   });
@@ -65,27 +65,27 @@ export function createMetadataPanel(app: App): PanelInstance {
           autocomplete: 'off',
           placeholder: kind === 'date' ? 'YYYY-MM-DD' : kind === 'time' ? 'HH:MM:SS' : '',
           inputMode: kind === 'int' || field === 'year' ? 'numeric' : 'text',
-          maxLength: max ?? (field === 'year' ? 10 : usualLimit),
+          maxLength: max ?? (field === 'year' ? 10 : defaultMaxLength),
         });
-    const complain = (message: string) => {
+    const showError = (message: string) => {
       error.textContent = message;
       error.hidden = !message;
       input.setAttribute('aria-invalid', String(message !== ''));
     };
     const show = (text: string) => {
       input.value = text;
-      complain('');
+      showError('');
     };
     input.addEventListener('change', () => {
       const document = activeAudioDocument(app);
       const checked = validateMetadataValue(field, input.value);
       if ('error' in checked) {
-        complain(checked.error);
+        showError(checked.error);
         return;
       }
       show(checked.value);
       const state = document && setMetadataField(document.state, field, checked.value);
-      if (state) void document.apply(step, state);
+      if (state) void document.apply(editLabel, state);
     });
     (input as HTMLElement).addEventListener('keydown', (event) => {
       if (isComposing(event)) return;
@@ -114,7 +114,7 @@ export function createMetadataPanel(app: App): PanelInstance {
       bextTime: formatLocalTime(now),
       bextOriginator: state.meta.bextOriginator || 'Quavelle',
     });
-    void document.apply(step, { ...state, meta });
+    void document.apply(editLabel, { ...state, meta });
   }
 
   let drawn: AudioDocument | null = null;
@@ -125,7 +125,7 @@ export function createMetadataPanel(app: App): PanelInstance {
     tabs.hidden = !document;
     empty.hidden = document !== null;
     for (const { field, input, show } of editors) {
-      // Whoever is typing goes on, and finds what was refused to shorten or mend it, unless the file is another.
+      // Keeps text that is being typed or was rejected, unless another file is active.
       const isRefused = input.matches('[aria-invalid=true]') && meta[field] === drawnMeta[field];
       const isOpen = input === globalThis.document.activeElement || isRefused;
       if (!isOpen || document !== drawn) show(meta[field] ?? '');

@@ -1,12 +1,12 @@
 export interface MetadataTab {
   readonly id: string;
   readonly label: string;
-  /** Field ids. A field under another name here stands with that name. */
+  /** Field ids, some with a label that differs from the usual one. */
   readonly fields: readonly (string | readonly [id: string, label: string])[];
   readonly note: string;
 }
 
-/** The fields by the block of a file that they mainly go to. Shared ones stand on several tabs. */
+/** The fields by the metadata format that they are mainly stored in. Some are on several tabs. */
 export const metadataTabs: readonly MetadataTab[] = [
   {
     id: 'bwf',

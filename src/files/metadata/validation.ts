@@ -6,28 +6,28 @@ import { chunkText, fitText, utf8Bytes } from '../formats/text';
 
 export type Validated = { readonly value: string } | { readonly error: string };
 
-/** What a typed text means for a field, in the form in which it is stored, or what is wrong with it. */
+/** Validates and normalizes the text entered for a field. */
 export function validateMetadataValue(field: string, typed: string): Validated {
   const { kind, max } = metadataFields.find(({ id }) => id === field) ?? {};
   const text = typed.trim();
   const read = { int: readNumber, date: readDate, time: readTime };
   const result = text && kind ? read[kind](normalizeDigits(text)) : { value: text };
   if ('value' in result && max && utf8Bytes(result.value).length > max) {
-    // The limit counts bytes: of those that Arabic or Japanese is written with, fewer fit.
+    // The limit is in UTF-8 bytes, so fewer Arabic or Japanese characters fit.
     const fitting = chunkText(fitText(result.value, max));
     return { error: `Use at most ${[...fitting].length} characters.` };
   }
   return result;
 }
 
-/** A state with the field set to the value; null where that changes nothing. */
+/** Returns the state with the field changed. Null: it already has that value. */
 export function setMetadataField(state: AudioState, field: string, value: string): AudioState | null {
   const before = cleanMetadata(state.meta);
   const meta = cleanMetadata({ ...before, [field]: value });
   return JSON.stringify(meta) === JSON.stringify(before) ? null : { ...state, meta };
 }
 
-/** As text: sample counts have more digits than numbers keep. */
+/** Returns text, since sample counts may exceed the precision of numbers. */
 function readNumber(text: string): Validated {
   return /^\d+$/.test(text) ? { value: text.replace(/^0+(?=\d)/, '') } : { error: 'Enter a whole number.' };
 }

@@ -1,11 +1,14 @@
 import type { OriginPart } from './origin-part';
 
-/** How the page has a thread write files, each under a number of its own. Each request waits for the one before it. */
+/**
+ * Requests to the thread that writes files in the origin private file system. `file` is an id for each open file.
+ * Requests run in order.
+ */
 export interface OriginFileProtocol {
   request:
     | { type: 'open'; file: number; path: readonly string[]; name: string }
     | { type: 'write'; file: number; part: OriginPart }
     | { type: 'close' | 'abort'; file: number };
-  /** Of a write, what was written: its arrays can be filled again. */
+  /** After a write, returns the arrays for reuse. */
   result: { part: OriginPart } | undefined;
 }

@@ -2,12 +2,12 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { Thread } from '../../engine/threads/thread';
 import { writeOriginFile } from './origin-files';
 import { openOriginFolder } from './origin-folder';
-import { openThreadFile } from './thread-file';
+import { openSyncAccess } from './sync-file';
 
 afterEach(() => vi.restoreAllMocks());
 
 test.each(['threads', 'the page alone'])(
-  'a file is the old one until the new one is whole, where %s may write',
+  'replaces a file only once the new one is complete, written by %s',
   async (who) => {
     if (who !== 'threads') vi.spyOn(Thread.prototype, 'run').mockRejectedValue(new Error('Not supported'));
     const folder = await openOriginFolder('test-origin-files', 'inside');
@@ -36,11 +36,11 @@ test.each(['threads', 'the page alone'])(
   },
 );
 
-test('a file that a thread cannot open to write stays as it is, but no empty one is left', async () => {
+test('keeps a file that cannot be opened for writing, and leaves no empty new one', async () => {
   const folder = await openOriginFolder('test-thread-files');
   await writeOriginFile(folder, 'take.wav', (file) => file.write('sound'));
-  // As on the page, which cannot open any.
-  for (const name of ['take.wav', 'new.wav']) await expect(openThreadFile(folder, name)).rejects.toThrow();
+  // Fails here, since only threads can open synchronous handles.
+  for (const name of ['take.wav', 'new.wav']) await expect(openSyncAccess(folder, name)).rejects.toThrow();
   const names: string[] = [];
   for await (const name of folder.keys()) names.push(name);
   expect(names).toEqual(['take.wav']);

@@ -2,19 +2,19 @@ import { Thread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { OriginFileProtocol } from './origin-file-messages';
 import OriginFileWorker from './origin-file-worker?worker&inline';
-import { arraysOf, layOut, type OriginPart } from './origin-part';
+import { arraysToTransfer, type OriginPart, toFileData } from './origin-part';
 
-/** How long what seems to be of no use stays: another tab may be about to write what needs it. */
+/** The age at which unreferenced files are deleted. Before that, another tab may be about to write a reference. */
 const orphanAgeMs = 600_000;
 
-/** Whether this browser gives the page files of its own, in which copies survive a crash. */
+/** Whether this browser has an origin private file system (OPFS), where copies survive a crash. */
 export function canWriteOriginFiles(): boolean {
   return typeof navigator.storage?.getDirectory === 'function';
 }
 
-/** A file that is being written. */
+/** An open file in the origin private file system. */
 export interface OriginFile {
-  /** Adds to its end. Takes arrays over, and resolves with those to fill again. */
+  /** Appends to the file. Transfers arrays, and resolves with them for reuse. */
   write<Part extends OriginPart>(part: Part): Promise<Part>;
 }
 
@@ -23,13 +23,13 @@ interface NewOriginFile extends OriginFile {
   abort(): Promise<unknown>;
 }
 
-/** Until all of the new file is there, the old one of that name stands. */
+/** Writes a file atomically: an existing file of that name is only replaced once the new one is complete. */
 export async function writeOriginFile(
   folder: FileSystemDirectoryHandle,
   name: string,
   fill: (file: OriginFile) => Promise<unknown>,
 ): Promise<void> {
-  const file = await openThroughThread(folder, name).catch((error) => openStream(folder, name, error));
+  const file = await openInThread(folder, name).catch((error) => openStream(folder, name, error));
   try {
     await fill(file);
     await file.close();
@@ -39,18 +39,21 @@ export async function writeOriginFile(
   }
 }
 
-/** Stays for the next file: it takes longer to start than to write most of them. */
+/** Reused for all files, since starting a thread takes longer than writing most of them. */
 const thread = new Thread<OriginFileProtocol>(() => new OriginFileWorker());
 let fileCount = 0;
 
-/** Many times faster than the page itself, which has to send each piece through the browser. */
-async function openThroughThread(folder: FileSystemDirectoryHandle, name: string): Promise<NewOriginFile> {
+/**
+ * Opens a file in a thread, where writing is many times faster: the page would have to send each block to the browser's
+ * process.
+ */
+async function openInThread(folder: FileSystemDirectoryHandle, name: string): Promise<NewOriginFile> {
   const path = (await (await navigator.storage.getDirectory()).resolve(folder)) ?? [];
   const file = ++fileCount;
   await thread.run({ type: 'open', file, path, name });
   return {
     async write<Part extends OriginPart>(part: Part) {
-      const written = await thread.run(transfer({ type: 'write', file, part }, arraysOf(part)));
+      const written = await thread.run(transfer({ type: 'write', file, part }, arraysToTransfer(part)));
       return written!.part as Part;
     },
     close: () => thread.run({ type: 'close', file }),
@@ -58,7 +61,7 @@ async function openThroughThread(folder: FileSystemDirectoryHandle, name: string
   };
 }
 
-/** WebKit on Linux lets no thread write. */
+/** Opens a file in the page, for WebKit on Linux, where threads can't write. */
 async function openStream(
   folder: FileSystemDirectoryHandle,
   name: string,
@@ -68,8 +71,8 @@ async function openStream(
   const stream = await (await folder.getFileHandle(name, { create: true })).createWritable();
   return {
     async write(part) {
-      const content = layOut(part);
-      // It writes the whole buffer that a view lies in.
+      const content = toFileData(part);
+      // Copied, since the browser writes the whole buffer behind a view.
       await stream.write(typeof content === 'string' ? content : content.slice());
       return part;
     },
@@ -78,7 +81,7 @@ async function openStream(
   };
 }
 
-/** Whether a file that nothing refers to can go. One that somebody holds, or has removed, cannot. */
+/** Whether an unreferenced file is old enough to be deleted. False if it is locked or already deleted. */
 export async function isOrphan(handle: FileSystemFileHandle): Promise<boolean> {
   try {
     return Date.now() - (await handle.getFile()).lastModified > orphanAgeMs;

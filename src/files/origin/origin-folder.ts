@@ -1,4 +1,7 @@
-/** Whether the page gets files of its own. Old browsers have none, and private windows and blocked cookies refuse them. */
+/**
+ * Whether the origin private file system is accessible. Old browsers lack it, and private windows and blocked cookies
+ * deny access.
+ */
 export async function hasOriginFiles(): Promise<boolean> {
   try {
     await navigator.storage.getDirectory();
@@ -8,7 +11,7 @@ export async function hasOriginFiles(): Promise<boolean> {
   }
 }
 
-/** A folder among the page's own files, each part of its path inside the one before it. */
+/** Opens or creates a nested folder in the origin private file system. */
 export async function openOriginFolder(...path: readonly string[]): Promise<FileSystemDirectoryHandle> {
   let folder = await navigator.storage.getDirectory();
   for (const name of path) folder = await folder.getDirectoryHandle(name, { create: true });

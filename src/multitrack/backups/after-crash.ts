@@ -14,7 +14,7 @@ export function describeSource(app: App, source: PoolSource, begun: number, isKe
   const { id, docId, path, stateRef, stored } = source;
   const known = { id, path, version: stored?.version, isStored: isStored(source), isKept };
   const document = openAudioDocuments(app).find((open) => open.id === docId);
-  const copy = document && stateRef && app.autosave?.copies.placeOf(document, stateRef);
+  const copy = document && stateRef && app.autosave?.copies.locationOf(document, stateRef);
   if (!copy) return { ...known, isChanged: document?.dirty ?? false };
   const { key, since = begun, origins, isInOrigins } = copy;
   // Autosave recovers what the backup does not have yet, such as a take, as a file, and the session finds it there.

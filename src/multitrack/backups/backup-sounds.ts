@@ -1,5 +1,5 @@
 import { backupQuota, quotaExceededError, wasRecentlyFull } from '../../core/free-storage';
-import { withFreedRoom } from '../../files/no-room';
+import { retryWithFreedQuota } from '../../files/quota-error';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
 import { isStored, type PoolSource } from '../../session/pool';
@@ -16,13 +16,13 @@ export class BackupSounds {
   inUse = new Set<string>();
   readonly #store: BackupStore;
   readonly #tab: string;
-  readonly #backups: Pick<SessionBackup, 'makeRoom'>;
+  readonly #backups: Pick<SessionBackup, 'freeQuota'>;
   readonly #keys = new WeakMap<PoolSource['channels'], string>();
   /** Where the sound of each source was written last. */
   readonly #written = new WeakMap<SessionDocument, Map<string, BackupMedia>>();
   #count = 0;
 
-  constructor(store: BackupStore, tab: string, backups: Pick<SessionBackup, 'makeRoom'>) {
+  constructor(store: BackupStore, tab: string, backups: Pick<SessionBackup, 'freeQuota'>) {
     this.#store = store;
     this.#tab = tab;
     this.#backups = backups;
@@ -98,7 +98,7 @@ export class BackupSounds {
     // The storage is that of saved files, too: backups never take the last of it.
     if (wasRecentlyFull()) throw quotaExceededError();
     const bytes = media.frames * media.channels * 4;
-    await withFreedRoom({ sessionBackup: this.#backups }, async () => {
+    await retryWithFreedQuota({ sessionBackup: this.#backups }, async () => {
       if (bytes > (await backupQuota())) throw quotaExceededError();
       await this.#store.writeMedia(media.key, { channels, sampleRate });
     });

@@ -4,7 +4,7 @@ import { type AudioDocument, openAudioDocuments } from '../../audio/audio-docume
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { Autosave } from '../../files/autosave/autosave';
-import { offerUnsaved, registerAutosave } from '../../files/autosave/registration';
+import { offerRecovery, registerAutosave } from '../../files/autosave/registration';
 import { AutosaveStore } from '../../files/autosave/store';
 import { registerFiles } from '../../files/registration';
 import { reportStoredFile } from '../../files/replaced-files';
@@ -199,7 +199,7 @@ test('after a crash, unsaved files are offered first and sessions next', async (
 
   const next = await open('next');
   registerAutosave(next.app);
-  const offer = offerUnsaved(next.app);
+  const offer = offerRecovery(next.app);
   for (const name of ['Recover Unsaved Audio', 'Restore Multitrack Sessions']) {
     await page.getByRole('dialog', { name }).getByRole('button', { name: 'Not Now' }).click();
   }
@@ -249,7 +249,7 @@ test('what was saved or closed is not offered, though its backups stay until the
   const { backups } = await open('next');
   await expect.poll(() => backups.check()).toEqual([]);
   expect(await backups.list()).toHaveLength(2);
-  expect(await backups.makeRoom()).toBe(true);
+  expect(await backups.freeQuota()).toBe(true);
   expect([await backups.list(), await mediaFiles()]).toEqual([[], []]);
 });
 

@@ -1,7 +1,7 @@
 import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import { hasNewerFile } from '../../files/outdated-documents';
 import { readCloudFile } from '../../files/sdk';
-import { hasNewerFile } from '../../files/stored-place';
 import type { SessionDocument } from '../../session/document';
 import { parseSession } from '../../session/format';
 import { loadSession } from '../files/load';
@@ -81,9 +81,9 @@ function takeOver(
     const document = openAudioDocuments(app).find((open) => open.id === docId);
     if (!document) continue;
     const { takes = [], copy, copiedSince = 0 } = known.get(id) ?? {};
-    app.autosave?.copies.replace(takes, document);
+    app.autosave?.copies.adoptCopies(takes, document);
     // The session finds it again, should this page end before it has a backup.
     if (copy && returning.has(id))
-      app.autosave?.copies.standInFor({ key: copy, savedAt: copiedSince }, document);
+      app.autosave?.copies.registerRecovered({ key: copy, savedAt: copiedSince }, document);
   }
 }

@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { liveTabs } from '../../core/live-tabs';
 import { isSession } from '../../core/session';
-import { copyTime } from '../../files/autosave/record';
+import { increasingTime } from '../../files/autosave/record';
 import { claimCopy, claimedCopies } from '../../files/autosave/recovery-claims';
 import { cloudParentPath } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
@@ -96,7 +96,7 @@ export class SessionBackup {
    */
   async backup(session: SessionDocument): Promise<BackupManifest> {
     const savedAt = Date.now();
-    const begun = copyTime();
+    const begun = increasingTime();
     // Its own media keep their names, under which they are found again.
     const { type, path, modified } = session.source;
     const folder = path && cloudParentPath(path);
@@ -142,7 +142,7 @@ export class SessionBackup {
    * Deletes the backups that are needed least, until their sounds amount to so many bytes. Returns false if all that are left
    * may be needed.
    */
-  makeRoom(bytes = 1): Promise<boolean> {
+  freeQuota(bytes = 1): Promise<boolean> {
     // Concurrent calls have failed for the same lack of room.
     this.#deletion ??= this.#deleteLeastNeeded(bytes).finally(() => {
       this.#deletion = null;

@@ -378,13 +378,13 @@ test('older backups make room for a session that the storage has refused', async
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
-  const makeRoom = vi.fn(async () => true);
-  app.sessionBackup = { makeRoom } as unknown as App['sessionBackup'];
+  const freeQuota = vi.fn(async () => true);
+  app.sessionBackup = { freeQuota } as unknown as App['sessionBackup'];
   const stage = vi
     .spyOn(globalThis.ombrix!.fs, 'stage')
     .mockRejectedValueOnce(new DOMException('', 'DataError'));
   expect(await saveSession(app, session)).toBe(true);
-  expect([makeRoom, stage].map((spy) => spy.mock.calls.length)).toEqual([1, 2]);
+  expect([freeQuota, stage].map((spy) => spy.mock.calls.length)).toEqual([1, 2]);
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25']);
 });
 

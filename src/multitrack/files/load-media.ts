@@ -7,8 +7,8 @@ import { createYielder } from '../../core/yielder';
 import { stripAudioExtension } from '../../files/export/export-names';
 import type { FileFlaw } from '../../files/formats/decoded-audio';
 import { openAudioFile } from '../../files/open';
+import { detachOutdated } from '../../files/outdated-documents';
 import { joinPath, storedVersion } from '../../files/sdk';
-import { makeWay } from '../../files/stored-place';
 import type { SessionDocument } from '../../session/document';
 import type { SourceEntry } from '../../session/format';
 
@@ -133,7 +133,7 @@ export class MediaLoader {
     isNewer = false,
   ): Promise<AudioDocument> {
     const earlier = this.#earlier;
-    if (path) await makeWay(this.#app, path);
+    if (path) await detachOutdated(this.#app, path);
     const open = this.#findOpen(path);
     if (open) return open;
     const document = await (path

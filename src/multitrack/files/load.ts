@@ -5,7 +5,7 @@ import { findFileByName } from '../../core/file-names';
 import { pluralize } from '../../core/pluralize';
 import { importsFolder } from '../../core/storage-place';
 import { runFileTask } from '../../files/file-task';
-import { type FileOpener, openingDelay } from '../../files/open';
+import { type FileOpener, openingProgressDelay } from '../../files/open';
 import { cloudParentPath, joinPath, readCloudFile } from '../../files/sdk';
 import { SessionDocument } from '../../session/document';
 import { parseSession, type SourceEntry } from '../../session/format';
@@ -37,7 +37,7 @@ export async function loadSession(app: App, stored: StoredSession): Promise<Sess
         if (signal.aborted) await media.close();
       }
     },
-    { delay: openingDelay, detail: 'Reading its media...' },
+    { delay: openingProgressDelay, detail: 'Reading its media...' },
   );
   if (!session) throw cancellation();
   return session;

@@ -4,17 +4,17 @@ import { queueSave } from '../../core/documents/save-queue';
 import { promptText } from '../../core/ui/dialog';
 import { downloadBlob } from '../../files/download';
 import { runFileTask } from '../../files/file-task';
-import { withFreedRoom } from '../../files/no-room';
-import { keepStorage } from '../../files/persistent-storage';
+import { requestPersistentStorage } from '../../files/persistent-storage';
+import { retryWithFreedQuota } from '../../files/quota-error';
 import { addRecentFile } from '../../files/recent';
 import { reportStoredFile } from '../../files/replaced-files';
-import { asksForDownload, placeText } from '../../files/save';
+import { offerDownloadInstead, placeText } from '../../files/save';
 import { confirmNewest } from '../../files/save-target';
 import {
   cloudParentPath,
   findSavePlace,
   isCloudSignedIn,
-  isTaken,
+  isWriteConflict,
   joinPath,
   ombrixSdk,
   type SavePlace,
@@ -61,7 +61,7 @@ export function saveSession(
     } catch (error) {
       if (isCancellation(error)) throw error;
       app.setStatus(`Could not save ${session.name}`);
-      if (!(await asksForDownload(session.name, error))) throw error;
+      if (!(await offerDownloadInstead(session.name, error))) throw error;
       return download(app, session, options);
     }
   });
@@ -93,7 +93,7 @@ export async function downloadSession(app: App, session: SessionDocument): Promi
 /** Retries if another tab has just written one of the files, which is then found, or asked about. */
 function storeWithRetry(...save: Parameters<typeof store>): Promise<boolean> {
   return store(...save).catch((error) => {
-    if (!isTaken(error)) throw error;
+    if (!isWriteConflict(error)) throw error;
     return storeWithRetry(...save);
   });
 }
@@ -103,7 +103,7 @@ async function store(
   session: SessionDocument,
   { saveAs, copy, name: given = session.name }: SaveSessionOptions,
 ): Promise<boolean> {
-  keepStorage();
+  requestPersistentStorage();
   const { source } = session;
   const name = sessionFileName(given);
   if (!saveAs && !copy && source.type === 'ombrix' && /\.qvsx$/i.test(source.path ?? '')) {
@@ -150,13 +150,13 @@ async function write(
     const changed = await runFileTask(
       `Saving ${name}`,
       (onProgress, signal) =>
-        withFreedRoom(app, () =>
+        retryWithFreedQuota(app, () =>
           stageChangedMedia(app, session, serialized.media, { folder, own }, { onProgress, signal }),
         ),
       { allowsSave: true },
     );
     if (!changed) return false;
-    const items = await withFreedRoom(app, () => writeCloudFiles([...changed, file])).catch((error) => {
+    const items = await retryWithFreedQuota(app, () => writeCloudFiles([...changed, file])).catch((error) => {
       discardStagedMedia(changed);
       throw error;
     });

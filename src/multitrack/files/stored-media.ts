@@ -4,11 +4,11 @@ import { normalizeForSearch } from '../../core/file-names';
 import { runConcurrently } from '../../core/run-concurrently';
 import type { EncodeControls } from '../../files/export/encode-audio';
 import { reportStoredFile } from '../../files/replaced-files';
-import { nameMissingFields } from '../../files/save-notices';
+import { warnOfUnsupportedFields } from '../../files/save-notices';
 import {
-  dropData,
+  discardData,
   type FileData,
-  isNotThere,
+  isNotFound,
   joinPath,
   listCloudFolder,
   stageCloudData,
@@ -33,7 +33,7 @@ export interface MediaFolder {
 
 export async function readMediaFolder(sources: Iterable<PoolSource>, folder: string): Promise<MediaFolder> {
   const items = await listCloudFolder(folder).catch((error) => {
-    if (isNotThere(error)) return [];
+    if (isNotFound(error)) return [];
     throw error;
   });
   const versions = new Map(items.map((item) => [joinPath(folder, item.name), versionOf(item)]));
@@ -107,7 +107,7 @@ export async function stageChangedMedia(
 
 /** Deletes staged data that was not written. */
 export function discardStagedMedia(changed: readonly ChangedMedia[]): void {
-  for (const { data } of changed) dropData(data);
+  for (const { data } of changed) discardData(data);
 }
 
 /**
@@ -129,7 +129,7 @@ export function updateStoredSources(
     if (file) file.source = { type: 'ombrix', path, modified: version };
     if (file && fileState) {
       file.markSaved(fileState);
-      nameMissingFields(app, file, { format: 'wav', meta: true });
+      warnOfUnsupportedFields(app, file, { format: 'wav', meta: true });
     }
     reportStoredFile(app, path, file ?? null);
   }

@@ -2,9 +2,9 @@ import type { App } from '../../core/app';
 import { failureText } from '../../core/failure-text';
 import { fileExtension } from '../../core/file-names';
 import { videoExtensions } from '../../files/formats/file-types';
-import { withFreedRoom } from '../../files/no-room';
+import { retryWithFreedQuota } from '../../files/quota-error';
 import {
-  isNotThere,
+  isNotFound,
   joinPath,
   ombrixSdk,
   readCloudFile,
@@ -50,7 +50,7 @@ async function findVideo(entry: VideoEntry, findMedia: MediaPlaces['findMedia'])
 export async function detachDeletedVideo(session: SessionDocument): Promise<void> {
   const source = activeVideoSource(session);
   if (!source?.blob || !source.path) return;
-  const isDeleted = await statCloudPath(source.path).then(() => false, isNotThere);
+  const isDeleted = await statCloudPath(source.path).then(() => false, isNotFound);
   if (isDeleted) addVideoSource(session, { ...source, path: null });
 }
 
@@ -67,7 +67,7 @@ export async function saveSessionVideo(
   app.setStatus('Saving video...');
   const path = joinPath(folder, file);
   try {
-    await withFreedRoom(app, () => writeCloudFile(path, blob));
+    await retryWithFreedQuota(app, () => writeCloudFile(path, blob));
   } catch (error) {
     const text = `The session is saved, but not its video "${source.name}". Keep that file to insert it again.`;
     app.notify(`${text} ${failureText(error)}`, { error: true });

@@ -23,15 +23,15 @@ export function followSavedFile(app: App, document: AudioDocument): void {
 
 /**
  * Has sessions play what another tab has stored in the place of their own media. Where that is open as a file, they follow
- * it, once it has what is `arriving`.
+ * it, once it has what is `reloading`.
  */
-export function followStoredMedia(app: App, path: string, arriving = Promise.resolve()): void {
+export function followStoredMedia(app: App, path: string, reloading = Promise.resolve()): void {
   const file = app.documents.find(({ source }) => source.path === path);
   for (const session of app.documents.filter(isSession)) {
     for (const source of session.pool.values()) {
       if (source.stored?.path !== path || !isStored(source)) continue;
       const followsFile = file !== undefined && source.docId === file.id;
-      session.addPendingWork(followsFile ? arriving : playNewer(session, source, path));
+      session.addPendingWork(followsFile ? reloading : playNewer(session, source, path));
     }
   }
 }

@@ -1,17 +1,17 @@
 const storageKey = 'quavelle:closed-copies';
 
-/** Notes copies that the closing page wants no more. It has no time left to remove them itself. */
-export function leaveForRemoval(keys: readonly string[]): void {
+/** Queues copies for deletion by the next page, since a closing page has no time to delete them. */
+export function queueForDeletion(keys: readonly string[]): void {
   if (keys.length === 0) return;
   try {
     localStorage.setItem(storageKey, JSON.stringify([...readKeys(), ...keys]));
   } catch {
-    // They are offered for recovery, which does no harm.
+    // Harmless: they are offered for recovery.
   }
 }
 
-/** The copies that earlier pages have noted. Whoever asks removes them. */
-export function takeLeftCopies(): string[] {
+/** Returns and clears the queue. The caller deletes the copies. */
+export function takeDeletionQueue(): string[] {
   const keys = readKeys();
   if (keys.length > 0) localStorage.removeItem(storageKey);
   return keys;

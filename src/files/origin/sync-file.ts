@@ -1,33 +1,36 @@
-/** A file that takes the place of the one of its name when it is closed. */
-export interface NewFile {
-  /** Adds to its end. */
+/** A new file that replaces an existing one of the same name when it is closed. */
+export interface ReplacementFile {
+  /** Appends to the file. */
   write(part: string | Uint8Array<ArrayBuffer>): void;
   close(): Promise<void>;
   abort(): Promise<void>;
 }
 
-/** A file that a thread writes in place. The page's types know nothing of it. */
-export interface ThreadFile {
-  /** Returns how many of the bytes there was room for. */
+/** A `FileSystemSyncAccessHandle`, which only threads have. The types of the page lack it. */
+export interface SyncAccessHandle {
+  /** Returns the number of bytes written, which is lower if the disk is full. */
   write(bytes: Uint8Array, options: { at: number }): number;
   truncate(length: number): void;
-  /** Has all of it on the disk when it returns. */
+  /** Returns once all data is on the disk. */
   flush(): void;
   close(): void;
 }
 
-interface ThreadFileHandle extends FileSystemFileHandle {
-  createSyncAccessHandle(): Promise<ThreadFile>;
+interface SyncFileHandle extends FileSystemFileHandle {
+  createSyncAccessHandle(): Promise<SyncAccessHandle>;
   move(folder: FileSystemDirectoryHandle, name: string): Promise<void>;
 }
 
-/** While it is open, nobody else can write or remove it. */
-export async function openThreadFile(folder: FileSystemDirectoryHandle, name: string): Promise<ThreadFile> {
+/** Opens a file for synchronous writing. That locks it: it can't be written or deleted elsewhere. */
+export async function openSyncAccess(
+  folder: FileSystemDirectoryHandle,
+  name: string,
+): Promise<SyncAccessHandle> {
   const handle = await openHandle(folder, name);
   try {
     return await handle.createSyncAccessHandle();
   } catch (error) {
-    // A take that goes on after its thread has crashed is in it, and stays.
+    // Only deletes an empty file: another one is locked by a crashed thread, and contains a take.
     const isEmpty = await handle.getFile().then(
       ({ size }) => size === 0,
       () => false,
@@ -37,31 +40,34 @@ export async function openThreadFile(folder: FileSystemDirectoryHandle, name: st
   }
 }
 
-export function writeWhole(file: ThreadFile, bytes: Uint8Array, at: number): void {
+export function writeAll(file: SyncAccessHandle, bytes: Uint8Array, at: number): void {
   if (file.write(bytes, { at }) < bytes.length)
     throw new DOMException('The disk is full.', 'QuotaExceededError');
 }
 
-/** Fails where the browser has cleared all that is stored: Chromium never comes back from closing a file then. */
+/** Closes a file. Rejects if the browser has evicted it, since `close` would then never return in Chromium. */
 export async function closeFile(
   folder: FileSystemDirectoryHandle,
   name: string,
-  file: ThreadFile,
+  file: SyncAccessHandle,
 ): Promise<void> {
   await folder.getFileHandle(name);
   file.close();
 }
 
-/** Writes a file beside the old one and moves it there once it is whole. */
-export async function replaceInThread(folder: FileSystemDirectoryHandle, name: string): Promise<NewFile> {
+/** Writes a temporary file, and renames it to replace the old one when it is closed. */
+export async function createReplacement(
+  folder: FileSystemDirectoryHandle,
+  name: string,
+): Promise<ReplacementFile> {
   const newName = `${name}.new`;
-  const file = await openThreadFile(folder, newName);
+  const file = await openSyncAccess(folder, newName);
   file.truncate(0);
   let at = 0;
   return {
     write(part) {
       const bytes = typeof part === 'string' ? new TextEncoder().encode(part) : part;
-      writeWhole(file, bytes, at);
+      writeAll(file, bytes, at);
       at += bytes.length;
     },
     async close() {
@@ -76,13 +82,13 @@ export async function replaceInThread(folder: FileSystemDirectoryHandle, name: s
   };
 }
 
-/** Replaces a file by a text. */
+/** Writes or replaces a text file atomically. */
 export async function writeText(
   folder: FileSystemDirectoryHandle,
   name: string,
   text: string,
 ): Promise<void> {
-  const file = await replaceInThread(folder, name);
+  const file = await createReplacement(folder, name);
   try {
     file.write(text);
     await file.close();
@@ -92,6 +98,6 @@ export async function writeText(
   }
 }
 
-async function openHandle(folder: FileSystemDirectoryHandle, name: string): Promise<ThreadFileHandle> {
-  return (await folder.getFileHandle(name, { create: true })) as ThreadFileHandle;
+async function openHandle(folder: FileSystemDirectoryHandle, name: string): Promise<SyncFileHandle> {
+  return (await folder.getFileHandle(name, { create: true })) as SyncFileHandle;
 }
