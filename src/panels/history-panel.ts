@@ -1,8 +1,8 @@
 import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
+import { redrawWhileShown } from '../core/ui/animation-frames';
 import { confirmDialog } from '../core/ui/dialog';
 import { buildElement } from '../core/ui/element';
-import { redrawWhileShown } from '../core/ui/frames';
 import { buildIconButton } from '../core/ui/icon-button';
 import { createIcon } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';

@@ -1,8 +1,8 @@
 import type { App } from '../core/app';
 import { gainToDb } from '../core/decibels';
 import type { PanelInstance } from '../core/dock/panel';
+import { redrawWhileShown } from '../core/ui/animation-frames';
 import { buildElement } from '../core/ui/element';
-import { redrawWhileShown } from '../core/ui/frames';
 import { openContextMenu } from '../core/ui/menu';
 import './levels-panel.css';
 import { meterMenu } from './meter-commands';

@@ -19,9 +19,9 @@ import { createMarkerRow, markerFieldText } from './marker-rows';
 import { filterMarkerList, type MarkerColumn, markerListColumns } from './marker-table';
 import { redrawOnMarkerChange } from './redraw-on-marker-change';
 import './markers-panel.css';
+import { redrawBetweenTyping } from '../core/ui/table/redraw-between-typing';
 import { RowSelection } from '../core/ui/table/row-selection';
 import { type Sort, SortHeaders } from '../core/ui/table/sorting';
-import { redrawBetweenTyping } from '../core/ui/table/typing';
 
 /** A table of the active document's markers, which can be searched, selected and edited. */
 export function createMarkersPanel(app: App): PanelInstance {

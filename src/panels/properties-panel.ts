@@ -10,7 +10,7 @@ import { isComposing, stopTypingKeys } from '../core/ui/text-keys';
 import { timeFormatPrefKeys } from '../core/ui/time-format';
 import { bitDepthText, channelsText } from './audio-facts';
 import './properties-panel.css';
-import { redrawBetweenTyping } from '../core/ui/table/typing';
+import { redrawBetweenTyping } from '../core/ui/table/redraw-between-typing';
 import { buildPropertySection, makeSectionsCollapsible, propertySections } from './property-sections';
 
 /** The properties of the active document, in collapsible sections. */

@@ -1,6 +1,6 @@
 import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
-import { ignoreWhileRunning } from '../../core/ui/presses';
+import { ignoreWhileRunning } from '../../core/ui/ignore-while-running';
 
 /** Returns a button that opens the export settings. In narrow panels it only has an icon. */
 export function buildExportButton(editSettings: () => Promise<void>): HTMLButtonElement {

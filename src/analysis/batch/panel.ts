@@ -1,10 +1,10 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
 import { keepsFilesInBrowser } from '../../core/storage-place';
+import { oncePerFrame } from '../../core/ui/animation-frames';
 import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
 import { buildSelect } from '../../core/ui/form';
-import { oncePerFrame } from '../../core/ui/frames';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon, type IconName } from '../../core/ui/icons';
 import { RowSelection } from '../../core/ui/table/row-selection';

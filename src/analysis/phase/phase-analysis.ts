@@ -1,9 +1,9 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
+import { redrawWhileShown } from '../../core/ui/animation-frames';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
-import { redrawWhileShown } from '../../core/ui/frames';
 import '../analysis-panel.css';
 import { createTapClient } from '../tap';
 import { correlateNewest, formatSignedCorrelation } from './correlation';

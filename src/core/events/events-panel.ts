@@ -1,9 +1,9 @@
 import type { App } from '../app';
 import type { PanelInstance } from '../dock/panel';
 import { formatLocalTime } from '../local-time';
+import { redrawWhileShown } from '../ui/animation-frames';
 import { buildButton } from '../ui/button';
 import { buildElement } from '../ui/element';
-import { redrawWhileShown } from '../ui/frames';
 import { createIcon } from '../ui/icons';
 import { RowSelection } from '../ui/table/row-selection';
 import { type EventColumn, type EventEntry, eventTypes, type SortDirection, sortEvents } from './event-log';

@@ -9,8 +9,8 @@ import {
 } from '../shell/command-buttons';
 import { createEditorSwitch, displayButtons, toolButtons } from '../shell/tool-buttons';
 import { transportButtonBar } from '../shell/transport-buttons';
+import { redrawWhileShown } from '../ui/animation-frames';
 import { buildElement } from '../ui/element';
-import { redrawWhileShown } from '../ui/frames';
 import './button-panels.css';
 
 const buttonLook: CommandButtonOptions = { size: 18, className: 'tool-panel-btn' };

@@ -1,8 +1,8 @@
 import type { App } from '../app';
 import type { PanelInstance } from '../dock/panel';
 import { openTimeFormatMenu, playheadTimeText } from '../shell/playhead-time';
+import { redrawWhileShown } from '../ui/animation-frames';
 import { buildElement } from '../ui/element';
-import { redrawWhileShown } from '../ui/frames';
 import { neighbourTimeFormat, timeFormatPrefKeys, timeFormats } from '../ui/time-format';
 import './time-panel.css';
 

@@ -1,5 +1,5 @@
 import type { Prefs } from '../prefs';
-import { oncePerFrame } from '../ui/frames';
+import { oncePerFrame } from '../ui/animation-frames';
 import { buildThemeTokens, type ResolvedTheme, readBrightness, themeTokens } from './theme-colors';
 
 const darkModeQuery = globalThis.matchMedia?.('(prefers-color-scheme: dark)');

@@ -1,8 +1,8 @@
 import type { App } from '../app';
 import type { PanelInstance } from '../dock/panel';
 import type { AppDocument, EditorView } from '../documents/document';
+import { oncePerFrame } from '../ui/animation-frames';
 import { buildElement } from '../ui/element';
-import { oncePerFrame } from '../ui/frames';
 import { mainMenuSelector } from '../ui/menu';
 import './editor-stage.css';
 import { createEmptyStage } from './empty-stage';

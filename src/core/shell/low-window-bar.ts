@@ -1,6 +1,6 @@
 import type { App } from '../app';
+import { oncePerFrame } from '../ui/animation-frames';
 import { buildElement } from '../ui/element';
-import { oncePerFrame } from '../ui/frames';
 import './low-window-bar.css';
 import { createTransportBar } from './transport-bar';
 

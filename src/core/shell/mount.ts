@@ -1,8 +1,8 @@
 import type { App } from '../app';
 import { Dock } from '../dock/dock';
+import { oncePerFrame } from '../ui/animation-frames';
 import { revertCancelledSliders } from '../ui/controls/cancelled-sliders';
 import { buildElement } from '../ui/element';
-import { oncePerFrame } from '../ui/frames';
 import { announce } from '../ui/toast';
 import { createAppBar } from './app-bar';
 import { preventButtonFocus } from './button-focus';

@@ -1,8 +1,8 @@
 import type { App } from '../app';
 import type { AppDocument } from '../documents/document';
 import { freeStorage } from '../free-storage';
+import { oncePerFrame } from '../ui/animation-frames';
 import { formatBytes } from '../ui/byte-size';
-import { oncePerFrame } from '../ui/frames';
 
 /** The audio under the pointer in an editor: a level at a frame, and its channel if that is unambiguous. */
 export interface CursorData {

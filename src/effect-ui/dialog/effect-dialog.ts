@@ -1,10 +1,11 @@
 import { type AudioDocument, activeAudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { playOnSpace } from '../../core/shell/keyboard';
+import { beforeEachPress } from '../../core/ui/before-each-press';
 import { createTabs } from '../../core/ui/controls/tabs';
 import { type DialogButton, showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
-import { beforeEachPress, ignoreWhileRunning } from '../../core/ui/presses';
+import { ignoreWhileRunning } from '../../core/ui/ignore-while-running';
 import { initialRoute, rememberRoute } from '../../effects/channel-route';
 import type { EffectDefinition } from '../../effects/definition';
 import type { EffectValues } from '../../effects/params';

@@ -1,6 +1,6 @@
 import type { AppDocument } from '../../core/documents/document';
 import { activeSession } from '../../core/session';
-import { oncePerFrame } from '../../core/ui/frames';
+import { oncePerFrame } from '../../core/ui/animation-frames';
 import { makeChainEntry } from '../../effects/chain-entry';
 import { identityRouteFor } from '../../effects/channel-route';
 import { isRealtime } from '../../effects/registry';

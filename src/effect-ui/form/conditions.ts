@@ -1,4 +1,4 @@
-import { blockControlsIn } from '../../core/ui/controls/blocking';
+import { blockControlsIn } from '../../core/ui/controls/block-control';
 import type { EffectDialogContext } from '../editor';
 
 /** Enables the controls in an element only while the values fulfil a condition. Conditions can be nested. */

@@ -1,5 +1,5 @@
 import type { AudioDocument } from '../../audio/audio-document';
-import { blockControl } from '../../core/ui/controls/blocking';
+import { blockControl } from '../../core/ui/controls/block-control';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';

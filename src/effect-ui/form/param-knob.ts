@@ -1,4 +1,4 @@
-import { blockControl } from '../../core/ui/controls/blocking';
+import { blockControl } from '../../core/ui/controls/block-control';
 import { createKnob } from '../../core/ui/controls/knob';
 import { buildElement } from '../../core/ui/element';
 import { formatParam } from '../../effects/param-text';

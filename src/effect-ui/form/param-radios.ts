@@ -1,4 +1,4 @@
-import { blockControl } from '../../core/ui/controls/blocking';
+import { blockControl } from '../../core/ui/controls/block-control';
 import { buildElement } from '../../core/ui/element';
 import type { ChoiceParam, EffectValues } from '../../effects/params';
 import { coerceParam } from '../../effects/values';

@@ -1,4 +1,4 @@
-import { blockControl } from '../../core/ui/controls/blocking';
+import { blockControl } from '../../core/ui/controls/block-control';
 import { stepInRange } from '../../core/ui/controls/control-range';
 import type { HotNumber } from '../../core/ui/controls/hot-number';
 import { buildElement } from '../../core/ui/element';

@@ -1,4 +1,4 @@
-import { blockControl } from '../../core/ui/controls/blocking';
+import { blockControl } from '../../core/ui/controls/block-control';
 import { createSelect } from '../../core/ui/controls/select';
 import { buildElement } from '../../core/ui/element';
 import type { EffectBand, EffectLayout } from '../../effects/definition';

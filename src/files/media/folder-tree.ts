@@ -1,8 +1,8 @@
 import type { App } from '../../core/app';
 import { importsFolder, keepsFilesInBrowser } from '../../core/storage-place';
 import { buildElement } from '../../core/ui/element';
-import { activatesRow, keepSpaceForPlayback } from '../../core/ui/enter-only';
 import { createIcon, type IconName } from '../../core/ui/icons';
+import { activatesRow, keepSpaceForPlayback } from '../../core/ui/list-keys';
 import { rowForArrowKey } from '../../core/ui/table/row-selection';
 import { isCloudSignedIn, ombrixSdk } from '../sdk';
 import { localFolderRootPath, localFoldersSupported } from './local-folders';

@@ -1,6 +1,6 @@
+import { beforeEachPress } from '../../core/ui/before-each-press';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
-import { beforeEachPress } from '../../core/ui/presses';
 import { isTypingKey } from '../../core/ui/text-keys';
 import type { AssistantItemInfo } from '../../session/assistant/choices';
 import { getSettingPath, type SettingPath } from '../../session/assistant/setting-path';

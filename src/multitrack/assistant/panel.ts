@@ -1,8 +1,8 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
+import { redrawWhileShown } from '../../core/ui/animation-frames';
 import { buildButton } from '../../core/ui/button';
 import { buildElement } from '../../core/ui/element';
-import { redrawWhileShown } from '../../core/ui/frames';
 import { createIcon } from '../../core/ui/icons';
 import { announce } from '../../core/ui/toast';
 import { audioTypes } from '../../session/assistant/choices';

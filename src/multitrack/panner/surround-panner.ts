@@ -1,8 +1,8 @@
 import { formatDb } from '../../core/decibels';
+import { beforeEachPress } from '../../core/ui/before-each-press';
 import { createHotNumber } from '../../core/ui/controls/hot-number';
 import { onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
-import { beforeEachPress } from '../../core/ui/presses';
 import { buildSvg, setSvgAttributes, toSvgPoint } from '../../core/ui/svg';
 import type { SurroundSettings } from '../../engine/mix/graph';
 import {

@@ -1,8 +1,8 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
 import { activeSession } from '../../core/session';
+import { redrawWhileShown } from '../../core/ui/animation-frames';
 import { buildElement } from '../../core/ui/element';
-import { redrawWhileShown } from '../../core/ui/frames';
 import { findTrack } from '../../session/queries';
 import { createTrackMenu, setMenuOptions } from '../tracks/track-menu';
 import { createStereoPanner } from './stereo-panner';

@@ -1,8 +1,8 @@
 import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
 import { isSession } from '../../core/session';
+import { oncePerFrame } from '../../core/ui/animation-frames';
 import { buildElement } from '../../core/ui/element';
-import { oncePerFrame } from '../../core/ui/frames';
 import { createIcon } from '../../core/ui/icons';
 import type { SessionDocument } from '../../session/document';
 import { clipEnd } from '../../session/queries';

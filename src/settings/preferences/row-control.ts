@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import type { Prefs } from '../../core/prefs';
-import { blockControlsIn } from '../../core/ui/controls/blocking';
+import { blockControlsIn } from '../../core/ui/controls/block-control';
 import { buildElement } from '../../core/ui/element';
 import { readNumber } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';

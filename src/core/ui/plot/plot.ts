@@ -1,7 +1,7 @@
+import { oncePerFrame } from '../animation-frames';
 import { readCssVar } from '../colors';
 import { canvasLabelFont, fitCanvas } from '../crisp-canvas';
 import { buildElement } from '../element';
-import { oncePerFrame } from '../frames';
 import { PlotLabels, type PlotPoint } from './plot-labels';
 import './plot.css';
 

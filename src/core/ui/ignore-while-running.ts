@@ -1,13 +1,4 @@
 /**
- * Calls a handler before any other listener in the element gets a press or a key, for example to begin a new undo step.
- * Repeats of a held key belong to the same step.
- */
-export function beforeEachPress(el: HTMLElement, handler: () => void): void {
-  el.addEventListener('pointerdown', handler, true);
-  el.addEventListener('keydown', ({ repeat }) => repeat || handler(), true);
-}
-
-/**
  * Ignores further calls while the work is running, so that a double-click opens only one dialog that has to be loaded
  * first.
  */

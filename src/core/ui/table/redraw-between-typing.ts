@@ -1,4 +1,4 @@
-import { redrawWhileShown } from '../frames';
+import { redrawWhileShown } from '../animation-frames';
 
 /**
  * Like `redrawWhileShown`, but delays the redraw while someone types in a field of `el`, until the field loses the
