@@ -1,18 +1,18 @@
 import { buildElement } from './element';
-import { findLibraryGlyph } from './icon-set';
+import { findLibraryIcon } from './library-icons';
 import './icons.css';
-import { ownGlyphs } from './own-glyphs';
+import { programIcons } from './program-icons';
 
 /** The name of an icon of the program or of the library. Unknown names show a dashed square. */
 export type IconName = string;
 
 const svgNamespace = 'http://www.w3.org/2000/svg';
-const registered = new Map(Object.entries(ownGlyphs));
-const cachedIcons = new Map<IconName, SVGSVGElement>();
+const registered = new Map(Object.entries(programIcons));
+const templates = new Map<IconName, SVGSVGElement>();
 
 /** Creates an icon in the text colour. It is hidden from screen readers, so a button without a text needs a label. */
 export function createIcon(name: IconName, size = 16, className = ''): SVGSVGElement {
-  const icon = drawGlyph(name).cloneNode(true) as SVGSVGElement;
+  const icon = buildTemplate(name).cloneNode(true) as SVGSVGElement;
   icon.setAttribute('class', `icon ${className}`.trim());
   icon.setAttribute('width', String(size));
   icon.setAttribute('height', String(size));
@@ -24,10 +24,10 @@ export function createIcon(name: IconName, size = 16, className = ''): SVGSVGEle
  * Adds or replaces icons. Each is the SVG markup of its shapes on a square of 24 units; filled shapes have
  * `fill="currentColor" stroke="none"`.
  */
-export function registerIcons(glyphs: Record<IconName, string>): void {
-  for (const [name, shapes] of Object.entries(glyphs)) {
+export function registerIcons(icons: Record<IconName, string>): void {
+  for (const [name, shapes] of Object.entries(icons)) {
     registered.set(name, shapes);
-    cachedIcons.delete(name);
+    templates.delete(name);
   }
 }
 
@@ -44,16 +44,16 @@ export function createAppIcon(size = 24, className = ''): HTMLImageElement {
   });
 }
 
-function drawGlyph(name: IconName): SVGSVGElement {
-  let icon = cachedIcons.get(name);
+function buildTemplate(name: IconName): SVGSVGElement {
+  let icon = templates.get(name);
   if (!icon) {
     icon = document.createElementNS(svgNamespace, 'svg');
     icon.setAttribute('viewBox', '0 0 24 24');
     icon.setAttribute('aria-hidden', 'true');
     icon.setAttribute('focusable', 'false');
-    const shapes = registered.get(name) ?? findLibraryGlyph(name) ?? findLibraryGlyph('square-dashed')!;
+    const shapes = registered.get(name) ?? findLibraryIcon(name) ?? findLibraryIcon('square-dashed')!;
     icon.innerHTML = shapes.replace(/\s+(?=<|$)/g, '');
-    cachedIcons.set(name, icon);
+    templates.set(name, icon);
   }
   return icon;
 }

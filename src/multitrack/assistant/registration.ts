@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
-import { findLibraryGlyph } from '../../core/ui/icon-set';
 import { registerIcons } from '../../core/ui/icons';
+import { findLibraryIcon } from '../../core/ui/library-icons';
 
 const glyphs = [
   ['sa-dialogue', 'mic'],
@@ -10,7 +10,7 @@ const glyphs = [
 ] as const;
 
 export function registerSoundAssistant(app: App): void {
-  registerIcons(Object.fromEntries(glyphs.map(([name, glyph]) => [name, findLibraryGlyph(glyph)!])));
+  registerIcons(Object.fromEntries(glyphs.map(([name, glyph]) => [name, findLibraryIcon(glyph)!])));
   app.registerPanel({
     id: 'assistant',
     title: 'Sound Assistant',

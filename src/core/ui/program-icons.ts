@@ -18,7 +18,7 @@ const pointLens = '<circle cx="14" cy="11" r="5.5"/><path d="m18 15 4 4"/>';
 const fade = '<path d="M3 20h18M3 16.5C11 16 16.5 12 20.5 4"/>';
 
 /** The icons of the program: their shapes on a square of 24 units, stroked in the text colour. */
-export const ownGlyphs: Record<string, string> = {
+export const programIcons: Record<string, string> = {
   'mode-waveform': `${frame}<path d="M7 11v2M10.3 8v8M13.7 9.5v5M17 11v2"/>`,
   'mode-multitrack': `${frame}<path d="M3 12h18M7 8h5M12 16h5"/>`,
   'spectral-frequency': `${frame}<path d="M7 8.2h3M7 12h6M7 15.8h10"/>`,

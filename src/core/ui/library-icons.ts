@@ -18,6 +18,6 @@ const files = import.meta.glob<string>(
 );
 
 /** Returns the shapes of a library icon as SVG markup, or undefined if it isn't bundled. */
-export function findLibraryGlyph(name: string): string | undefined {
+export function findLibraryIcon(name: string): string | undefined {
   return /<svg[^>]*>(.*)<\/svg>/s.exec(files[`./${name}.svg`])?.[1];
 }
