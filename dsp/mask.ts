@@ -3,8 +3,8 @@ import { closeInstance, freeInstance, openInstance } from './kit/memory';
 import { SpectralFrame } from './kit/spectral-frame';
 
 /**
- * Writes what a time-frequency mask lets through of a channel. Column i of the mask holds the weights of all
- * bins around sample `first + i * hop`; where it is 0 all over, so is the output.
+ * Filters a channel by a time-frequency mask. Column i contains the weights of all bins around sample `first + i *
+ * hop`. Under columns of zeros, the output is exactly 0.
  */
 export function spec_mask_blend(
   samples: usize,
@@ -21,16 +21,16 @@ export function spec_mask_blend(
   const frame = new SpectralFrame(size, hop);
   const bins = frame.bins;
   for (let column = 0; column < columns; column++, mask = pointerTo(mask, bins)) {
-    if (isClosed(mask, bins)) continue;
+    if (isEmpty(mask, bins)) continue;
     const start = first + column * hop - size / 2;
-    frame.take(samples, length, start);
+    frame.transform(samples, length, start);
     for (let bin = 0; bin < bins; bin++) frame.scaleBin(bin, floatAt(mask, bin));
-    frame.add(out, length, start);
+    frame.overlapAdd(out, length, start);
   }
   freeInstance(closeInstance(frame));
 }
 
-function isClosed(weights: usize, bins: i32): bool {
+function isEmpty(weights: usize, bins: i32): bool {
   for (let bin = 0; bin < bins; bin++) {
     if (floatAt(weights, bin) != 0) return false;
   }

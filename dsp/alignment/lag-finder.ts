@@ -1,7 +1,7 @@
 import { clearFloats, floatAt, pointerTo, setFloat, sumLanes } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
-import { RunningSums } from '../kit/running-sums';
+import { PrefixSums } from '../kit/prefix-sums';
 
 const one = f32x4.splat(1);
 
@@ -44,9 +44,9 @@ export class LagFinder {
   /** The share of bins whose phases agree with the lag that was refined last, regardless of their power. */
   private agreement: f32 = 0;
   private correlation: usize;
-  private sums: RunningSums;
-  private sumsRe: RunningSums;
-  private sumsIm: RunningSums;
+  private sums: PrefixSums;
+  private sumsRe: PrefixSums;
+  private sumsIm: PrefixSums;
   /** The number of averaged frames, weighted like the averages. */
   private averagedFrames: f32 = 0;
   private searchedFrames: f32 = 0;
@@ -61,9 +61,9 @@ export class LagFinder {
     this.weightedIm = allocateFloats(row);
     this.weightedMagnitudes = allocateFloats(row);
     this.correlation = allocateFloats(largestSize);
-    this.sums = new RunningSums(row);
-    this.sumsRe = new RunningSums(row);
-    this.sumsIm = new RunningSums(row);
+    this.sums = new PrefixSums(row);
+    this.sumsRe = new PrefixSums(row);
+    this.sumsIm = new PrefixSums(row);
   }
 
   restart(): void {
@@ -144,9 +144,9 @@ export class LagFinder {
       turnIm = turnRe * stepIm + turnIm * stepRe;
       turnRe = next;
     }
-    this.sums.take(this.weightedMagnitudes, frames.bins);
-    this.sumsRe.take(re, frames.bins);
-    this.sumsIm.take(im, frames.bins);
+    this.sums.load(this.weightedMagnitudes, frames.bins);
+    this.sumsRe.load(re, frames.bins);
+    this.sumsIm.load(im, frames.bins);
     for (let bin = 0; bin < frames.bins; bin++) {
       const reach = 1 + bin / 16;
       const whole = max<f32>(this.sums.mean(bin, reach), 1e-20);
@@ -237,7 +237,7 @@ export class LagFinder {
 
 /** Approximates the square root of the overlap of two windows at a lag. */
 function windowOverlap(lag: i32, frames: OverlapAdd): f32 {
-  const part = <f32>lag / <f32>frames.span;
+  const part = <f32>lag / <f32>frames.synthesisLength;
   return 1 - 2.4 * part * part;
 }
 

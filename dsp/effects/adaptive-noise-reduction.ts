@@ -12,8 +12,8 @@ const broadband = 5;
 const fftSize = 6;
 const highQuality = 7;
 
-const smallest = 256;
-const largest = 8192;
+const minSize = 256;
+const maxSize = 8192;
 const transition: f32 = 6;
 
 /**
@@ -25,18 +25,18 @@ const transition: f32 = 6;
  */
 export class AdaptiveNoiseReduction extends NoiseEffect {
   constructor(rate: f32, channels: i32) {
-    super(rate, channels, smallest, largest);
+    super(rate, channels, minSize, maxSize);
   }
 
   protected frameSize(): i32 {
-    return frameSizeFrom(this.setting(fftSize), smallest, largest);
+    return frameSizeFrom(this.setting(fftSize), minSize, maxSize);
   }
 
   protected overlap(): i32 {
     return this.isOn(highQuality) ? 8 : 4;
   }
 
-  protected findNoise(frames: OverlapAdd, channel: i32): void {
+  protected estimateNoise(frames: OverlapAdd, channel: i32): void {
     // While only noise sounds, its level is below its median for half of the time.
     const share = min<f32>(0.5, max<f32>(0.02, this.value(noisiness) / 200));
     this.trackNoise(frames, channel, share, this.value(noiseFloor));
@@ -46,7 +46,7 @@ export class AdaptiveNoiseReduction extends NoiseEffect {
     gate.depth = this.value(reduceBy);
     gate.transition = transition;
     gate.threshold = this.value(threshold) - transition / 2;
-    gate.closing = this.closingStep(frames, this.value(decay) / 1000);
+    gate.maxClosing = this.closingStep(frames, this.value(decay) / 1000);
     gate.skirt = (this.value(broadband) * <f32>frames.size) / this.rate;
     gate.smoothing = this.isOn(highQuality) ? 1 : 0;
   }

@@ -77,7 +77,7 @@ export class CenterExtractor extends SpectralEffect {
     memory.fill(this.membershipsOf(frames), 0, this.membershipStride);
   }
 
-  changeSpectra(frames: OverlapAdd, _part: i32): void {
+  processSpectra(frames: OverlapAdd, _part: i32): void {
     if (this.channels < 2) return;
     this.writeRotations(frames);
     this.rotateRight(frames, 1);
@@ -168,7 +168,7 @@ export class CenterExtractor extends SpectralEffect {
   }
 
   private membershipsOf(frames: OverlapAdd): usize {
-    return frames.firstLane ? this.memberships + this.membershipStride : this.memberships;
+    return frames.firstState ? this.memberships + this.membershipStride : this.memberships;
   }
 
   /** The panning angle of the source, from 0 on the left to π / 2 on the right. */

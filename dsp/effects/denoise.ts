@@ -32,17 +32,17 @@ export class DeNoise extends NoiseEffect {
     this.output.rampToDecibels(this.value(gain), frames);
   }
 
-  protected findNoise(frames: OverlapAdd, channel: i32): void {
+  protected estimateNoise(frames: OverlapAdd, channel: i32): void {
     this.trackNoise(frames, channel, quietShare, 0);
   }
 
   protected setGate(gate: SpectralGate, frames: OverlapAdd): void {
     gate.depth = (this.value(amount) / 100) * fullDepth;
-    gate.closing = this.closingStep(frames, 0.3);
-    gate.keepTo(<i32>this.setting(focus), this.rate / <f32>size);
+    gate.maxClosing = this.closingStep(frames, 0.3);
+    gate.setRange(<i32>this.setting(focus), this.rate / <f32>size);
   }
 
-  protected removedShare(): f32 {
+  protected removedAmount(): f32 {
     return this.value(noiseOnly);
   }
 

@@ -13,8 +13,8 @@ const decay = 3;
 const autoGain = 4;
 
 /** The latency in samples, and the longest frame in seconds. Longer ones would blur syllables. */
-const lag = 2048;
-const longestFrame: f32 = 0.07;
+const totalLatency = 2048;
+const maxFrameSeconds: f32 = 0.07;
 const fullDepth: f32 = 30;
 /** The time in which a gain falls by 60 dB, in seconds: up to half of the amount, and at the full amount. */
 const slowClosing: f32 = 0.05;
@@ -28,7 +28,7 @@ const transition: f32 = 8;
 /** Auto Gain averages over these seconds, ignores quieter sound than this power, and adds at most 12 dB. */
 const levelSeconds: f32 = 2;
 const quietPower: f64 = 1e-5;
-const mostGain: f64 = 4;
+const maxGain: f64 = 4;
 
 /**
  * Kind 133: attenuates late reverberation, by 30 dB at the full amount. Auto Gain compensates the loss of level.
@@ -39,26 +39,27 @@ export class DeReverb extends NoiseEffect {
   private lines: StaticArray<DelayLine>;
   private output: Gain = new Gain();
   /** The average power of the last seconds, before and after the reduction. */
-  private before: f64 = quietPower;
-  private after: f64 = quietPower;
-  private lift: f32 = 1;
+  private inputPower: f64 = quietPower;
+  private outputPower: f64 = quietPower;
+  private autoGainFactor: f32 = 1;
 
   constructor(rate: f32, channels: i32) {
-    super(rate, channels, lag / 4, lag);
+    super(rate, channels, totalLatency / 4, totalLatency);
     this.tails = new StaticArray<ReverbTail>(2 * channels);
     this.lines = new StaticArray<DelayLine>(channels);
-    for (let lane = 0; lane < 2 * channels; lane++) this.tails[lane] = new ReverbTail(lag / 2 + 1);
-    for (let channel = 0; channel < channels; channel++) this.lines[channel] = new DelayLine(lag);
+    for (let state = 0; state < 2 * channels; state++)
+      this.tails[state] = new ReverbTail(totalLatency / 2 + 1);
+    for (let channel = 0; channel < channels; channel++) this.lines[channel] = new DelayLine(totalLatency);
   }
 
   protected frameSize(): i32 {
-    let size = lag;
-    while (size > lag / 4 && <f32>size > longestFrame * this.rate) size /= 2;
+    let size = totalLatency;
+    while (size > totalLatency / 4 && <f32>size > maxFrameSeconds * this.rate) size /= 2;
     return size;
   }
 
   latency(): i32 {
-    return lag;
+    return totalLatency;
   }
 
   clear(): void {
@@ -69,9 +70,9 @@ export class DeReverb extends NoiseEffect {
   protected restartFrames(frames: OverlapAdd): void {
     super.restartFrames(frames);
     for (let channel = 0; channel < this.channels; channel++)
-      this.tails[frames.firstLane + channel].restart();
-    this.before = quietPower;
-    this.after = quietPower;
+      this.tails[frames.firstState + channel].restart();
+    this.inputPower = quietPower;
+    this.outputPower = quietPower;
   }
 
   tune(frames: i32): void {
@@ -79,58 +80,58 @@ export class DeReverb extends NoiseEffect {
   }
 
   /** Later sound has left no tail yet. */
-  expectSpectra(_frames: OverlapAdd, _channel: i32): void {}
+  previewSpectra(_frames: OverlapAdd, _channel: i32): void {}
 
-  protected findNoise(frames: OverlapAdd, channel: i32): void {
+  protected estimateNoise(frames: OverlapAdd, channel: i32): void {
     const seconds = <f32>frames.hop / this.rate;
-    const tail = this.tails[frames.firstLane + channel];
-    tail.follow(this.powers, frames.bins, seconds, this.value(decay) / 1000, this.noise);
+    const tail = this.tails[frames.firstState + channel];
+    tail.update(this.powers, frames.bins, seconds, this.value(decay) / 1000, this.noise);
   }
 
   protected setGate(gate: SpectralGate, frames: OverlapAdd): void {
     gate.depth = (this.value(amount) / 100) * fullDepth;
     // In the upper half of the amount, gains also fall faster.
-    const haste = max<f32>(0, this.value(amount) / 50 - 1);
-    gate.closing = this.closingStep(frames, slowClosing + haste * (fastClosing - slowClosing));
+    const closingAmount = max<f32>(0, this.value(amount) / 50 - 1);
+    gate.maxClosing = this.closingStep(frames, slowClosing + closingAmount * (fastClosing - slowClosing));
     gate.threshold = 0;
     gate.transition = transition;
-    gate.keepTo(<i32>this.setting(focus), this.rate / <f32>frames.size);
+    gate.setRange(<i32>this.setting(focus), this.rate / <f32>frames.size);
   }
 
-  protected makeUp(gate: SpectralGate, frames: OverlapAdd, channel: i32): f32 {
+  protected makeupGain(gate: SpectralGate, frames: OverlapAdd, channel: i32): f32 {
     if (!this.isOn(autoGain)) return 1;
     if (channel == 0) {
-      this.lift = <f32>Math.sqrt(min(mostGain * mostGain, this.before / this.after));
+      this.autoGainFactor = <f32>Math.sqrt(min(maxGain * maxGain, this.inputPower / this.outputPower));
       const kept = Math.exp(-(<f64>frames.hop) / (levelSeconds * this.rate));
-      this.before = quietPower + kept * (this.before - quietPower);
-      this.after = quietPower + kept * (this.after - quietPower);
+      this.inputPower = quietPower + kept * (this.inputPower - quietPower);
+      this.outputPower = quietPower + kept * (this.outputPower - quietPower);
     }
     for (let bin = 0; bin < frames.bins; bin++) {
       const power = floatAt(this.powers, bin);
       const factor = floatAt(gate.gains, bin);
-      this.before += power;
-      this.after += power * factor * factor;
+      this.inputPower += power;
+      this.outputPower += power * factor * factor;
     }
-    return this.lift;
+    return this.autoGainFactor;
   }
 
   render(samples: usize, stride: usize, frames: i32): void {
     super.render(samples, stride, frames);
-    this.holdBack(samples, stride, frames);
+    this.delayOutput(samples, stride, frames);
     this.output.applyToChannels(samples, stride, this.channels, frames);
   }
 
-  private holdBack(samples: usize, stride: usize, frames: i32): void {
-    const most = this.frameSize();
-    const rest = lag - most;
-    if (rest == 0) return;
+  private delayOutput(samples: usize, stride: usize, frames: i32): void {
+    const frameSize = this.frameSize();
+    const remainingDelay = totalLatency - frameSize;
+    if (remainingDelay == 0) return;
     for (let done = 0; done < frames; ) {
-      const count = min(most, frames - done);
+      const count = min(frameSize, frames - done);
       for (let channel = 0; channel < this.channels; channel++) {
         const sound = pointerTo(samples + <usize>channel * stride, done);
         const line = this.lines[channel];
         line.write(sound, count);
-        line.read(sound, rest + count, count);
+        line.read(sound, remainingDelay + count, count);
       }
       done += count;
     }

@@ -26,7 +26,7 @@ export class HissReduction extends CapturedNoiseEffect {
     super(rate, channels, fftSize, precision);
   }
 
-  protected findNoise(frames: OverlapAdd, channel: i32): void {
+  protected estimateNoise(frames: OverlapAdd, channel: i32): void {
     if (this.tableLength(min(channel, 1)) < 2) this.trackNoise(frames, channel, quietShare, 0);
     else copyFloats(this.noise, this.capturedNoise(frames, channel), frames.bins);
   }
@@ -43,7 +43,7 @@ export class HissReduction extends CapturedNoiseEffect {
       true,
     );
     // In longer windows, each bin contains less of the noise.
-    const density = f32x4.splat(<f32>(10 * Math.log10(capturedSize / <f32>frames.span)));
+    const density = f32x4.splat(<f32>(10 * Math.log10(capturedSize / <f32>frames.synthesisLength)));
     const two = f32x4.splat(2);
     for (let at = out, end = pointerTo(out, frames.bins); at < end; at += 16) {
       v128.store(at, decibelsToGains(f32x4.mul(two, f32x4.add(v128.load(at), density))));
@@ -52,11 +52,11 @@ export class HissReduction extends CapturedNoiseEffect {
 
   protected setGate(gate: SpectralGate, frames: OverlapAdd): void {
     gate.depth = this.value(reduceBy);
-    gate.closing = this.closingStep(frames, decaySeconds(this.value(decay)));
+    gate.maxClosing = this.closingStep(frames, decaySeconds(this.value(decay)));
     this.openAround(gate, margin + this.value(noiseFloor), this.value(transition));
   }
 
-  protected removedShare(): f32 {
+  protected removedAmount(): f32 {
     return this.value(hissOnly);
   }
 }

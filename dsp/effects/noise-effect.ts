@@ -6,8 +6,8 @@ import { NoiseFloor } from '../noise/noise-floor';
 import { SpectralGate } from '../noise/spectral-gate';
 import { SpectralEffect } from './spectral-effect';
 
-const leastPower = f32x4.splat(1e-20);
-const mostPower = f32x4.splat(1e12);
+const minPower = f32x4.splat(1e-20);
+const maxPower = f32x4.splat(1e12);
 
 /** The base of noise reduction by spectral gating. Kernels provide the noise and the settings of the gate. */
 export abstract class NoiseEffect extends SpectralEffect {
@@ -20,49 +20,49 @@ export abstract class NoiseEffect extends SpectralEffect {
   private gates: StaticArray<SpectralGate>;
   private floors: StaticArray<NoiseFloor>;
 
-  constructor(rate: f32, channels: i32, smallest: i32, largest: i32) {
-    super(rate, channels, smallest, largest, channels);
-    const bins = largest / 2 + 1;
+  constructor(rate: f32, channels: i32, minSize: i32, maxSize: i32) {
+    super(rate, channels, minSize, maxSize, channels);
+    const bins = maxSize / 2 + 1;
     this.powers = allocateFloats(bins + 3);
     this.levels = allocateFloats(bins + 3);
     this.noise = allocateFloats(bins + 3);
     this.gates = new StaticArray<SpectralGate>(2 * channels);
     this.floors = new StaticArray<NoiseFloor>(2 * channels);
-    for (let lane = 0; lane < 2 * channels; lane++) {
-      this.gates[lane] = new SpectralGate(bins);
-      this.floors[lane] = new NoiseFloor(bins);
+    for (let state = 0; state < 2 * channels; state++) {
+      this.gates[state] = new SpectralGate(bins);
+      this.floors[state] = new NoiseFloor(bins);
     }
   }
 
   /** Writes the power of the noise in each bin of a channel. */
-  protected abstract findNoise(frames: OverlapAdd, channel: i32): void;
+  protected abstract estimateNoise(frames: OverlapAdd, channel: i32): void;
 
   /** Sets how the bins of a channel open and close. */
   protected abstract setGate(gate: SpectralGate, frames: OverlapAdd): void;
 
   /** From 0, which outputs the cleaned sound, to 1, which outputs only the removed noise. */
-  protected removedShare(): f32 {
+  protected removedAmount(): f32 {
     return 0;
   }
 
   /** A make-up gain for the frame of one channel, called once its gains are known. */
-  protected makeUp(_gate: SpectralGate, _frames: OverlapAdd, _channel: i32): f32 {
+  protected makeupGain(_gate: SpectralGate, _frames: OverlapAdd, _channel: i32): f32 {
     return 1;
   }
 
   protected restartFrames(frames: OverlapAdd): void {
     for (let channel = 0; channel < this.channels; channel++) {
-      this.gates[frames.firstLane + channel].restart();
-      this.floors[frames.firstLane + channel].restart();
+      this.gates[frames.firstState + channel].restart();
+      this.floors[frames.firstState + channel].restart();
     }
   }
 
   /** Estimates the noise during playback by a `NoiseFloor`, raised by `offset` dB. */
   protected trackNoise(frames: OverlapAdd, channel: i32, share: f32, offset: f32): void {
-    const floor = this.floors[frames.firstLane + channel];
+    const floor = this.floors[frames.firstState + channel];
     const seconds = <f32>frames.hop / this.rate;
-    const overlap = <f32>frames.span / <f32>frames.hop;
-    if (!frames.isPartial) floor.follow(this.powers, this.levels, frames.bins, seconds, overlap, share);
+    const overlap = <f32>frames.synthesisLength / <f32>frames.hop;
+    if (!frames.isPartial) floor.update(this.powers, this.levels, frames.bins, seconds, overlap, share);
     floor.write(this.noise, frames.bins, share, offset);
   }
 
@@ -80,16 +80,16 @@ export abstract class NoiseEffect extends SpectralEffect {
     return (60 * <f32>frames.hop) / (this.rate * max<f32>(seconds, 0.0001));
   }
 
-  expectSpectra(frames: OverlapAdd, channel: i32): void {
-    this.findGains(frames, channel);
+  previewSpectra(frames: OverlapAdd, channel: i32): void {
+    this.computeGains(frames, channel);
   }
 
-  changeSpectra(frames: OverlapAdd, channel: i32): void {
-    const gate = this.findGains(frames, channel);
+  processSpectra(frames: OverlapAdd, channel: i32): void {
+    const gate = this.computeGains(frames, channel);
     const re = frames.re(channel);
     const im = frames.im(channel);
-    const removed = this.removedShare();
-    const factor = this.makeUp(gate, frames, channel);
+    const removed = this.removedAmount();
+    const factor = this.makeupGain(gate, frames, channel);
     const offset = f32x4.splat(factor * removed);
     const share = f32x4.splat(factor * (1 - 2 * removed));
     for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
@@ -99,7 +99,7 @@ export abstract class NoiseEffect extends SpectralEffect {
     }
   }
 
-  private findGains(frames: OverlapAdd, channel: i32): SpectralGate {
+  private computeGains(frames: OverlapAdd, channel: i32): SpectralGate {
     const re = frames.re(channel);
     const im = frames.im(channel);
     const size = pointerTo(0, frames.bins);
@@ -108,21 +108,21 @@ export abstract class NoiseEffect extends SpectralEffect {
       const x = v128.load(re + at);
       const y = v128.load(im + at);
       const power = f32x4.mul(f32x4.add(f32x4.mul(x, x), f32x4.mul(y, y)), scale);
-      v128.store(this.powers + at, f32x4.pmin(mostPower, power));
+      v128.store(this.powers + at, f32x4.pmin(maxPower, power));
       v128.store(this.levels + at, powersToDecibels(power));
     }
-    this.findNoise(frames, channel);
+    this.estimateNoise(frames, channel);
     for (let at: usize = 0; at < size; at += 16) {
-      v128.store(this.noise + at, f32x4.pmax(leastPower, v128.load(this.noise + at)));
+      v128.store(this.noise + at, f32x4.pmax(minPower, v128.load(this.noise + at)));
     }
     // The first bin is real, not complex, and has a higher variance than others. The window spreads it to the second.
     setFloat(this.noise, 0, floatAt(this.noise, 0) * 2.5);
     setFloat(this.noise, 1, floatAt(this.noise, 1) * 2.5);
 
-    const gate = this.gates[frames.firstLane + channel];
-    gate.overlap = frames.span / frames.hop;
+    const gate = this.gates[frames.firstState + channel];
+    gate.overlap = frames.synthesisLength / frames.hop;
     this.setGate(gate, frames);
-    gate.follow(this.powers, this.noise, frames.bins);
+    gate.update(this.powers, this.noise, frames.bins);
     return gate;
   }
 }

@@ -25,7 +25,7 @@ export class NoiseReduction extends CapturedNoiseEffect {
     super(rate, channels, fftSize, precision);
   }
 
-  protected findNoise(frames: OverlapAdd, channel: i32): void {
+  protected estimateNoise(frames: OverlapAdd, channel: i32): void {
     if (this.hasPrint()) copyFloats(this.noise, this.capturedNoise(frames, channel), frames.bins);
     else clearFloats(this.noise, frames.bins);
   }
@@ -38,11 +38,11 @@ export class NoiseReduction extends CapturedNoiseEffect {
     const share = this.value(reduction) / 100;
     gate.depth = this.hasPrint() ? share * this.value(reduceBy) : 0;
     gate.smoothing = <i32>this.setting(smoothing);
-    gate.closing = this.closingStep(frames, decaySeconds(this.value(decay)));
+    gate.maxClosing = this.closingStep(frames, decaySeconds(this.value(decay)));
     this.openAround(gate, 6 * share, this.value(transition));
   }
 
-  protected removedShare(): f32 {
+  protected removedAmount(): f32 {
     return this.value(noiseOnly);
   }
 

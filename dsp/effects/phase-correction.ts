@@ -52,8 +52,8 @@ export class PhaseCorrection extends SpectralEffect {
     this.delays = new StaticArray<FractionalDelay>(2 * channels);
     const weights = new FractionalDelayWeights();
     for (let set = 0; set < 2; set++) this.finders[set] = new LagFinder(maxSize / 2);
-    for (let lane = 0; lane < 2 * channels; lane++) {
-      this.delays[lane] = new FractionalDelay(rate, weights, maxSize, updateInterval);
+    for (let state = 0; state < 2 * channels; state++) {
+      this.delays[state] = new FractionalDelay(rate, weights, maxSize, updateInterval);
     }
   }
 
@@ -77,7 +77,7 @@ export class PhaseCorrection extends SpectralEffect {
     this.elapsed[set] = 0;
     this.levels.fill(quietPower);
     for (let channel = 0; channel < this.channels; channel++) {
-      this.delays[frames.firstLane + channel].restart(this.delayOf(set, channel));
+      this.delays[frames.firstState + channel].restart(this.delayOf(set, channel));
     }
   }
 
@@ -98,11 +98,11 @@ export class PhaseCorrection extends SpectralEffect {
     }
   }
 
-  expectSpectra(frames: OverlapAdd, part: i32): void {
-    if (part == 0) this.changeSpectra(frames, part);
+  previewSpectra(frames: OverlapAdd, part: i32): void {
+    if (part == 0) this.processSpectra(frames, part);
   }
 
-  changeSpectra(frames: OverlapAdd, part: i32): void {
+  processSpectra(frames: OverlapAdd, part: i32): void {
     if (this.channels < 2) return;
     const finder = this.finders[this.setOf(frames)];
     if (part == 0) {
@@ -118,7 +118,7 @@ export class PhaseCorrection extends SpectralEffect {
   }
 
   private setOf(frames: OverlapAdd): i32 {
-    return frames.firstLane > 0 ? 1 : 0;
+    return frames.firstState > 0 ? 1 : 0;
   }
 
   /** The delay of a channel behind the frames of a set, in samples. */

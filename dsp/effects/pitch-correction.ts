@@ -120,11 +120,11 @@ export class PitchCorrection extends SpectralEffect {
     this.corrections[0] = this.correction;
   }
 
-  changeSpectra(frames: OverlapAdd, part: i32): void {
+  processSpectra(frames: OverlapAdd, part: i32): void {
     const shift = this.shiftOf(frames);
     if (part == 0) return shift.analyze(frames);
     // The centre of a long frame is older than that of the sound whose pitch was detected.
-    const ago = max(0, (frames.span - this.window + this.stepFrames) / (2 * this.stepFrames));
+    const ago = max(0, (frames.synthesisLength - this.window + this.stepFrames) / (2 * this.stepFrames));
     shift.shift(frames, <f32>Math.pow(2, this.corrections[min(stepsPerWindow - 1, ago)] / 12), false);
   }
 
@@ -136,6 +136,6 @@ export class PitchCorrection extends SpectralEffect {
   }
 
   private shiftOf(frames: OverlapAdd): SpectralPitchShifter {
-    return this.shifts[frames.firstLane == 0 ? 0 : 1];
+    return this.shifts[frames.firstState == 0 ? 0 : 1];
   }
 }

@@ -41,10 +41,10 @@ export class PitchShifter extends SpectralEffect {
 
   latency(): i32 {
     const delayRange = this.delayRange();
-    return delayRange > 0 ? spliceLatency(delayRange) : this.lag();
+    return delayRange > 0 ? spliceLatency(delayRange) : this.frameLatency();
   }
 
-  protected lag(): i32 {
+  protected frameLatency(): i32 {
     return pitchFrameSize(this.rate, this.setting(precision));
   }
 
@@ -54,7 +54,7 @@ export class PitchShifter extends SpectralEffect {
   }
 
   protected overlap(): i32 {
-    return this.frameSize() > this.lag() ? 5 : 6;
+    return this.frameSize() > this.frameLatency() ? 5 : 6;
   }
 
   private delayRange(): f32 {
@@ -83,7 +83,7 @@ export class PitchShifter extends SpectralEffect {
     this.splicingShifters[set].process(samples, stride, frames, this.ratio(), overlap);
   }
 
-  changeSpectra(frames: OverlapAdd, part: i32): void {
+  processSpectra(frames: OverlapAdd, part: i32): void {
     const shift = this.shiftOf(frames);
     if (part == 0) shift.analyze(frames);
     else shift.shift(frames, this.ratio(), this.isOn(formants));
@@ -95,6 +95,6 @@ export class PitchShifter extends SpectralEffect {
   }
 
   private shiftOf(frames: OverlapAdd): SpectralPitchShifter {
-    return this.spectralShifters[frames.firstLane == 0 ? 0 : 1];
+    return this.spectralShifters[frames.firstState == 0 ? 0 : 1];
   }
 }

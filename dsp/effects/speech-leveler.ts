@@ -32,13 +32,13 @@ const headStart: f64 = 0.2;
 
 /** When speech resumes, its former gain returns with this time constant, in seconds. Higher: the first syllable is soft. */
 const resumeSeconds: f64 = 0.02;
-/** The intervals in which it does. */
+/** The number of intervals in which it returns. */
 const resumeIntervals: i32 = 15;
 
 /** When a loud word follows soft ones, their boost doesn't take it over full scale. In ms. */
 const peakRelease: f32 = 200;
 
-/** Kind 36: brings speech to a target level as somebody with a hand on the fader would. */
+/** Kind 36: brings speech to a target level by automatic gain riding. */
 export class SpeechLeveler extends StereoEffect {
   private detector: StereoDetector = new StereoDetector(this.rate);
   private gate: Expander = new Expander(this.rate);
@@ -56,8 +56,8 @@ export class SpeechLeveler extends StereoEffect {
   private elapsed: i32 = 0;
   /** Intervals since the last long pause in which the former gain has returned. */
   private resumed: i32 = 0;
-  /** Frames until the gain is thought over. */
-  private rest: i32 = 0;
+  /** Frames until the next update of the gain. */
+  private framesLeft: i32 = 0;
 
   clear(): void {
     this.detector.restart();
@@ -75,7 +75,7 @@ export class SpeechLeveler extends StereoEffect {
     this.isPausing = false;
     this.elapsed = 0;
     this.resumed = 0;
-    this.rest = this.interval;
+    this.framesLeft = this.interval;
   }
 
   tune(frames: i32): void {
@@ -88,7 +88,7 @@ export class SpeechLeveler extends StereoEffect {
 
   protected renderStereo(left: usize, right: usize, frames: i32): void {
     while (frames > 0) {
-      const count = min(frames, this.rest);
+      const count = min(frames, this.framesLeft);
       this.detector.measure(left, right, count);
       if (!this.gate.amount.isConstantAt(0)) this.gate.process(left, right, this.detector, count);
       this.level.applyToChannels(left, right - left, 2, count);
@@ -96,8 +96,8 @@ export class SpeechLeveler extends StereoEffect {
         this.peakDetector.measure(left, right, count);
         this.peaks.process(left, right, this.peakDetector, count);
       }
-      this.rest -= count;
-      if (this.rest == 0) this.ride();
+      this.framesLeft -= count;
+      if (this.framesLeft == 0) this.ride();
       left = pointerTo(left, count);
       right = pointerTo(right, count);
       frames -= count;
@@ -108,21 +108,21 @@ export class SpeechLeveler extends StereoEffect {
     return max(1, <i32>(this.rate / <f32>levelsPerSecond));
   }
 
-  /** Decides where the gain goes until it is called again. */
+  /** Updates the gain for the next interval. */
   private ride(): void {
-    const aim = clamp(this.setting(target), -40, 0);
-    const background = aim - clamp(this.setting(dynamicRange), 10, 80);
+    const targetLevel = clamp(this.setting(target), -40, 0);
+    const background = targetLevel - clamp(this.setting(dynamicRange), 10, 80);
     const gateFloor = this.isOn(gateOn) ? clamp(this.setting(gateThreshold), -80, -20) : -200;
     const floor = this.isOn(boostLow) ? gateFloor : max(gateFloor, background);
-    this.speech.take(this.detector.input.latest, floor);
-    if (this.speech.pauseSeconds < holdSeconds) this.follow(this.gainFor(aim));
+    this.speech.add(this.detector.input.latest, floor);
+    if (this.speech.pauseSeconds < holdSeconds) this.followSpeech(this.gainFor(targetLevel));
     else this.pause();
-    this.rest = this.interval;
-    this.level.rampToDecibels(<f32>this.gain, this.rest);
-    this.peaks.amount.rampTo(<f32>Math.max(0, Math.min(1, this.gain)), this.rest);
+    this.framesLeft = this.interval;
+    this.level.rampToDecibels(<f32>this.gain, this.framesLeft);
+    this.peaks.amount.rampTo(<f32>Math.max(0, Math.min(1, this.gain)), this.framesLeft);
   }
 
-  private follow(wanted: f64): void {
+  private followSpeech(target: f64): void {
     this.isPausing = false;
     this.elapsed++;
     // Softer sound may be a breath or another speaker, for whom the gain moves slowly.
@@ -130,9 +130,9 @@ export class SpeechLeveler extends StereoEffect {
       this.resumed++;
       const lowest = Math.min(0, Math.min(this.gain, this.formerGain));
       const highest = Math.max(0, Math.max(this.gain, this.formerGain));
-      this.moveTo(Math.max(lowest, Math.min(highest, wanted)), resumeSeconds);
+      this.smoothGain(Math.max(lowest, Math.min(highest, target)), resumeSeconds);
     }
-    this.rideTo(wanted);
+    this.rideTo(target);
   }
 
   private pause(): void {
@@ -145,17 +145,20 @@ export class SpeechLeveler extends StereoEffect {
     this.rideTo(0);
   }
 
-  private rideTo(wanted: f64): void {
-    const time = clamp(this.setting(wanted < this.gain ? attack : release), 10, 10000) / 1000;
-    this.moveTo(wanted, Math.min(time, headStart + <f64>this.elapsed / levelsPerSecond));
+  private rideTo(target: f64): void {
+    const time = clamp(this.setting(target < this.gain ? attack : release), 10, 10000) / 1000;
+    this.smoothGain(target, Math.min(time, headStart + <f64>this.elapsed / levelsPerSecond));
   }
 
-  private moveTo(wanted: f64, seconds: f64): void {
-    this.gain += (wanted - this.gain) * (1 - Math.exp(-1 / (seconds * levelsPerSecond)));
+  private smoothGain(target: f64, seconds: f64): void {
+    this.gain += (target - this.gain) * (1 - Math.exp(-1 / (seconds * levelsPerSecond)));
   }
 
-  private gainFor(aim: f64): f64 {
-    const way = (aim - this.speech.level) * clamp(this.setting(amount) / 100, 0, 1);
-    return Math.max(-clamp(this.setting(maxCut), 0, 36), Math.min(clamp(this.setting(maxBoost), 0, 36), way));
+  private gainFor(targetLevel: f64): f64 {
+    const gain = (targetLevel - this.speech.level) * clamp(this.setting(amount) / 100, 0, 1);
+    return Math.max(
+      -clamp(this.setting(maxCut), 0, 36),
+      Math.min(clamp(this.setting(maxBoost), 0, 36), gain),
+    );
   }
 }

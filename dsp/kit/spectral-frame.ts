@@ -32,17 +32,17 @@ export class SpectralFrame {
   }
 
   /** Transforms the frame from `start` on, which may lie partly outside the `length` samples. */
-  take(samples: usize, length: i32, start: i32): void {
+  transform(samples: usize, length: i32, start: i32): void {
     for (let i = 0; i < this.size; i++) {
-      const place = start + i;
-      const sample = place >= 0 && place < length ? floatAt(samples, place) : 0;
+      const position = start + i;
+      const sample = position >= 0 && position < length ? floatAt(samples, position) : 0;
       setFloat(this.frame, i, isFinite(sample) ? sample * floatAt(this.window, i) : 0);
     }
     this.fft.forward(this.frame, this.re, this.im);
   }
 
   /** Writes the magnitude of each bin. */
-  writeSizes(out: usize): void {
+  writeMagnitudes(out: usize): void {
     for (let bin = 0; bin < this.bins; bin++) setFloat(out, bin, sqrt(this.power(bin)));
   }
 
@@ -58,7 +58,7 @@ export class SpectralFrame {
   }
 
   /** Transforms the frame back and adds it to a channel. */
-  add(out: usize, length: i32, start: i32): void {
+  overlapAdd(out: usize, length: i32, start: i32): void {
     this.fft.inverse(this.re, this.im, this.frame);
     for (let i = max(0, -start), end = min(this.size, length - start); i < end; i++) {
       const part = floatAt(this.frame, i) * floatAt(this.window, i) * this.scale;

@@ -14,13 +14,13 @@ const breathSeconds: f64 = 0.3;
 /** Measures the level of speech without its pauses. */
 export class SpeechLevel {
   private power: f64 = 0;
-  private heard: i32 = 0;
-  private pause: i32 = levelsPerSecond;
+  private speechCount: i32 = 0;
+  private pauseCount: i32 = levelsPerSecond;
 
   restart(): void {
     this.power = 0;
-    this.heard = 0;
-    this.pause = levelsPerSecond;
+    this.speechCount = 0;
+    this.pauseCount = levelsPerSecond;
   }
 
   /** In dB. */
@@ -30,26 +30,26 @@ export class SpeechLevel {
 
   /** Whether the present speaker was measured for a second, which is longer than a breath. */
   get isKnown(): bool {
-    return this.heard >= levelsPerSecond;
+    return this.speechCount >= levelsPerSecond;
   }
 
   /** Seconds since the last sound of speech. */
   get pauseSeconds(): f64 {
-    return <f64>this.pause / levelsPerSecond;
+    return <f64>this.pauseCount / levelsPerSecond;
   }
 
   /** Adds a level, in dB. Speech is never below `floor`. */
-  take(level: f64, floor: f64): void {
+  add(level: f64, floor: f64): void {
     const depth = pauseDepth + pauseDepthPerSecond * this.pauseSeconds;
-    if (level < floor || (this.heard > 0 && level < this.level - depth)) {
-      this.pause++;
+    if (level < floor || (this.speechCount > 0 && level < this.level - depth)) {
+      this.pauseCount++;
       return;
     }
     // A softer speaker has taken over.
-    if (level < this.level - pauseDepth && this.pauseSeconds > breathSeconds) this.heard = 0;
-    this.pause = 0;
-    this.heard++;
-    const share = Math.max(1 / <f64>this.heard, 1 / (meanSeconds * levelsPerSecond));
+    if (level < this.level - pauseDepth && this.pauseSeconds > breathSeconds) this.speechCount = 0;
+    this.pauseCount = 0;
+    this.speechCount++;
+    const share = Math.max(1 / <f64>this.speechCount, 1 / (meanSeconds * levelsPerSecond));
     this.power += share * (Math.pow(10, level / 10) - this.power);
   }
 }

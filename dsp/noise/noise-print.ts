@@ -2,10 +2,10 @@ import { powersToDecibels } from '../kit/decibels';
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
-import { RunningSums } from '../kit/running-sums';
+import { PrefixSums } from '../kit/prefix-sums';
 
 const header = 4;
-const largestSize = 65536;
+const maxSize = 65536;
 
 /** A bin is a tone if its level exceeds the mean around it by more than this, in dB. */
 const toneHeight: f32 = 7;
@@ -22,9 +22,9 @@ const averagedBins = 3;
  */
 export class NoisePrintReader {
   /** The powers of the noise without tones, and of the tones alone. */
-  private noise: usize = allocateFloats(largestSize / 2 + 4);
-  private tones: usize = allocateFloats(largestSize / 2 + 4);
-  private sums: RunningSums = new RunningSums(largestSize / 2 + 1);
+  private noise: usize = allocateFloats(maxSize / 2 + 4);
+  private tones: usize = allocateFloats(maxSize / 2 + 4);
+  private sums: PrefixSums = new PrefixSums(maxSize / 2 + 1);
 
   /** Writes the power of a channel's noise in each bin of `frames`. */
   write(out: usize, frames: OverlapAdd, rate: f32, print: usize, channel: i32): void {
@@ -32,45 +32,45 @@ export class NoisePrintReader {
     const printRate = floatAt(print, 2);
     const bins = <i32>floatAt(print, 3);
     const row = header + min(channel, <i32>floatAt(print, 1) - 1) * bins;
-    this.separate(pointerTo(print, row), bins);
+    this.separateTones(pointerTo(print, row), bins);
 
-    const scale = (rate * size) / (<f32>frames.span * printRate);
+    const scale = (rate * size) / (<f32>frames.synthesisLength * printRate);
     const step = (rate * size) / (<f32>frames.size * printRate);
-    const reach = <i32>(step / 2);
+    const radius = <i32>(step / 2);
     let slope: f32 = 0;
     for (let bin = 0; bin < frames.bins; bin++) {
       // Above the range of the print, its last bin is repeated.
-      const place = min(bins - 1, <i32>nearest(<f32>bin * step));
-      slope = max(slope * toneSlope, this.toneNear(place, reach, bins));
-      setFloat(out, bin, max(slope, this.sums.mean(place, max(averagedBins, reach)) * scale));
+      const position = min(bins - 1, <i32>nearest(<f32>bin * step));
+      slope = max(slope * toneSlope, this.peakToneNear(position, radius, bins));
+      setFloat(out, bin, max(slope, this.sums.mean(position, max(averagedBins, radius)) * scale));
     }
     for (let bin = frames.bins - 1; bin >= 0; bin--) {
-      const place = min(bins - 1, <i32>nearest(<f32>bin * step));
-      slope = max(slope * toneSlope, this.toneNear(place, reach, bins));
+      const position = min(bins - 1, <i32>nearest(<f32>bin * step));
+      slope = max(slope * toneSlope, this.peakToneNear(position, radius, bins));
       setFloat(out, bin, max(slope, floatAt(out, bin)));
     }
   }
 
   /** Separates tones from noise. */
-  private separate(powers: usize, bins: i32): void {
+  private separateTones(powers: usize, bins: i32): void {
     for (let bin = 0; bin < bins; bin += 4) {
       v128.store(pointerTo(this.tones, bin), powersToDecibels(v128.load(pointerTo(powers, bin))));
     }
-    this.sums.take(this.tones, bins);
+    this.sums.load(this.tones, bins);
     for (let bin = 0; bin < bins; bin++) {
-      const usual = this.sums.mean(bin, toneNeighbours);
-      const isTone = floatAt(this.tones, bin) > usual + toneHeight;
+      const mean = this.sums.mean(bin, toneNeighbours);
+      const isTone = floatAt(this.tones, bin) > mean + toneHeight;
       const power = floatAt(powers, bin);
-      setFloat(this.noise, bin, isTone ? <f32>Math.pow(10, usual / 10) : power);
+      setFloat(this.noise, bin, isTone ? <f32>Math.pow(10, mean / 10) : power);
       setFloat(this.tones, bin, isTone ? power : 0);
     }
-    this.sums.take(this.noise, bins);
+    this.sums.load(this.noise, bins);
   }
 
-  private toneNear(place: i32, reach: i32, bins: i32): f32 {
+  private peakToneNear(position: i32, radius: i32, bins: i32): f32 {
     let power: f32 = 0;
-    const end = min(bins, place + reach + 1);
-    for (let bin = max(0, place - reach); bin < end; bin++) power = max(power, floatAt(this.tones, bin));
+    const end = min(bins, position + radius + 1);
+    for (let bin = max(0, position - radius); bin < end; bin++) power = max(power, floatAt(this.tones, bin));
     return power;
   }
 }
@@ -82,6 +82,6 @@ export function isNoisePrint(print: usize, length: i32): bool {
   const channels = floatAt(print, 1);
   const bins = floatAt(print, 3);
   const isValid =
-    size >= 32 && size <= <f32>largestSize && bins == size / 2 + 1 && channels >= 1 && floatAt(print, 2) > 0;
+    size >= 32 && size <= <f32>maxSize && bins == size / 2 + 1 && channels >= 1 && floatAt(print, 2) > 0;
   return isValid && <f32>length >= <f32>header + channels * bins;
 }

@@ -1,6 +1,6 @@
 import { doubleAt, pointerToDouble, setDouble } from '../kit/doubles';
 import { floatAt, peakOf, pointerTo, setFloat } from '../kit/floats';
-import { Hiss } from '../kit/hiss';
+import { GaussianNoise } from '../kit/gaussian-noise';
 import { allocateDoubles, allocateFloats } from '../kit/memory';
 import { Predictor } from './predictor';
 
@@ -30,7 +30,7 @@ export class GapExtrapolator {
   /** The extrapolated tones of one side, and the synthesized noise, as 64-bit floats. */
   private tones: usize;
   private noise: usize;
-  private random: Hiss = new Hiss();
+  private random: GaussianNoise = new GaussianNoise();
 
   constructor(private maxGap: i32) {
     this.tones = allocateDoubles(maxGap + maxTaps + 2);

@@ -9,7 +9,7 @@ import {
   setDouble,
 } from '../kit/doubles';
 import { floatAt, peakOf, pointerTo, setFloat } from '../kit/floats';
-import { Hiss } from '../kit/hiss';
+import { GaussianNoise } from '../kit/gaussian-noise';
 import { allocateDoubles, closeInstance, freeInstance, openInstance } from '../kit/memory';
 import { ToeplitzSolver } from '../kit/toeplitz';
 import { GapExtrapolator } from './gap-extrapolator';
@@ -73,7 +73,7 @@ export function healGap(samples: usize, length: i32, start: i32, count: i32): bo
 class ToeplitzInterpolator {
   private robustPredictor: RobustPredictor;
   private solver: ToeplitzSolver;
-  private random: Hiss = new Hiss();
+  private random: GaussianNoise = new GaussianNoise();
   /** The autocorrelation of the predictor's coefficients, for lags to both sides. All rows hold 64-bit floats. */
   private autocorrelation: usize;
   /** The sound around the gap, with zeros in it. Then white noise of the same length. */

@@ -27,8 +27,8 @@ export function rs_sound_learn(
   const model = new Factorization(frames, bins, vectors, 0);
   const frame = new SpectralFrame(size, size / overlap);
   for (let i = 0; i < frames; i++) {
-    frame.take(samples, length, i * hop);
-    frame.writeSizes(model.spectrum(i));
+    frame.transform(samples, length, i * hop);
+    frame.writeMagnitudes(model.spectrum(i));
   }
   model.begin();
   for (let i = 0; i < iterations; i++) model.iterate();
@@ -71,8 +71,8 @@ export function rs_sound_remove(
   for (let channel = 0; channel < channels; channel++) {
     const sound = pointerTo(samples, channel * length);
     for (let i = 0; i < learned; i++) {
-      frame.take(sound, length, (2 * i + 1) * hop - size);
-      frame.writeSizes(model.spectrum(channel * learned + i));
+      frame.transform(sound, length, (2 * i + 1) * hop - size);
+      frame.writeMagnitudes(model.spectrum(channel * learned + i));
     }
   }
   for (let i = 0; i < vectors; i++) copyFloats(model.basis(i), pointerTo(bases, i * bins), bins);
@@ -91,9 +91,9 @@ export function rs_sound_remove(
     clearFloats(cleaned, length);
     for (let i = 0; i < frames; i++) {
       const start = (i + 1) * hop - size;
-      frame.take(sound, length, start);
+      frame.transform(sound, length, start);
       filter.apply(frame, channel * learned + i / 2);
-      frame.add(cleaned, length, start);
+      frame.overlapAdd(cleaned, length, start);
     }
     copyFloats(sound, cleaned, length);
   }
@@ -135,7 +135,7 @@ class WienerFilter {
   /** `modelFrame`: the frame of the model whose activations to start from. */
   apply(frame: SpectralFrame, modelFrame: i32): void {
     const model = this.model;
-    frame.writeSizes(this.magnitudes);
+    frame.writeMagnitudes(this.magnitudes);
     copyFloats(this.activations, model.activationsOf(modelFrame), this.count);
     // Updates are factors, which can't raise an activation from 0.
     for (let i = 0; i < this.count; i++) setFloat(this.activations, i, floatAt(this.activations, i) + 1e-3);

@@ -104,7 +104,7 @@ export class SpectralPitchShifter {
     const bins = frames.bins;
     const powers = this.powers;
     const onset = this.onsetTime(frames);
-    const radius = frames.lag < frames.size ? closePeakRadius : peakRadius;
+    const radius = frames.latency < frames.size ? closePeakRadius : peakRadius;
     let first = 0;
     let peak = 0;
     for (let bin = 1; bin < bins; bin++) {
@@ -167,7 +167,7 @@ export class SpectralPitchShifter {
       }
     }
     const phase = NativeMathf.atan2(-im, re) / <f32>(2 * Math.PI);
-    return (phase < 0 ? phase + 1 : phase) * <f32>frames.size - <f32>frames.middle;
+    return (phase < 0 ? phase + 1 : phase) * <f32>frames.size - <f32>frames.centre;
   }
 
   /** Shifts the bins from `first` up to `end` together with their peak. */
@@ -177,7 +177,7 @@ export class SpectralPitchShifter {
     let binShift = 0;
     let rotation: f32 = 0;
     let gain: f32 = 1;
-    const windowShare = <f32>frames.span / <f32>frames.size;
+    const windowShare = <f32>frames.synthesisLength / <f32>frames.size;
     if (peak > 0) {
       const expected = perBin * <f32>peak * hop;
       const advance = expected + wrap(floatAt(this.phaseAdvances, peak) - expected);
@@ -190,7 +190,7 @@ export class SpectralPitchShifter {
     }
     for (let bin = first; bin < end; bin++) setFloat(this.rotations, bin, rotation);
     // Phases are rotated about the centre of the frame.
-    const angle = wrap(rotation - perBin * <f32>binShift * <f32>frames.middle);
+    const angle = wrap(rotation - perBin * <f32>binShift * <f32>frames.centre);
     const cos = gain * NativeMathf.cos(angle);
     const sin = gain * NativeMathf.sin(angle);
     const from = max(first, 1 - binShift);
