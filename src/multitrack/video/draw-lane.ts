@@ -5,9 +5,9 @@ import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { clipEnd } from '../../session/queries';
 import type { VideoClip } from '../../session/records';
 import type { VideoSource } from '../../session/video';
-import { drawSelectedTime, hatch } from '../view/lane-ground';
+import { drawSelectedTime, hatch } from '../view/lane-background';
 import type { MultitrackView } from '../view/multitrack-view';
-import type { TextStamps } from '../view/text-stamps';
+import type { TextStamps } from '../view/text-cache';
 import type { VideoThumbnails } from './thumbnails';
 import { videoTiles } from './tiles';
 

@@ -11,7 +11,7 @@ import { handleLaneWheel } from '../../timeline/lane-wheel';
 import { SurfacePointer } from '../../timeline/surface-pointer';
 import { acceptDrops } from '../view/lane-drop';
 import type { MultitrackView } from '../view/multitrack-view';
-import { TextStamps } from '../view/text-stamps';
+import { TextStamps } from '../view/text-cache';
 import { drawVideoLane } from './draw-lane';
 import { ShiftVideo, type VideoPart } from './gesture';
 import './lane.css';

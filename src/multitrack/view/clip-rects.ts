@@ -4,9 +4,9 @@ import { WeakMemo } from '../../core/weak-memo';
 import { type ClipParts, clipRenderParts } from '../../session/graph/parts';
 import { clipEnd, clipStackOrder, clipsOnTrack } from '../../session/queries';
 import { type Clip, type SessionState, type Track, trackColors } from '../../session/records';
-import { freeParts } from './free-parts';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
+import { freeParts } from './uncovered-parts';
 
 const bandHeight = 16;
 /** Lower rows have no room for names. */

@@ -4,7 +4,7 @@ import { SurfacePointer } from '../../timeline/surface-pointer';
 import { Gesture, hasModifier, isFine } from '../gestures/gesture';
 import { type ClipHit, type Hit, hitTest, isClipHit } from '../gestures/hit-test';
 import { MoveClips } from '../gestures/move-clips';
-import { MoveAutomationKey, MoveClipKey } from '../gestures/move-key';
+import { MoveAutomationKey, MoveClipKey } from '../gestures/move-keyframe';
 import { Marquee, SelectTime } from '../gestures/select';
 import { FadeClip, GainClip } from '../gestures/shape-clip';
 import { SplitClips } from '../gestures/split';

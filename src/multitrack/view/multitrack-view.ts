@@ -20,17 +20,17 @@ import { VideoLane } from '../video/lane';
 import { type ClipRect, clipRects } from './clip-rects';
 import { clipWaves } from './clip-waves';
 import { HeaderColumn } from './header-column';
+import { drawLaneGround } from './lane-background';
 import { acceptDrops, type DropHint } from './lane-drop';
-import { drawLaneGround } from './lane-ground';
-import { drawLaneMarks } from './lane-marks';
+import { drawLaneMarks } from './lane-overlay';
 import { followPointer } from './lane-pointer';
-import { createLaneWaves } from './lane-waves';
+import { createLaneWaves } from './lane-wave-renderer';
 import './multitrack-view.css';
 import { layOutRows, type Row } from './rows';
 import { handleSessionKey, placeOfClip } from './session-keys';
 import { SessionOverview } from './session-overview';
 import { rulerStepFrames, type SnapOptions, snapEdges, snapFrame } from './snapping';
-import { TextStamps } from './text-stamps';
+import { TextStamps } from './text-cache';
 import { TracksOverview } from './tracks-overview';
 
 /** What a frame may spend on peaks, so that the page stays fluent while hours of audio appear. */
@@ -44,7 +44,7 @@ const texts = {
     'Alt+comma and Alt+period nudge clips, Delete removes them.',
 };
 
-type LanePart = 'ground' | 'wave';
+type LanePart = 'background' | 'wave';
 
 /** The razor's line under the pointer. */
 export interface CutHint {
@@ -71,7 +71,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   cut: CutHint | null = null;
 
   protected override readonly scrollSetting = 'scrollMulti';
-  readonly #ground = new CrispCanvas();
+  readonly #background = new CrispCanvas();
   readonly #waves = new GpuCanvas('lane-waves', createLaneWaves, () => this.invalidate());
   readonly #columns = new HeaderColumn(this);
   readonly #tracksOverview = new TracksOverview(this);
@@ -86,9 +86,9 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   readonly #ends: (() => void)[];
 
   constructor(app: App, doc: SessionDocument) {
-    super(app, doc, texts, ['ground', 'wave']);
+    super(app, doc, texts, ['background', 'wave']);
     loadDspScan();
-    this.surface.append(this.#ground.el, this.#waves.el, this.overlay, this.playheadEl);
+    this.surface.append(this.#background.el, this.#waves.el, this.overlay, this.playheadEl);
     this.el.classList.add('multitrack-view');
     this.el.append(
       this.overview.el,
@@ -169,7 +169,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   setScroll(y: number): void {
     const scroll = Math.min(Math.max(0, y), Math.max(0, this.contentHeight - this.height));
-    if (scroll !== this.scrollY) this.invalidate('ground', 'wave', 'overlay');
+    if (scroll !== this.scrollY) this.invalidate('background', 'wave', 'overlay');
     this.scrollY = scroll;
     this.#columns.scrollTo(scroll);
     this.#tracksOverview.update();
@@ -274,7 +274,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   }
 
   protected override onResize(): void {
-    this.#ground.resize(this.width, this.height);
+    this.#background.resize(this.width, this.height);
     this.#waves.resize(this.width, this.height, this.marks.dpr);
     this.#videoLane.layout();
     this.syncHeaders();
@@ -285,10 +285,10 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     dirty: Readonly<Record<LanePart | 'overlay' | 'ruler' | 'overview', boolean>>,
   ): void {
     this.#budget = new PeakBudget(peakBudgetMs);
-    if (dirty.ground || dirty.wave || dirty.overlay) this.#readRects();
+    if (dirty.background || dirty.wave || dirty.overlay) this.#readRects();
     const { list } = this.#rects;
-    if (dirty.ground) drawLaneGround(this.#ground, this, list);
-    this.#videoLane.draw(dirty.ground);
+    if (dirty.background) drawLaneGround(this.#background, this, list);
+    this.#videoLane.draw(dirty.background);
     if (dirty.wave) this.#waves.open().draw(clipWaves(this, list, this.marks.dpr), this.#budget);
     if (dirty.overlay) drawLaneMarks(this, list);
     super.draw(dirty);
@@ -337,14 +337,14 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     switch (change.kind) {
       case 'clip-selection':
         headers.showSelected(this.doc.selectedTrack);
-        this.invalidate('ground', 'overlay');
+        this.invalidate('background', 'overlay');
         return;
       case 'automation':
         headers.updateValues();
         return;
       case 'selection':
         headers.showSelected(this.doc.selectedTrack);
-        this.invalidate('ground');
+        this.invalidate('background');
         break;
       case 'cursor':
         headers.updateValues();

@@ -28,8 +28,8 @@ function drawRows(canvas: CrispCanvas, view: MultitrackView): void {
   const { width, scrollY, doc } = view;
   for (const { track, index, top: rowTop, height, total, autoHeight } of view.rowsInSight()) {
     const top = rowTop - scrollY;
-    const ground = index % 2 === 1 ? '--bg-track-alt' : '--bg-track';
-    canvas.fill(readCssVar(track.type === 'master' ? '--bg-panel-alt' : ground), 0, top, width, top + height);
+    const color = index % 2 === 1 ? '--bg-track-alt' : '--bg-track';
+    canvas.fill(readCssVar(track.type === 'master' ? '--bg-panel-alt' : color), 0, top, width, top + height);
     if (track.id === doc.selectedTrack) canvas.fill(readCssVar('--grid'), 0, top, width, top + height);
     if (autoHeight > 0) canvas.fill(readCssVar('--bg-panel-alt'), 0, top + height, width, top + total);
     canvas.horizontalLine(readCssVar('--border'), top + total - 1);

@@ -2,7 +2,7 @@ import type { Marker } from '../../core/documents/markers';
 import { readCssVar } from '../../core/ui/colors';
 import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { drawMarkerLines, drawSelectionEdges } from '../../timeline/marks';
-import { drawClipFrames } from './clip-frames';
+import { drawClipFrames } from './clip-overlay';
 import type { ClipRect } from './clip-rects';
 import { drawAutomation } from './envelopes';
 import type { MultitrackView } from './multitrack-view';

@@ -5,7 +5,7 @@ import { createGlProgram, type GlProgram } from '../../timeline/gl-program';
 import { GpuResources } from '../../timeline/gpu-resources';
 import { WaveCanvasRenderer } from '../../timeline/wave-canvas';
 import type { WaveStrip } from '../../timeline/wave-strip';
-import { ColumnTiles } from './column-tiles';
+import { ColumnTiles } from './peak-tiles';
 
 /** Columns, and strips, in a row of their textures. */
 const textureWidth = 2048;
