@@ -6,7 +6,7 @@ import { activeSession, isSession } from '../../core/session';
 import type { MenuItem } from '../../core/ui/menu-items';
 import type { SessionDocument } from '../../session/document';
 import { insertDocs, insertFiles } from '../../session-work/media/insert';
-import { dropPlace } from '../view/lane-drop';
+import { dropPosition } from '../view/lane-drop';
 import { onSession, sessionView } from './session-command';
 
 const videoAccept = 'video/*,.mp4,.m4v,.webm,.mkv,.mov';
@@ -121,7 +121,7 @@ async function pickAndInsert(app: App, accept: string, multiple: boolean): Promi
 function pointedPlace(app: App, { clientX, clientY }: Record<string, unknown> = {}) {
   const view = sessionView(app);
   if (!view || typeof clientX !== 'number' || typeof clientY !== 'number') return undefined;
-  return dropPlace(view, { clientX, clientY });
+  return dropPosition(view, { clientX, clientY });
 }
 
 function givenDocuments(documents: unknown): AudioDocument[] {

@@ -5,7 +5,7 @@ import { type SurfaceDrag, scrollAtEdges } from '../../timeline/surface-pointer'
 import type { MultitrackView } from '../view/multitrack-view';
 
 /** Ctrl and Command hold the clips back, to place them finely. */
-const fineShare = 0.25;
+const fineFactor = 0.25;
 const scrollPixels = 12;
 
 /**
@@ -15,23 +15,23 @@ const scrollPixels = 12;
 export class Gesture implements SurfaceDrag {
   readonly view: MultitrackView;
   /** The state at the press. */
-  readonly before: SessionState;
+  readonly initialState: SessionState;
   readonly press: { readonly x: number; readonly y: number; readonly frame: number };
   started = false;
-  #hasTold = false;
+  #hasStatus = false;
   /** What happens at the release of a press that never became a drag. */
   onClick = (event: PointerEvent): void => this.click(event);
 
   constructor(view: MultitrackView, event: PointerEvent) {
     const { x, y } = view.pointIn(event);
     this.view = view;
-    this.before = view.doc.state;
+    this.initialState = view.doc.state;
     this.press = { x, y, frame: view.frameAt(x) };
     view.gesture = this;
   }
 
   /** The pointer is there now. */
-  protected follow(_event: PointerEvent): void {}
+  protected drag(_event: PointerEvent): void {}
 
   /** The pointer was let go after it had moved. */
   protected finish(_event: PointerEvent): void {}
@@ -46,14 +46,14 @@ export class Gesture implements SurfaceDrag {
     this.started ||= moved >= dragThreshold(event);
     if (!this.started) return;
     view.snapLine = null;
-    this.follow(event);
+    this.drag(event);
     view.invalidate('overlay');
     scrollAtEdges(view, x);
     this.scrollRows(y);
   }
 
   end(event: PointerEvent): void {
-    this.#letGo();
+    this.#release();
     if (this.started) {
       this.finish(event);
     } else {
@@ -64,7 +64,7 @@ export class Gesture implements SurfaceDrag {
   }
 
   cancel(): void {
-    this.#letGo();
+    this.#release();
     this.view.doc.preview(null);
     this.view.invalidate('overlay');
   }
@@ -73,22 +73,22 @@ export class Gesture implements SurfaceDrag {
     scrollRowsAtEdges(this.view, y);
   }
 
-  #letGo(): void {
+  #release(): void {
     this.view.gesture = null;
     this.view.snapLine = null;
-    if (this.#hasTold) this.view.app.setStatus('', { temporary: true });
+    if (this.#hasStatus) this.view.app.setStatus('', { temporary: true });
   }
 
   /** Says in the status bar how far the drag has led. That stands there until it ends. */
-  protected tell(text: string): void {
-    this.#hasTold = true;
+  protected showStatus(text: string): void {
+    this.#hasStatus = true;
     this.view.app.setStatus(text, { temporary: true });
   }
 
   /** How far the pointer has gone, in frames of the session; a quarter of it while it moves finely. */
-  protected framesTo(event: PointerEvent): number {
-    const way = this.view.frameAt(this.view.pointIn(event).x) - this.press.frame;
-    return way * (isFine(event) ? fineShare : 1);
+  protected draggedFrames(event: PointerEvent): number {
+    const distance = this.view.frameAt(this.view.pointIn(event).x) - this.press.frame;
+    return distance * (isFine(event) ? fineFactor : 1);
   }
 }
 
@@ -110,10 +110,10 @@ export abstract class EditGesture extends Gesture {
 
   /** False once the session has moved on, such as by a take that was recorded: a drag would take that back. */
   protected get isCurrent(): boolean {
-    return this.view.doc.state === this.before;
+    return this.view.doc.state === this.initialState;
   }
 
-  protected override follow(event: PointerEvent): void {
+  protected override drag(event: PointerEvent): void {
     if (this.isCurrent) this.view.doc.preview(this.edit(event));
   }
 

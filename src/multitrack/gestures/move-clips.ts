@@ -10,72 +10,73 @@ import type { ClipHit } from './hit-test';
 /** The selected clips follow the pointer, to other tracks too. With Alt, copies of them do. */
 export class MoveClips extends EditGesture {
   readonly #ids: ReadonlySet<string>;
-  readonly #lead: string;
-  readonly #row: number;
+  readonly #pressedClip: string;
+  readonly #initialRow: number;
   #lastRow: number;
   #offset = 0;
-  #copies = false;
+  #isCopy = false;
 
   constructor(view: MultitrackView, event: PointerEvent, { row, rect }: ClipHit) {
     super(view, event);
     this.#ids = new Set(view.doc.selectedClips);
-    this.#lead = rect.clip.id;
-    this.#row = this.#lastRow = this.#rowOf(row.track.id);
+    this.#pressedClip = rect.clip.id;
+    this.#initialRow = this.#lastRow = this.#rowOf(row.track.id);
   }
 
   get label(): string {
-    if (this.#copies) return 'Copy Clips';
+    if (this.#isCopy) return 'Copy Clips';
     return this.#ids.size > 1 ? 'Move Clips' : 'Move Clip';
   }
 
   protected override edit(event: PointerEvent): SessionState {
-    const { view, before } = this;
-    const by = this.framesTo(event);
-    const moving = before.clips.filter(({ id, locked }) => this.#ids.has(id) && !locked);
-    if (moving.length === 0) return before;
+    const { view, initialState } = this;
+    const by = this.draggedFrames(event);
+    const moving = initialState.clips.filter(({ id, locked }) => this.#ids.has(id) && !locked);
+    if (moving.length === 0) return initialState;
     const edges = moving.flatMap((clip) => [clip.start + by, clipEnd(clip) + by]);
     const row = this.#rowOf(view.rowAt(view.pointIn(event).y)?.track.id);
     if (row >= 0) this.#lastRow = row;
-    const { delta, at } = this.#keepsTime(event, by)
+    const { delta, at } = this.#snapsToInitialTime(event, by)
       ? { delta: -by, at: moving[0].start }
       : view.snapDelta(edges, { exclude: this.#ids, off: isFine(event) });
     view.snapLine = at;
-    this.#copies = event.altKey;
+    this.#isCopy = event.altKey;
     const earliest = Math.min(...moving.map(({ start }) => start));
     this.#offset = Math.max(-earliest, Math.round(by + delta));
-    this.tell(`Move ${this.#offset < 0 ? '-' : '+'}${this.#distance()}`);
-    const options = { copy: this.#copies };
+    this.showStatus(`Move ${this.#offset < 0 ? '-' : '+'}${this.#formatDistance()}`);
+    const options = { copy: this.#isCopy };
     // Copies are made anew at each move: nobody sees their ids before they are recorded.
-    return moveClips(before, this.#ids, this.#offset, this.#lastRow - this.#row, options);
+    return moveClips(initialState, this.#ids, this.#offset, this.#lastRow - this.#initialRow, options);
   }
 
   protected override placement({ clips }: SessionState) {
-    if (!this.#copies) return undefined;
-    return { clips: clips.slice(this.before.clips.length).map(({ id }) => id) };
+    if (!this.#isCopy) return undefined;
+    return { clips: clips.slice(this.initialState.clips.length).map(({ id }) => id) };
   }
 
   protected override finish(event: PointerEvent): void {
     const { previewState } = this.view.doc;
     super.finish(event);
-    if (previewState) announce(`${this.label} ${this.#offset < 0 ? 'left' : 'right'} by ${this.#distance()}`);
+    if (previewState)
+      announce(`${this.label} ${this.#offset < 0 ? 'left' : 'right'} by ${this.#formatDistance()}`);
   }
 
   protected override click(event: PointerEvent): void {
-    if (!hasModifier(event)) this.view.doc.selectClips([this.#lead]);
+    if (!hasModifier(event)) this.view.doc.selectClips([this.#pressedClip]);
   }
 
   /** On the way to another track clips catch on the time that they had: they are to stay in step with the rest. */
-  #keepsTime(event: PointerEvent, by: number): boolean {
+  #snapsToInitialTime(event: PointerEvent, by: number): boolean {
     const { app, fpp } = this.view;
-    const catches = app.prefs.get('snapping') && !isFine(event) && this.#lastRow !== this.#row;
-    return catches && nearestSnapTarget(by, [0], fpp) === 0;
+    const snaps = app.prefs.get('snapping') && !isFine(event) && this.#lastRow !== this.#initialRow;
+    return snaps && nearestSnapTarget(by, [0], fpp) === 0;
   }
 
-  #distance(): string {
+  #formatDistance(): string {
     return this.view.app.formatLength(Math.abs(this.#offset), this.view.doc.sampleRate);
   }
 
   #rowOf(track: string | undefined): number {
-    return visibleAudioTracks(this.before).findIndex(({ id }) => id === track);
+    return visibleAudioTracks(this.initialState).findIndex(({ id }) => id === track);
   }
 }

@@ -19,7 +19,7 @@ type KeyHit = Extract<Hit, { part: 'key' | 'line' }>;
 type AutomationHit = Extract<Hit, { part: 'autoKey' | 'autoLine' }>;
 
 /** A point of an envelope follows the pointer between its neighbours. A press on the line adds one. */
-abstract class MoveKey extends EditGesture {
+abstract class MoveKeyframe extends EditGesture {
   protected points: Envelope = [];
   protected index = 0;
   /** Where the point was put last. */
@@ -37,25 +37,25 @@ abstract class MoveKey extends EditGesture {
 
   protected abstract readonly addLabel: string;
   /** The last time that a point may have. */
-  protected abstract readonly last: number;
+  protected abstract readonly maxTime: number;
 
   protected abstract area(): EnvelopeArea | null;
   protected abstract timeAt(event: PointerEvent): number;
   protected abstract write(points: Envelope): SessionState;
 
   /** Takes hold of a new point, or of the one that stands at the very time that the press has caught on. */
-  protected add(points: Envelope, t: number, v: number, length?: number): void {
-    const there = points.findIndex((point) => point.t === t);
-    if (there >= 0) {
-      this.begin(points, there);
+  protected addOrGrab(points: Envelope, t: number, v: number, length?: number): void {
+    const existing = points.findIndex((point) => point.t === t);
+    if (existing >= 0) {
+      this.grab(points, existing);
       return;
     }
     const added = insertEnvelopePoint(points, t, v, length);
     this.added = this.write(added.points);
-    this.begin(added.points, added.index);
+    this.grab(added.points, added.index);
   }
 
-  protected begin(points: Envelope, index: number): void {
+  protected grab(points: Envelope, index: number): void {
     this.points = points;
     this.index = index;
     this.view.doc.preview(this.added);
@@ -71,11 +71,11 @@ abstract class MoveKey extends EditGesture {
     const { view, points, index, level } = this;
     const area = this.area();
     if (!area) return view.doc.viewState;
-    const earliest = points[index - 1]?.t ?? 0;
-    const latest = points[index + 1]?.t ?? this.last;
-    const t = Math.min(latest, Math.max(earliest, Math.round(this.timeAt(event))));
+    const minTime = points[index - 1]?.t ?? 0;
+    const maxPointTime = points[index + 1]?.t ?? this.maxTime;
+    const t = Math.min(maxPointTime, Math.max(minTime, Math.round(this.timeAt(event))));
     const v = yToLevel(area, level, view.pointIn(event).y);
-    this.tell(level === 'pan' ? `Pan ${formatPan(v)}` : `Volume ${formatVolumeDb(v)}`);
+    this.showStatus(level === 'pan' ? `Pan ${formatPan(v)}` : `Volume ${formatVolumeDb(v)}`);
     this.time = t;
     return this.write(points.with(index, { t, v }));
   }
@@ -85,21 +85,21 @@ abstract class MoveKey extends EditGesture {
   }
 }
 
-export class MoveClipKey extends MoveKey {
+export class MoveClipKeyframe extends MoveKeyframe {
   protected readonly addLabel = 'Add Keyframe';
-  protected readonly last: number;
+  protected readonly maxTime: number;
 
   constructor(view: MultitrackView, event: PointerEvent, hit: KeyHit) {
     const { clip } = hit.rect;
     super(view, event, clip.id, hit.level);
-    this.last = clip.length;
+    this.maxTime = clip.length;
     const points = clipEnvelope(clip, hit.level);
     if (hit.part === 'key') {
-      this.begin(points, hit.index);
+      this.grab(points, hit.index);
       return;
     }
     const t = Math.min(clip.length, Math.max(0, this.timeAt(event)));
-    this.add(points, t, levelAt(points, hit.level, t), clip.length);
+    this.addOrGrab(points, t, levelAt(points, hit.level, t), clip.length);
   }
 
   get label(): string {
@@ -112,13 +112,13 @@ export class MoveClipKey extends MoveKey {
   }
 
   protected override timeAt(event: PointerEvent): number {
-    const { start } = findClip(this.before, this.owner)!;
+    const { start } = findClip(this.initialState, this.owner)!;
     const frame = this.view.frameAt(this.view.pointIn(event).x);
     return this.view.snap(frame, { exclude: new Set([this.owner]), off: isFine(event) }) - start;
   }
 
   protected override write(points: Envelope): SessionState {
-    return setClipEnvelope(this.before, this.owner, this.level, points);
+    return setClipEnvelope(this.initialState, this.owner, this.level, points);
   }
 
   /** Of two points at one time, one is left. That is the selected one then, and no other with its number. */
@@ -131,19 +131,19 @@ export class MoveClipKey extends MoveKey {
   }
 }
 
-export class MoveAutomationKey extends MoveKey {
+export class MoveAutomationKeyframe extends MoveKeyframe {
   protected readonly addLabel = 'Add Automation Keyframe';
-  protected readonly last = Number.POSITIVE_INFINITY;
+  protected readonly maxTime = Number.POSITIVE_INFINITY;
 
   constructor(view: MultitrackView, event: PointerEvent, hit: AutomationHit) {
     const { track } = hit.row;
     super(view, event, track.id, hit.level);
     const points = track.automation[hit.level];
     if (hit.part === 'autoKey') {
-      this.begin(points, hit.index);
+      this.grab(points, hit.index);
       return;
     }
-    this.add(points, Math.max(0, this.timeAt(event)), yToLevel(this.area()!, hit.level, this.press.y));
+    this.addOrGrab(points, Math.max(0, this.timeAt(event)), yToLevel(this.area()!, hit.level, this.press.y));
   }
 
   get label(): string {
@@ -160,6 +160,6 @@ export class MoveAutomationKey extends MoveKey {
   }
 
   protected override write(points: Envelope): SessionState {
-    return setTrackAutomation(this.before, this.owner, this.level, points);
+    return setTrackAutomation(this.initialState, this.owner, this.level, points);
   }
 }

@@ -14,24 +14,24 @@ export interface Box {
 
 /** Draws a box over the lanes, which selects the clips that it touches. */
 export class Marquee extends Gesture {
-  readonly #kept: readonly string[];
+  readonly #initialClips: readonly string[];
   readonly #row: Row;
   /** Where it was pressed, from the top of the first row. */
-  readonly #pressed: number;
+  readonly #pressedHeight: number;
 
   constructor(view: MultitrackView, event: PointerEvent, row: Row) {
     super(view, event);
     this.#row = row;
-    this.#pressed = this.press.y + view.scrollY;
-    this.#kept = hasModifier(event) ? [...view.doc.selectedClips] : [];
+    this.#pressedHeight = this.press.y + view.scrollY;
+    this.#initialClips = hasModifier(event) ? [...view.doc.selectedClips] : [];
   }
 
-  protected override follow(event: PointerEvent): void {
+  protected override drag(event: PointerEvent): void {
     const { view, press } = this;
     const { x, y } = view.pointIn(event);
     const { scrollY, rows, doc } = view;
     // The press stays where it was, also when time and rows have moved on below the pointer.
-    const [pressX, pressY] = [view.xOf(press.frame), this.#pressed - scrollY];
+    const [pressX, pressY] = [view.xOf(press.frame), this.#pressedHeight - scrollY];
     const box: Box = {
       left: Math.min(pressX, x),
       right: Math.max(pressX, x),
@@ -44,7 +44,7 @@ export class Marquee extends Gesture {
       .flatMap(({ track }) => trackClips(doc.state, track.id))
       .filter((clip) => clip.start <= end && clipEnd(clip) >= start);
     view.marquee = box;
-    replaceSelection(view, [...this.#kept, ...touched.map(({ id }) => id)]);
+    replaceSelection(view, [...this.#initialClips, ...touched.map(({ id }) => id)]);
   }
 
   protected override finish(): void {
@@ -57,7 +57,7 @@ export class Marquee extends Gesture {
 
   override cancel(): void {
     this.view.marquee = null;
-    replaceSelection(this.view, this.#kept);
+    replaceSelection(this.view, this.#initialClips);
     super.cancel();
   }
 }
@@ -67,13 +67,15 @@ export class SelectTime extends Gesture {
   readonly #anchor: number;
   readonly #hit: Exclude<Hit, { part: 'none' }>;
   /** What was selected, and where the cursor stood. */
-  readonly #earlier: Pick<SessionDocument, 'selection' | 'cursor'> & { readonly clips: readonly string[] };
+  readonly #initialSelection: Pick<SessionDocument, 'selection' | 'cursor'> & {
+    readonly clips: readonly string[];
+  };
 
   constructor(view: MultitrackView, event: PointerEvent, hit: Exclude<Hit, { part: 'none' }>) {
     super(view, event);
     this.#hit = hit;
     const { hasSelection, selection, cursor, selectedClips } = view.doc;
-    this.#earlier = { selection, cursor, clips: [...selectedClips] };
+    this.#initialSelection = { selection, cursor, clips: [...selectedClips] };
     const { frame } = this.press;
     if (!event.shiftKey || !hasSelection) {
       this.#anchor = view.snap(frame, { off: isFine(event) });
@@ -83,7 +85,7 @@ export class SelectTime extends Gesture {
     }
   }
 
-  protected override follow(event: PointerEvent): void {
+  protected override drag(event: PointerEvent): void {
     const { view } = this;
     const { app, doc, rows } = view;
     const { x, y } = view.pointIn(event);
@@ -103,7 +105,7 @@ export class SelectTime extends Gesture {
 
   override cancel(): void {
     const { doc } = this.view;
-    const { selection, cursor, clips } = this.#earlier;
+    const { selection, cursor, clips } = this.#initialSelection;
     if (this.started) {
       doc.setSelection(selection.start, selection.end, { tracks: selection.tracks });
       if (!this.view.app.transport.plays(doc)) doc.setCursor(cursor);

@@ -9,9 +9,9 @@ import { EditGesture, isFine } from './gesture';
 import type { ClipHit } from './hit-test';
 
 /** So far up or down, a fade only gets longer or shorter. */
-const straightPixels = 4;
+const curveDeadZone = 4;
 const pixelsPerCurve = 80;
-const [leastGain, mostGain] = [-48, 24];
+const [minGain, maxGain] = [-48, 24];
 
 /** A fade handle: sideways it sets the length, up and down the curve. */
 export class FadeClip extends EditGesture {
@@ -30,26 +30,26 @@ export class FadeClip extends EditGesture {
   }
 
   protected override edit(event: PointerEvent): SessionState {
-    const { view, before } = this;
+    const { view, initialState } = this;
     const { app, doc } = view;
     const { id, start } = this.#clip;
     const end = clipEnd(this.#clip);
-    const frame = this.press.frame + this.framesTo(event);
+    const frame = this.press.frame + this.draggedFrames(event);
     const snap = { exclude: new Set([id]), off: isFine(event) };
     const length =
       this.#edge === 'in'
         ? view.snap(Math.max(start, frame), snap) - start
         : end - view.snap(Math.min(end, frame), snap);
     const curve = this.#curveAt(view.pointIn(event).y);
-    const edited = setClipFade(before, [id], this.#edge, { length: Math.max(0, length), curve });
+    const edited = setClipFade(initialState, [id], this.#edge, { length: Math.max(0, length), curve });
     const fade = findClip(edited, id)![fadeFields[this.#edge]];
-    this.tell(`${this.label} ${app.formatLength(fade.length, doc.sampleRate)}`);
+    this.showStatus(`${this.label} ${app.formatLength(fade.length, doc.sampleRate)}`);
     return edited;
   }
 
   #curveAt(y: number): number {
     const up = this.press.y - y;
-    if (Math.abs(up) <= straightPixels) return this.#curve;
+    if (Math.abs(up) <= curveDeadZone) return this.#curve;
     const from = this.#curve === cosineCurve ? 0 : this.#curve;
     return Math.round(Math.min(1, Math.max(-1, from + up / pixelsPerCurve)) * 100) / 100;
   }
@@ -68,8 +68,8 @@ export class GainClip extends EditGesture {
   protected override edit(event: PointerEvent): SessionState {
     const { id, gain: from } = this.#clip;
     const tenths = Math.round(from * 10 + this.press.y - this.view.pointIn(event).y);
-    const gain = Math.min(mostGain, Math.max(leastGain, tenths / 10));
-    this.tell(`Clip Gain ${formatVolumeDb(gain)}`);
-    return updateClips(this.before, [id], { gain });
+    const gain = Math.min(maxGain, Math.max(minGain, tenths / 10));
+    this.showStatus(`Clip Gain ${formatVolumeDb(gain)}`);
+    return updateClips(this.initialState, [id], { gain });
   }
 }

@@ -18,7 +18,7 @@ import { EditGesture, isFine } from './gesture';
 import type { ClipHit } from './hit-test';
 
 /** Sound cannot be stretched to less than a few samples. */
-const leastFrames = 16;
+const minFrames = 16;
 
 /** An upper corner of a clip stretches it. While it moves, only the picture is stretched. */
 export class StretchClip extends EditGesture {
@@ -39,18 +39,18 @@ export class StretchClip extends EditGesture {
     const { view } = this;
     const { id, start, length } = this.#clip;
     const end = clipEnd(this.#clip);
-    const shortest = Math.max(leastFrames, Math.ceil((length * minStretchRatio) / this.#ratio));
-    const longest = Math.max(shortest, Math.floor((length * maxStretchRatio) / this.#ratio));
-    const wanted = (this.#edge === 'in' ? start : end) + this.framesTo(event);
+    const minLength = Math.max(minFrames, Math.ceil((length * minStretchRatio) / this.#ratio));
+    const maxLength = Math.max(minLength, Math.floor((length * maxStretchRatio) / this.#ratio));
+    const wanted = (this.#edge === 'in' ? start : end) + this.draggedFrames(event);
     const frame = view.snap(wanted, { exclude: new Set([id]), off: isFine(event) });
     if (frame !== Math.round(wanted)) view.snapLine = frame;
-    const from = this.#edge === 'in' ? Math.max(0, end - longest, Math.min(end - shortest, frame)) : start;
-    const next = this.#edge === 'in' ? end - from : Math.min(longest, Math.max(shortest, frame - start));
+    const from = this.#edge === 'in' ? Math.max(0, end - maxLength, Math.min(end - minLength, frame)) : start;
+    const next = this.#edge === 'in' ? end - from : Math.min(maxLength, Math.max(minLength, frame - start));
     const ratio = (this.#ratio * next) / length;
     this.#result = { start: from, ratio };
-    this.tell(`Stretch ${ratioText(ratio)}`);
+    this.showStatus(`Stretch ${ratioText(ratio)}`);
     const preview: Partial<PreviewedClip> = { start: from, length: next, stretchPreview: next / length };
-    return updateClips(this.before, [id], preview);
+    return updateClips(this.initialState, [id], preview);
   }
 
   protected override finish(): void {
@@ -58,10 +58,10 @@ export class StretchClip extends EditGesture {
     doc.preview(null);
     const clip = findClip(doc.state, this.#clip.id);
     if (!clip || !this.#result) return;
-    const usual = app.prefs.get('clipStretchMode') === 'rendered' ? 'rendered' : 'realtime';
+    const defaultMode = app.prefs.get('clipStretchMode') === 'rendered' ? 'rendered' : 'realtime';
     const { mode } = stretchSettings(clip);
     try {
-      const patch = { mode: mode === 'off' ? usual : mode, ...this.#result } as const;
+      const patch = { mode: mode === 'off' ? defaultMode : mode, ...this.#result } as const;
       clipStretcher(app, doc).apply(this.label, [clip.id], patch);
       announce(`Clip stretched to ${ratioText(this.#result.ratio)}`);
     } catch (error) {
@@ -85,13 +85,13 @@ export class RemixToLength extends EditGesture {
     const { view } = this;
     const { app, doc } = view;
     const { id, start } = this.#clip;
-    const wanted = clipEnd(this.#clip) + this.framesTo(event);
+    const wanted = clipEnd(this.#clip) + this.draggedFrames(event);
     const end = view.snap(wanted, { exclude: new Set([id]), off: isFine(event) });
     const { sampleRate } = doc;
     this.#target = Math.min(3600 * sampleRate, Math.max(sampleRate, end - start));
-    this.tell(`Remix length ${app.formatLength(this.#target, sampleRate)}`);
+    this.showStatus(`Remix length ${app.formatLength(this.#target, sampleRate)}`);
     const preview: Partial<PreviewedClip> = { length: this.#target, remixPreview: true };
-    return updateClips(this.before, [id], preview);
+    return updateClips(this.initialState, [id], preview);
   }
 
   /** The preview stays until the remix is there. */

@@ -22,10 +22,10 @@ export class TrimClip extends EditGesture {
   }
 
   protected override edit(event: PointerEvent): SessionState {
-    const wanted = this.#from + this.framesTo(event);
+    const wanted = this.#from + this.draggedFrames(event);
     const frame = this.view.snap(wanted, { exclude: new Set([this.#id]), off: isFine(event) });
     if (frame !== Math.round(wanted)) this.view.snapLine = frame;
-    return trimClip(this.before, this.#id, this.#edge, frame, this.#sourceLength);
+    return trimClip(this.initialState, this.#id, this.#edge, frame, this.#sourceLength);
   }
 }
 
@@ -40,8 +40,13 @@ export class SlipClip extends EditGesture {
   }
 
   protected override edit(event: PointerEvent): SessionState {
-    const { sourceId } = findClip(this.before, this.#id)!;
-    return slipClip(this.before, this.#id, this.framesTo(event), sourceLengthOf(this.view, sourceId));
+    const { sourceId } = findClip(this.initialState, this.#id)!;
+    return slipClip(
+      this.initialState,
+      this.#id,
+      this.draggedFrames(event),
+      sourceLengthOf(this.view, sourceId),
+    );
   }
 }
 

@@ -5,9 +5,9 @@ import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { clipEnd } from '../../session/queries';
 import type { VideoClip } from '../../session/records';
 import type { VideoSource } from '../../session/video';
-import { drawSelectedTime, hatch } from '../view/lane-background';
+import { drawHatching, drawSelectedTime } from '../view/lane-background';
 import type { MultitrackView } from '../view/multitrack-view';
-import type { TextStamps } from '../view/text-cache';
+import type { TextCache } from '../view/text-cache';
 import type { VideoThumbnails } from './thumbnails';
 import { videoTiles } from './tiles';
 
@@ -34,7 +34,7 @@ interface Box {
 
 export function drawVideoLane(
   canvas: CrispCanvas,
-  words: TextStamps,
+  words: TextCache,
   view: MultitrackView,
   video: ShownVideo,
 ): void {
@@ -52,7 +52,7 @@ export function drawVideoLane(
 
 function drawClip(
   canvas: CrispCanvas,
-  words: TextStamps,
+  words: TextCache,
   view: MultitrackView,
   video: ShownVideo,
   box: Box,
@@ -72,7 +72,7 @@ function drawClip(
   context.globalAlpha = 1;
   const pictures = { ...box, boxTop: boxTop + band, boxHeight: boxHeight - band };
   if (thumbnails) drawPictures(canvas, view, video, thumbnails, pictures);
-  else hatch(canvas, box, view.width);
+  else drawHatching(canvas, box, view.width);
 
   context.font = canvasLabelFont;
   const textStart = Math.max(0, left) + 5;
@@ -82,9 +82,9 @@ function drawClip(
     canvas.fill(color, from, boxTop, to, boxTop + band);
     context.globalAlpha = 1;
     const notes = `${clip.locked ? ' (locked)' : ''}${thumbnails ? '' : ' (media offline)'}`;
-    words.draw(words.shorten(clip.name + notes, room), textStart, boxTop + band / 2 + 0.5);
+    words.draw(words.truncate(clip.name + notes, room), textStart, boxTop + band / 2 + 0.5);
   } else if (!thumbnails) {
-    words.draw(words.shorten('Media offline', room), textStart, boxTop + boxHeight / 2 + 0.5);
+    words.draw(words.truncate('Media offline', room), textStart, boxTop + boxHeight / 2 + 0.5);
   }
   context.restore();
 

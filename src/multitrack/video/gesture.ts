@@ -22,9 +22,9 @@ export class ShiftVideo extends EditGesture {
   }
 
   protected override edit(event: PointerEvent): SessionState {
-    const { view, before } = this;
-    const clip = before.video!;
-    const by = this.framesTo(event);
+    const { view, initialState } = this;
+    const clip = initialState.video!;
+    const by = this.draggedFrames(event);
     const off = event.altKey || isFine(event);
     const edges = { in: [clip.start], out: [clipEnd(clip)], body: [clip.start, clipEnd(clip)] }[this.#part];
     const { delta, at } = view.snapDelta(
@@ -32,10 +32,10 @@ export class ShiftVideo extends EditGesture {
       { off },
     );
     view.snapLine = at;
-    if (this.#part === 'body') return moveVideoClip(before, by + delta);
-    const source = activeVideoSource(view.doc, before);
+    if (this.#part === 'body') return moveVideoClip(initialState, by + delta);
+    const source = activeVideoSource(view.doc, initialState);
     const mediaLength = source ? videoMediaFrames(source, view.doc.sampleRate) : undefined;
-    return trimVideoClip(before, this.#part, edges[0] + by + delta, mediaLength);
+    return trimVideoClip(initialState, this.#part, edges[0] + by + delta, mediaLength);
   }
 
   protected override finish(event: PointerEvent): void {

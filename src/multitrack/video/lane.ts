@@ -11,7 +11,7 @@ import { handleLaneWheel } from '../../timeline/lane-wheel';
 import { SurfacePointer } from '../../timeline/surface-pointer';
 import { acceptDrops } from '../view/lane-drop';
 import type { MultitrackView } from '../view/multitrack-view';
-import { TextStamps } from '../view/text-cache';
+import { TextCache } from '../view/text-cache';
 import { drawVideoLane } from './draw-lane';
 import { ShiftVideo, type VideoPart } from './gesture';
 import './lane.css';
@@ -36,7 +36,7 @@ const menuItems: readonly MenuEntry[] = [
 export class VideoLane {
   readonly #view: MultitrackView;
   readonly #canvas = new CrispCanvas();
-  readonly #words = new TextStamps(this.#canvas);
+  readonly #words = new TextCache(this.#canvas);
   readonly #playhead = buildElement('div.playhead');
   readonly #lane = buildElement(
     'div.video-pictures',

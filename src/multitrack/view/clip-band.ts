@@ -2,20 +2,20 @@ import type { FrameSpan } from '../../core/frame-spans';
 import { readCssVar } from '../../core/ui/colors';
 import type { Clip } from '../../session/records';
 import { formatVolumeDb } from '../level-text';
-import { clipBadges, clipNotes } from './clip-label';
+import { clipBadges, clipStatus } from './clip-label';
 import { type ClipRect, isWhole } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
 
 const handleSize = 7;
 /** Narrower clips are too small for their handles, and for the gain. */
-const leastHandleWidth = 18;
-const leastGainWidth = 90;
+const minWidthForHandles = 18;
+const minWidthForGain = 90;
 const gainGap = 6;
 /** For a few letters beside a handle. */
-const leastNameWidth = 60;
+const minNameWidth = 60;
 
 /** Where the handles and texts of a clip's name band stand. Presses find them by the same. */
-export interface BandPlaces {
+export interface BandLayout {
   readonly fadeIn: number;
   readonly fadeOut: number;
   readonly hasHandles: boolean;
@@ -27,21 +27,21 @@ export interface BandPlaces {
   readonly labelEnd: number;
 }
 
-export function bandPlaces(view: MultitrackView, { clip, left, right, free }: ClipRect): BandPlaces {
+export function layOutBand(view: MultitrackView, { clip, left, right, uncovered }: ClipRect): BandLayout {
   const { fadeInset, fpp, width, app } = view;
   const inset = 10 + fadeInset;
-  const wide = right - left;
-  const hasHandles = app.prefs.get('clipFadeHandles') && wide > leastHandleWidth;
+  const clipWidth = right - left;
+  const hasHandles = app.prefs.get('clipFadeHandles') && clipWidth > minWidthForHandles;
   const fadeIn = left + Math.max(fadeInset, clip.fadeIn.length / fpp);
   const fadeOut = right - Math.max(fadeInset, clip.fadeOut.length / fpp);
-  const [roomStart, roomEnd] = isWhole(clip, free)
+  const [spanStart, spanEnd] = isWhole(clip, uncovered)
     ? [Math.max(0, left), Math.min(width, right)]
-    : nameRoom(view, free);
-  const middle = (roomStart + roomEnd) / 2;
+    : findNameSpan(view, uncovered);
+  const middle = (spanStart + spanEnd) / 2;
   let textStart = Math.max(0, left) + inset;
   let textEnd = Math.min(width, right) - inset;
-  if (roomStart > Math.max(0, left)) textStart = Math.max(textStart, roomStart + 6);
-  if (roomEnd < Math.min(width, right)) textEnd = Math.min(textEnd, roomEnd - 6);
+  if (spanStart > Math.max(0, left)) textStart = Math.max(textStart, spanStart + 6);
+  if (spanEnd < Math.min(width, right)) textEnd = Math.min(textEnd, spanEnd - 6);
   // Texts keep clear of the handles, where these are in sight: between them, or beside one that is past the middle.
   if (hasHandles && fadeIn + 7 > textStart - 4 && fadeIn < width) {
     if (fadeIn + 8 <= middle) textStart = Math.max(textStart, fadeIn + 8);
@@ -51,32 +51,35 @@ export function bandPlaces(view: MultitrackView, { clip, left, right, free }: Cl
     if (fadeOut - 8 >= middle) textEnd = fadeOut - 8;
     else textStart = Math.max(textStart, fadeOut + 8);
   }
-  const hasGain = app.prefs.get('clipGainControls') && wide > leastGainWidth;
-  const labelEnd = hasHandles ? textEnd : roomEnd - 8;
+  const hasGain = app.prefs.get('clipGainControls') && clipWidth > minWidthForGain;
+  const labelEnd = hasHandles ? textEnd : spanEnd - 8;
   return { fadeIn, fadeOut, hasHandles, hasGain, textStart, textEnd, labelEnd };
 }
 
 /** Where in sight a clip's name stands: in the first part that other clips leave room in, else in the widest one. */
-function nameRoom(view: MultitrackView, free: readonly FrameSpan[]): readonly [left: number, right: number] {
+function findNameSpan(
+  view: MultitrackView,
+  uncovered: readonly FrameSpan[],
+): readonly [left: number, right: number] {
   let widest: readonly [number, number] = [0, 0];
-  for (const [start, end] of free) {
+  for (const [start, end] of uncovered) {
     const part = [Math.max(0, view.xOf(start)), Math.min(view.width, view.xOf(end))] as const;
     if (part[1] - part[0] > widest[1] - widest[0]) widest = part;
-    if (widest[1] - widest[0] >= leastNameWidth) break;
+    if (widest[1] - widest[0] >= minNameWidth) break;
   }
   return widest;
 }
 
 /** What stands in a clip's name band. The gain is empty where there is none. */
-export function bandTexts(view: MultitrackView, clip: Clip, { hasGain, textStart, textEnd }: BandPlaces) {
-  const { words } = view;
-  const label = clip.name + clipNotes(view, clip);
+export function bandTexts(view: MultitrackView, clip: Clip, { hasGain, textStart, textEnd }: BandLayout) {
+  const { textCache } = view;
+  const label = clip.name + clipStatus(view, clip);
   const badges = clipBadges(view, clip);
   const gain = formatVolumeDb(clip.gain);
-  const needed = badges.reduce((sum, { text }) => sum + words.width(text) + 14, words.width(label));
+  const needed = badges.reduce((sum, { text }) => sum + textCache.width(text) + 14, textCache.width(label));
   // A gain that changes nothing makes room for the name.
-  const hasRoom = changesLevel(clip) || textStart + needed + words.width(gain) + gainGap <= textEnd;
-  return { label, badges, gain: hasGain && hasRoom ? gain : '' };
+  const isGainShown = changesLevel(clip) || textStart + needed + textCache.width(gain) + gainGap <= textEnd;
+  return { label, badges, gain: hasGain && isGainShown ? gain : '' };
 }
 
 function changesLevel({ gain }: Clip): boolean {
@@ -85,51 +88,51 @@ function changesLevel({ gain }: Clip): boolean {
 
 /** The name of a clip with what else is told of it, its gain and its fade handles. */
 export function drawBand(view: MultitrackView, rect: ClipRect): void {
-  const places = bandPlaces(view, rect);
-  if (places.labelEnd - places.textStart > 8) drawTexts(view, rect, places);
-  if (places.hasHandles && rect.right >= 0 && rect.left <= view.width) drawFadeHandles(view, rect, places);
+  const layout = layOutBand(view, rect);
+  if (layout.labelEnd - layout.textStart > 8) drawTexts(view, rect, layout);
+  if (layout.hasHandles && rect.right >= 0 && rect.left <= view.width) drawFadeHandles(view, rect, layout);
 }
 
-function drawTexts(view: MultitrackView, { clip, boxTop, bandHeight }: ClipRect, places: BandPlaces): void {
-  const { canvas, words } = view;
+function drawTexts(view: MultitrackView, { clip, boxTop, bandHeight }: ClipRect, layout: BandLayout): void {
+  const { canvas, textCache } = view;
   const { context } = canvas;
-  const { textStart, textEnd, labelEnd } = places;
+  const { textStart, textEnd, labelEnd } = layout;
   const middle = boxTop + bandHeight / 2 + 0.5;
-  const { label, badges, gain } = bandTexts(view, clip, places);
-  const limit = gain ? textEnd - words.width(gain) - gainGap : labelEnd;
-  const drawn = words.shorten(label, limit - textStart);
-  words.draw(drawn, textStart, middle);
-  let at = textStart + words.width(drawn) + 6;
+  const { label, badges, gain } = bandTexts(view, clip, layout);
+  const maxRight = gain ? textEnd - textCache.width(gain) - gainGap : labelEnd;
+  const drawn = textCache.truncate(label, maxRight - textStart);
+  textCache.draw(drawn, textStart, middle);
+  let at = textStart + textCache.width(drawn) + 6;
   for (const { text, isRemix } of badges) {
-    const wide = words.width(text) + 10;
-    if (at + wide <= limit) {
+    const badgeWidth = textCache.width(text) + 10;
+    if (at + badgeWidth <= maxRight) {
       context.globalAlpha = isRemix ? 0.16 : 0.22;
       context.fillStyle = readCssVar(isRemix ? '--accent' : '--text-strong');
-      context.fillRect(at, boxTop + 2, wide, bandHeight - 4);
+      context.fillRect(at, boxTop + 2, badgeWidth, bandHeight - 4);
       context.globalAlpha = 0.9;
       context.strokeStyle = readCssVar('--accent');
       if (isRemix)
-        context.strokeRect(Math.round(at) + 0.5, boxTop + 2.5, Math.round(wide) - 1, bandHeight - 5);
+        context.strokeRect(Math.round(at) + 0.5, boxTop + 2.5, Math.round(badgeWidth) - 1, bandHeight - 5);
       context.globalAlpha = 1;
-      words.draw(text, at + 5, middle);
+      textCache.draw(text, at + 5, middle);
     }
-    at += wide + 4;
+    at += badgeWidth + 4;
   }
   context.globalAlpha = changesLevel(clip) ? 1 : 0.75;
-  words.draw(gain, textEnd - words.width(gain), middle);
+  textCache.draw(gain, textEnd - textCache.width(gain), middle);
   context.globalAlpha = 1;
 }
 
 function drawFadeHandles(
   view: MultitrackView,
-  { clip, free, boxTop }: ClipRect,
-  { fadeIn, fadeOut }: BandPlaces,
+  { clip, uncovered, boxTop }: ClipRect,
+  { fadeIn, fadeOut }: BandLayout,
 ): void {
   const { context } = view.canvas;
   context.fillStyle = readCssVar('--text-strong');
   // What another clip covers cannot be reached.
-  const isFree = (x: number) =>
-    isWhole(clip, free) || free.some(([start, end]) => x >= view.xOf(start) && x <= view.xOf(end));
-  if (isFree(fadeIn)) context.fillRect(Math.round(fadeIn - 3), boxTop + 4, handleSize, handleSize);
-  if (isFree(fadeOut)) context.fillRect(Math.round(fadeOut - 4), boxTop + 4, handleSize, handleSize);
+  const isReachable = (x: number) =>
+    isWhole(clip, uncovered) || uncovered.some(([start, end]) => x >= view.xOf(start) && x <= view.xOf(end));
+  if (isReachable(fadeIn)) context.fillRect(Math.round(fadeIn - 3), boxTop + 4, handleSize, handleSize);
+  if (isReachable(fadeOut)) context.fillRect(Math.round(fadeOut - 4), boxTop + 4, handleSize, handleSize);
 }

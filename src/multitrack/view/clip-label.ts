@@ -5,17 +5,17 @@ import type { PreviewedClip } from './clip-waves';
 import type { MultitrackView } from './multitrack-view';
 
 /** What stands after a clip's name: all that makes it play otherwise than its source. */
-export function clipNotes(view: MultitrackView, clip: PreviewedClip): string {
-  const notes: string[] = [];
-  if (clip.loop) notes.push('loop');
-  if (clip.locked) notes.push('locked');
-  const stretch = stretchNote(clip, Boolean(view.doc.pool.get(clip.sourceId)?.pending));
-  if (stretch) notes.push(stretch);
-  if (clip.remixPreview) notes.push(`remix to ${view.app.formatLength(clip.length, view.doc.sampleRate)}`);
-  return notes.map((note) => `  (${note})`).join('');
+export function clipStatus(view: MultitrackView, clip: PreviewedClip): string {
+  const parts: string[] = [];
+  if (clip.loop) parts.push('loop');
+  if (clip.locked) parts.push('locked');
+  const stretch = stretchStatus(clip, Boolean(view.doc.pool.get(clip.sourceId)?.pending));
+  if (stretch) parts.push(stretch);
+  if (clip.remixPreview) parts.push(`remix to ${view.app.formatLength(clip.length, view.doc.sampleRate)}`);
+  return parts.map((note) => `  (${note})`).join('');
 }
 
-function stretchNote({ stretch, stretchPreview }: PreviewedClip, pending: boolean): string {
+function stretchStatus({ stretch, stretchPreview }: PreviewedClip, pending: boolean): string {
   const isActive = stretch && isStretchActive(stretch);
   const ratio = isActive ? stretch.ratio : 1;
   if (stretchPreview) return `stretch ${ratioText(ratio * stretchPreview)}`;

@@ -9,26 +9,26 @@ import { remixSeamPositions } from '../../session/remix/settings';
 import { drawBand } from './clip-band';
 import { type ClipRect, isWhole } from './clip-rects';
 import type { PreviewedClip } from './clip-waves';
-import { drawClipEnvelopes, drawPlainEnvelopes } from './envelopes';
+import { drawClipEnvelopes, drawEmptyEnvelopes } from './envelopes';
 import type { MultitrackView } from './multitrack-view';
 
 const fadeSteps = 32;
-const pointReach = 4;
+const pointRadius = 4;
 
 /** Outlines, fades, names, handles and envelopes of the clips in sight. */
-export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[]): void {
+export function drawClipOverlays(view: MultitrackView, rects: readonly ClipRect[]): void {
   drawOutlines(view, rects);
-  const seen = rects.filter(({ clip, shown, left, right }) => {
-    const isHidden = shown.parts.length === 0 && !view.doc.selectedClips.has(clip.id);
+  const visibleRects = rects.filter(({ clip, visible, left, right }) => {
+    const isHidden = visible.parts.length === 0 && !view.doc.selectedClips.has(clip.id);
     return right - left >= 3 && !isHidden;
   });
-  drawPlainEnvelopes(view, seen);
-  for (const rect of seen) {
-    const { clip, shown, left, right, waveHeight, bandHeight } = rect;
-    const isCut = !isWhole(clip, shown.parts) && !view.doc.selectedClips.has(clip.id);
-    if (isCut) keepToShown(view, rect);
+  drawEmptyEnvelopes(view, visibleRects);
+  for (const rect of visibleRects) {
+    const { clip, visible, left, right, waveHeight, bandHeight } = rect;
+    const isCut = !isWhole(clip, visible.parts) && !view.doc.selectedClips.has(clip.id);
+    if (isCut) maskToVisible(view, rect);
     if (waveHeight > 6) {
-      for (const fade of fadesOf(clip, shown)) drawFade(view, rect, fade);
+      for (const fade of fadesOf(clip, visible)) drawFade(view, rect, fade);
     }
     if (waveHeight > 12 && clip.remix && !(clip as PreviewedClip).remixPreview) drawSeams(view, rect);
     if (view.stretchHandles) drawStretchHandles(view, rect);
@@ -39,14 +39,14 @@ export function drawClipFrames(view: MultitrackView, rects: readonly ClipRect[])
 }
 
 /** Lines on another clip would seem to be that one's. Only what is selected shows all that it has. */
-function keepToShown(view: MultitrackView, { clip, shown, boxTop, boxHeight }: ClipRect): void {
+function maskToVisible(view: MultitrackView, { clip, visible, boxTop, boxHeight }: ClipRect): void {
   const { context } = view.canvas;
   context.save();
   context.beginPath();
-  for (const [from, to] of shown.parts) {
+  for (const [from, to] of visible.parts) {
     // The points at the ends of an envelope reach beyond the clip.
-    const left = view.xOf(from) - (from === clip.start ? pointReach : 0);
-    const right = view.xOf(to) + (to === clipEnd(clip) ? pointReach : 0);
+    const left = view.xOf(from) - (from === clip.start ? pointRadius : 0);
+    const right = view.xOf(to) + (to === clipEnd(clip) ? pointRadius : 0);
     context.rect(left, boxTop, right - left, boxHeight);
   }
   context.clip();
@@ -55,7 +55,7 @@ function keepToShown(view: MultitrackView, { clip, shown, boxTop, boxHeight }: C
 function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
   const { context } = view.canvas;
   const paths = { selected: new Path2D(), other: new Path2D() };
-  for (const { clip, shown, left, right, boxTop, boxHeight } of rects) {
+  for (const { clip, visible, left, right, boxTop, boxHeight } of rects) {
     const x = Math.round(Math.max(-2, left)) + 0.5;
     const end = Math.max(x + 1, Math.round(Math.min(view.width + 2, right)) - 0.5);
     const [top, bottom] = [boxTop + 0.5, boxTop + Math.max(1.5, boxHeight - 0.5)];
@@ -64,19 +64,19 @@ function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
       continue;
     }
     // An edge below another clip would look like a cut in that one.
-    const begins = shown.parts[0]?.[0] === clip.start;
-    const ends = shown.parts.at(-1)?.[1] === clipEnd(clip);
-    if (begins && ends) {
+    const isStartVisible = visible.parts[0]?.[0] === clip.start;
+    const isEndVisible = visible.parts.at(-1)?.[1] === clipEnd(clip);
+    if (isStartVisible && isEndVisible) {
       paths.other.rect(x, top, end - x, bottom - top);
       continue;
     }
-    for (const [edge, isSeen] of [
-      [x, begins],
-      [end, ends],
+    for (const [edgeX, isVisible] of [
+      [x, isStartVisible],
+      [end, isEndVisible],
     ] as const) {
-      if (!isSeen) continue;
-      paths.other.moveTo(edge, top);
-      paths.other.lineTo(edge, bottom);
+      if (!isVisible) continue;
+      paths.other.moveTo(edgeX, top);
+      paths.other.lineTo(edgeX, bottom);
     }
   }
   context.lineWidth = 1;
@@ -104,20 +104,20 @@ function drawFade(view: MultitrackView, rect: ClipRect, fade: OverlapFade): void
   const { waveTop, waveHeight } = rect;
   const { start, end, silent, full } = fade;
   const from = view.xOf(start);
-  const wide = view.xOf(end) - from;
-  if (wide < 1 || from > view.width || from + wide < 0) return;
+  const fadeWidth = view.xOf(end) - from;
+  if (fadeWidth < 1 || from > view.width || from + fadeWidth < 0) return;
   const { context } = view.canvas;
   const curve = new Path2D();
   for (let step = 0; step <= fadeSteps; step++) {
-    const share = step / fadeSteps;
-    const frame = start + (end - start) * share;
+    const fraction = step / fadeSteps;
+    const frame = start + (end - start) * fraction;
     const gain = fadeCurve((frame - silent) / (full - silent), fade.curve);
-    const [x, y] = [from + wide * share, waveTop + waveHeight * (1 - gain)];
+    const [x, y] = [from + fadeWidth * fraction, waveTop + waveHeight * (1 - gain)];
     if (step === 0) curve.moveTo(x, y);
     else curve.lineTo(x, y);
   }
   const above = new Path2D(curve);
-  above.lineTo(from + wide, waveTop);
+  above.lineTo(from + fadeWidth, waveTop);
   above.lineTo(from, waveTop);
   context.globalAlpha = 0.35;
   context.fillStyle = readCssVar('--overlay');
@@ -142,14 +142,14 @@ function drawSeams(view: MultitrackView, { clip, left, waveTop, waveHeight }: Cl
     last = x;
     lines.moveTo(x, waveTop + depth + 1);
     lines.lineTo(x, bottom - depth - 1);
-    for (const [edge, way] of [
+    for (const [edge, signedDepth] of [
       [waveTop, depth],
       [bottom, -depth],
     ]) {
       notches.moveTo(x, edge);
-      notches.lineTo(x - 2.5, edge + way / 3);
-      notches.lineTo(x + 2.5, edge + (way * 2) / 3);
-      notches.lineTo(x, edge + way);
+      notches.lineTo(x - 2.5, edge + signedDepth / 3);
+      notches.lineTo(x + 2.5, edge + (signedDepth * 2) / 3);
+      notches.lineTo(x, edge + signedDepth);
     }
   }
   context.setLineDash([2, 3]);
@@ -171,12 +171,12 @@ function drawStretchHandles({ canvas, doc }: MultitrackView, rect: ClipRect): vo
   const { context } = canvas;
   const selected = doc.selectedClips.has(clip.id);
   const corners = new Path2D();
-  for (const [x, way] of [
+  for (const [x, signedSize] of [
     [left + 1, 10],
     [right - 1, -10],
   ]) {
     corners.moveTo(x, boxTop + 1);
-    corners.lineTo(x + way, boxTop + 1);
+    corners.lineTo(x + signedSize, boxTop + 1);
     corners.lineTo(x, boxTop + 11);
     corners.closePath();
   }

@@ -6,22 +6,22 @@ import { clipEnd, clipStackOrder, clipsOnTrack } from '../../session/queries';
 import { type Clip, type SessionState, type Track, trackColors } from '../../session/records';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
-import { freeParts } from './uncovered-parts';
+import { uncoveredParts } from './uncovered-parts';
 
 const bandHeight = 16;
 /** Lower rows have no room for names. */
-const leastBandRow = 36;
+const minRowHeightForBand = 36;
 
 /** Where a clip lies on the lanes, in layout pixels. Its ends may lie outside. */
 export interface ClipRect {
   readonly clip: Clip;
   readonly row: Row;
   /** What of it is drawn: where it is heard or, of a muted clip, where no other one lies over it. */
-  readonly shown: ClipParts;
+  readonly visible: ClipParts;
   readonly left: number;
   readonly right: number;
   /** Where no other clip lies over it, in frames. Names and handles have room there. */
-  readonly free: readonly FrameSpan[];
+  readonly uncovered: readonly FrameSpan[];
   readonly boxTop: number;
   readonly boxHeight: number;
   /** Of the band with its name; 0 in a low row. */
@@ -32,27 +32,27 @@ export interface ClipRect {
 }
 
 /** The clips in sight, row by row, in each the lowest first. */
-export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rowsInSight()): ClipRect[] {
+export function clipRects(view: MultitrackView, rows: readonly Row[] = view.visibleRows()): ClipRect[] {
   const { viewState } = view.doc;
   const { start, end } = view.doc.view;
   const order = clipStackOrder(viewState);
   return rows.flatMap((row) => {
     const boxTop = row.top - view.scrollY + 1;
     const boxHeight = row.height - 2;
-    const band = row.height >= leastBandRow ? bandHeight : 0;
-    const parts = shownParts(viewState, row.track.id);
+    const band = row.height >= minRowHeightForBand ? bandHeight : 0;
+    const parts = visibleParts(viewState, row.track.id);
     const clips = clipsOnTrack(viewState, row.track.id);
-    const free = freeOf(clips);
+    const uncovered = uncoveredOf(clips);
     return clips
       .filter((clip) => clip.start <= end && clipEnd(clip) >= start)
       .sort((a, b) => order.get(a.id)! - order.get(b.id)!)
       .map((clip) => ({
         clip,
         row,
-        shown: parts.get(clip.id)!,
+        visible: parts.get(clip.id)!,
         left: view.xOf(clip.start),
         right: view.xOf(clipEnd(clip)),
-        free: free.get(clip.id)!,
+        uncovered: uncovered.get(clip.id)!,
         boxTop,
         boxHeight,
         bandHeight: band,
@@ -62,22 +62,22 @@ export function clipRects(view: MultitrackView, rows: readonly Row[] = view.rows
   });
 }
 
-const freeOf = memoize((clips: readonly Clip[]) => freeParts(clips, clipStackOrder({ clips })));
+const uncoveredOf = memoize((clips: readonly Clip[]) => uncoveredParts(clips, clipStackOrder({ clips })));
 
-const knownParts = new WeakMemo<readonly Clip[], ReadonlyMap<string, ClipParts>>();
+const partsCache = new WeakMemo<readonly Clip[], ReadonlyMap<string, ClipParts>>();
 
 /** Muted takes lie below the one that is heard, and would show through its sound. */
-function shownParts(state: SessionState, trackId: string): ReadonlyMap<string, ClipParts> {
-  const heard = clipRenderParts(state, trackId);
+function visibleParts(state: SessionState, trackId: string): ReadonlyMap<string, ClipParts> {
+  const audible = clipRenderParts(state, trackId);
   const clips = clipsOnTrack(state, trackId);
-  if (heard.size === clips.length) return heard;
-  return knownParts.get(clips, [state.autoCrossfade], () => {
+  if (audible.size === clips.length) return audible;
+  return partsCache.get(clips, [state.autoCrossfade], () => {
     // As if they were heard, they would fade into others where nobody hears them.
-    const free = freeOf(clips);
+    const uncovered = uncoveredOf(clips);
     return new Map(
       clips.map(({ id, fadeIn, fadeOut }) => [
         id,
-        heard.get(id) ?? { parts: free.get(id)!, fadeIn, fadeOut },
+        audible.get(id) ?? { parts: uncovered.get(id)!, fadeIn, fadeOut },
       ]),
     );
   });

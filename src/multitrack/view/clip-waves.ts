@@ -7,10 +7,10 @@ import type { WaveStrip } from '../../timeline/wave-strip';
 import { type ClipRect, clipColor } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
 
-const leastWaveHeight = 4;
-const mostPasses = 4000;
+const minWaveHeight = 4;
+const maxLoopPasses = 4000;
 /** How much louder than it is a clip's gain may make it look. */
-const mostAmp = 8;
+const maxAmp = 8;
 
 /** A clip as gestures preview it: drawn longer or shorter, though its audio is not stretched yet. */
 export interface PreviewedClip extends Clip {
@@ -19,27 +19,27 @@ export interface PreviewedClip extends Clip {
 }
 
 /** The sound of the clips in sight, as far as they show it, in device pixels. */
-export function clipWaves(view: MultitrackView, rects: readonly ClipRect[], dpr: number): WaveStrip[] {
+export function clipWaveStrips(view: MultitrackView, rects: readonly ClipRect[], dpr: number): WaveStrip[] {
   const { doc, fpp, app } = view;
   const { pool } = doc;
-  const dark = getResolvedTheme() === 'dark';
-  const gains = app.prefs.get('clipGainWaveform');
+  const isDark = getResolvedTheme() === 'dark';
+  const showsGain = app.prefs.get('clipGainWaveform');
   const [from, to] = [doc.view.start - 2 * fpp, doc.view.end + 2 * fpp];
   // Where the clip's ground ends, too.
   const edgeAt = (frame: number) => Math.round(Math.round(view.xOf(frame)) * dpr);
   const strips: WaveStrip[] = [];
-  for (const { clip, row, shown, waveTop, waveHeight } of rects) {
+  for (const { clip, row, visible, waveTop, waveHeight } of rects) {
     const channels = pool.get(clip.sourceId)?.channels ?? [];
-    if (channels.length === 0 || waveHeight < leastWaveHeight) continue;
+    if (channels.length === 0 || waveHeight < minWaveHeight) continue;
     const stretch = (!clip.loop && (clip as PreviewedClip).stretchPreview) || 1;
-    const color = clip.mute ? readCssVar('--text-faint') : soundColor(clipColor(clip, row.track), dark);
-    const amp = gains ? Math.min(mostAmp, dbToGain(clip.gain)) : 1;
+    const color = clip.mute ? readCssVar('--text-faint') : waveColor(clipColor(clip, row.track), isDark);
+    const amp = showsGain ? Math.min(maxAmp, dbToGain(clip.gain)) : 1;
     const height = (waveHeight * dpr) / channels.length;
-    for (const [partStart, partEnd] of shown.parts) {
+    for (const [partStart, partEnd] of visible.parts) {
       const start = Math.max(partStart, from);
       const end = Math.min(partEnd, to);
       if (end <= start) continue;
-      for (const piece of passes(clip, start, end, channels[0].length, stretch)) {
+      for (const piece of sourcePieces(clip, start, end, channels[0].length, stretch)) {
         const left = Math.max(0, edgeAt(piece.start));
         const right = Math.max(left + 1, edgeAt(piece.start + piece.length));
         const first = piece.offset + (view.frameAt(left / dpr) - piece.start) / stretch;
@@ -63,23 +63,23 @@ export function clipWaves(view: MultitrackView, rects: readonly ClipRect[], dpr:
   return strips;
 }
 
-function passes(clip: Clip, start: number, end: number, sourceLength: number, stretch: number) {
-  if (stretch === 1) return loopPieces(clip, start, end, sourceLength, mostPasses);
+function sourcePieces(clip: Clip, start: number, end: number, sourceLength: number, stretch: number) {
+  if (stretch === 1) return loopPieces(clip, start, end, sourceLength, maxLoopPasses);
   const offset = clip.offset + (start - clip.start) / stretch;
   const length = Math.min(end - start, (sourceLength - offset) * stretch);
   return length > 0 ? [{ start, offset, length }] : [];
 }
 
-const soundColors = new Map<string, string>();
+const waveColors = new Map<string, string>();
 
 /** The brightest thing on its clip. */
-function soundColor(color: string, dark: boolean): string {
+function waveColor(color: string, dark: boolean): string {
   const key = `${dark} ${color}`;
-  let sound = soundColors.get(key);
+  let sound = waveColors.get(key);
   if (!sound) {
     const [red, green, blue, alpha] = parseCssColor(color);
     const mix = (part: number) => (dark ? part + (1 - part) * 0.45 : part * 0.55);
-    soundColors.set(key, (sound = formatHexColor([mix(red), mix(green), mix(blue), alpha])));
+    waveColors.set(key, (sound = formatHexColor([mix(red), mix(green), mix(blue), alpha])));
   }
   return sound;
 }

@@ -12,7 +12,7 @@ export interface EnvelopeArea {
   readonly height: number;
 }
 
-export const leastEnvelopeHeight = 14;
+export const minEnvelopeHeight = 14;
 const laneMargin = 4;
 
 export function clipEnvelopeArea({ waveTop, waveHeight }: ClipRect): EnvelopeArea {
@@ -41,12 +41,12 @@ export function clipEnvelope(clip: Clip, level: TrackLevel): Envelope {
 }
 
 /** What the open automation lane of a track shows. The master has no pan. */
-export function laneLevel({ type, autoParam }: Track): TrackLevel {
+export function automatedLevel({ type, autoParam }: Track): TrackLevel {
   return type === 'master' ? 'volume' : autoParam;
 }
 
 /** The envelopes that clips show, the first one on top. */
-export function shownEnvelopes({ app: { prefs } }: MultitrackView): TrackLevel[] {
+export function visibleEnvelopes({ app: { prefs } }: MultitrackView): TrackLevel[] {
   const volume: TrackLevel[] = prefs.get('clipVolumeEnvelopes') ? ['volume'] : [];
   return prefs.get('clipPanEnvelopes') ? [...volume, 'pan'] : volume;
 }
@@ -56,14 +56,14 @@ function envelopeColor(level: TrackLevel): string {
 }
 
 /** Faint lines to take hold of, where clips have no envelope yet. Most have none: all are drawn in one go. */
-export function drawPlainEnvelopes(view: MultitrackView, rects: readonly ClipRect[]): void {
+export function drawEmptyEnvelopes(view: MultitrackView, rects: readonly ClipRect[]): void {
   const { context } = view.canvas;
-  for (const level of shownEnvelopes(view)) {
+  for (const level of visibleEnvelopes(view)) {
     const lines = new Path2D();
     for (const rect of rects) {
-      if (rect.waveHeight <= leastEnvelopeHeight || clipEnvelope(rect.clip, level).length > 0) continue;
+      if (rect.waveHeight <= minEnvelopeHeight || clipEnvelope(rect.clip, level).length > 0) continue;
       const y = Math.round(levelToY(clipEnvelopeArea(rect), level, 0)) + 0.5;
-      const { parts } = rect.shown;
+      const { parts } = rect.visible;
       const spans = isWhole(rect.clip, parts)
         ? [[rect.left, rect.right]]
         : parts.map((part) => part.map((frame) => view.xOf(frame)));
@@ -82,8 +82,8 @@ export function drawPlainEnvelopes(view: MultitrackView, rects: readonly ClipRec
 /** A clip's envelopes over its sound, strong and with their points. */
 export function drawClipEnvelopes(view: MultitrackView, rect: ClipRect): void {
   const { clip, left, right, waveHeight } = rect;
-  if (waveHeight <= leastEnvelopeHeight) return;
-  for (const level of shownEnvelopes(view).toReversed()) {
+  if (waveHeight <= minEnvelopeHeight) return;
+  for (const level of visibleEnvelopes(view).toReversed()) {
     const points = clipEnvelope(clip, level);
     if (points.length === 0) continue;
     const area = clipEnvelopeArea(rect);
@@ -96,7 +96,7 @@ export function drawClipEnvelopes(view: MultitrackView, rect: ClipRect): void {
 export function drawAutomation(view: MultitrackView, row: Row): void {
   if (row.autoHeight === 0) return;
   const { track } = row;
-  const level = laneLevel(track);
+  const level = automatedLevel(track);
   const isOff = track.mode === 'off';
   const { context } = view.canvas;
   const area = automationArea(view, row);
@@ -133,7 +133,7 @@ interface DrawnEnvelope {
 }
 
 /** Close enough for a curve to look like one. */
-const curvePixels = 3;
+const curveStepPixels = 3;
 
 function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
   const { owner, level, points, area, span, start } = envelope;
@@ -148,7 +148,7 @@ function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
     // Between two points it is drawn as it is heard.
     if (before && before.v !== point.v) {
       const end = Math.min(span.right, xOf(point));
-      for (let x = Math.max(span.left, xOf(before)); x < end; x += curvePixels) {
+      for (let x = Math.max(span.left, xOf(before)); x < end; x += curveStepPixels) {
         line.lineTo(x, levelToY(area, level, levelAt(points, level, view.frameAt(x) - start)) + 0.5);
       }
     }
@@ -170,12 +170,13 @@ function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
   context.lineWidth = 1;
   context.stroke(line);
   const { selectedKeys } = view.doc;
-  const chosen = selectedKeys?.owner === owner && selectedKeys.param === level ? selectedKeys.indices : null;
+  const selectedPoints =
+    selectedKeys?.owner === owner && selectedKeys.param === level ? selectedKeys.indices : null;
   points.forEach((point, index) => {
     const x = Math.round(xOf(point));
     if (x < span.left - 4 || x > span.right + 4) return;
     const y = Math.floor(yOf(point.v));
-    context.fillStyle = chosen?.has(index) ? color : readCssVar('--bg-track');
+    context.fillStyle = selectedPoints?.has(index) ? color : readCssVar('--bg-track');
     context.fillRect(x - 3, y - 3, 7, 7);
     context.strokeRect(x - 2.5, y - 2.5, 6, 6);
   });

@@ -9,9 +9,9 @@ import { TrackStrips } from '../tracks/track-strips';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
 
-const [narrowest, widest] = [150, 420];
+const [minWidth, maxWidth] = [150, 420];
 /** A new view keeps to what leaves room for the lanes. */
-const [leastAtFirst, mostAtFirst] = [170, 320];
+const [minInitialWidth, maxInitialWidth] = [170, 320];
 const keyStep = 10;
 
 const modes: readonly [mode: HeaderMode, icon: string, label: string][] = [
@@ -55,12 +55,12 @@ export class HeaderColumn {
   readonly #commandButtons: readonly HTMLButtonElement[];
   #width: number;
   #reorder: { readonly id: string; readonly index: number } | null = null;
-  #scrolled = 0;
+  #scrollTop = 0;
 
   constructor(view: MultitrackView) {
     this.#view = view;
     const { app } = view;
-    this.#width = Math.min(mostAtFirst, Math.max(leastAtFirst, app.prefs.get('mtHeaderWidth')));
+    this.#width = Math.min(maxInitialWidth, Math.max(minInitialWidth, app.prefs.get('mtHeaderWidth')));
     this.#modeButtons = modes.map(([mode, icon, label]) =>
       buildIconButton(icon, label, {
         size: 14,
@@ -76,12 +76,12 @@ export class HeaderColumn {
       ...this.#commandButtons,
     );
     this.el.addEventListener('wheel', (event) => {
-      if (!event.defaultPrevented) view.turnWheel(event);
+      if (!event.defaultPrevented) view.scrollByWheel(event);
     });
     // Fingers scroll the headers, and so does the focus when it reaches one out of sight. The lanes go along.
     this.el.addEventListener('scroll', () => {
       const { scrollTop } = this.el;
-      if (Math.abs(scrollTop - this.#scrolled) >= 1) view.setScroll(scrollTop);
+      if (Math.abs(scrollTop - this.#scrollTop) >= 1) view.setScroll(scrollTop);
     });
     onDrag(this.splitter, (press) => {
       const width = this.#width;
@@ -91,11 +91,11 @@ export class HeaderColumn {
       };
     });
     this.splitter.addEventListener('keydown', (event) => {
-      const way = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
-      if (!way) return;
+      const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+      if (!direction) return;
       event.preventDefault();
       event.stopPropagation();
-      this.#setWidth(this.#width + way * keyStep);
+      this.#setWidth(this.#width + direction * keyStep);
     });
     this.showMode();
   }
@@ -135,14 +135,14 @@ export class HeaderColumn {
 
   scrollTo(y: number): void {
     // To ask the element would have it laid out.
-    if (y === this.#scrolled) return;
-    this.#scrolled = y;
+    if (y === this.#scrollTop) return;
+    this.#scrollTop = y;
     this.el.scrollTop = y;
   }
 
   /** Taken off the page, the column has forgotten how far it was scrolled. */
   restoreScroll(): void {
-    this.el.scrollTop = this.#scrolled;
+    this.el.scrollTop = this.#scrollTop;
   }
 
   /** Shows where a dragged header would go. */
@@ -152,8 +152,8 @@ export class HeaderColumn {
     const { scrollY, rows } = this.#view;
     const y = clientY - top + scrollY;
     const tracks = rows.filter(({ track }) => track.type !== 'master');
-    const below = tracks.findIndex(({ top, total }) => top + total / 2 > y);
-    const index = below < 0 ? tracks.length : below;
+    const indexBelow = tracks.findIndex(({ top, total }) => top + total / 2 > y);
+    const index = indexBelow < 0 ? tracks.length : indexBelow;
     const last = tracks.at(-1);
     const line = tracks[index]?.top ?? (last ? last.top + last.total : 0);
     this.#dropLine.hidden = false;
@@ -178,7 +178,7 @@ export class HeaderColumn {
   }
 
   #setWidth(width: number): void {
-    this.#width = Math.round(Math.min(widest, Math.max(narrowest, width)));
+    this.#width = Math.round(Math.min(maxWidth, Math.max(minWidth, width)));
     this.applyWidth();
     this.#view.app.prefs.set('mtHeaderWidth', this.#width);
   }

@@ -5,14 +5,18 @@ import { type ClipRect, clipColor } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
 
 /** Rows, beats, the time selection and the bodies of clips: all that lies below the sound. */
-export function drawLaneGround(canvas: CrispCanvas, view: MultitrackView, rects: readonly ClipRect[]): void {
+export function drawLaneBackground(
+  canvas: CrispCanvas,
+  view: MultitrackView,
+  rects: readonly ClipRect[],
+): void {
   const { width, height } = view;
   canvas.clear();
   canvas.fill(readCssVar('--bg-editor'), 0, 0, width, height);
   drawRows(canvas, view);
-  drawBeats(canvas, view);
+  drawBeatGrid(canvas, view);
   drawSelectedTime(canvas, view, Math.min(height, view.contentHeight - view.scrollY));
-  drawBodies(canvas, view, rects);
+  drawClipBodies(canvas, view, rects);
 }
 
 /** Lights the time that is selected, down to a height. */
@@ -26,7 +30,7 @@ export function drawSelectedTime(canvas: CrispCanvas, view: MultitrackView, bott
 
 function drawRows(canvas: CrispCanvas, view: MultitrackView): void {
   const { width, scrollY, doc } = view;
-  for (const { track, index, top: rowTop, height, total, autoHeight } of view.rowsInSight()) {
+  for (const { track, index, top: rowTop, height, total, autoHeight } of view.visibleRows()) {
     const top = rowTop - scrollY;
     const color = index % 2 === 1 ? '--bg-track-alt' : '--bg-track';
     canvas.fill(readCssVar(track.type === 'master' ? '--bg-panel-alt' : color), 0, top, width, top + height);
@@ -36,7 +40,7 @@ function drawRows(canvas: CrispCanvas, view: MultitrackView): void {
   }
 }
 
-function drawBeats(canvas: CrispCanvas, view: MultitrackView): void {
+function drawBeatGrid(canvas: CrispCanvas, view: MultitrackView): void {
   if (view.app.prefs.get('timeFormat') !== 'bars') return;
   const step = view.rulerStepFrames();
   const { start, end } = view.doc.view;
@@ -46,11 +50,11 @@ function drawBeats(canvas: CrispCanvas, view: MultitrackView): void {
 }
 
 /** Clips of one look that follow each other are filled at once. */
-function drawBodies(canvas: CrispCanvas, view: MultitrackView, rects: readonly ClipRect[]): void {
+function drawClipBodies(canvas: CrispCanvas, view: MultitrackView, rects: readonly ClipRect[]): void {
   const { context } = canvas;
   const { doc, width } = view;
-  const plain = getResolvedTheme() === 'dark' ? 0.3 : 0.24;
-  let look = '';
+  const defaultAlpha = getResolvedTheme() === 'dark' ? 0.3 : 0.24;
+  let style = '';
   let bodies = new Path2D();
   let bands = new Path2D();
   let fill = () => {};
@@ -60,44 +64,44 @@ function drawBodies(canvas: CrispCanvas, view: MultitrackView, rects: readonly C
     const isOffline = !doc.pool.get(clip.sourceId)?.channels.length;
     const selected = doc.selectedClips.has(clip.id);
     const color = clip.mute || isOffline ? readCssVar('--text-faint') : clipColor(clip, row.track);
-    const [body, band] = clip.mute ? [0.12, 0.3] : selected ? [0.5, 0.95] : [plain, 0.7];
-    const next = `${color} ${body}`;
-    if (next !== look) {
+    const [bodyAlpha, bandAlpha] = clip.mute ? [0.12, 0.3] : selected ? [0.5, 0.95] : [defaultAlpha, 0.7];
+    const clipStyle = `${color} ${bodyAlpha}`;
+    if (clipStyle !== style) {
       fill();
-      look = next;
+      style = clipStyle;
       const [allBodies, allBands] = [(bodies = new Path2D()), (bands = new Path2D())];
       fill = () => {
         context.fillStyle = color;
-        context.globalAlpha = body;
+        context.globalAlpha = bodyAlpha;
         context.fill(allBodies);
-        context.globalAlpha = band;
+        context.globalAlpha = bandAlpha;
         context.fill(allBands);
         context.globalAlpha = 1;
       };
     }
     const left = Math.round(Math.max(-2, rect.left));
-    const wide = Math.max(1, Math.round(Math.min(width + 2, rect.right)) - left);
-    bodies.rect(left, boxTop, wide, boxHeight);
-    if (bandHeight > 0) bands.rect(left, boxTop, wide, bandHeight);
+    const visibleWidth = Math.max(1, Math.round(Math.min(width + 2, rect.right)) - left);
+    bodies.rect(left, boxTop, visibleWidth, boxHeight);
+    if (bandHeight > 0) bands.rect(left, boxTop, visibleWidth, bandHeight);
     if (isOffline) offline.push(rect);
   }
   fill();
-  for (const rect of offline) hatch(canvas, rect, width);
+  for (const rect of offline) drawHatching(canvas, rect, width);
 }
 
 /** Tells that what the clip plays could not be found. */
-export function hatch(
+export function drawHatching(
   { context }: CrispCanvas,
   rect: Pick<ClipRect, 'left' | 'right' | 'boxTop' | 'boxHeight'>,
   width: number,
 ): void {
   const { boxTop, boxHeight } = rect;
   const [left, right] = [Math.max(-2, rect.left), Math.min(width + 2, rect.right)];
-  const reach = Math.min(boxHeight, 40);
+  const strokeSize = Math.min(boxHeight, 40);
   const strokes = new Path2D();
   for (let x = Math.trunc(left / 12) * 12; x < right; x += 12) {
     strokes.moveTo(x, boxTop + boxHeight);
-    strokes.lineTo(x + reach, boxTop + boxHeight - reach);
+    strokes.lineTo(x + strokeSize, boxTop + boxHeight - strokeSize);
   }
   context.save();
   context.beginPath();

@@ -6,7 +6,7 @@ import { insertDocs, insertFiles } from '../../session-work/media/insert';
 import type { MultitrackView } from './multitrack-view';
 
 /** Open files, files of the device, and those of the Media Browser, which inserts them itself. */
-const taken = [documentDragType, 'Files', mediaItemsMime];
+const acceptedTypes = [documentDragType, 'Files', mediaItemsMime];
 
 /** Where something that is dragged over the lanes would go. Null: on a new track. */
 export interface DropHint {
@@ -15,7 +15,7 @@ export interface DropHint {
 }
 
 /** Where what is dropped at a point of the window goes, on the track that lies at that height of the lanes. */
-export function dropPlace(
+export function dropPosition(
   view: MultitrackView,
   point: Pick<MouseEvent, 'clientX' | 'clientY'>,
   trackAt = (y: number) => view.rowAt(y)?.track,
@@ -37,10 +37,10 @@ export function acceptDrops(
   const { app, doc } = view;
   surface.addEventListener('dragover', (event) => {
     const { dataTransfer } = event;
-    if (!dataTransfer?.types.some((type) => taken.includes(type))) return;
+    if (!dataTransfer?.types.some((type) => acceptedTypes.includes(type))) return;
     event.preventDefault();
     dataTransfer.dropEffect = 'copy';
-    view.showDrop(dropPlace(view, event, trackAt));
+    view.showDrop(dropPosition(view, event, trackAt));
   });
   surface.addEventListener('dragleave', () => view.showDrop(null));
   surface.addEventListener('drop', (event) => {
@@ -51,7 +51,7 @@ export function acceptDrops(
     const document = id && app.documents.find((open) => open.id === id);
     if (!document && files.length === 0) return;
     event.preventDefault();
-    const hint = dropPlace(view, event, trackAt);
+    const hint = dropPosition(view, event, trackAt);
     const inserting = document ? insertDocs(app, doc, [document], hint) : insertFiles(app, doc, files, hint);
     inserting
       .then(() => doc.selectedTrack && view.revealTrack(doc.selectedTrack))

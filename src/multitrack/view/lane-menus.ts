@@ -6,7 +6,7 @@ import { clipMenuItems, laneMenuItems } from '../commands/menus';
 import { type Hit, isClipHit } from '../gestures/hit-test';
 import { clipRects } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
-import { leastRowHeight } from './rows';
+import { minRowHeight } from './rows';
 
 /** Opens the menu of what lies under the pointer. */
 export function openMenuAt(view: MultitrackView, hit: Hit, event: MouseEvent): void {
@@ -36,7 +36,7 @@ export function openMenuOfSelection(view: MultitrackView): void {
   const rect = clipRects(view).find(({ clip }) => doc.selectedClips.has(clip.id));
   const row = rect?.row ?? view.rowOf(doc.selectedTrack ?? '');
   const x = left + Math.max(0, rect?.left ?? 0);
-  const y = top + clamp((row?.top ?? 0) - view.scrollY + leastRowHeight, 0, height);
+  const y = top + clamp((row?.top ?? 0) - view.scrollY + minRowHeight, 0, height);
   if (doc.selectedClips.size > 0) openClipMenu(app, x, y);
   else openLaneMenu(app, x, y);
 }

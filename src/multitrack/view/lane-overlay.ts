@@ -2,13 +2,13 @@ import type { Marker } from '../../core/documents/markers';
 import { readCssVar } from '../../core/ui/colors';
 import { canvasLabelFont } from '../../core/ui/crisp-canvas';
 import { drawMarkerLines, drawSelectionEdges } from '../../timeline/marks';
-import { drawClipFrames } from './clip-overlay';
+import { drawClipOverlays } from './clip-overlay';
 import type { ClipRect } from './clip-rects';
 import { drawAutomation } from './envelopes';
 import type { MultitrackView } from './multitrack-view';
 
 /** Everything that lies over the sound: frames and handles of clips, automation, markers and what a gesture shows. */
-export function drawLaneMarks(view: MultitrackView, rects: readonly ClipRect[]): void {
+export function drawLaneOverlay(view: MultitrackView, rects: readonly ClipRect[]): void {
   const { canvas, height, width, contentHeight, scrollY } = view;
   const { context } = canvas;
   canvas.clear();
@@ -17,12 +17,12 @@ export function drawLaneMarks(view: MultitrackView, rects: readonly ClipRect[]):
   // Below the names of clips, which stay as bright as anywhere.
   const markers = view.markers();
   drawMarkerRanges(view, markers);
-  drawClipFrames(view, rects);
+  drawClipOverlays(view, rects);
   drawGrowingTake(view);
-  for (const row of view.rowsInSight()) drawAutomation(view, row);
+  for (const row of view.visibleRows()) drawAutomation(view, row);
   drawMarkerLines(canvas, view, markers);
   drawSelectionEdges(canvas, view, height);
-  drawGesture(view);
+  drawGestureHints(view);
   const end = contentHeight - scrollY;
   if (end < height) {
     context.globalAlpha = 0.5;
@@ -49,7 +49,7 @@ function drawGrowingTake(view: MultitrackView): void {
   const [left, right] = [view.xOf(take?.start ?? 0), view.xOf(view.playhead)];
   if (!take || right <= 0 || left >= right) return;
   canvas.context.globalAlpha = 0.35;
-  for (const { track, top, height } of view.rowsInSight()) {
+  for (const { track, top, height } of view.visibleRows()) {
     if (!take.tracks.includes(track.id)) continue;
     const y = top - scrollY;
     canvas.fill(readCssVar('--meter-red'), Math.max(0, left), y + 1, Math.min(width, right), y + height - 1);
@@ -57,8 +57,8 @@ function drawGrowingTake(view: MultitrackView): void {
   canvas.context.globalAlpha = 1;
 }
 
-function drawGesture(view: MultitrackView): void {
-  const { canvas, marquee, snapLine, dropHint, cut, width, scrollY } = view;
+function drawGestureHints(view: MultitrackView): void {
+  const { canvas, marquee, snapLine, dropHint, cutHint, width, scrollY } = view;
   const { context } = canvas;
   if (marquee) {
     const { left, top, right, bottom } = marquee;
@@ -81,10 +81,10 @@ function drawGesture(view: MultitrackView): void {
     context.strokeRect(view.xOf(dropHint.at), top, Math.min(120, width), (row?.height ?? 60) - 4);
     context.lineWidth = 1;
   }
-  if (cut) {
-    const top = cut.row.top - scrollY;
+  if (cutHint) {
+    const top = cutHint.row.top - scrollY;
     const color = readCssVar('--playhead');
-    if (cut.all) canvas.verticalLine(color, view.xOf(cut.frame));
-    else canvas.verticalLine(color, view.xOf(cut.frame), top, top + cut.row.height);
+    if (cutHint.allTracks) canvas.verticalLine(color, view.xOf(cutHint.frame));
+    else canvas.verticalLine(color, view.xOf(cutHint.frame), top, top + cutHint.row.height);
   }
 }

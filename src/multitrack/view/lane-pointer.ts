@@ -4,7 +4,7 @@ import { SurfacePointer } from '../../timeline/surface-pointer';
 import { Gesture, hasModifier, isFine } from '../gestures/gesture';
 import { type ClipHit, type Hit, hitTest, isClipHit } from '../gestures/hit-test';
 import { MoveClips } from '../gestures/move-clips';
-import { MoveAutomationKey, MoveClipKey } from '../gestures/move-keyframe';
+import { MoveAutomationKeyframe, MoveClipKeyframe } from '../gestures/move-keyframe';
 import { Marquee, SelectTime } from '../gestures/select';
 import { FadeClip, GainClip } from '../gestures/shape-clip';
 import { SplitClips } from '../gestures/split';
@@ -14,53 +14,53 @@ import { openMenuAt, openMenuOfSelection } from './lane-menus';
 import type { MultitrackView } from './multitrack-view';
 
 /** Has presses on the lanes edit what lies there, as the tool says. */
-export function followPointer(view: MultitrackView): void {
+export function handleLanePointer(view: MultitrackView): void {
   /** The clip that the last plain click was on. The second click of a double-click opens it. */
-  let lastClip: string | null = null;
+  let lastClickedClip: string | null = null;
   /** The session with an envelope point that the last click added. */
-  let withPoint: SessionState | null = null;
+  let stateWithNewPoint: SessionState | null = null;
   const { doc } = view;
-  const selected = () => {
+  const readSelection = () => {
     const { selectedClips, selectedTrack, selectedKeys, focusClipId } = doc;
     return { selectedClips, selectedTrack, selectedKeys, focusClipId };
   };
-  let beforePress = selected();
+  let selectionBeforePress = readSelection();
   const pointer = new SurfacePointer(view, {
     press(event) {
-      beforePress = selected();
+      selectionBeforePress = readSelection();
       view.focus();
       const { x, y } = view.pointIn(event);
-      const finger = event.pointerType === 'touch';
-      const under = hitTest(view, x, y, finger);
-      const clip = isClipHit(under) ? under.rect.clip.id : null;
+      const isTouch = event.pointerType === 'touch';
+      const target = hitTest(view, x, y, isTouch);
+      const clip = isClipHit(target) ? target.rect.clip.id : null;
       // Whoever holds a key selects several clips, or copies this one.
       const isPlain = !hasModifier(event) && !event.altKey;
-      const isAgain = pointer.countClicks(event) === 2 && isPlain && clip === lastClip;
+      const isDoubleClick = pointer.countClicks(event) === 2 && isPlain && clip === lastClickedClip;
       // The volume line runs through the middle of a clip, where a finger drags and a double-click opens the clip itself.
-      const line = under.part === 'line' ? under : null;
-      const hit: Hit = line && (finger || isAgain) ? { ...line, part: 'body' } : under;
-      const isWhole = takesWhole(hit);
-      lastClip = isPlain && (isWhole || line) ? clip : null;
-      const gesture = begin(view, event, hit);
+      const lineHit = target.part === 'line' ? target : null;
+      const hit: Hit = lineHit && (isTouch || isDoubleClick) ? { ...lineHit, part: 'body' } : target;
+      const isBody = isBodyHit(hit);
+      lastClickedClip = isPlain && (isBody || lineHit) ? clip : null;
+      const gesture = createGesture(view, event, hit);
       if (!gesture || clip === null || view.app.tool === 'razor') return gesture;
       const { onClick } = gesture;
-      const wasSelected = beforePress.selectedClips.has(clip);
-      const addedPoint = doc.state === withPoint;
-      withPoint = null;
-      if (isAgain && (isWhole || addedPoint)) {
+      const wasSelected = selectionBeforePress.selectedClips.has(clip);
+      const addedPoint = doc.state === stateWithNewPoint;
+      stateWithNewPoint = null;
+      if (isDoubleClick && (isBody || addedPoint)) {
         gesture.onClick = () => {
           // The first click of the two was on the line.
           if (addedPoint && doc.history.undo()) doc.history.dropRedo();
           view.app.commands.run('clip.editSource', { id: clip });
         };
-      } else if (line) {
+      } else if (lineHit) {
         gesture.onClick = () => {
           const { state } = doc;
-          if (finger) new MoveClipKey(view, event, line).end(event);
+          if (isTouch) new MoveClipKeyframe(view, event, lineHit).end(event);
           else onClick(event);
-          if (doc.state !== state) withPoint = doc.state;
+          if (doc.state !== state) stateWithNewPoint = doc.state;
         };
-      } else if (isWhole) {
+      } else if (isBody) {
         gesture.onClick = () => {
           onClick(event);
           // What is selected can be dragged with a key held, too. Only a click lets go of it.
@@ -74,13 +74,13 @@ export function followPointer(view: MultitrackView): void {
       const { x, y } = view.pointIn(event);
       const hit = hitTest(view, x, y);
       view.surface.style.cursor = cursorFor(view, hit, event);
-      const cuts = view.app.tool === 'razor' && isClipHit(hit);
-      const frame = cuts ? view.snap(view.frameAt(x), { off: isFine(event) }) : null;
-      view.showCut(frame === null ? null : { frame, row: hit.row!, all: event.shiftKey });
+      const isCut = view.app.tool === 'razor' && isClipHit(hit);
+      const frame = isCut ? view.snap(view.frameAt(x), { off: isFine(event) }) : null;
+      view.showCutHint(frame === null ? null : { frame, row: hit.row!, allTracks: event.shiftKey });
     },
-    leave: () => view.showCut(null),
+    leave: () => view.showCutHint(null),
     pinch() {
-      Object.assign(doc, beforePress);
+      Object.assign(doc, selectionBeforePress);
       doc.emit('change', { kind: 'clip-selection' });
     },
     scrollRows: (pixels) => view.scrollBy(pixels),
@@ -93,7 +93,7 @@ export function followPointer(view: MultitrackView): void {
   });
 }
 
-function begin(view: MultitrackView, event: PointerEvent, hit: Hit): Gesture | undefined {
+function createGesture(view: MultitrackView, event: PointerEvent, hit: Hit): Gesture | undefined {
   const { doc, app } = view;
   const { tool } = app;
   if (hit.part === 'none') {
@@ -104,7 +104,7 @@ function begin(view: MultitrackView, event: PointerEvent, hit: Hit): Gesture | u
   if (hit.part === 'auto') return new Gesture(view, event);
   // Delete is for what was pressed last.
   doc.selectedKeys = null;
-  if (hit.part === 'autoKey' || hit.part === 'autoLine') return new MoveAutomationKey(view, event, hit);
+  if (hit.part === 'autoKey' || hit.part === 'autoLine') return new MoveAutomationKeyframe(view, event, hit);
   if (!isClipHit(hit)) {
     if (!hasModifier(event)) doc.selectClips([]);
     return tool === 'move' || tool === 'slip'
@@ -115,7 +115,7 @@ function begin(view: MultitrackView, event: PointerEvent, hit: Hit): Gesture | u
   if (tool === 'razor') return new SplitClips(view, event, hit);
   switch (hit.part) {
     case 'edgeOut':
-      return isRemixEnd(hit) ? new RemixToLength(view, event, hit) : new TrimClip(view, event, hit);
+      return canRemixToLength(hit) ? new RemixToLength(view, event, hit) : new TrimClip(view, event, hit);
     case 'edgeIn':
       return new TrimClip(view, event, hit);
     case 'stretchIn':
@@ -128,7 +128,7 @@ function begin(view: MultitrackView, event: PointerEvent, hit: Hit): Gesture | u
       return new GainClip(view, event, hit);
     case 'key':
     case 'line':
-      return new MoveClipKey(view, event, hit);
+      return new MoveClipKeyframe(view, event, hit);
     case 'body':
       if (tool === 'slip') return new SlipClip(view, event, hit);
       if (tool === 'time') return new SelectTime(view, event, hit);
@@ -137,20 +137,20 @@ function begin(view: MultitrackView, event: PointerEvent, hit: Hit): Gesture | u
 }
 
 /** A remix that still begins at its beginning can have another length. */
-function isRemixEnd({ rect: { clip } }: ClipHit): boolean {
+function canRemixToLength({ rect: { clip } }: ClipHit): boolean {
   return isRemixed(clip) && clip.offset === 0 && !clip.locked;
 }
 
 function selectPressed({ doc, app }: MultitrackView, event: PointerEvent, hit: ClipHit): void {
   const { id } = hit.rect.clip;
-  if (takesWhole(hit) && app.prefs.get('clipsToFront')) doc.raiseClips([id]);
+  if (isBodyHit(hit) && app.prefs.get('clipsToFront')) doc.raiseClips([id]);
   if (doc.selectedClips.has(id)) return;
-  const adds = hasModifier(event) && takesWhole(hit) && app.tool !== 'razor';
+  const adds = hasModifier(event) && isBodyHit(hit) && app.tool !== 'razor';
   doc.selectClips([id], adds ? 'add' : 'set');
 }
 
 /** The press takes hold of the clip itself, and of none of its handles. */
-function takesWhole({ part }: Hit): boolean {
+function isBodyHit({ part }: Hit): boolean {
   return part === 'body' || part === 'header';
 }
 

@@ -5,7 +5,7 @@ import { createGlProgram, type GlProgram } from '../../timeline/gl-program';
 import { GpuResources } from '../../timeline/gpu-resources';
 import { WaveCanvasRenderer } from '../../timeline/wave-canvas';
 import type { WaveStrip } from '../../timeline/wave-strip';
-import { ColumnTiles } from './peak-tiles';
+import { PeakTiles } from './peak-tiles';
 
 /** Columns, and strips, in a row of their textures. */
 const textureWidth = 2048;
@@ -66,31 +66,31 @@ const fragmentShader = `#version 300 es
     pixelColor = color;
   }`;
 
-interface Pictures {
+interface WaveResources {
   readonly program: GlProgram;
   readonly columns: WebGLTexture;
   readonly strips: WebGLTexture;
 }
 
 /** What draws the sound of all clips in sight. */
-export interface LaneWaves {
+export interface LaneWaveRenderer {
   resize(width: number, height: number, dpr: number): void;
   draw(strips: readonly WaveStrip[], budget: PeakBudget): void;
   dispose(): void;
 }
 
 /** Draws on the GPU where one can be had, else on the canvas itself. */
-export function createLaneWaves(canvas: HTMLCanvasElement, onRestore: () => void): LaneWaves {
+export function createLaneWaveRenderer(canvas: HTMLCanvasElement, onRestore: () => void): LaneWaveRenderer {
   const gl = canvas.getContext('webgl2', { antialias: false, depth: false });
-  if (!gl) return new PlainWaves(canvas);
+  if (!gl) return new CanvasWaveRenderer(canvas);
   try {
-    return new GpuWaves(gl, onRestore);
+    return new GpuWaveRenderer(gl, onRestore);
   } catch (error) {
     console.error('[multitrack] waveforms are drawn without the GPU', error);
     // The old one is good for nothing else.
-    const fresh = canvas.cloneNode() as HTMLCanvasElement;
-    canvas.replaceWith(fresh);
-    return new PlainWaves(fresh);
+    const replacement = canvas.cloneNode() as HTMLCanvasElement;
+    canvas.replaceWith(replacement);
+    return new CanvasWaveRenderer(replacement);
   }
 }
 
@@ -98,11 +98,11 @@ export function createLaneWaves(canvas: HTMLCanvasElement, onRestore: () => void
  * All clips in one call. With a call for each of them, the GPU's thread takes five times as long for a large session
  * and the page twice.
  */
-class GpuWaves implements LaneWaves {
+class GpuWaveRenderer implements LaneWaveRenderer {
   readonly #gl: WebGL2RenderingContext;
   readonly #canvas: HTMLCanvasElement;
-  readonly #pictures: GpuResources<Pictures>;
-  readonly #tiles = new ColumnTiles();
+  readonly #resources: GpuResources<WaveResources>;
+  readonly #tiles = new PeakTiles();
   #columns = new Float32Array(textureWidth * 2);
   #strips = new Float32Array(stripsPerRow * texelsPerStrip * 4);
   readonly #colors = new Map<string, Color>();
@@ -110,7 +110,7 @@ class GpuWaves implements LaneWaves {
   constructor(gl: WebGL2RenderingContext, onRestore: () => void) {
     this.#gl = gl;
     this.#canvas = gl.canvas as HTMLCanvasElement;
-    this.#pictures = new GpuResources(gl, () => createPictures(gl), onRestore);
+    this.#resources = new GpuResources(gl, () => createResources(gl), onRestore);
   }
 
   resize(width: number, height: number, dpr: number): void {
@@ -120,22 +120,22 @@ class GpuWaves implements LaneWaves {
   draw(strips: readonly WaveStrip[], budget: PeakBudget): void {
     const gl = this.#gl;
     const { width, height } = this.#canvas;
-    const pictures = this.#pictures.current;
-    if (!pictures) return;
+    const resources = this.#resources.current;
+    if (!resources) return;
     gl.viewport(0, 0, width, height);
     gl.clear(gl.COLOR_BUFFER_BIT);
     const { count, columns } = this.#pack(strips, width, budget);
     if (count === 0) return;
-    upload(gl, gl.TEXTURE0, pictures.columns, this.#columns, textureWidth, columns, 2);
+    upload(gl, gl.TEXTURE0, resources.columns, this.#columns, textureWidth, columns, 2);
     const texels = count * texelsPerStrip;
-    upload(gl, gl.TEXTURE1, pictures.strips, this.#strips, stripsPerRow * texelsPerStrip, texels, 4);
-    gl.useProgram(pictures.program.program);
-    gl.uniform2f(pictures.program.uniforms.uSurface, width, height);
+    upload(gl, gl.TEXTURE1, resources.strips, this.#strips, stripsPerRow * texelsPerStrip, texels, 4);
+    gl.useProgram(resources.program.program);
+    gl.uniform2f(resources.program.uniforms.uSurface, width, height);
     gl.drawArrays(gl.TRIANGLES, 0, count * 6);
   }
 
   dispose(): void {
-    this.#pictures.dispose();
+    this.#resources.dispose();
   }
 
   /** Puts what is in sight one behind the other, as the textures have it. */
@@ -147,21 +147,21 @@ class GpuWaves implements LaneWaves {
       const left = Math.max(0, strip.left);
       const right = Math.min(width, strip.right);
       if (right <= left) continue;
-      const place = (strip.start + (left - strip.left) * framesPerPixel) / framesPerPixel;
-      const first = Math.floor(place);
+      const position = (strip.start + (left - strip.left) * framesPerPixel) / framesPerPixel;
+      const first = Math.floor(position);
       const needed = right - left + 1;
-      this.#columns = grown(this.#columns, (columns + needed) * 2, textureWidth * 2);
+      this.#columns = growArray(this.#columns, (columns + needed) * 2, textureWidth * 2);
       this.#tiles.read(channel, framesPerPixel, first, needed, this.#columns, columns * 2, budget);
       const at = count * texelsPerStrip * 4;
-      this.#strips = grown(this.#strips, at + texelsPerStrip * 4, stripsPerRow * texelsPerStrip * 4);
+      this.#strips = growArray(this.#strips, at + texelsPerStrip * 4, stripsPerRow * texelsPerStrip * 4);
       const [red, green, blue, alpha] = this.#parse(color);
-      const strength = alpha * opacity;
-      const values = [left, top, right, bottom, columns, place - first, amp, 0];
+      const finalAlpha = alpha * opacity;
+      const values = [left, top, right, bottom, columns, position - first, amp, 0];
       for (let i = 0; i < 8; i++) this.#strips[at + i] = values[i];
-      this.#strips[at + 8] = red * strength;
-      this.#strips[at + 9] = green * strength;
-      this.#strips[at + 10] = blue * strength;
-      this.#strips[at + 11] = strength;
+      this.#strips[at + 8] = red * finalAlpha;
+      this.#strips[at + 9] = green * finalAlpha;
+      this.#strips[at + 10] = blue * finalAlpha;
+      this.#strips[at + 11] = finalAlpha;
       columns += needed;
       count++;
     }
@@ -176,7 +176,7 @@ class GpuWaves implements LaneWaves {
 }
 
 /** For where no GPU can be had. */
-class PlainWaves implements LaneWaves {
+class CanvasWaveRenderer implements LaneWaveRenderer {
   readonly #renderer: WaveCanvasRenderer;
 
   constructor(canvas: HTMLCanvasElement) {
@@ -198,7 +198,11 @@ class PlainWaves implements LaneWaves {
 }
 
 /** An array with room for so many values, in whole rows. */
-function grown(values: Float32Array<ArrayBuffer>, length: number, row: number): Float32Array<ArrayBuffer> {
+function growArray(
+  values: Float32Array<ArrayBuffer>,
+  length: number,
+  row: number,
+): Float32Array<ArrayBuffer> {
   if (length <= values.length) return values;
   const larger = new Float32Array(Math.ceil((length * 1.5) / row) * row);
   larger.set(values);
@@ -220,7 +224,7 @@ function upload(
   gl.texImage2D(gl.TEXTURE_2D, 0, internal, width, Math.ceil(texels / width), 0, format, gl.FLOAT, values);
 }
 
-function createPictures(gl: WebGL2RenderingContext): Pictures {
+function createResources(gl: WebGL2RenderingContext): WaveResources {
   const program = createGlProgram(gl, vertexShader, fragmentShader);
   gl.enable(gl.BLEND);
   gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA);

@@ -8,7 +8,7 @@ import { addTrack } from '../../session/edits/tracks';
 import { createChannel } from '../../waveform/commands/test-app';
 import { nextFrames } from '../../waveform/view/test-view';
 import { showSession } from '../test-session';
-import { bandPlaces } from './clip-band';
+import { layOutBand } from './clip-band';
 import { clipRects } from './clip-rects';
 
 test('a session plays, and a clip that is dragged goes where the pointer is, until it is undone', async () => {
@@ -37,7 +37,7 @@ test('a muted take is drawn where no other clip lies over it', async () => {
     { id: 'heard', start: 20, length: 40, z: 1 },
     { id: 'below', start: 80, length: 20, z: -1 },
   );
-  const shown = clipRects(view).map(({ clip, shown }) => [clip.id, shown.parts]);
+  const shown = clipRects(view).map(({ clip, visible }) => [clip.id, visible.parts]);
   expect(Object.fromEntries(shown)).toEqual({
     before: [[0, 10]],
     muted: [
@@ -57,7 +57,7 @@ test('a clip has its name where others leave room for it, first at its beginning
     { id: 'jingle', start: 12 * second, length: second, z: 1 },
   );
   const [bed] = clipRects(view);
-  const { textStart, textEnd } = bandPlaces(view, bed);
+  const { textStart, textEnd } = layOutBand(view, bed);
   expect([textStart, textEnd]).toEqual([view.xOf(5 * second) + 6, view.xOf(12 * second) - 6]);
 });
 

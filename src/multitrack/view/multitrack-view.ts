@@ -18,19 +18,19 @@ import type { Gesture } from '../gestures/gesture';
 import type { Box } from '../gestures/select';
 import { VideoLane } from '../video/lane';
 import { type ClipRect, clipRects } from './clip-rects';
-import { clipWaves } from './clip-waves';
+import { clipWaveStrips } from './clip-waves';
 import { HeaderColumn } from './header-column';
-import { drawLaneGround } from './lane-background';
+import { drawLaneBackground } from './lane-background';
 import { acceptDrops, type DropHint } from './lane-drop';
-import { drawLaneMarks } from './lane-overlay';
-import { followPointer } from './lane-pointer';
-import { createLaneWaves } from './lane-wave-renderer';
+import { drawLaneOverlay } from './lane-overlay';
+import { handleLanePointer } from './lane-pointer';
+import { createLaneWaveRenderer } from './lane-wave-renderer';
 import './multitrack-view.css';
 import { layOutRows, type Row } from './rows';
-import { handleSessionKey, placeOfClip } from './session-keys';
+import { describeClip, handleSessionKey } from './session-keys';
 import { SessionOverview } from './session-overview';
 import { rulerStepFrames, type SnapOptions, snapEdges, snapFrame } from './snapping';
-import { TextStamps } from './text-cache';
+import { TextCache } from './text-cache';
 import { TracksOverview } from './tracks-overview';
 
 /** What a frame may spend on peaks, so that the page stays fluent while hours of audio appear. */
@@ -51,7 +51,7 @@ export interface CutHint {
   readonly frame: number;
   readonly row: Row;
   /** Through every track. */
-  readonly all: boolean;
+  readonly allTracks: boolean;
 }
 
 /** The editor of a session: a row for each visible track, with its header on the left and its clips on the lane. */
@@ -68,12 +68,12 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   snapLine: number | null = null;
   marquee: Box | null = null;
   dropHint: DropHint | null = null;
-  cut: CutHint | null = null;
+  cutHint: CutHint | null = null;
 
   protected override readonly scrollSetting = 'scrollMulti';
   readonly #background = new CrispCanvas();
-  readonly #waves = new GpuCanvas('lane-waves', createLaneWaves, () => this.invalidate());
-  readonly #columns = new HeaderColumn(this);
+  readonly #waves = new GpuCanvas('lane-waves', createLaneWaveRenderer, () => this.invalidate());
+  readonly #headerColumn = new HeaderColumn(this);
   readonly #tracksOverview = new TracksOverview(this);
   readonly #videoLane = new VideoLane(this);
   readonly #sessionOverview = new SessionOverview(this.doc);
@@ -83,7 +83,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   #rowsState: SessionState | null = null;
   #rowsAmp = 1;
   #budget = new PeakBudget(0);
-  readonly #ends: (() => void)[];
+  readonly #subscriptions: (() => void)[];
 
   constructor(app: App, doc: SessionDocument) {
     super(app, doc, texts, ['background', 'wave']);
@@ -92,25 +92,25 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     this.el.classList.add('multitrack-view');
     this.el.append(
       this.overview.el,
-      this.#columns.tools,
+      this.#headerColumn.tools,
       this.ruler.el,
       this.#videoLane.el,
-      this.#columns.el,
-      this.#columns.splitter,
+      this.#headerColumn.el,
+      this.#headerColumn.splitter,
       this.surface,
       this.#tracksOverview.el,
     );
-    this.#columns.applyWidth();
-    followPointer(this);
+    this.#headerColumn.applyWidth();
+    handleLanePointer(this);
     acceptDrops(this);
-    this.#ends = [
+    this.#subscriptions = [
       app.engine.on('meters', (levels) => this.#feedMeters(levels)),
       app.engine.on('input-meter', (peaks) => this.#feedArmed(peaks)),
       app.on('take-data', () => this.invalidate('overlay')),
-      app.on('active', () => this.#columns.refreshTools()),
+      app.on('active', () => this.#headerColumn.refreshTools()),
       app.on('tool', (tool) => {
         this.surface.style.cursor = tool === 'razor' ? 'crosshair' : '';
-        this.cut = null;
+        this.cutHint = null;
         // Clips have other handles.
         this.invalidate('overlay');
       }),
@@ -119,7 +119,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   }
 
   /** For names and levels on the bands of clips. */
-  readonly words = new TextStamps(this.marks);
+  readonly textCache = new TextCache(this.marks);
 
   /** What lies over the lanes is drawn on this. */
   get canvas(): CrispCanvas {
@@ -150,7 +150,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     return this.rows.find(({ top, total }) => place >= top && place < top + total) ?? null;
   }
 
-  rowsInSight(): Row[] {
+  visibleRows(): Row[] {
     const { scrollY, height } = this;
     return this.rows.filter(({ top, total }) => top + total > scrollY && top < scrollY + height);
   }
@@ -162,7 +162,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     this.#rowsState = viewState;
     this.rows = layOutRows(viewState, this.#rowsAmp);
     this.contentHeight = this.rows.reduce((sum, { total }) => sum + total, 0);
-    this.#columns.sync(this.rows);
+    this.#headerColumn.sync(this.rows);
     this.#videoLane.sync();
     this.setScroll(this.scrollY);
   }
@@ -171,7 +171,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     const scroll = Math.min(Math.max(0, y), Math.max(0, this.contentHeight - this.height));
     if (scroll !== this.scrollY) this.invalidate('background', 'wave', 'overlay');
     this.scrollY = scroll;
-    this.#columns.scrollTo(scroll);
+    this.#headerColumn.scrollTo(scroll);
     this.#tracksOverview.update();
   }
 
@@ -180,7 +180,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   }
 
   /** Scrolls the rows by a turn of the wheel. */
-  turnWheel(event: WheelEvent): void {
+  scrollByWheel(event: WheelEvent): void {
     event.preventDefault();
     this.scrollBy(event.deltaY * pixelsPerUnit(event, this.surface));
   }
@@ -201,12 +201,12 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   /** Shows where a track would go that is dragged by its header. */
   showReorder(trackId: string, clientY: number): void {
-    this.#columns.showReorder(trackId, clientY);
+    this.#headerColumn.showReorder(trackId, clientY);
   }
 
   /** Moves the dragged track there, unless the drag was cancelled. */
   finishReorder(cancelled = false): void {
-    const move = this.#columns.endReorder();
+    const move = this.#headerColumn.endReorder();
     const { doc } = this;
     if (move && !cancelled) doc.apply('Move Track', moveTrackTo(doc.state, move.id, move.row));
   }
@@ -223,7 +223,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
       return `Video starts at ${this.app.formatTime(state.video.start, sampleRate)}`;
     const [clip, ...others] = clipSelection;
     if (edit !== 'Nudge' || !clip) return edit;
-    return placeOfClip(this, clip) + (others.length > 0 ? `, and ${others.length} more` : '');
+    return describeClip(this, clip) + (others.length > 0 ? `, and ${others.length} more` : '');
   }
 
   /** A take that comes in keeps playback to itself: what was played elsewhere would not lie beside it any more. */
@@ -244,9 +244,9 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     return rulerStepFrames(this);
   }
 
-  showCut(cut: CutHint | null): void {
-    if (!cut && !this.cut) return;
-    this.cut = cut;
+  showCutHint(cut: CutHint | null): void {
+    if (!cut && !this.cutHint) return;
+    this.cutHint = cut;
     this.invalidate('overlay');
   }
 
@@ -263,14 +263,14 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   override destroy(): void {
     super.destroy();
-    for (const end of this.#ends) end();
+    for (const end of this.#subscriptions) end();
     this.#videoLane.destroy();
     this.#waves.release();
   }
 
   protected override repaint(): void {
     super.repaint();
-    this.#columns.headers.redraw();
+    this.#headerColumn.headers.redraw();
   }
 
   protected override onResize(): void {
@@ -278,19 +278,19 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     this.#waves.resize(this.width, this.height, this.marks.dpr);
     this.#videoLane.layout();
     this.syncHeaders();
-    this.#columns.restoreScroll();
+    this.#headerColumn.restoreScroll();
   }
 
   protected override draw(
     dirty: Readonly<Record<LanePart | 'overlay' | 'ruler' | 'overview', boolean>>,
   ): void {
     this.#budget = new PeakBudget(peakBudgetMs);
-    if (dirty.background || dirty.wave || dirty.overlay) this.#readRects();
+    if (dirty.background || dirty.wave || dirty.overlay) this.#updateRects();
     const { list } = this.#rects;
-    if (dirty.background) drawLaneGround(this.#background, this, list);
+    if (dirty.background) drawLaneBackground(this.#background, this, list);
     this.#videoLane.draw(dirty.background);
-    if (dirty.wave) this.#waves.open().draw(clipWaves(this, list, this.marks.dpr), this.#budget);
-    if (dirty.overlay) drawLaneMarks(this, list);
+    if (dirty.wave) this.#waves.open().draw(clipWaveStrips(this, list, this.marks.dpr), this.#budget);
+    if (dirty.overlay) drawLaneOverlay(this, list);
     super.draw(dirty);
     if (this.#budget.exceeded) {
       this.overview.invalidatePeaks();
@@ -332,7 +332,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   }
 
   protected override onDocumentChange(change: DocumentChange): void {
-    const { headers } = this.#columns;
+    const { headers } = this.#headerColumn;
     const { tracks, master } = this.doc.viewState;
     switch (change.kind) {
       case 'clip-selection':
@@ -362,19 +362,19 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
       default:
         this.syncHeaders();
         // The metronome is the session's own.
-        if (this.app.active === this.doc) this.#columns.refreshTools();
+        if (this.app.active === this.doc) this.#headerColumn.refreshTools();
     }
     super.onDocumentChange(change);
   }
 
   protected override onSettingChange(key: string): void {
     super.onSettingChange(key);
-    if (key === 'mtHeaderMode') this.#columns.showMode();
-    else this.#columns.refreshTools();
+    if (key === 'mtHeaderMode') this.#headerColumn.showMode();
+    else this.#headerColumn.refreshTools();
   }
 
   /** The clips in sight, which stay the same while neither the session nor its place on the screen changes. */
-  #readRects(): void {
+  #updateRects(): void {
     const { doc, rows, scrollY, width, height } = this;
     const key = [doc.viewState, doc.view.start, doc.view.end, rows, scrollY, width, height];
     if (key.every((part, index) => part === this.#rects.key[index])) return;
@@ -383,18 +383,18 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   #feedMeters(levels: MeterLevels): void {
     if (this.app.active !== this.doc) return;
-    this.#columns.headers.feed(levels);
+    this.#headerColumn.headers.feed(levels);
     this.app.requestRender?.();
   }
 
   #feedArmed(peaks: readonly number[]): void {
     if (this.app.active !== this.doc) return;
-    this.#columns.headers.feedArmed(this.doc, peaks);
+    this.#headerColumn.headers.feedArmed(this.doc, peaks);
     this.app.requestRender?.();
   }
 
   #drawHeaders(): void {
-    const { headers } = this.#columns;
+    const { headers } = this.#headerColumn;
     if (this.app.transport.plays(this.doc)) headers.updateValues();
     if (headers.drawMeters()) this.app.requestRender?.();
   }

@@ -3,9 +3,9 @@ import type { SampleChannel } from '../../audio/samples';
 
 const tileColumns = 128;
 /** A stretch that is tried out draws one clip at another zoom than the rest. */
-const mostZooms = 2;
+const maxZooms = 2;
 
-interface Zoom {
+interface ZoomLevel {
   readonly framesPerColumn: number;
   readonly tiles: Map<number, Float32Array>;
 }
@@ -14,8 +14,8 @@ interface Zoom {
  * What waveforms show of audio, counted from its first frame: lowest and highest values per column. Clips that share a
  * source share its columns, and neither scrolling nor a drag reads any of them again.
  */
-export class ColumnTiles {
-  #channels = new WeakMap<SampleChannel, Zoom[]>();
+export class PeakTiles {
+  #channels = new WeakMap<SampleChannel, ZoomLevel[]>();
 
   /**
    * Writes the pairs of `count` columns from `first` on into `target`. Columns that hold no audio, or for which there was
@@ -35,27 +35,27 @@ export class ColumnTiles {
       const index = Math.floor(column / tileColumns);
       const from = column - index * tileColumns;
       const columns = Math.min(tileColumns - from, first + count - column);
-      const tile = tiles.get(index) ?? makeTile(channel, framesPerColumn, index, budget);
+      const tile = tiles.get(index) ?? computeTile(channel, framesPerColumn, index, budget);
       if (!budget?.exceeded) tiles.set(index, tile);
       target.set(tile.subarray(from * 2, (from + columns) * 2), at + (column - first) * 2);
       column += columns;
     }
   }
 
-  #zoomOf(channel: SampleChannel, framesPerColumn: number): Zoom {
+  #zoomOf(channel: SampleChannel, framesPerColumn: number): ZoomLevel {
     let zooms = this.#channels.get(channel);
     if (!zooms) this.#channels.set(channel, (zooms = []));
     let zoom = zooms.find((known) => known.framesPerColumn === framesPerColumn);
     if (!zoom) {
       zoom = { framesPerColumn, tiles: new Map() };
       zooms.unshift(zoom);
-      zooms.length = Math.min(zooms.length, mostZooms);
+      zooms.length = Math.min(zooms.length, maxZooms);
     }
     return zoom;
   }
 }
 
-function makeTile(
+function computeTile(
   channel: SampleChannel,
   framesPerColumn: number,
   index: number,
@@ -65,7 +65,7 @@ function makeTile(
   // One column more than the tile shows, for its last one to reach.
   const pairs = new Float32Array((tileColumns + 1) * 2);
   if (framesPerColumn > 1) columnPeaks(channel, start, framesPerColumn, tileColumns + 1, pairs, budget);
-  else traceSamples(channel, start, framesPerColumn, pairs);
+  else interpolateSamples(channel, start, framesPerColumn, pairs);
   for (let i = 0; i < tileColumns * 2; i += 2) {
     if (!(pairs[i] <= pairs[i + 1])) pairs.set([1, -1], i);
     else if (pairs[i + 2] > pairs[i + 1]) pairs[i + 1] = pairs[i + 2];
@@ -75,7 +75,7 @@ function makeTile(
 }
 
 /** The line from sample to sample, where these lie further apart than the columns. */
-function traceSamples(
+function interpolateSamples(
   channel: SampleChannel,
   start: number,
   framesPerColumn: number,
@@ -85,10 +85,10 @@ function traceSamples(
   const columns = pairs.length / 2;
   const samples = channel.toArray(first, Math.ceil(start + columns * framesPerColumn) + 2);
   const valueAt = (frame: number) => {
-    const place = frame - first;
-    const before = Math.floor(place);
+    const position = frame - first;
+    const before = Math.floor(position);
     const value = samples[before];
-    return value + ((samples[before + 1] ?? value) - value) * (place - before);
+    return value + ((samples[before + 1] ?? value) - value) * (position - before);
   };
   for (let column = 0; column < columns; column++) {
     const frame = start + column * framesPerColumn;

@@ -1,7 +1,7 @@
 import { allTracks } from '../../session/queries';
 import type { SessionState, Track } from '../../session/records';
 
-export const leastRowHeight = 28;
+export const minRowHeight = 28;
 const automationLaneHeight = 46;
 
 /** A visible track on the lanes. Positions are layout pixels from the top of the first row. */
@@ -25,7 +25,7 @@ export function layOutRows(state: SessionState, amp: number): Row[] {
     .filter(({ hidden }) => !hidden)
     .map((track, index) => {
       const scaled = Math.round(track.height * (amp || 1));
-      const height = track.minimized ? leastRowHeight : Math.max(leastRowHeight, scaled);
+      const height = track.minimized ? minRowHeight : Math.max(minRowHeight, scaled);
       const autoHeight = track.showAutomation ? automationLaneHeight : 0;
       const row = {
         track,

@@ -35,12 +35,12 @@ function selectNextClip(view: MultitrackView, by: number): boolean {
   doc.selectClips([clip.id]);
   view.revealTrack(clip.trackId);
   scrollToFrame(doc, clip.start);
-  announce(placeOfClip(view, clip));
+  announce(describeClip(view, clip));
   return true;
 }
 
 /** Says which clip it is, and where it lies. */
-export function placeOfClip({ app, doc }: MultitrackView, clip: Clip): string {
+export function describeClip({ app, doc }: MultitrackView, clip: Clip): string {
   const type = audioTypes.find(({ id }) => id === clip.soundAssistant?.type);
   const time = (frame: number) => app.formatTime(frame, doc.sampleRate);
   const track = findTrack(doc.state, clip.trackId)?.name;

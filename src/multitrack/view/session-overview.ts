@@ -5,9 +5,9 @@ import { clipEnd } from '../../session/queries';
 import type { Clip } from '../../session/records';
 
 /** What a looping clip shows beyond the first pass of its source. */
-const loopBand = 0.1;
+const loopAmplitude = 0.1;
 
-interface ClipColumns {
+interface ClipPeaks {
   readonly framesPerColumn: number;
   readonly source: unknown;
   readonly values: Float32Array;
@@ -19,7 +19,7 @@ interface ClipColumns {
  */
 export class SessionOverview {
   readonly #doc: SessionDocument;
-  readonly #clips = new WeakMap<Clip, ClipColumns>();
+  readonly #clips = new WeakMap<Clip, ClipPeaks>();
 
   constructor(doc: SessionDocument) {
     this.#doc = doc;
@@ -34,7 +34,7 @@ export class SessionOverview {
       const source = pool.get(clip.sourceId)?.channels;
       if (clip.mute || !source?.length) continue;
       const first = Math.max(0, Math.floor(clip.start / framesPerColumn));
-      const values = this.#columnsOf(clip, source, framesPerColumn, first, columns, budget);
+      const values = this.#peaksOf(clip, source, framesPerColumn, first, columns, budget);
       for (let i = 0; i < values.length; i += 2) {
         const at = first * 2 + i;
         if (Number.isNaN(values[i])) continue;
@@ -45,7 +45,7 @@ export class SessionOverview {
     return [all];
   }
 
-  #columnsOf(
+  #peaksOf(
     clip: Clip,
     source: NonNullable<ReturnType<SessionDocument['pool']['get']>>['channels'],
     framesPerColumn: number,
@@ -53,8 +53,8 @@ export class SessionOverview {
     columns: number,
     budget: PeakBudget,
   ): Float32Array {
-    const known = this.#clips.get(clip);
-    if (known?.framesPerColumn === framesPerColumn && known.source === source) return known.values;
+    const cached = this.#clips.get(clip);
+    if (cached?.framesPerColumn === framesPerColumn && cached.source === source) return cached.values;
     const count = Math.min(columns, Math.ceil(clipEnd(clip) / framesPerColumn)) - first;
     const [channel] = source;
     const offset = clip.offset + Math.max(0, first * framesPerColumn - clip.start);
@@ -63,8 +63,8 @@ export class SessionOverview {
     const gain = dbToGain(clip.gain);
     for (let i = 0; i < values.length; i += 2) {
       const isLoop = clip.loop && Number.isNaN(values[i]);
-      values[i] = isLoop ? -loopBand : values[i] * gain;
-      values[i + 1] = isLoop ? loopBand : values[i + 1] * gain;
+      values[i] = isLoop ? -loopAmplitude : values[i] * gain;
+      values[i + 1] = isLoop ? loopAmplitude : values[i + 1] * gain;
     }
     if (!budget.exceeded) this.#clips.set(clip, { framesPerColumn, source, values });
     return values;

@@ -8,9 +8,9 @@ import { nearbyGridLine, nearestSnapTarget, snapGridStep } from '../../timeline/
 import type { SnapExclusions } from '../../timeline/timeline-view';
 import type { MultitrackView } from './multitrack-view';
 
-const gridSpacing = 12;
+const minGridSpacing = 12;
 /** Loops come round so often that only the first of their ends are worth a search. */
-const mostTargets = 5000;
+const maxTargets = 5000;
 
 export interface SnapOptions {
   /** Clips that move along, or the marker that does. */
@@ -22,7 +22,7 @@ export interface SnapOptions {
 
 /** The frames from one line of the grid to the next. */
 export function rulerStepFrames({ app, doc, fpp }: MultitrackView): number {
-  return snapGridStep(fpp, timeScaleOf(app, doc.sampleRate), gridSpacing);
+  return snapGridStep(fpp, timeScaleOf(app, doc.sampleRate), minGridSpacing);
 }
 
 /** The frame that a place catches on, within eight pixels. The grid only counts where nothing else is near. */
@@ -49,13 +49,13 @@ export function snapEdges(
   // Thousands of clips may pass thousands of others: each edge looks only at the targets on its two sides.
   const targets = Float64Array.from(snapTargets(view, exclude)).sort();
   const steps = gridSteps(view);
-  let reach: number | undefined;
+  let minDistance: number | undefined;
   for (const edge of edges) {
     const next = lowerBound(targets, edge);
-    const beside = targets.subarray(Math.max(0, next - 1), next + 1);
-    const at = nearestSnapTarget(edge, [...beside, ...gridLines(steps, edge)], view.fpp);
-    if (at === undefined || (reach !== undefined && Math.abs(at - edge) >= reach)) continue;
-    reach = Math.abs(at - edge);
+    const neighbours = targets.subarray(Math.max(0, next - 1), next + 1);
+    const at = nearestSnapTarget(edge, [...neighbours, ...gridLines(steps, edge)], view.fpp);
+    if (at === undefined || (minDistance !== undefined && Math.abs(at - edge) >= minDistance)) continue;
+    minDistance = Math.abs(at - edge);
     best = { delta: at - edge, at };
   }
   return best;
@@ -77,19 +77,23 @@ function snapTargets(
   const targets = moves ? [0] : [0, cursor];
   if (hasSelection && moves !== 'selection') targets.push(selection.start, selection.end);
   if (markers) targets.push(...markerEdges(state.markers));
-  const reach = 100 * fpp;
-  const [from, to] = [view.start - reach, view.end + reach];
+  const margin = 100 * fpp;
+  const [from, to] = [view.start - margin, view.end + margin];
   for (const clip of state.clips) {
     const end = clipEnd(clip);
     if ((!clips && !loops) || exclude?.has(clip.id) || end < from || clip.start > to) continue;
     if (clips) targets.push(clip.start, end);
     const length = loops && clip.loop ? sourceLength(pool, clip.sourceId) : 0;
     if (length === 0) continue;
-    const first = clip.start - clip.offset + length;
-    const skipped = Math.max(0, Math.floor((from - first) / length));
-    for (let turn = first + skipped * length; turn < Math.min(end, to); turn += length) {
-      if (targets.length >= mostTargets) break;
-      targets.push(turn);
+    const firstLoopEdge = clip.start - clip.offset + length;
+    const skippedLoops = Math.max(0, Math.floor((from - firstLoopEdge) / length));
+    for (
+      let loopEdge = firstLoopEdge + skippedLoops * length;
+      loopEdge < Math.min(end, to);
+      loopEdge += length
+    ) {
+      if (targets.length >= maxTargets) break;
+      targets.push(loopEdge);
     }
   }
   return targets;

@@ -2,14 +2,14 @@ import { nameEnd, truncateName } from '../../core/file-names';
 import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 
-const mostStamps = 3000;
+const maxBitmaps = 3000;
 /** On each side of a light letter, which so can be made out on every colour. */
-const edgeWidth = 1.25;
+const outlineWidth = 1.25;
 const margin = 2;
 const height = 16;
 
-interface Stamp {
-  readonly picture: OffscreenCanvas;
+interface CachedText {
+  readonly bitmap: OffscreenCanvas;
   readonly width: number;
 }
 
@@ -17,11 +17,11 @@ interface Stamp {
  * Words on coloured bands. A session has thousands of them, and to draw their edges anew would take longer than all the
  * rest of a frame: each text is drawn once and then stamped.
  */
-export class TextStamps {
+export class TextCache {
   readonly #canvas: CrispCanvas;
-  readonly #stamps = new Map<string, Stamp>();
+  readonly #bitmaps = new Map<string, CachedText>();
   readonly #widths = new Map<string, number>();
-  readonly #shortened = new Map<string, string>();
+  readonly #truncated = new Map<string, string>();
   #dpr = 0;
   #color = '';
 
@@ -33,16 +33,16 @@ export class TextStamps {
   draw(text: string, x: number, y: number): void {
     if (!text) return;
     const { context, dpr } = this.#canvas;
-    const { picture, width } = this.#stampOf(text);
+    const { bitmap, width } = this.#bitmapOf(text);
     // On whole device pixels, or it would be blurred.
     const [left, top] = [x - margin, y - height / 2].map((place) => Math.round(place * dpr) / dpr);
-    context.drawImage(picture, left, top, width, height);
+    context.drawImage(bitmap, left, top, width, height);
   }
 
   width(text: string): number {
     let width = this.#widths.get(text);
     if (width === undefined) {
-      if (this.#widths.size > mostStamps * 4) this.#widths.clear();
+      if (this.#widths.size > maxBitmaps * 4) this.#widths.clear();
       this.#widths.set(text, (width = this.#canvas.context.measureText(text).width));
     }
     return width;
@@ -52,46 +52,46 @@ export class TextStamps {
    * The text, with dots where it is too long: before its last words, or at the end where those take more than half of the
    * room. Empty where not even a letter has room.
    */
-  shorten(text: string, room: number): string {
+  truncate(text: string, maxWidth: number): string {
     const full = this.width(text);
-    if (full <= room) return text;
-    const key = `${Math.floor(room)} ${text}`;
-    let short = this.#shortened.get(key);
-    if (short === undefined) {
-      if (this.#shortened.size > mostStamps * 4) this.#shortened.clear();
-      let letters = Math.max(0, Math.floor((text.length * room) / full));
-      const words = nameEnd(text);
-      const end = this.width(words) < room / 2 ? words : '';
-      const cut = () => `${truncateName(text, letters).trimEnd()}…${end}`;
-      while (letters > 0 && this.width(cut()) > room) letters--;
-      this.#shortened.set(key, (short = letters > 0 ? cut() : ''));
+    if (full <= maxWidth) return text;
+    const key = `${Math.floor(maxWidth)} ${text}`;
+    let truncated = this.#truncated.get(key);
+    if (truncated === undefined) {
+      if (this.#truncated.size > maxBitmaps * 4) this.#truncated.clear();
+      let letters = Math.max(0, Math.floor((text.length * maxWidth) / full));
+      const nameEnding = nameEnd(text);
+      const ending = this.width(nameEnding) < maxWidth / 2 ? nameEnding : '';
+      const cut = () => `${truncateName(text, letters).trimEnd()}…${ending}`;
+      while (letters > 0 && this.width(cut()) > maxWidth) letters--;
+      this.#truncated.set(key, (truncated = letters > 0 ? cut() : ''));
     }
-    return short;
+    return truncated;
   }
 
-  #stampOf(text: string): Stamp {
+  #bitmapOf(text: string): CachedText {
     const { dpr, context } = this.#canvas;
     const color = readCssVar('--text-strong');
     const isStale = dpr !== this.#dpr || color !== this.#color;
-    if (isStale || this.#stamps.size > mostStamps) this.#stamps.clear();
+    if (isStale || this.#bitmaps.size > maxBitmaps) this.#bitmaps.clear();
     this.#dpr = dpr;
     this.#color = color;
-    let stamp = this.#stamps.get(text);
-    if (!stamp) {
+    let cached = this.#bitmaps.get(text);
+    if (!cached) {
       const pixels = Math.ceil((this.width(text) + 2 * margin) * dpr);
-      const picture = new OffscreenCanvas(Math.max(1, pixels), Math.ceil(height * dpr));
-      const ink = picture.getContext('2d')!;
-      ink.scale(dpr, dpr);
-      ink.font = context.font;
-      ink.textBaseline = 'middle';
-      ink.lineJoin = 'round';
-      ink.lineWidth = 2 * edgeWidth;
-      ink.strokeStyle = readCssVar('--text-edge');
-      ink.strokeText(text, margin, height / 2);
-      ink.fillStyle = color;
-      ink.fillText(text, margin, height / 2);
-      this.#stamps.set(text, (stamp = { picture, width: pixels / dpr }));
+      const bitmap = new OffscreenCanvas(Math.max(1, pixels), Math.ceil(height * dpr));
+      const bitmapContext = bitmap.getContext('2d')!;
+      bitmapContext.scale(dpr, dpr);
+      bitmapContext.font = context.font;
+      bitmapContext.textBaseline = 'middle';
+      bitmapContext.lineJoin = 'round';
+      bitmapContext.lineWidth = 2 * outlineWidth;
+      bitmapContext.strokeStyle = readCssVar('--text-edge');
+      bitmapContext.strokeText(text, margin, height / 2);
+      bitmapContext.fillStyle = color;
+      bitmapContext.fillText(text, margin, height / 2);
+      this.#bitmaps.set(text, (cached = { bitmap, width: pixels / dpr }));
     }
-    return stamp;
+    return cached;
   }
 }

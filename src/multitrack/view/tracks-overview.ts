@@ -4,7 +4,7 @@ import type { MultitrackView } from './multitrack-view';
 import './tracks-overview.css';
 
 const grabPixels = 5;
-const leastThumb = 8;
+const minThumbHeight = 8;
 
 type Edge = 'top' | 'bottom' | null;
 
@@ -26,7 +26,7 @@ export class TracksOverview {
     this.#thumb,
   );
   readonly #view: MultitrackView;
-  #drawn = '';
+  #drawnRows = '';
 
   constructor(view: MultitrackView) {
     this.#view = view;
@@ -35,7 +35,7 @@ export class TracksOverview {
       if (event.buttons === 0) this.el.style.cursor = this.#edgeAt(event.clientY) ? 'ns-resize' : '';
     });
     this.el.addEventListener('dblclick', () => view.app.commands.run('view.zoomOutAllTracks'));
-    this.el.addEventListener('wheel', (event) => view.turnWheel(event), { passive: false });
+    this.el.addEventListener('wheel', (event) => view.scrollByWheel(event), { passive: false });
   }
 
   /** The pixels that the strip stands for. */
@@ -48,8 +48,8 @@ export class TracksOverview {
     const { rows, scrollY, height } = this.#view;
     const share = (pixels: number) => `${(pixels / span) * 100}%`;
     const key = [span, ...rows.map(({ track, top, total }) => [track.id, top, total, track.color])].join(':');
-    if (key !== this.#drawn) {
-      this.#drawn = key;
+    if (key !== this.#drawnRows) {
+      this.#drawnRows = key;
       this.#rows.replaceChildren(
         ...rows.map(({ track, top, total }) =>
           buildElement('div.row-colour', {
@@ -90,7 +90,7 @@ export class TracksOverview {
           view.setScroll(scroll + by * scale);
           return;
         }
-        const length = Math.max(leastThumb, thumb.height + (edge === 'top' ? -by : by));
+        const length = Math.max(minThumbHeight, thumb.height + (edge === 'top' ? -by : by));
         view.doc.setAmp((amp * thumb.height) / length);
         const zoomed = view.doc.view.amp / amp;
         // The other end of the thumb stays where it is.

@@ -4,14 +4,14 @@ import { clipEnd } from '../../session/queries';
 import type { Clip } from '../../session/records';
 
 /** Where no higher clip of a track lies over each one, by its id. */
-export function freeParts(
+export function uncoveredParts(
   clips: readonly Clip[],
   order: ReadonlyMap<string, number>,
 ): Map<string, readonly FrameSpan[]> {
   /** What the clips cover so far, from the highest one down: the starts of the stretches, and their ends. */
   const starts: number[] = [];
   const ends: number[] = [];
-  const free = new Map<string, readonly FrameSpan[]>();
+  const uncovered = new Map<string, readonly FrameSpan[]>();
   for (const clip of clips.toSorted((a, b) => order.get(b.id)! - order.get(a.id)!)) {
     const [start, end] = [clip.start, clipEnd(clip)];
     const first = lowerBound(ends, start);
@@ -23,10 +23,10 @@ export function freeParts(
       from = Math.max(from, ends[i]);
     }
     if (from < end) parts.push([from, end]);
-    free.set(clip.id, parts);
+    uncovered.set(clip.id, parts);
     const [lowest, highest] = last > first ? [starts[first], ends[last - 1]] : [start, end];
     starts.splice(first, last - first, Math.min(start, lowest));
     ends.splice(first, last - first, Math.max(end, highest));
   }
-  return free;
+  return uncovered;
 }
