@@ -13,7 +13,7 @@ import { addTrack, updateTrack } from '../session/edits/tracks';
 import { sessionBaseName } from '../session/media-names';
 import { clipEnd, clipStackOrder, clipsSpan, findTrack, trackClips } from '../session/queries';
 import { type Clip, createClip, type SessionState, type Track } from '../session/records';
-import { sourceFromDocument } from '../session-work/media/mirrors';
+import { sourceFromDocument } from '../session-work/media/linked-sources';
 import {
   clipsToRender,
   createMixdownDocument,
@@ -23,7 +23,7 @@ import {
 import { acceptsSilence } from './missing-sources';
 
 /** What of a session is rendered. Without a start and an end, all of it, or all of its chosen clips. */
-export type SessionPart = Pick<SessionRender, 'start' | 'end' | 'ringsOut' | 'clipIds' | 'trackId'>;
+export type SessionPart = Pick<SessionRender, 'start' | 'end' | 'includesTail' | 'clipIds' | 'trackId'>;
 
 interface Rendered {
   readonly channels: readonly SampleChannel[];
@@ -41,8 +41,8 @@ async function render(
   part: SessionRender,
   { before, behind }: Surroundings = nothingAround,
 ): Promise<Rendered | null> {
-  const { clips, heard, offline } = clipsToRender(app, session, part);
-  if (clips.length > 0 && heard.length === 0) {
+  const { clips, audible, offline } = clipsToRender(app, session, part);
+  if (clips.length > 0 && audible.length === 0) {
     throw new UserError(
       'There is nothing to hear: the clips or their tracks are muted, others are soloed, or other clips lie on top.',
     );
@@ -194,7 +194,7 @@ export async function mergeClips(
   const rendered = await render(app, session, 'Merging clips', {
     start,
     end,
-    ringsOut: true,
+    includesTail: true,
     state: alone,
     trackId,
   });

@@ -2,12 +2,12 @@ import { AudioDocument, openAudioDocuments } from '../audio/audio-document';
 import type { App } from '../core/app';
 import { isSession } from '../core/session';
 import type { SessionDocument } from '../session/document';
-import { mirrorsOf, resyncDocumentSources, resyncSession } from '../session-work/media/mirrors';
+import { linkedSources, resyncDocumentSources, resyncSession } from '../session-work/media/linked-sources';
 import {
-  dropUnsavedEdits,
-  followSavedFile,
-  followStoredMedia,
+  markSavedMedia,
   relinkMedia,
+  reloadStoredMedia,
+  revertUnsavedEdits,
 } from '../session-work/media/own-media';
 
 /** Keeps sessions in step with the audio files that they play. */
@@ -15,19 +15,19 @@ export function followFiles(app: App): void {
   app.on('doc-change', (document, { kind }) => {
     if (!(document instanceof AudioDocument)) return;
     if (kind === 'edit' || kind === 'history') resyncDocumentSources(app, document);
-    if (kind === 'saved') followSavedFile(app, document);
+    if (kind === 'saved') markSavedMedia(app, document);
   });
-  app.on('file-stored', (path, reloading) => followStoredMedia(app, path, reloading));
+  app.on('file-stored', (path, reloading) => reloadStoredMedia(app, path, reloading));
   const known = new WeakSet<SessionDocument>();
   let files: readonly AudioDocument[] = [];
   app.on('documents', () => {
     const closed = files.filter((file) => !app.documents.includes(file));
     files = openAudioDocuments(app);
-    for (const file of closed) dropUnsavedEdits(app, file);
+    for (const file of closed) revertUnsavedEdits(app, file);
     for (const session of app.documents.filter(isSession)) {
       if (!known.has(session)) {
         session.linkedFiles = () =>
-          openAudioDocuments(app).filter((file) => mirrorsOf(session, file).length > 0);
+          openAudioDocuments(app).filter((file) => linkedSources(session, file).length > 0);
         resyncSession(app, session);
       }
       relinkMedia(app, session);

@@ -6,7 +6,7 @@ import { createMarker } from '../core/documents/markers';
 import { SessionDocument } from '../session/document';
 import { moveClips, updateClips } from '../session/edits/clips';
 import { insertDocs, insertFiles } from '../session-work/media/insert';
-import { sourceFromDocument } from '../session-work/media/mirrors';
+import { sourceFromDocument } from '../session-work/media/linked-sources';
 import { createMixdownDocument, renderSession } from '../session-work/renders/mixdown';
 import { createChannel, openAudio } from '../waveform/commands/test-app';
 import { showSession } from './test-session';

@@ -3,7 +3,7 @@ import { addClips } from './edits/clips';
 import { sessionWith } from './edits/test-session';
 import { rippleDeleteTime } from './edits/time';
 import { splitClipsAt, trimClip } from './edits/trim';
-import { makeSource, renderSession } from './graph/test-render';
+import { makeSource, mixSession } from './graph/test-render';
 import { clipEnd } from './queries';
 import type { Clip, SessionState } from './records';
 
@@ -15,7 +15,7 @@ const pool = new Map([
 const frames = 1024;
 
 function render(state: SessionState): Float32Array {
-  return renderSession({ ...state, sampleRate: 8000 }, pool, frames)[0];
+  return mixSession({ ...state, sampleRate: 8000 }, pool, frames)[0];
 }
 
 type Place = Partial<Clip> & { span: [start: number, end: number] };

@@ -13,7 +13,7 @@ type PartOf = (session: SessionDocument) => SessionPart;
 const load = () => import('../bounce');
 
 const hasLength: Test = ({ length }) => length > 0;
-const whole: PartOf = () => ({ ringsOut: true });
+const whole: PartOf = () => ({ includesTail: true });
 const selectedTime: PartOf = ({ selection: { start, end } }) => ({ start, end });
 const selectedClips: PartOf = ({ clipSelection }) => only(clipSelection);
 
@@ -25,7 +25,7 @@ export const bounceCommands: Command[] = [
     enabled: ({ length, trackSelection }) => length > 0 && trackSelection && trackSelection.type !== 'master',
     async run(session, app) {
       const { id: trackId, name } = session.trackSelection!;
-      const part = { ringsOut: true, trackId };
+      const part = { includesTail: true, trackId };
       return (await load()).bounce(app, session, `${name} Bounce`, part, trackId);
     },
   }),
@@ -45,7 +45,7 @@ export const bounceCommands: Command[] = [
     async run(session, app) {
       const { start, end } = session.selection;
       const clips = clipsInRange({ clips: session.clipSelection }, start, end);
-      const part = { ...only(clips), start, end, ringsOut: false };
+      const part = { ...only(clips), start, end, includesTail: false };
       return (await load()).bounce(app, session, 'Clip Bounce', part, clips.at(-1)!.trackId);
     },
   }),
@@ -83,7 +83,7 @@ function renderCommand(command: Parameters<typeof sessionCommand>[0]): Command {
 
 /** These clips alone, from the first start until the last one has rung out. */
 function only(clips: readonly Clip[]): SessionPart {
-  return { ringsOut: true, clipIds: new Set(clips.map(({ id }) => id)) };
+  return { includesTail: true, clipIds: new Set(clips.map(({ id }) => id)) };
 }
 
 function mixdownCommand(id: string, label: string, enabled: Test, part: PartOf): Command {

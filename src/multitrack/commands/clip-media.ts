@@ -8,7 +8,7 @@ import type { SessionDocument } from '../../session/document';
 import { updateClips } from '../../session/edits/clips';
 import type { Clip } from '../../session/records';
 import { unstretchedSpan } from '../../session/stretch/settings';
-import { sourceFromDocument } from '../../session-work/media/mirrors';
+import { sourceFromDocument } from '../../session-work/media/linked-sources';
 import { openSource } from '../../session-work/media/own-media';
 import { missingSources } from '../missing-sources';
 import { sessionCommand, targetClips } from './session-command';

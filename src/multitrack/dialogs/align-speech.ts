@@ -15,7 +15,7 @@ import { addTrack } from '../../session/edits/tracks';
 import { findTrack } from '../../session/queries';
 import { type Clip, createClip, type TrackChannels } from '../../session/records';
 import { ALIGN_PRECISIONS, type AlignPrecision } from '../../session/speech-align';
-import { sourceFromDocument } from '../../session-work/media/mirrors';
+import { sourceFromDocument } from '../../session-work/media/linked-sources';
 import { alignInThread } from '../../session-work/music/music-thread';
 import { showTrack } from '../commands/tracks';
 

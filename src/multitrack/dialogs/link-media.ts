@@ -5,7 +5,7 @@ import { buildButton } from '../../core/ui/button';
 import { showDialog } from '../../core/ui/dialog';
 import { buildElement } from '../../core/ui/element';
 import type { SessionDocument } from '../../session/document';
-import { linkSource } from '../../session-work/media/mirrors';
+import { linkSource } from '../../session-work/media/linked-sources';
 import { missingSources } from '../missing-sources';
 import './link-media.css';
 

@@ -9,7 +9,7 @@ import type { SessionDocument } from '../../session/document';
 import { topLevel } from '../../session/edits/clips';
 import { findTrack } from '../../session/queries';
 import { type Clip, createClip, type Track } from '../../session/records';
-import { sourceFromDocument } from '../../session-work/media/mirrors';
+import { sourceFromDocument } from '../../session-work/media/linked-sources';
 import { addTakes, splitTakes, type TakeSlice, takeToHear } from './takes';
 
 /** Less than this is a slip of the finger. */

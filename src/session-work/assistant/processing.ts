@@ -22,12 +22,13 @@ export interface AssistantRange extends Omit<RangeOptions, 'selected'> {
   readonly mask?: ChannelMask;
 }
 
-/** What bringing audio to its target goes by. */
+/** The measured loudness, and the make-up gain for its limiter. */
 export type MatchedLoudness = Pick<SoundAssistantSettings['loudness'], 'measured' | 'makeUp'>;
 
 /**
- * How loud a range would be with all that the settings do to it but its loudness and its level, and what holding its
- * peaks down takes from its target. Without a measured loudness where it is too quiet or too short to say.
+ * Measures the loudness of a range with all effects of the settings, but without their loudness gain and volume.
+ * `makeUp` is the additional gain that the limiter needs to reach the target. `measured` is null if the range is too
+ * quiet or too short.
  */
 export async function measureAssistantLoudness(range: AssistantRange): Promise<MatchedLoudness> {
   const { onProgress } = range;
@@ -35,7 +36,7 @@ export async function measureAssistantLoudness(range: AssistantRange): Promise<M
   return matchRange(state, range);
 }
 
-/** Applies settings to a range of a file for good. Gives the new state and the new length of the range. */
+/** Applies settings to a range of a file. Returns the new state and the new length of the range. */
 export async function applyAssistantToRange(
   range: AssistantRange,
 ): Promise<{ state: AudioState; length: number }> {
@@ -76,7 +77,7 @@ async function renderSlots(
   return slots.length > 0 ? renderRack({ rack: { ...createRack(), slots }, ...range }) : range.state;
 }
 
-/** Measures a range, and tries how much more gain it takes where peaks have to be held down. */
+/** Measures a range, and searches for the gain with which the limited audio reaches the target. */
 async function matchRange(state: AudioState, range: AssistantRange): Promise<MatchedLoudness> {
   const { target } = range.settings.loudness;
   const { integrated: measured, truePeak } = await measureRange(state, range);

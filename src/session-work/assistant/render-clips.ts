@@ -10,16 +10,19 @@ import type { SessionDocument } from '../../session/document';
 import { replaceClips } from '../../session/edits/clips';
 import { findClip } from '../../session/queries';
 import type { Clip, SessionState } from '../../session/records';
-import type { WorkOptions } from '../tell-progress';
+import type { WorkOptions } from '../report-progress';
 import { type MatchedLoudness, measureAssistantLoudness } from './processing';
 
 export interface ClipLoudness {
   readonly id: string;
-  /** Measured without a loudness where the clip is too quiet or too short. */
+  /** `measured` is null if the clip is too quiet or too short. */
   readonly loudness: MatchedLoudness;
 }
 
-/** Measures clips with their effects, so that their settings know the gain to their targets. */
+/**
+ * Measures clips with their effects, and stores the results in their settings, which then determine the gain to the
+ * target.
+ */
 export async function matchClipLoudness(
   session: SessionDocument,
   ids: readonly string[],
@@ -28,16 +31,16 @@ export async function matchClipLoudness(
   const { state, sampleRate } = session;
   const results: ClipLoudness[] = [];
   await forEachClip(session, ids, options, async (clip, settings, work) => {
-    const heard = clipChannels(session, clip);
-    if (!heard) return;
-    // A mixdown plays a mono clip on both sides.
-    const isDoubled = heard.length === 1 && state.master.channels > 1;
-    const channels = isDoubled ? [heard[0], heard[0]] : heard;
+    const audio = clipChannels(session, clip);
+    if (!audio) return;
+    // A mixdown has a mono clip in both channels, which raises its loudness.
+    const isDoubled = audio.length === 1 && state.master.channels > 1;
+    const channels = isDoubled ? [audio[0], audio[0]] : audio;
     const loudness = await measureAssistantLoudness({
       settings,
       state: { sampleRate, channels, markers: [], meta: {} },
       start: 0,
-      end: heard[0].length,
+      end: audio[0].length,
       ...work,
     });
     results.push({ id: clip.id, loudness });
@@ -51,8 +54,8 @@ export async function matchClipLoudness(
 }
 
 /**
- * Gives clips the durations that their settings ask for, always from what they played at first. Without one, they get
- * that back.
+ * Stretches clips to the durations in their settings, always from their original audio. Without a duration, the
+ * original is restored.
  */
 export async function applyClipDurations(
   session: SessionDocument,
@@ -65,15 +68,15 @@ export async function applyClipDurations(
     const { duration } = settings;
     if (!duration || clip.locked) return;
     const original = originalAudio(clip);
-    const heard = clipChannels(session, original);
-    const before = heard?.[0].length ?? original.length;
-    const stretch = durationStretchPercent(settings, before, sampleRate);
+    const audio = clipChannels(session, original);
+    const oldLength = audio?.[0].length ?? original.length;
+    const stretch = durationStretchPercent(settings, oldLength, sampleRate);
     if (stretch === null) {
       changed.set(clip.id, restoreOriginal(clip));
       return;
     }
-    if (!heard) return;
-    const { channels } = await runProcess(stretchPitch, heard, sampleRate, {
+    if (!audio) return;
+    const { channels } = await runProcess(stretchPitch, audio, sampleRate, {
       values: { algorithm: 0, stretch },
       ...work,
     });
@@ -81,7 +84,7 @@ export async function applyClipDurations(
     const name = `${session.pool.get(original.sourceId)!.name} (${duration.seconds} s)`;
     const sourceId = session.addSource({ name, channels });
     const played = { sourceId, offset: 0, length, loop: false, stretch: null, remix: null };
-    const orig = { ...original, ratio: length / before };
+    const orig = { ...original, ratio: length / oldLength };
     changed.set(clip.id, {
       ...replaceClipAudio(clip, played),
       soundAssistant: { ...settings, duration: { ...duration, orig } },
@@ -90,7 +93,7 @@ export async function applyClipDurations(
   return replaceClips(state, changed.keys(), ({ id }) => changed.get(id)!);
 }
 
-/** Works through the clips that have settings, one after another. */
+/** Processes the clips that have settings, one after another. */
 async function forEachClip(
   session: SessionDocument,
   ids: readonly string[],

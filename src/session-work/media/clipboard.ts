@@ -12,22 +12,22 @@ import { insertOptions } from '../../session/insert-options';
 import { clipSourceIds, type Pool } from '../../session/pool';
 import { audioTracks, findTrack } from '../../session/queries';
 import { type Clip, createClip, type SessionState } from '../../session/records';
-import { bringClips, unsaved } from './bring-clips';
-import { resyncSession, sourceFromDocument } from './mirrors';
+import { importClips, withoutStoredFile } from './import-clips';
+import { resyncSession, sourceFromDocument } from './linked-sources';
 
-/** A clip as it was copied. Its start counts from where the copy begins. */
+/** A copied clip. Its start is relative to the start of the copied range. */
 export interface CopiedClip extends Clip {
-  /** Audio tracks below the topmost one that was copied from, but for those that were hidden. */
+  /** The number of audio tracks below the topmost copied one, without hidden tracks. */
   readonly trackOffset: number;
 }
 
-/** Copied clips, with all the audio that they are made from. */
+/** Copied clips with all their sources. */
 export interface SessionClipboard {
   readonly type: 'clips';
-  /** The session that they come from. */
+  /** The id of the session that they were copied from. */
   readonly sessionId: string;
   readonly sampleRate: number;
-  /** The topmost track that was copied from, and the one of them that was selected then. */
+  /** The topmost copied track, and the copied track that was selected. */
   readonly topTrack: string | undefined;
   readonly selectedTrack: string | undefined;
   readonly clips: readonly CopiedClip[];
@@ -38,7 +38,7 @@ export function isSessionClipboard(content: unknown): content is SessionClipboar
   return (content as SessionClipboard | null)?.type === 'clips';
 }
 
-/** Copies clips or, with a range, what lies in it of them. Of those at one level, the later ones lie on top still. */
+/** Copies clips, or the part of them in a range. The order of clips with equal `z` is kept. */
 export function copySessionClips(
   session: SessionDocument,
   selected: readonly Clip[],
@@ -55,7 +55,7 @@ export function copySessionClips(
   const rows = new Map(tracks.map(({ id }, row) => [id, row]));
   const rowOf = ({ trackId }: Clip) => rows.get(trackId) ?? 0;
   const top = Math.min(...clips.map(rowOf));
-  // With the first one that is pasted its track is selected, and the next paste begins there.
+  // Pasting selects the track of the first clip, and the next paste starts there.
   const copied = pieces.toSorted((a, b) => rowOf(a) - rowOf(b));
   const sources = new Set(copied.flatMap(clipSourceIds));
   return {
@@ -71,31 +71,33 @@ export function copySessionClips(
       groupId: null,
       locked: range ? false : clip.locked,
     })),
-    pool: new Map([...pool].filter(([id]) => sources.has(id)).map(([id, source]) => [id, unsaved(source)])),
+    pool: new Map(
+      [...pool].filter(([id]) => sources.has(id)).map(([id, source]) => [id, withoutStoredFile(source)]),
+    ),
   };
 }
 
 /**
- * Puts copied clips or copied audio at the cursor, from the selected track on, and selects what came. Clips go back to
- * their own tracks unless another one was selected since: which of them is selected depends on how they were.
+ * Pastes clips or audio at the cursor, from the selected track on, and selects them. Clips return to their original
+ * tracks, unless another track was selected since they were copied.
  */
 export async function pasteIntoSession(
   app: App,
   session: SessionDocument,
   clipboard: SessionClipboard | AudioClipboard,
 ): Promise<void> {
-  // Audio at another rate takes a while, in which cursor and selection move on.
+  // The cursor and the selection can change during the conversion.
   const { cursor: at, selectedTrack } = session;
-  const ownTrack =
+  const originalTrack =
     clipboard.type === 'clips' &&
     clipboard.sessionId === session.id &&
     clipboard.selectedTrack === selectedTrack &&
     findTrack(session.state, clipboard.topTrack);
-  const trackId = ownTrack ? ownTrack.id : selectedTrack;
+  const trackId = originalTrack ? originalTrack.id : selectedTrack;
   const clips =
     clipboard.type === 'clips'
-      ? bringClips(app, session, clipboard)
-      : [await bringAudio(app, session, clipboard)];
+      ? importClips(app, session, clipboard)
+      : [await importAudio(app, session, clipboard)];
   const placed = placeClips(session.state, clips, {
     at,
     row: Math.max(0, nearestVisibleRow(session.state, trackId)),
@@ -106,7 +108,7 @@ export async function pasteIntoSession(
   resyncSession(app, session);
 }
 
-/** Files may have become shorter since their clips were copied. */
+/** Fits clips to sources that have become shorter since they were copied. */
 function fitToSources(
   session: SessionDocument,
   state: SessionState,
@@ -118,8 +120,8 @@ function fitToSources(
   }, state);
 }
 
-/** Copied audio becomes a file of its own, which clips can then play and the user edit. */
-async function bringAudio(
+/** Opens copied audio as a new file, which clips play and the user can edit. */
+async function importAudio(
   app: App,
   session: SessionDocument,
   { channels: copied, sampleRate }: AudioClipboard,

@@ -9,16 +9,16 @@ import type { SessionDocument } from '../../session/document';
 import { nearestVisibleRow, placeClips, type UnplacedClip } from '../../session/edits/place-clips';
 import { insertOptions } from '../../session/insert-options';
 import { type Clip, createClip, type SessionState } from '../../session/records';
-import { sourceFromDocument } from './mirrors';
+import { sourceFromDocument } from './linked-sources';
 
-export interface InsertPlace {
-  /** Where somebody pointed, whatever lies there. Null: on new tracks. Default: on the next tracks that are free. */
+export interface InsertPosition {
+  /** The track to insert into, even over other clips. Null: new tracks. Default: the next tracks with free space. */
   trackId?: string | null;
-  /** Where the search for them begins. Default: the one that is selected. */
+  /** The first track to search for free space. Default: the selected one. */
   selectedTrack?: string | null;
-  /** Default: the session's cursor. */
+  /** In frames. Default: the cursor. */
   at?: number;
-  /** What of the first document is inserted, in its own frames. */
+  /** The range of the first document to insert, in its own frames. */
   range?: readonly [from: number, to: number];
 }
 
@@ -28,8 +28,8 @@ export interface InsertedClip {
 }
 
 /**
- * Run after clips were placed and before they are recorded, such as to bring the picture of a video along. Each may
- * answer with another state. They run anew when the session is edited meanwhile.
+ * Run after clips were placed and before the edit is recorded, such as to add the video of a file. Each can return
+ * another state. They run again if the session was edited in the meantime.
  */
 export const insertHooks = new Set<
   (
@@ -40,33 +40,33 @@ export const insertHooks = new Set<
   ) => Promise<SessionState | undefined>
 >();
 
-/** Puts open files on the session's tracks as one step, and gives the ids of their clips. */
+/** Inserts open files as clips, as one undo step. Returns the ids of the clips. */
 export async function insertDocs(
   app: App,
   session: SessionDocument,
   documents: readonly AppDocument[],
-  { trackId, selectedTrack = session.selectedTrack, at = session.cursor, range }: InsertPlace = {},
+  { trackId, selectedTrack = session.selectedTrack, at = session.cursor, range }: InsertPosition = {},
 ): Promise<string[]> {
   const audio = documents
     .filter((document) => document instanceof AudioDocument)
     .filter(({ length }) => length > 0);
   if (audio.length === 0) return [];
-  const arriving: UnplacedClip[] = [];
-  const inRow = insertOptions.sameTrack && audio.length > 1;
+  const unplaced: UnplacedClip[] = [];
+  const onOneTrack = insertOptions.sameTrack && audio.length > 1;
   let start = 0;
   for (const doc of audio) {
     const sourceId = await sourceFromDocument(session, doc);
-    const span = spanOf(session, sourceId, doc, arriving.length === 0 ? range : undefined);
+    const span = spanOf(session, sourceId, doc, unplaced.length === 0 ? range : undefined);
     const clip = createClip({ trackId: '', sourceId, name: stripExtension(doc.name), start, ...span });
-    arriving.push({ ...clip, trackOffset: inRow ? 0 : arriving.length, channels: doc.channelCount });
-    if (inRow) start += span.length;
+    unplaced.push({ ...clip, trackOffset: onOneTrack ? 0 : unplaced.length, channels: doc.channelCount });
+    if (onOneTrack) start += span.length;
   }
   let before: SessionState;
   let state: SessionState;
   let clips: readonly Clip[];
   do {
     before = session.state;
-    ({ state, clips } = placeClips(before, arriving, {
+    ({ state, clips } = placeClips(before, unplaced, {
       at: Math.max(0, Math.round(at)),
       row: nearestVisibleRow(before, trackId === undefined ? selectedTrack : trackId),
       avoidsOverlap: trackId === undefined || insertOptions.avoidOverlap,
@@ -82,26 +82,26 @@ export async function insertDocs(
   return ids;
 }
 
-/** Opens files beside the session and puts them on its tracks. Those that are no audio only open. */
+/** Opens files and inserts those that have audio. */
 export async function insertFiles(
   app: App,
   session: SessionDocument,
   items: readonly OpenItem[],
-  place?: InsertPlace,
+  place?: InsertPosition,
 ): Promise<string[]> {
-  // Long files take a while, in which cursor and selection move on.
+  // The cursor and the selection can change while files are opened.
   const { selectedTrack, cursor: at } = session;
   const opened = await app.files!.openItems(items, { activate: false });
   app.activate(session);
   return insertDocs(app, session, opened, { selectedTrack, at, ...place });
 }
 
-/** What of a source the clip plays, at the session's rate. */
+/** The range of a source that the clip plays, at the session's sample rate. */
 function spanOf(
   session: SessionDocument,
   sourceId: string,
   doc: AudioDocument,
-  range?: InsertPlace['range'],
+  range?: InsertPosition['range'],
 ) {
   const length = session.sourceLength(sourceId);
   if (!range) return { offset: 0, length };

@@ -2,7 +2,7 @@ import type { MusicAnalysis, MusicBlock } from '../../session/remix/analysis';
 import type { PlanOptions, RemixPlan } from '../../session/remix/plan';
 import type { AlignedSpeech, AlignPrecision } from '../../session/speech-align';
 
-/** Finds and describes the beats of music. The thread asks for the audio piece by piece. */
+/** Analyzes the beats of music. The thread requests the audio block by block. */
 export interface AnalyzeProtocol {
   request: { type: 'analyze'; rate: number; length: number };
   result: MusicAnalysis;
@@ -10,14 +10,14 @@ export interface AnalyzeProtocol {
   answer: MusicBlock;
 }
 
-/** Plans a remix of analysed music. */
+/** Plans a remix of analyzed music. */
 export interface PlanProtocol {
-  /** `song` is another number for each analysis, by which the thread knows one again. */
+  /** `song` identifies the analysis, so that the thread can cache values for it. */
   request: { type: 'plan'; song: number; analysis: MusicAnalysis; options: PlanOptions };
   result: RemixPlan;
 }
 
-/** Gives speech the timing of a reference. */
+/** Aligns speech to the timing of a reference. */
 export interface AlignProtocol {
   request: {
     type: 'align';

@@ -7,13 +7,13 @@ import { transfer } from '../../engine/threads/thread-protocol';
 import type { MusicAnalysis } from '../../session/remix/analysis';
 import type { PlanOptions, RemixPlan } from '../../session/remix/plan';
 import type { AlignedSpeech, AlignPrecision } from '../../session/speech-align';
-import type { WorkOptions } from '../tell-progress';
+import type { WorkOptions } from '../report-progress';
 import type { AlignProtocol, AnalyzeProtocol, PlanProtocol } from './music-messages';
 import MusicWorker from './music-worker?worker&inline';
 
 const startWorker = () => new MusicWorker();
 
-/** Finds the beats of music in a thread of its own. */
+/** Analyzes the beats of music in a thread. */
 export function analyzeInThread(
   channels: readonly SampleChannel[],
   rate: number,
@@ -39,13 +39,13 @@ let planners: ThreadPool<PlanProtocol> | undefined;
 let songCount = 0;
 const songNumber = memoize((_: MusicAnalysis) => ++songCount);
 
-/** Plans a remix. The thread stays for a while, since people try one setting after another. */
+/** Plans a remix. The thread is kept for a while, since users try several settings. */
 export function planInThread(analysis: MusicAnalysis, options: PlanOptions): Promise<RemixPlan> {
   planners ??= new ThreadPool(startWorker, 1);
   return planners.run({ type: 'plan', song: songNumber(analysis), analysis, options });
 }
 
-/** Gives speech the timing of another recording of the same words. The samples move away to the thread. */
+/** Aligns speech to another recording of the same words. The samples are transferred to the thread. */
 export function alignInThread(
   reference: readonly Float32Array<ArrayBuffer>[],
   unaligned: readonly Float32Array<ArrayBuffer>[],

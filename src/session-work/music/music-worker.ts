@@ -15,7 +15,7 @@ serveJobs<AnalyzeProtocol | PlanProtocol | AlignProtocol>((request, job) => {
       return analyzeMusic({ ...request, read }, onProgress);
     }
     case 'plan':
-      return planRemix(request.analysis, request.options, keepJumps(request.song));
+      return planRemix(request.analysis, request.options, cacheJumps(request.song));
     case 'align': {
       const { reference, unaligned, rate, precision } = request;
       const aligned = alignSpeech(reference, unaligned, rate, { precision, onProgress });
@@ -26,8 +26,8 @@ serveJobs<AnalyzeProtocol | PlanProtocol | AlignProtocol>((request, job) => {
 
 let latestJumps: { readonly key: string; readonly found: ReturnType<typeof jumpCandidates> } | null = null;
 
-/** Comparing all beats is nearly all of the work, and who tries one duration after another changes nothing in it. */
-function keepJumps(song: number): typeof jumpCandidates {
+/** Caches the latest jump candidates, which take nearly all of the time and don't depend on the target length. */
+function cacheJumps(song: number): typeof jumpCandidates {
   return (analysis, options) => {
     const key = JSON.stringify([song, options]);
     if (latestJumps?.key !== key) latestJumps = { key, found: jumpCandidates(analysis, options) };

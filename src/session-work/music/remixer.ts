@@ -19,12 +19,12 @@ import {
   remixSpan,
 } from '../../session/remix/settings';
 import { keptEditText } from '../renders/stretcher';
-import { tellProgress } from '../tell-progress';
+import { reportProgress } from '../report-progress';
 import { analyzeInThread, planInThread } from './music-thread';
 
-/** The analysis of one source, shared by all who ask for it. */
+/** The analysis of a source, shared by all callers. */
 interface AnalysisEntry {
-  /** The channels that it is made from. Others need another one. */
+  /** The analyzed channels. If the source has others, it is analyzed again. */
   readonly ref: PoolSource['channels'];
   readonly promise: Promise<MusicAnalysis>;
   readonly listeners: Set<(fraction: number) => void>;
@@ -34,7 +34,7 @@ interface AnalysisEntry {
 
 const remixers = new WeakMap<SessionDocument, ClipRemixer>();
 
-/** The session's own, made when it is first needed. */
+/** The remixer of a session, created lazily. */
 export function clipRemixer(app: App, session: SessionDocument): ClipRemixer {
   let remixer = remixers.get(session);
   if (!remixer) remixers.set(session, (remixer = new ClipRemixer(app, session)));
@@ -42,16 +42,16 @@ export function clipRemixer(app: App, session: SessionDocument): ClipRemixer {
 }
 
 /**
- * Puts the music of clips together anew, so that it takes as long as wanted. Each source is analysed once. A remix
- * shares the audio of its source but for the joins, so it is there at once.
+ * Changes the length of music by rearranging it. Each source is analyzed once. Remixes share the audio of their source
+ * except for the joins, so they need no rendering time.
  */
 export class ClipRemixer {
   readonly #app: App;
   readonly #session: SessionDocument;
   readonly #analyses = new Map<string, AnalysisEntry>();
-  /** The remixes of which it was said that they keep their music. */
-  readonly #kept = new Set<string>();
-  #analysing = new AbortController();
+  /** Remixes that don't follow their original, and about which the user was notified. */
+  readonly #notified = new Set<string>();
+  #abortController = new AbortController();
 
   constructor(app: App, session: SessionDocument) {
     this.#app = app;
@@ -59,13 +59,13 @@ export class ClipRemixer {
     session.on('close', () => this.cancel());
   }
 
-  /** The finished analysis of a source as it is now. */
+  /** The analysis of a source, if it is finished and up to date. */
   analysisOf(sourceId: string): MusicAnalysis | null {
     const entry = this.#analyses.get(sourceId);
     return entry?.ref === this.#session.pool.get(sourceId)?.channels ? (entry?.result ?? null) : null;
   }
 
-  /** Analyses a source, or waits for whoever does so already. */
+  /** Analyzes a source, or waits for the analysis under way. */
   async analysis(
     sourceId: string,
     { onProgress }: { onProgress?: (fraction: number) => void } = {},
@@ -83,7 +83,7 @@ export class ClipRemixer {
     }
   }
 
-  /** Analyses what remixed clips play, one after the other, so that they can be changed at once. */
+  /** Analyzes the sources of remixed clips in advance, one after another. */
   async prepare(): Promise<void> {
     const remixed = this.#session.state.clips.filter(isRemixed);
     for (const sourceId of new Set(remixed.map((clip) => remixSpan(clip).sourceId))) {
@@ -92,7 +92,7 @@ export class ClipRemixer {
         await this.analysis(sourceId);
       } catch (error) {
         if (isCancellation(error)) return;
-        // Whoever asks for it next hears of a failure.
+        // The next request repeats the analysis and reports the failure.
       }
     }
   }
@@ -107,7 +107,7 @@ export class ClipRemixer {
     return planInThread(analysis, { ...settings, start, beatsPerBar: beatsPerBar || 4 });
   }
 
-  /** Remixes a clip as a step. Null when it was edited meanwhile or is gone. */
+  /** Remixes a clip, as one undo step. Returns null if it was edited or deleted in the meantime. */
   async remix(label: string, clipId: string, patch: Partial<RemixSettings>): Promise<RemixPlan | null> {
     const session = this.#session;
     const sourceOf = () => {
@@ -135,7 +135,7 @@ export class ClipRemixer {
     return { ...plan, segments, length: segmentsLength(segments) };
   }
 
-  /** Gives clips back what they played before. False when none of them was remixed. */
+  /** Restores the original music of clips. Returns false if none of them was remixed. */
   revert(label: string, ids: readonly string[]): boolean {
     const { state } = this.#session;
     const reverted = unremixClips(state, ids);
@@ -143,7 +143,7 @@ export class ClipRemixer {
     return reverted !== state;
   }
 
-  /** Makes a clip of each passage, and gives their ids. */
+  /** Splits remixed clips into their segments. Returns the ids of the new clips. */
   split(label: string, ids: readonly string[]): string[] {
     const session = this.#session;
     const { state, made } = splitRemixedClips(session.state, ids, (id) => session.sourceLength(id));
@@ -151,7 +151,7 @@ export class ClipRemixer {
     return made;
   }
 
-  /** The id of the source that holds these passages. It is made where there is none yet. */
+  /** Returns the id of the source for a remix, and adds it if there is none yet. */
   derived(
     sourceId: string,
     segments: RemixSegments,
@@ -172,18 +172,18 @@ export class ClipRemixer {
   }
 
   /**
-   * Has every remixed clip play its music as that is now. Where music was cut, its beats lie elsewhere or nowhere: the
-   * remix goes on as it was then. A remix that came with a stored session counts as made from what came with it; one
-   * whose audio is missing is made anew.
+   * Updates remixed clips after changes of their music. If its length has changed, the beats are no longer valid, and
+   * the remix keeps the previous audio. Remixes that were stored with the session are assumed to be up to date, and
+   * missing ones are rendered again.
    */
   sync(): void {
-    for (const clip of this.#session.state.clips) if (isRemixed(clip)) this.#follow(clip);
+    for (const clip of this.#session.state.clips) if (isRemixed(clip)) this.#syncClip(clip);
   }
 
-  /** Ends the analyses under way. */
+  /** Cancels all analyses under way. */
   cancel(): void {
-    this.#analysing.abort();
-    this.#analysing = new AbortController();
+    this.#abortController.abort();
+    this.#abortController = new AbortController();
   }
 
   #findMusic(sourceId: string): PoolSource {
@@ -192,7 +192,7 @@ export class ClipRemixer {
     throw new UserError('This clip’s media is offline, so it cannot be remixed.');
   }
 
-  #follow({ sourceId: key, remix }: Clip): void {
+  #syncClip({ sourceId: key, remix }: Clip): void {
     const { sourceId: from, segments, xfade } = remix!;
     const { pool } = this.#session;
     const original = pool.get(from);
@@ -209,28 +209,28 @@ export class ClipRemixer {
       source.derived.fromRef !== original.channels &&
       (isEditedRender(source) || isMusicCut(remix!, original.channels[0].length))
     ) {
-      if (this.#kept.has(key)) return;
-      this.#kept.add(key);
+      if (this.#notified.has(key)) return;
+      this.#notified.add(key);
       this.#app.notify(
         isEditedRender(source)
           ? keptEditText(source, original)
           : `"${original.name || 'Audio'}" has another length now. Its remix keeps the music as it was: choose Remix Properties to make it anew.`,
       );
     } else if (source.derived?.fromRef !== original.channels || source.pending) {
-      this.#kept.delete(key);
+      this.#notified.delete(key);
       pool.setRender(key, renderRemix(original.channels, segments, xfade), derived);
     }
   }
 
   #analyse({ id, name, channels }: PoolSource): AnalysisEntry {
     const listeners = new Set<(fraction: number) => void>();
-    const tell = tellProgress(this.#app, `Analysing ${name || 'audio'}`);
+    const report = reportProgress(this.#app, `Analysing ${name || 'audio'}`);
     const onProgress = (fraction: number) => {
       entry.progress = fraction;
       for (const listener of listeners) listener(fraction);
-      tell(fraction);
+      report(fraction);
     };
-    const { signal } = this.#analysing;
+    const { signal } = this.#abortController;
     const promise = analyzeInThread(channels, this.#session.sampleRate, { signal, onProgress });
     const entry: AnalysisEntry = { ref: channels, promise, listeners, result: null, progress: 0 };
     promise.then(
@@ -242,7 +242,7 @@ export class ClipRemixer {
         );
       },
       (error) => {
-        // The next one who asks has it tried again.
+        // The next request tries again.
         if (this.#analyses.get(id) === entry) this.#analyses.delete(id);
         if (!isCancellation(error)) console.error('[remix]', error);
       },

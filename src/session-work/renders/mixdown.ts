@@ -15,25 +15,25 @@ import { buildSessionGraph } from '../../session/graph/build';
 import { clipRenderParts } from '../../session/graph/parts';
 import { clipsInRange } from '../../session/queries';
 import type { SessionState } from '../../session/records';
-import { tellProgress } from '../tell-progress';
-import { keepMix } from './keep-mix';
+import { reportProgress } from '../report-progress';
+import { shareEqualChannels } from './share-equal-channels';
 
 export interface SessionRender {
   /** Default: the current one. */
   state?: SessionState;
   start?: number;
   end?: number;
-  /** Goes on behind the end for as long as effects ring. */
-  ringsOut?: boolean;
-  /** Only these are heard. */
+  /** Whether to render the tail of effects after the end. */
+  includesTail?: boolean;
+  /** Only these clips are audible. */
   clipIds?: ReadonlySet<string> | null;
-  /** Only this track with all that feeds it, at its own output. */
+  /** Only this track and those that feed it, at its own output. */
   trackId?: string | null;
   /** Renders that track without its fader and pan. A 5.1 mix never includes the pan. */
   preFader?: boolean;
   /**
-   * The result goes back onto a track: it passes the master then, so it does not now, and at 0 dB in the centre it
-   * sounds as it did.
+   * Whether the result will be placed on a track. It then leaves out the master, which processes that track, and
+   * compensates the pan law.
    */
   forTrack?: boolean;
   /** Shown in the status bar. */
@@ -42,30 +42,30 @@ export interface SessionRender {
   onProgress?(fraction: number): void;
 }
 
-/** Mixes a session, or a part of it, faster than it plays: two channels, or six in 5.1. */
+/** Renders a session, or a part of it, faster than real time. Returns two channels, or six in 5.1. */
 export async function renderSession(
   app: App,
   session: SessionDocument,
-  { start = 0, end, ringsOut = false, label = 'Rendering', ...options }: SessionRender = {},
+  { start = 0, end, includesTail = false, label = 'Rendering', ...options }: SessionRender = {},
 ): Promise<SampleChannel[]> {
   await session.whenSettled();
   const last = end ?? session.length;
   if (last <= start) throw new UserError('There is nothing to render in that range.');
   const { graph, sources } = graphToRender(app, session, options);
   app.setStatus(`${label}...`);
-  const tell = tellProgress(app, label, 5);
+  const tell = reportProgress(app, label, 5);
   const blocks: { at: number; channels: SampleChannel[] }[] = [];
   try {
     await renderGraph(graph, sources, {
       start,
-      end: last + (ringsOut ? tailFrames(packGraph(graph)) : 0),
+      end: last + (includesTail ? tailFrames(packGraph(graph)) : 0),
       signal: options.signal,
       onProgress(fraction) {
         tell(fraction);
         options.onProgress?.(fraction);
       },
       onData(at, mixed) {
-        const { channels, unused } = keepMix(mixed);
+        const { channels, unused } = shareEqualChannels(mixed);
         blocks.push({ at, channels });
         return unused;
       },
@@ -80,15 +80,15 @@ export async function renderSession(
   const mix = blocks[0].channels
     .slice(0, track && !track.six ? 2 : 6)
     .map((_, c) => SampleChannel.empty().concat(...blocks.map(({ channels }) => channels[c])));
-  const length = ringsOut ? soundingLength(mix, last - start) : last - start;
+  const length = includesTail ? lengthWithTail(mix, last - start) : last - start;
   return mix.map((channel) => channel.slice(0, length));
 }
 
-/** Where channels fall silent, at `least` frames or behind them. */
-function soundingLength(channels: readonly SampleChannel[], least: number): number {
+/** The length including the tail until all channels are silent, at least `minLength` frames. */
+function lengthWithTail(channels: readonly SampleChannel[], minLength: number): number {
   const ends = channels.map((channel) => {
-    const ringing = channel.toArray(least, channel.length);
-    return least + ringing.findLastIndex((sample) => Math.abs(sample) >= silenceThreshold) + 1;
+    const tail = channel.toArray(minLength, channel.length);
+    return minLength + tail.findLastIndex((sample) => Math.abs(sample) >= silenceThreshold) + 1;
   });
   return Math.max(...ends);
 }
@@ -99,27 +99,31 @@ function graphToRender(
   { state = current, clipIds, trackId = null, preFader, forTrack = trackId !== null }: SessionRender,
 ): PlaybackGraph {
   const panLaw = { mode: app.prefs.get('panLaw'), centerDb: app.prefs.get('panLawDb') };
-  const { graph: whole, sources } = buildSessionGraph(state, pool, { clipIds, panLaw });
-  const graph = trackId === null ? { ...whole } : soloGraph(whole, trackId, preFader);
+  const { graph: fullGraph, sources } = buildSessionGraph(state, pool, { clipIds, panLaw });
+  const graph = trackId === null ? { ...fullGraph } : soloGraph(fullGraph, trackId, preFader);
   if (forTrack) graph.master = { gain: gainForTrack(graph, panLaw) };
   return { graph, sources };
 }
 
 /**
- * The clips that a render takes in; which of them are heard in it, as far as mutes and solos go; and which of these are
- * silent all the same, since their media is offline.
+ * The clips in a render, those of them that are audible despite mutes and solos, and those of these that are silent
+ * since their media is offline.
  */
 export function clipsToRender(app: App, session: SessionDocument, options: SessionRender = {}) {
   const { state = session.state, start = 0, end = session.length, clipIds } = options;
   const { tracks } = packGraph(graphToRender(app, session, options).graph);
-  const taken = new Set(tracks.map(({ id }) => id));
-  const clips = clipsInRange(state, start, end, taken).filter(({ id }) => !clipIds || clipIds.has(id));
-  const reaching = tracksInMix(tracks);
-  const heard = clips.filter(({ id, trackId }) => {
+  const trackIds = new Set(tracks.map(({ id }) => id));
+  const clips = clipsInRange(state, start, end, trackIds).filter(({ id }) => !clipIds || clipIds.has(id));
+  const inMix = tracksInMix(tracks);
+  const audible = clips.filter(({ id, trackId }) => {
     const { parts = [] } = clipRenderParts(state, trackId).get(id) ?? {};
-    return reaching.has(trackId) && parts.some(([from, to]) => from < end && to > start);
+    return inMix.has(trackId) && parts.some(([from, to]) => from < end && to > start);
   });
-  return { clips, heard, offline: heard.filter(({ sourceId }) => session.sourceLength(sourceId) === 0) };
+  return {
+    clips,
+    audible,
+    offline: audible.filter(({ sourceId }) => session.sourceLength(sourceId) === 0),
+  };
 }
 
 /** Solos a track at its own output, even if it is muted. Leaves out the tracks that don't feed it. */
@@ -150,12 +154,12 @@ function soloGraph({ tracks, ...graph }: MixGraph, trackId: string, preFader = f
   return { ...graph, tracks: kept.map((track) => ({ ...track, ...changes(track) })) };
 }
 
-/** What makes up for the level that a track in the centre has under the pan law. */
+/** The gain that compensates the pan law for a centered track. */
 function gainForTrack({ surround }: MixGraph, { mode, centerDb }: PanLaw): number {
   return mode === 'equalPower' && !surround ? dbToGain(-centerDb) : 1;
 }
 
-/** The audio file that a mixdown becomes. The caller adds it to the App. */
+/** Creates the audio document for a mixdown. The caller adds it to the App. */
 export function createMixdownDocument(
   app: App,
   session: SessionDocument,

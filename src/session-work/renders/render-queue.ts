@@ -4,30 +4,30 @@ import { isCancellation } from '../../core/command';
 import { failureText } from '../../core/failure-text';
 import type { SessionDocument } from '../../session/document';
 import { type DerivedRenders, isEditedRender, type PoolSource } from '../../session/pool';
-import { tellProgress } from '../tell-progress';
+import { reportProgress } from '../report-progress';
 
 export interface DerivedRender {
-  /** What it is made from, with audio. */
+  /** The original source, which has audio. */
   readonly original: PoolSource;
   readonly source: PoolSource;
   readonly signal: AbortSignal;
   onProgress(fraction: number): void;
 }
 
-/** In bytes: what finished renders may take that only undo can bring back. */
-const mostForUndo = 2 ** 28;
+/** The memory for renders that only undo can bring back, in bytes. */
+const maxUndoBytes = 2 ** 28;
 
 /**
- * Renders the stretches of a session one after another, in the order in which they were asked for. What no clip
- * plays any more is dropped, and what has changed meanwhile is rendered again.
+ * Renders the time-stretched sources of a session one after another. Skips those that no clip plays any more, and
+ * repeats those whose original has changed in the meantime.
  */
 export class RenderQueue implements DerivedRenders {
   readonly #app: App;
   readonly #session: SessionDocument;
   readonly #render: (work: DerivedRender) => Promise<readonly SampleChannel[]>;
   #keys: string[] = [];
-  #running: { readonly key: string; readonly aborting: AbortController } | null = null;
-  /** Settles when nothing is left to do. */
+  #running: { readonly key: string; readonly abortController: AbortController } | null = null;
+  /** Settles when the queue is empty. */
   #idle: { readonly promise: Promise<void>; readonly resolve: () => void } | null = null;
 
   constructor(
@@ -48,27 +48,27 @@ export class RenderQueue implements DerivedRenders {
     return this.#idle?.promise ?? Promise.resolve();
   }
 
-  /** Takes in a source that is pending. */
+  /** Adds a pending source. */
   add(key: string): void {
     if (this.#running?.key === key || this.#keys.includes(key)) return;
     this.#keys.push(key);
     this.#idle ??= promiseIdle();
-    // What asked for it has yet to put it into the session.
+    // The caller has yet to add the clip that uses it.
     if (!this.#running) queueMicrotask(() => this.#next());
   }
 
-  /** Ends the render under way. Its source stays pending. */
+  /** Cancels all renders. Their sources stay pending. */
   cancel(): void {
     this.#keys = [];
-    this.#running?.aborting.abort();
+    this.#running?.abortController.abort();
   }
 
   #next(): void {
     if (this.#running) return;
     const { pool, usedSources } = this.#session;
-    const isWanted = (key: string) => usedSources.has(key) && pool.get(key)?.pending;
+    const isNeeded = (key: string) => usedSources.has(key) && pool.get(key)?.pending;
     let key = this.#keys.shift();
-    while (key !== undefined && !isWanted(key)) key = this.#keys.shift();
+    while (key !== undefined && !isNeeded(key)) key = this.#keys.shift();
     if (key !== undefined) {
       void this.#run(key);
       return;
@@ -78,15 +78,15 @@ export class RenderQueue implements DerivedRenders {
   }
 
   async #run(key: string): Promise<void> {
-    const aborting = new AbortController();
-    this.#running = { key, aborting };
+    const abortController = new AbortController();
+    this.#running = { key, abortController };
     const source = this.#session.pool.get(key)!;
     const original = this.#session.pool.get(source.derived!.from);
     try {
       if (!original || original.channels.length === 0) throw new Error('The original audio is offline.');
-      const { signal } = aborting;
+      const { signal } = abortController;
       const label = `Stretching ${original.name || 'clip'}`;
-      const onProgress = tellProgress(this.#app, label);
+      const onProgress = reportProgress(this.#app, label);
       const channels = await this.#render({ original, source, signal, onProgress });
       if (signal.aborted) return;
       if (this.#session.pool.get(key)?.derived?.fromRef === original.channels) {
@@ -102,13 +102,16 @@ export class RenderQueue implements DerivedRenders {
       this.#app.notify(`Could not stretch ${name}: ${failureText(error)}`, { error: true });
     } finally {
       this.#running = null;
-      this.#letGo();
+      this.#evictRenders();
       this.#next();
     }
   }
 
-  /** Whoever tries one length after another leaves a render of each. The oldest go, and are made anew when undone to. */
-  #letGo(): void {
+  /**
+   * Evicts the oldest renders that no clip plays, since trying out settings leaves one for each. Undo renders them
+   * again.
+   */
+  #evictRenders(): void {
     const { pool, usedSources } = this.#session;
     let bytes = 0;
     for (const source of [...pool.values()].reverse()) {
@@ -116,7 +119,7 @@ export class RenderQueue implements DerivedRenders {
       if (!derived || derived.remix || docId || channels.length === 0 || usedSources.has(id)) continue;
       if (isEditedRender(source)) continue;
       bytes += channels.length * channels[0].length * Float32Array.BYTES_PER_ELEMENT;
-      if (bytes > mostForUndo) pool.evictRender(id);
+      if (bytes > maxUndoBytes) pool.evictRender(id);
     }
   }
 }

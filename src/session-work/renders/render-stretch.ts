@@ -2,9 +2,12 @@ import { SampleChannel } from '../../audio/samples';
 import { runProcess } from '../../effects/apply/run-process';
 import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
 import type { StretchSettings } from '../../session/stretch/settings';
-import type { WorkOptions } from '../tell-progress';
+import type { WorkOptions } from '../report-progress';
 
-/** Stretches and shifts whole channels in a thread: quickly for "realtime", as well as can be for "rendered". */
+/**
+ * Time-stretches and pitch-shifts whole channels in a thread, with low precision for "realtime" and high precision for
+ * "rendered".
+ */
 export async function renderStretch(
   channels: readonly SampleChannel[],
   rate: number,

@@ -13,21 +13,21 @@ import { renderStretch, stretchedLength } from './render-stretch';
 
 const stretchers = new WeakMap<SessionDocument, ClipStretcher>();
 
-/** The session's own, made when it is first needed. */
+/** The stretcher of a session, created lazily. */
 export function clipStretcher(app: App, session: SessionDocument): ClipStretcher {
   return stretchers.get(session) ?? new ClipStretcher(app, session);
 }
 
 /**
- * Changes the length and the pitch of clips. Each stretch of a source is a source of its own that clips play: at first
- * a placeholder of the right length, and what the queue renders as soon as that is there.
+ * Changes the length and the pitch of clips. Each stretched version is a source of its own: a placeholder of the right
+ * length until the queue has rendered it.
  */
 export class ClipStretcher {
   readonly #app: App;
   readonly #session: SessionDocument;
   readonly #queue: RenderQueue;
-  /** Edited stretches whose original has changed since. The user was told that they stay. */
-  readonly #kept = new Set<string>();
+  /** Edited stretches whose original has changed, and about which the user was notified. */
+  readonly #notified = new Set<string>();
 
   constructor(app: App, session: SessionDocument, render = renderStretch) {
     this.#app = app;
@@ -40,7 +40,10 @@ export class ClipStretcher {
     session.on('close', () => this.#queue.cancel());
   }
 
-  /** Changes how clips are stretched, as a step. A clip is either remixed or stretched. */
+  /**
+   * Changes the stretch settings of clips, as one undo step. This removes remixes, since a clip is either remixed or
+   * stretched.
+   */
   apply(
     label: string,
     ids: Iterable<string>,
@@ -50,20 +53,20 @@ export class ClipStretcher {
     const { state } = this.#session;
     const listed = new Set(ids);
     const remixed = state.clips.filter((clip) => listed.has(clip.id) && isRemixed(clip));
-    const staying = remixed.filter((clip) => clip.locked || (patch(clip).mode ?? 'off') === 'off');
-    for (const { id } of staying) listed.delete(id);
-    const plain = unremixClips(
+    const keptRemixes = remixed.filter((clip) => clip.locked || (patch(clip).mode ?? 'off') === 'off');
+    for (const { id } of keptRemixes) listed.delete(id);
+    const unremixed = unremixClips(
       state,
-      remixed.filter((clip) => !staying.includes(clip)).map(({ id }) => id),
+      remixed.filter((clip) => !keptRemixes.includes(clip)).map(({ id }) => id),
     );
-    const stretched = stretchClips(plain, listed, patch, (id, settings) => this.derived(id, settings));
+    const stretched = stretchClips(unremixed, listed, patch, (id, settings) => this.derived(id, settings));
     if (stretched === state) return false;
     this.#session.apply(label, stretched);
-    if (plain !== state) this.#app.setStatus('Remix turned off: a clip is either remixed or stretched');
+    if (unremixed !== state) this.#app.setStatus('Remix turned off: a clip is either remixed or stretched');
     return true;
   }
 
-  /** The id of the source that holds this stretch. It is made where there is none yet. */
+  /** Returns the id of the source for a stretched version, and adds it if there is none yet. */
   derived(sourceId: string, settings: ClipStretch, key = derivedStretchKey(sourceId, settings)): string {
     const known = this.#session.pool.get(key);
     if (known && known.channels.length > 0 && !known.failed) return key;
@@ -76,36 +79,36 @@ export class ClipStretcher {
       name: `${original.name || 'Audio'} (${describe(settings)})`,
       channels: this.#makePlaceholder(original, settings),
       pending: true,
-      derived: recipe(original, settings),
+      derived: derivationOf(original, settings),
     });
     this.#queue.add(key);
     return key;
   }
 
   /**
-   * Has every stretched clip play its original as that is now. A stretch that came with a stored session counts as made
-   * from what came with it; one whose audio is missing is made anew.
+   * Updates stretched clips after changes of their originals. Stretches that were stored with the session are assumed
+   * to be up to date, and missing ones are rendered again.
    */
   sync(): void {
     for (const clip of this.#session.state.clips) {
       const settings = stretchSettings(clip);
-      if (isStretchActive(settings)) this.#follow(clip, settings);
+      if (isStretchActive(settings)) this.#syncClip(clip, settings);
     }
   }
 
-  #follow({ sourceId: key }: Clip, settings: ClipStretch): void {
+  #syncClip({ sourceId: key }: Clip, settings: ClipStretch): void {
     const { pool } = this.#session;
     const original = pool.get(settings.sourceId);
     const source = pool.get(key);
     if (!original || original.channels.length === 0 || original === source) return;
-    const derived = recipe(original, settings);
+    const derived = derivationOf(original, settings);
     if (!source) this.derived(original.id, settings, key);
     else if (source.channels.length === 0) {
       pool.markRenderPending(key, derived, this.#makePlaceholder(original, settings));
     } else if (!source.derived) pool.setDerivation(key, derived);
     else if (isEditedRender(source)) this.#keepEdited(source, original);
     else if (source.derived.fromRef !== original.channels) {
-      this.#kept.delete(key);
+      this.#notified.delete(key);
       pool.markRenderPending(key, derived);
     }
     if (pool.get(key)?.pending) this.#queue.add(key);
@@ -114,13 +117,13 @@ export class ClipStretcher {
   #keepEdited(source: PoolSource, original: PoolSource): void {
     const { id, pending, derived } = source;
     if (pending) this.#session.pool.keepEditedRender(id);
-    else if (derived!.fromRef !== original.channels && !this.#kept.has(id)) {
-      this.#kept.add(id);
+    else if (derived!.fromRef !== original.channels && !this.#notified.has(id)) {
+      this.#notified.add(id);
       this.#app.notify(keptEditText(source, original));
     }
   }
 
-  /** The same stretch in the other quality where there is one, else something of the right length. */
+  /** The same stretch in the other quality if there is one, else a fast resampling to the right length. */
   #makePlaceholder(original: PoolSource, settings: ClipStretch): PoolSource['channels'] {
     const { channels, id } = original;
     const length = stretchedLength(channels, settings.ratio);
@@ -132,12 +135,12 @@ export class ClipStretcher {
   }
 }
 
-/** Tells why a render does not follow its original. */
+/** The notice that an edited render does not follow its original. */
 export function keptEditText({ name }: PoolSource, original: PoolSource): string {
   return `"${original.name || 'Audio'}" was changed. "${name}" stays as it was edited.`;
 }
 
-function recipe({ id, channels }: PoolSource, settings: ClipStretch): DerivedStretch {
+function derivationOf({ id, channels }: PoolSource, settings: ClipStretch): DerivedStretch {
   const { mode, ratio, semitones, formants } = settings;
   return { from: id, fromRef: channels, mode, ratio, semitones, formants };
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { automationFrames } from '../../engine/mix/fader';
-import { makeSource, renderSession } from '../graph/test-render';
+import { makeSource, mixSession } from '../graph/test-render';
 import type { Pool } from '../pool';
 import { clipEnd } from '../queries';
 import type { SessionState } from '../records';
@@ -68,7 +68,7 @@ const mix: SessionState = (() => {
 const whole = render(mix);
 
 function render(state: SessionState): Float32Array[] {
-  return renderSession(state, pool, length);
+  return mixSession(state, pool, length);
 }
 
 /** The largest difference between two renders, over frames of the first one and as many of the other one. */
@@ -175,7 +175,7 @@ test.each([2, 3, 4, 5])('sounds the same around cuts in random sessions of %i cl
   const sampleRate = 8000;
   /** The length of two splice fades. */
   const nearby = 0.004 * sampleRate;
-  const renderShort = (state: SessionState) => renderSession(state, pool, frames);
+  const renderShort = (state: SessionState) => mixSession(state, pool, frames);
   for (let round = 0; round < 200; round++) {
     const place = (source: number) => {
       const start = below(500);

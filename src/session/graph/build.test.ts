@@ -10,7 +10,7 @@ import { splitClipsAt } from '../edits/trim';
 import { metronomeBar } from '../metronome';
 import { type ClipSeed, createClip, createSessionState, type SessionState, type Track } from '../records';
 import { buildSessionGraph } from './build';
-import { makeSource, renderSession } from './test-render';
+import { makeSource, mixSession } from './test-render';
 
 const rate = 48000;
 
@@ -30,7 +30,7 @@ function session(clips: Partial<ClipSeed>[], tracks: Partial<Track>[] = [{ id: '
 
 /** The left channel of a render. */
 function render(state: SessionState, frames = 2 * rate): Float32Array {
-  return renderSession(state, pool, frames, { mixer: { effects: new EffectHost(makeDsp().x, rate) } })[0];
+  return mixSession(state, pool, frames, { mixer: { effects: new EffectHost(makeDsp().x, rate) } })[0];
 }
 
 const passing = [{}, { sourceId: 'quarter', start: 24000 }];

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { splitEnvelope } from '../edits/envelopes';
 import { createClip, createSessionState, type Envelope } from '../records';
 import { dbToGain, levelAt } from './levels';
-import { makeSource, renderSession } from './test-render';
+import { makeSource, mixSession } from './test-render';
 
 const length = 32_000;
 const lane = (...points: [t: number, v: number][]): Envelope => points.map(([t, v]) => ({ t, v }));
@@ -17,7 +17,7 @@ const lanes = [
 test.each(lanes)('returns the level that the mixer plays', (...points) => {
   const state = createSessionState({ template: [{ id: 'a', automation: { volume: points, pan: [] } }] });
   const clips = [createClip({ trackId: 'a', sourceId: 'one', length })];
-  const [output] = renderSession({ ...state, clips }, new Map([makeSource('one', length, () => 1)]), length);
+  const [output] = mixSession({ ...state, clips }, new Map([makeSource('one', length, () => 1)]), length);
   for (let frame = 1024; frame < length; frame += 1664) {
     expect(output[frame], `${frame}`).toBeCloseTo(dbToGain(levelAt(points, 'volume', frame)), 4);
   }

@@ -17,7 +17,7 @@ export function makeSource(
 }
 
 /** Renders a session from its start, in stereo and without the latency of the mixer. */
-export function renderSession(
+export function mixSession(
   state: SessionState,
   pool: Pool,
   frames: number,

@@ -7,14 +7,17 @@ import type { SessionDocument } from '../../session/document';
 import type { PoolSource } from '../../session/pool';
 import type { CopiedClip, SessionClipboard } from './clipboard';
 
-/** Where a session has stored its media is of no use to another one, unless they are still to be found there. */
-export function unsaved(source: PoolSource): PoolSource {
+/**
+ * Removes the reference to the stored file of a source, which is only valid in its own session. Missing media keep it,
+ * since they may be found there.
+ */
+export function withoutStoredFile(source: PoolSource): PoolSource {
   if (source.channels.length === 0) return source;
   return { ...source, stored: undefined };
 }
 
-/** Adds the clips' audio to the session. What it has under the same id may be another take of it: both stay. */
-export function bringClips(
+/** Adds the audio of copied clips to the session. If a source with the same id has other audio, both are kept. */
+export function importClips(
   app: App,
   session: SessionDocument,
   clipboard: SessionClipboard,
@@ -28,7 +31,7 @@ export function bringClips(
   const ids = new Map(originals.map((source) => [source.id, idInSession(session, source)]));
   const idOf = (id: string) => ids.get(id) ?? id;
   for (const { id, derived } of sources) {
-    // A render is named after what it was made from.
+    // The id of a render contains that of its original.
     if (derived)
       ids.set(
         id,
@@ -48,39 +51,42 @@ export function bringClips(
   return clipboard.clips.map((clip) => withSources(clip, idOf));
 }
 
-/** The copied audio as its session plays it by now: its files may have been edited since, or closed without saving. */
+/**
+ * The copied sources with the current audio of their session: the files may have been edited since, or closed without
+ * saving.
+ */
 function latestSources(app: App, { sessionId, pool }: SessionClipboard): PoolSource[] {
   const session = app.documents.filter(isSession).find(({ id }) => id === sessionId);
   return [...pool.values()].map((source) => {
     const latest = session?.pool.get(source.id);
-    return latest ? unsaved(latest) : source;
+    return latest ? withoutStoredFile(latest) : source;
   });
 }
 
-/** That of the source which has the same audio, if there is one. */
+/** The id of the source with the same audio, or else a free one. */
 function idInSession({ pool }: SessionDocument, { id, docId, channels }: PoolSource): string {
   const isSame = (other: PoolSource) => other.docId === docId && (docId || other.channels === channels);
   return [...pool.values()].find(isSame)?.id ?? (pool.has(id) ? newId('src') : id);
 }
 
-/** The clip with other ids for all that it is made from. */
+/** Replaces the ids of all sources of a clip. */
 function withSources(clip: CopiedClip, idOf: (id: string) => string): CopiedClip {
-  const renamed = <Part extends { sourceId: string }>(part: Part): Part => ({
+  const withNewId = <Part extends { sourceId: string }>(part: Part): Part => ({
     ...part,
     sourceId: idOf(part.sourceId),
   });
-  const renamedAll = <Played extends PlayedAudio>(played: Played): Played => ({
-    ...renamed(played),
-    stretch: played.stretch && renamed(played.stretch),
-    remix: played.remix && renamed(played.remix),
+  const withNewIds = <Played extends PlayedAudio>(played: Played): Played => ({
+    ...withNewId(played),
+    stretch: played.stretch && withNewId(played.stretch),
+    remix: played.remix && withNewId(played.remix),
   });
   const { soundAssistant } = clip;
   const { duration } = soundAssistant ?? {};
   return {
-    ...renamedAll(clip),
+    ...withNewIds(clip),
     soundAssistant:
       soundAssistant && duration?.orig
-        ? { ...soundAssistant, duration: { ...duration, orig: renamedAll(duration.orig) } }
+        ? { ...soundAssistant, duration: { ...duration, orig: withNewIds(duration.orig) } }
         : soundAssistant,
   };
 }
