@@ -4,22 +4,22 @@ import type { SessionState } from '../../session/records';
 import { type SurfaceDrag, scrollAtEdges } from '../../timeline/surface-pointer';
 import type { MultitrackView } from '../view/multitrack-view';
 
-/** Ctrl and Command hold the clips back, to place them finely. */
+/** The factor by which drags are slowed down while Ctrl or Command is held. */
 const fineFactor = 0.25;
 const scrollPixels = 12;
 
 /**
- * What goes on between a press on the lanes and its release. One that never moves is a click. By itself it does nothing,
- * but a finger that rests gets the menu.
+ * A gesture on the lanes, from the press to the release. Without movement, it is a click. This base class does nothing,
+ * but a long press opens the context menu.
  */
 export class Gesture implements SurfaceDrag {
   readonly view: MultitrackView;
-  /** The state at the press. */
+  /** The session at the press. */
   readonly initialState: SessionState;
   readonly press: { readonly x: number; readonly y: number; readonly frame: number };
   started = false;
   #hasStatus = false;
-  /** What happens at the release of a press that never became a drag. */
+  /** Called at the release if the pointer did not move. */
   onClick = (event: PointerEvent): void => this.click(event);
 
   constructor(view: MultitrackView, event: PointerEvent) {
@@ -30,13 +30,13 @@ export class Gesture implements SurfaceDrag {
     view.gesture = this;
   }
 
-  /** The pointer is there now. */
+  /** Called for each movement of the pointer. */
   protected drag(_event: PointerEvent): void {}
 
-  /** The pointer was let go after it had moved. */
+  /** Called at the release after a movement. */
   protected finish(_event: PointerEvent): void {}
 
-  /** The pointer was let go where it was pressed. */
+  /** Called at the release without a movement. */
   protected click(_event: PointerEvent): void {}
 
   move(event: PointerEvent): void {
@@ -79,13 +79,13 @@ export class Gesture implements SurfaceDrag {
     if (this.#hasStatus) this.view.app.setStatus('', { temporary: true });
   }
 
-  /** Says in the status bar how far the drag has led. That stands there until it ends. */
+  /** Shows the current value in the status bar until the gesture ends. */
   protected showStatus(text: string): void {
     this.#hasStatus = true;
     this.view.app.setStatus(text, { temporary: true });
   }
 
-  /** How far the pointer has gone, in frames of the session; a quarter of it while it moves finely. */
+  /** The dragged distance in frames, reduced for fine positioning. */
   protected draggedFrames(event: PointerEvent): number {
     const distance = this.view.frameAt(this.view.pointIn(event).x) - this.press.frame;
     return distance * (isFine(event) ? fineFactor : 1);
@@ -93,22 +93,22 @@ export class Gesture implements SurfaceDrag {
 }
 
 /**
- * A gesture that edits. Every move works out a new state from the one at the press and only shows it; the release records
- * it as one step. So nothing adds up on the way, and to cancel is to show nothing.
+ * A gesture that edits the session. Each movement computes a preview from the state at the press, so errors don't
+ * accumulate. The release applies the last preview as one undo step; cancelling discards it.
  */
 export abstract class EditGesture extends Gesture {
-  /** Names the step. */
+  /** The label of the undo step. */
   protected abstract readonly label: string;
 
-  /** What the session is to look like with the pointer there. */
+  /** Returns the edited session for the current pointer position. */
   protected abstract edit(event: PointerEvent): SessionState;
 
-  /** What the step leaves selected. */
+  /** The selection after the edit. */
   protected placement(_after: SessionState): SessionPlacement | undefined {
     return undefined;
   }
 
-  /** False once the session has moved on, such as by a take that was recorded: a drag would take that back. */
+  /** False if the session has changed since the press, for example by a recorded take. The drag would revert that. */
   protected get isCurrent(): boolean {
     return this.view.doc.state === this.initialState;
   }
@@ -124,18 +124,18 @@ export abstract class EditGesture extends Gesture {
   }
 }
 
-/** Scrolls the rows a little when the pointer has left them. */
+/** Scrolls the rows while the pointer is above or below the lanes. */
 export function scrollRowsAtEdges(view: MultitrackView, y: number): void {
   if (y < 0) view.scrollBy(-scrollPixels);
   else if (y > view.height) view.scrollBy(scrollPixels);
 }
 
-/** Whether the pointer moves finely, past whatever it could snap to. */
+/** Whether the keys for fine positioning are held, which also disable snapping. */
 export function isFine({ ctrlKey, metaKey }: PointerEvent): boolean {
   return ctrlKey || metaKey;
 }
 
-/** Whether a press adds to what is selected. */
+/** Whether a key is held with which clicks extend the selection. */
 export function hasModifier({ shiftKey, ctrlKey, metaKey }: MouseEvent): boolean {
   return shiftKey || ctrlKey || metaKey;
 }

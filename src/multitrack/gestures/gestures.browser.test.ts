@@ -47,7 +47,7 @@ test('a clip of a few pixels moves when it is dragged by its middle or by its na
   expect(session.state.clips.map(({ start }) => start)).toEqual([16_000, 14_400]);
 });
 
-test('a fade handle sets the length sideways and the curve upwards, and says so while it is held', async () => {
+test('a fade handle sets length and curve, and shows the length in the status bar', async () => {
   const { app, lanes, clip } = await open();
   await drag(lanes, [104, 8], [124, 8], [154, 8]);
   expect(clip().fadeIn).toEqual({ length: 5400, curve: 0 });
@@ -58,7 +58,7 @@ test('a fade handle sets the length sideways and the curve upwards, and says so 
   expect(app.statusMessage).toBe('');
 });
 
-test('the gain of a clip is set where it stands, and where a long name has its place the clip moves', async () => {
+test('changes the clip gain by its text, and moves the clip if a long name takes that space', async () => {
   const { session, lanes, steps } = await open();
   await drag(lanes, [270, 8], [270, 4], [270, -2]);
   session.changeClips('Rename Clip', ['a'], { gain: 0, name: 'A name as long as its clip, or longer' });
@@ -66,15 +66,15 @@ test('the gain of a clip is set where it stands, and where a long name has its p
   expect(steps()).toEqual(['Clip Gain', 'Rename Clip', 'Move Clip']);
 });
 
-test('the line of an envelope takes a point, which one click keeps and one undo takes away', async () => {
+test('adds an envelope point by a click on the line, as one undo step', async () => {
   const { app, session, lanes, view, clip, steps } = await open();
   const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;
-  // The first click there is for the clip itself.
+  // The first click selects the clip.
   await drag(lanes, [200, middle], { time: Date.now() / 1000 - 10 });
   expect([[...session.selectedClips], clip().volumeEnv]).toEqual([['a'], []]);
   await drag(lanes, [200, middle]);
   expect(clip().volumeEnv).toEqual([0, 10_000, 20_000].map((t) => ({ t, v: 0 })));
-  // Seven pixels beside it, the press catches on the playhead, where that point is.
+  // Seven pixels beside the point, the press snaps to the playhead, which is at the same time.
   session.setCursor(20_000);
   app.prefs.set('snapping', true);
   await drag(lanes, [207, middle]);
@@ -89,7 +89,7 @@ test('the line of an envelope takes a point, which one click keeps and one undo 
   expect(clip().volumeEnv).toEqual([]);
 });
 
-test('clips that no click has selected are moved by their volume lines, again and again', async () => {
+test('moves clips by their volume lines unless a click has selected them', async () => {
   const { app, session, lanes, view } = await open();
   const other = createClip({ ...session.state.clips[0], id: 'b', start: 40_000 });
   session.apply('Insert', { ...session.state, clips: [...session.state.clips, other] });
@@ -111,7 +111,7 @@ test('clips that no click has selected are moved by their volume lines, again an
   ]);
 });
 
-test('a finger moves a clip by its middle, where the volume runs, and gives that a point by a tap', async () => {
+test('by touch, drags a clip by its volume line, and adds a point by a tap', async () => {
   const { app, lanes, clip, steps, view } = await open();
   const middle = 1 + 16 + 2 + (view.rows[0].height - 2 - 16 - 4) / 2;
   const tap = async (x: number) => {
@@ -131,7 +131,7 @@ test('a finger moves a clip by its middle, where the volume runs, and gives that
   expect(steps()).toEqual(['Move Clip', 'Add Keyframe', 'Split']);
 });
 
-test('a box over the lanes selects clips, and a click on an empty place puts the playhead there', async () => {
+test('selects clips with a rectangle, and moves the playhead by a click on an empty lane', async () => {
   const { session, lanes, view } = await open();
   const other = createClip({ ...session.state.clips[0], id: 'b', start: 40_000 });
   session.apply('Insert', { ...session.state, clips: [...session.state.clips, other] });
@@ -141,7 +141,7 @@ test('a box over the lanes selects clips, and a click on an empty place puts the
   expect([session.cursor, session.selectedClips.size]).toEqual([35_000, 0]);
 });
 
-test('a box keeps the clips that scroll out of sight while it is drawn, and Escape gives up all of them', async () => {
+test('a selection rectangle keeps clips that scroll out of view, and Escape deselects them', async () => {
   const { lanes, view, session } = await open();
   const below = Array.from({ length: 20 }, (_, i): [number, number] => [250, view.height + 10 + i]);
   const release = await press(lanes, [350, 20], [300, 60], ...below);
@@ -152,7 +152,7 @@ test('a box keeps the clips that scroll out of sight while it is drawn, and Esca
   await release();
 });
 
-test('selected time takes the clips on its tracks, and the razor cuts where it is put', async () => {
+test('a time selection selects the clips within it, and the razor splits at the pointer', async () => {
   const { app, session, lanes, view, steps } = await open();
   app.setTool('time');
   await drag(lanes, [350, 60], [300, 60], [250, view.rows[1].top + 20]);
@@ -167,7 +167,7 @@ test('selected time takes the clips on its tracks, and the razor cuts where it i
   expect(steps()).toEqual(['Split']);
 });
 
-test('selected time and the playhead follow the pointer by small steps, and catch on nothing of their own', async () => {
+test('neither the time selection nor the playhead snaps to itself', async () => {
   const { app, session, lanes, view } = await open({ snapping: true });
   app.prefs.set('snap', { ...app.prefs.get('snap'), ruler: false });
   app.setTool('time');
@@ -177,7 +177,7 @@ test('selected time and the playhead follow the pointer by small steps, and catc
   expect(session.cursor).toBe(50_600);
 });
 
-test('a clip that is moved catches on another one, and goes finely past it with Ctrl', async () => {
+test('a moved clip snaps to another one, and Ctrl moves it finely without snapping', async () => {
   const { session, lanes } = await open({ snapping: true });
   const other = createClip({ ...session.state.clips[0], id: 'b', start: 50_000 });
   session.apply('Insert', { ...session.state, clips: [...session.state.clips, other] });
@@ -186,12 +186,12 @@ test('a clip that is moved catches on another one, and goes finely past it with 
   expect(starts()).toEqual([30_000, 50_000]);
   await drag(lanes, [400, 90], [410, 90], [420, 90], { ctrl: true });
   expect([starts(), [...session.selectedClips]]).toEqual([[30_500, 50_000], ['a']]);
-  // Without a move, it takes the clip out of the selection.
+  // Without a movement, Ctrl deselects the clip.
   await drag(lanes, [400, 90], { ctrl: true });
   expect(session.selectedClips.size).toBe(0);
 });
 
-test('a clip that is put on another track keeps its time, whatever it could catch on there', async () => {
+test('keeps the time of a clip that is dragged to another track, despite other snap targets', async () => {
   const { view, lanes, clip } = await open({ snapping: true });
   const other = { ...clip(), id: 'b', start: 10_300, trackId: view.rows[1].track.id };
   view.doc.apply('Insert', { ...view.doc.state, clips: [clip(), createClip(other)] });
@@ -202,14 +202,14 @@ test('a clip that is put on another track keeps its time, whatever it could catc
   expect(clip().start).toBe(10_000);
 });
 
-test('a locked clip stays on its track, whoever drags it', async () => {
+test('a locked clip cannot be dragged', async () => {
   const { session, view, lanes, steps } = await open();
   session.changeClips('Lock Clip', ['a'], { locked: true });
   await drag(lanes, [200, 90], [201, 120], [203, view.rows[1].top + 20]);
   expect(steps()).toEqual(['Lock Clip']);
 });
 
-test('a finger that rests deletes points, and finds the menu of a track beside its automation, too', async () => {
+test('a long press opens the menus of envelope points and automation lanes', async () => {
   openMenuOnLongPress();
   const { session, view, lanes } = await open();
   const items = () => [...document.querySelectorAll('.menu [role=menuitem]')].map((item) => item.textContent);
@@ -230,7 +230,7 @@ test('a finger that rests deletes points, and finds the menu of a track beside i
   expect(await rest(500, view.rows[0].autoTop + 8)).toContain('Insert Files...');
 });
 
-test('the menu of a lane closes the gap that was clicked, wherever the playhead is', async () => {
+test('Ripple Delete Gap closes the gap under the pointer, wherever the playhead is', async () => {
   const { session, lanes, clip } = await open();
   session.setCursor(20_000);
   const { left: clientX, top: clientY } = lanes.getBoundingClientRect();
@@ -240,7 +240,7 @@ test('the menu of a lane closes the gap that was clicked, wherever the playhead 
   expect(clip().start).toBe(0);
 });
 
-test('two fingers change the view, and what is selected stays so', async () => {
+test('a pinch zooms and keeps the selection', async () => {
   const { session, view, lanes } = await open();
   const other = createClip({ ...session.state.clips[0], id: 'b', start: 40_000 });
   session.apply('Insert', { ...session.state, clips: [...session.state.clips, other] });
@@ -256,7 +256,7 @@ test('two fingers change the view, and what is selected stays so', async () => {
   expect(view.app.active).toBe(session);
 });
 
-test('Delete is for what was pressed last, and for a point only while there is one', async () => {
+test('Delete removes what was pressed last, and a point only while it exists', async () => {
   const { app, session, lanes, steps } = await open();
   const middle = 1 + 16 + 2 + (124 - 2 - 16 - 4) / 2;
   await drag(lanes, [200, middle], { time: Date.now() / 1000 - 10 });
@@ -272,7 +272,7 @@ test('Delete is for what was pressed last, and for a point only while there is o
   expect(steps()).toEqual(['Add Keyframe', 'Delete Time']);
 });
 
-test('of two points at one time one is left, and Delete takes that one', async () => {
+test('merges points at the same time, and Delete removes the merged one', async () => {
   const { app, session, lanes, clip } = await open();
   const points = [0, 5000, 10_000, 15_000, 20_000].map((t) => ({ t, v: 0 }));
   session.changeClips('Envelope', ['a'], { volumeEnv: points });
@@ -283,7 +283,7 @@ test('of two points at one time one is left, and Delete takes that one', async (
   expect(clip().volumeEnv).toEqual(points.toSpliced(1, 2));
 });
 
-test('a drag never takes back what reached the session meanwhile, such as a recorded take', async () => {
+test('a drag never reverts a simultaneous edit, such as a recorded take', async () => {
   const { session, lanes } = await open();
   const [clip] = session.state.clips;
   const forget = session.on('change', ({ kind }) => {
@@ -298,7 +298,7 @@ test('a drag never takes back what reached the session meanwhile, such as a reco
   expect(session.state.clips.map(({ start }) => start)).toEqual([12_000, 50_000]);
 });
 
-test('Escape takes a drag back, and the clip stays selected', async () => {
+test('Escape cancels a drag, and the clip stays selected', async () => {
   const { lanes, clip, steps, session } = await open();
   const release = await press(lanes, [150, 90], [170, 90], [200, 90]);
   expect(clip().start).toBe(15_000);
@@ -308,7 +308,7 @@ test('Escape takes a drag back, and the clip stays selected', async () => {
   expect([steps(), [...session.selectedClips]]).toEqual([[], ['a']]);
 });
 
-test('two quick clicks open what a clip plays, but not with Shift, nor when the second one becomes a drag', async () => {
+test('a double-click opens the source of a clip, but not with Shift or if it becomes a drag', async () => {
   const { app, session, lanes, clip } = await open();
   const run = vi.spyOn(app.commands, 'run');
   const opened = () => run.mock.calls.filter(([id]) => id === 'clip.editSource').length;
@@ -318,7 +318,7 @@ test('two quick clicks open what a clip plays, but not with Shift, nor when the 
   await drag(lanes, [150, 90], [160, 90], [170, 90], { time: now - 9.8 });
   expect([opened(), clip().start]).toEqual([0, 12_000]);
   session.selectClips([]);
-  // Through the middle, where people click, runs the line of the volume.
+  // The volume line runs through the middle of the clip, where users click.
   const middle = 1 + 16 + 2 + (124 - 2 - 16 - 4) / 2;
   for (const shift of [true, false]) {
     const time = now + (shift ? 0 : 5);
@@ -339,7 +339,7 @@ test('a double-click on the volume line of a selected clip opens its source and 
   expect([clip().volumeEnv, session.history.canRedo]).toEqual([[], false]);
 });
 
-test('a finger beside the lanes belongs to a pinch, whichever comes first: no clip is dragged', async () => {
+test('drags no clip while a second finger is on the track headers', async () => {
   const { session, lanes, steps } = await open();
   const header: [number, number] = [-60, 90];
   await touch(lanes, 'touchStart', [200, 90]);

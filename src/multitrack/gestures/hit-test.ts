@@ -19,13 +19,13 @@ const keyTolerance = 5;
 const edgeTolerance = 5;
 const handleTolerance = 6;
 const cornerSize = 12;
-/** From the right end of the gain's text. */
+/** The clickable range of the gain, relative to the right edge of its text. */
 const gainRange = [-52, 4] as const;
 
 export type ClipPart =
   'stretchIn' | 'stretchOut' | 'fadeIn' | 'fadeOut' | 'gain' | 'header' | 'edgeIn' | 'edgeOut' | 'body';
 
-/** What lies under a point of the lanes. */
+/** The element under a point of the lanes. */
 export type Hit =
   | { readonly part: 'none'; readonly row: null }
   | { readonly part: 'empty' | 'auto'; readonly row: Row }
@@ -47,10 +47,10 @@ export function isClipHit(hit: Hit): hit is ClipHit {
   return 'rect' in hit;
 }
 
-/** How much further a finger reaches for what is small. */
+/** The factor for all tolerances on touch screens. */
 const touchFactor = 2;
 
-/** `touch`: a finger points there, which hides what it means to take. */
+/** Finds the element under a point of the lanes. `touch` increases the tolerances. */
 export function hitTest(view: MultitrackView, x: number, y: number, touch = false): Hit {
   const row = view.rowAt(y);
   if (!row) return { part: 'none', row };
@@ -60,7 +60,7 @@ export function hitTest(view: MultitrackView, x: number, y: number, touch = fals
   const nearby = clipRects(view, [row]).filter(
     (rect) => distance(rect) <= 2 * factor && y >= rect.boxTop && y <= rect.boxTop + rect.boxHeight,
   );
-  // A short clip has no edge to grab beside it, and does not get in the way of its neighbour.
+  // The edges of a short clip have a smaller tolerance, so that its neighbour stays reachable.
   const rect =
     nearby.findLast((one) => distance(one) <= limitTolerance(one, edgeTolerance, factor)) ?? nearby.at(-1);
   return rect ? hitClip(view, rect, x, y, factor) : { part: 'empty', row };
@@ -111,7 +111,7 @@ function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number, fac
   return level ? { part: 'line', row, rect, level } : clipPart('body');
 }
 
-/** The whole band belongs to its handles and texts: edges and envelopes begin below it. */
+/** The name band contains only its handles and texts. Edges and envelopes begin below it. */
 function hitBand(view: MultitrackView, rect: ClipRect, x: number, factor: number): ClipPart {
   const layout = layOutBand(view, rect);
   const { fadeIn, fadeOut, hasHandles, textEnd } = layout;
@@ -124,7 +124,7 @@ function hitBand(view: MultitrackView, rect: ClipRect, x: number, factor: number
   return isAtGain && bandTexts(view, rect.clip, layout).gain ? 'gain' : 'header';
 }
 
-/** Edges, points and handles reach into a clip only as far as there is room left to take hold of the clip itself. */
+/** Limits the tolerance of edges, points and handles in short clips, so that the clip itself can still be dragged. */
 function limitTolerance({ left, right }: ClipRect, pixels: number, factor: number): number {
   return Math.min(pixels * factor, (right - left) / 4);
 }

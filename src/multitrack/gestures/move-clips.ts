@@ -7,7 +7,7 @@ import type { MultitrackView } from '../view/multitrack-view';
 import { EditGesture, hasModifier, isFine } from './gesture';
 import type { ClipHit } from './hit-test';
 
-/** The selected clips follow the pointer, to other tracks too. With Alt, copies of them do. */
+/** Moves the selected clips in time and between tracks. With Alt, it moves copies of them. */
 export class MoveClips extends EditGesture {
   readonly #ids: ReadonlySet<string>;
   readonly #pressedClip: string;
@@ -45,7 +45,7 @@ export class MoveClips extends EditGesture {
     this.#offset = Math.max(-earliest, Math.round(by + delta));
     this.showStatus(`Move ${this.#offset < 0 ? '-' : '+'}${this.#formatDistance()}`);
     const options = { copy: this.#isCopy };
-    // Copies are made anew at each move: nobody sees their ids before they are recorded.
+    // Each movement creates new copies, so their ids change until the edit is applied.
     return moveClips(initialState, this.#ids, this.#offset, this.#lastRow - this.#initialRow, options);
   }
 
@@ -65,7 +65,7 @@ export class MoveClips extends EditGesture {
     if (!hasModifier(event)) this.view.doc.selectClips([this.#pressedClip]);
   }
 
-  /** On the way to another track clips catch on the time that they had: they are to stay in step with the rest. */
+  /** Whether clips that are dragged to another track snap to their original time, to stay in sync. */
   #snapsToInitialTime(event: PointerEvent, by: number): boolean {
     const { app, fpp } = this.view;
     const snaps = app.prefs.get('snapping') && !isFine(event) && this.#lastRow !== this.#initialRow;

@@ -18,13 +18,13 @@ import type { Hit } from './hit-test';
 type KeyHit = Extract<Hit, { part: 'key' | 'line' }>;
 type AutomationHit = Extract<Hit, { part: 'autoKey' | 'autoLine' }>;
 
-/** A point of an envelope follows the pointer between its neighbours. A press on the line adds one. */
+/** Moves an envelope point between its neighbours. A press on the line adds a point. */
 abstract class MoveKeyframe extends EditGesture {
   protected points: Envelope = [];
   protected index = 0;
-  /** Where the point was put last. */
+  /** The current time of the moved point. */
   protected time = 0;
-  /** What the press has added, which a click keeps. */
+  /** The session with the point that the press has added. A click applies it. */
   protected added: SessionState | null = null;
   protected readonly level: TrackLevel;
   protected readonly owner: string;
@@ -36,14 +36,14 @@ abstract class MoveKeyframe extends EditGesture {
   }
 
   protected abstract readonly addLabel: string;
-  /** The last time that a point may have. */
+  /** The maximum time of a point. */
   protected abstract readonly maxTime: number;
 
   protected abstract area(): EnvelopeArea | null;
   protected abstract timeAt(event: PointerEvent): number;
   protected abstract write(points: Envelope): SessionState;
 
-  /** Takes hold of a new point, or of the one that stands at the very time that the press has caught on. */
+  /** Adds a point and starts to move it. If there already is one at this time, moves that one. */
   protected addOrGrab(points: Envelope, t: number, v: number, length?: number): void {
     const existing = points.findIndex((point) => point.t === t);
     if (existing >= 0) {
@@ -121,7 +121,7 @@ export class MoveClipKeyframe extends MoveKeyframe {
     return setClipEnvelope(this.initialState, this.owner, this.level, points);
   }
 
-  /** Of two points at one time, one is left. That is the selected one then, and no other with its number. */
+  /** Points at the same time are merged into one. Updates the index of the selected point. */
   protected override finish(event: PointerEvent): void {
     super.finish(event);
     const { doc } = this.view;

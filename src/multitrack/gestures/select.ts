@@ -12,11 +12,11 @@ export interface Box {
   readonly bottom: number;
 }
 
-/** Draws a box over the lanes, which selects the clips that it touches. */
+/** Selects the clips that a selection rectangle touches. */
 export class Marquee extends Gesture {
   readonly #initialClips: readonly string[];
   readonly #row: Row;
-  /** Where it was pressed, from the top of the first row. */
+  /** The vertical position of the press, relative to the top of the first row. */
   readonly #pressedHeight: number;
 
   constructor(view: MultitrackView, event: PointerEvent, row: Row) {
@@ -30,7 +30,7 @@ export class Marquee extends Gesture {
     const { view, press } = this;
     const { x, y } = view.pointIn(event);
     const { scrollY, rows, doc } = view;
-    // The press stays where it was, also when time and rows have moved on below the pointer.
+    // The rectangle begins at the pressed time and row, even if the view has scrolled since.
     const [pressX, pressY] = [view.xOf(press.frame), this.#pressedHeight - scrollY];
     const box: Box = {
       left: Math.min(pressX, x),
@@ -62,11 +62,11 @@ export class Marquee extends Gesture {
   }
 }
 
-/** Selects time from the press to the pointer, on the tracks between, with the clips that lie there. */
+/** Selects a time range on the tracks between the press and the pointer, and the clips within it. */
 export class SelectTime extends Gesture {
   readonly #anchor: number;
   readonly #hit: Exclude<Hit, { part: 'none' }>;
-  /** What was selected, and where the cursor stood. */
+  /** The selection and the cursor before the gesture. */
   readonly #initialSelection: Pick<SessionDocument, 'selection' | 'cursor'> & {
     readonly clips: readonly string[];
   };
@@ -134,7 +134,7 @@ function placeCursor(view: MultitrackView, event: PointerEvent, row: Row): void 
   view.seek(frame);
 }
 
-/** Selects exactly these clips, without the rest of their groups. */
+/** Selects exactly these clips, without the other clips of their groups. */
 function replaceSelection({ doc }: MultitrackView, ids: readonly string[]): void {
   const { selectedClips } = doc;
   if (ids.length === selectedClips.size && ids.every((id) => selectedClips.has(id))) return;

@@ -8,12 +8,12 @@ import type { MultitrackView } from '../view/multitrack-view';
 import { EditGesture, isFine } from './gesture';
 import type { ClipHit } from './hit-test';
 
-/** So far up or down, a fade only gets longer or shorter. */
+/** Smaller vertical movements don't change the curve. */
 const curveDeadZone = 4;
 const pixelsPerCurve = 80;
 const [minGain, maxGain] = [-48, 24];
 
-/** A fade handle: sideways it sets the length, up and down the curve. */
+/** Drags a fade handle: horizontally for the length, vertically for the curve. */
 export class FadeClip extends EditGesture {
   readonly label: string;
   readonly #clip: Clip;
@@ -55,7 +55,7 @@ export class FadeClip extends EditGesture {
   }
 }
 
-/** The gain in a clip's name band goes up and down with the pointer. */
+/** Changes the gain of a clip by a vertical drag on its value. */
 export class GainClip extends EditGesture {
   readonly label = 'Clip Gain';
   readonly #clip: Clip;

@@ -4,7 +4,10 @@ import type { MultitrackView } from '../view/multitrack-view';
 import { Gesture, isFine } from './gesture';
 import type { ClipHit } from './hit-test';
 
-/** Cuts the clip at the pointer: with the others that are selected, or with Shift every one that lies there. */
+/**
+ * Splits the clip at the pointer, together with the other selected clips. With Shift, it splits the clips on all
+ * tracks.
+ */
 export class SplitClips extends Gesture {
   readonly #clip: string;
   readonly #all: boolean;

@@ -17,10 +17,10 @@ import type { MultitrackView } from '../view/multitrack-view';
 import { EditGesture, isFine } from './gesture';
 import type { ClipHit } from './hit-test';
 
-/** Sound cannot be stretched to less than a few samples. */
+/** The minimum length of a stretched clip. */
 const minFrames = 16;
 
-/** An upper corner of a clip stretches it. While it moves, only the picture is stretched. */
+/** Time-stretches a clip by an upper corner. During the drag, only its waveform is scaled. */
 export class StretchClip extends EditGesture {
   readonly label = 'Stretch Clip';
   readonly #clip: Clip;
@@ -70,7 +70,7 @@ export class StretchClip extends EditGesture {
   }
 }
 
-/** The end of remixed music asks for another length: its passages are chosen anew. */
+/** Changes the length of a remix by its end. The release selects new segments for that length. */
 export class RemixToLength extends EditGesture {
   readonly label = 'Remix Clip Length';
   readonly #clip: Clip;
@@ -94,7 +94,7 @@ export class RemixToLength extends EditGesture {
     return updateClips(this.initialState, [id], preview);
   }
 
-  /** The preview stays until the remix is there. */
+  /** The preview stays until the remix is finished. */
   protected override finish(): void {
     const { app, doc } = this.view;
     const preview = doc.previewState;

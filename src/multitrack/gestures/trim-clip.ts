@@ -5,7 +5,7 @@ import type { MultitrackView } from '../view/multitrack-view';
 import { EditGesture, isFine } from './gesture';
 import type { ClipHit } from './hit-test';
 
-/** An edge of a clip follows the pointer, as far as its source goes. */
+/** Trims an edge of a clip, within the limits of its source. */
 export class TrimClip extends EditGesture {
   readonly label = 'Trim Clip';
   readonly #id: string;
@@ -29,7 +29,7 @@ export class TrimClip extends EditGesture {
   }
 }
 
-/** The sound moves within its clip, which stays where it is. */
+/** Moves the audio within a clip whose edges stay in place. */
 export class SlipClip extends EditGesture {
   readonly label = 'Slip Clip';
   readonly #id: string;
@@ -50,7 +50,7 @@ export class SlipClip extends EditGesture {
   }
 }
 
-/** What cannot be found has no end. */
+/** Sources that are missing have no known length, so they set no limit. */
 function sourceLengthOf({ doc }: MultitrackView, sourceId: string): number {
   return doc.sourceLength(sourceId) || Number.POSITIVE_INFINITY;
 }

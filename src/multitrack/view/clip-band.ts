@@ -7,23 +7,23 @@ import { type ClipRect, isWhole } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
 
 const handleSize = 7;
-/** Narrower clips are too small for their handles, and for the gain. */
+/** Narrower clips show no fade handles, or no gain. */
 const minWidthForHandles = 18;
 const minWidthForGain = 90;
 const gainGap = 6;
-/** For a few letters beside a handle. */
+/** Enough for a few letters beside a handle. */
 const minNameWidth = 60;
 
-/** Where the handles and texts of a clip's name band stand. Presses find them by the same. */
+/** The positions of the handles and texts in the name band of a clip, for drawing and hit testing. */
 export interface BandLayout {
   readonly fadeIn: number;
   readonly fadeOut: number;
   readonly hasHandles: boolean;
   readonly hasGain: boolean;
   readonly textStart: number;
-  /** The right end of the gain. */
+  /** The right edge of the gain. */
   readonly textEnd: number;
-  /** How far the name and its labels may go without a gain behind them. */
+  /** The right limit of the name and its badges if no gain is shown. */
   readonly labelEnd: number;
 }
 
@@ -42,7 +42,7 @@ export function layOutBand(view: MultitrackView, { clip, left, right, uncovered 
   let textEnd = Math.min(width, right) - inset;
   if (spanStart > Math.max(0, left)) textStart = Math.max(textStart, spanStart + 6);
   if (spanEnd < Math.min(width, right)) textEnd = Math.min(textEnd, spanEnd - 6);
-  // Texts keep clear of the handles, where these are in sight: between them, or beside one that is past the middle.
+  // Texts don't overlap visible handles: they are between them, or beside a handle that is past the middle.
   if (hasHandles && fadeIn + 7 > textStart - 4 && fadeIn < width) {
     if (fadeIn + 8 <= middle) textStart = Math.max(textStart, fadeIn + 8);
     else textEnd = Math.min(textEnd, fadeIn - 8);
@@ -56,7 +56,10 @@ export function layOutBand(view: MultitrackView, { clip, left, right, uncovered 
   return { fadeIn, fadeOut, hasHandles, hasGain, textStart, textEnd, labelEnd };
 }
 
-/** Where in sight a clip's name stands: in the first part that other clips leave room in, else in the widest one. */
+/**
+ * Returns the visible part of a clip for its name: the first uncovered part that is wide enough, or else the widest
+ * one.
+ */
 function findNameSpan(
   view: MultitrackView,
   uncovered: readonly FrameSpan[],
@@ -70,14 +73,14 @@ function findNameSpan(
   return widest;
 }
 
-/** What stands in a clip's name band. The gain is empty where there is none. */
+/** Returns the texts of a name band. The gain is empty if it isn't shown. */
 export function bandTexts(view: MultitrackView, clip: Clip, { hasGain, textStart, textEnd }: BandLayout) {
   const { textCache } = view;
   const label = clip.name + clipStatus(view, clip);
   const badges = clipBadges(view, clip);
   const gain = formatVolumeDb(clip.gain);
   const needed = badges.reduce((sum, { text }) => sum + textCache.width(text) + 14, textCache.width(label));
-  // A gain that changes nothing makes room for the name.
+  // A gain of 0 dB is hidden if the name needs its space.
   const isGainShown = changesLevel(clip) || textStart + needed + textCache.width(gain) + gainGap <= textEnd;
   return { label, badges, gain: hasGain && isGainShown ? gain : '' };
 }
@@ -86,7 +89,7 @@ function changesLevel({ gain }: Clip): boolean {
   return Math.abs(gain) >= 0.05;
 }
 
-/** The name of a clip with what else is told of it, its gain and its fade handles. */
+/** Draws the name band of a clip: name, badges, gain and fade handles. */
 export function drawBand(view: MultitrackView, rect: ClipRect): void {
   const layout = layOutBand(view, rect);
   if (layout.labelEnd - layout.textStart > 8) drawTexts(view, rect, layout);
@@ -130,7 +133,7 @@ function drawFadeHandles(
 ): void {
   const { context } = view.canvas;
   context.fillStyle = readCssVar('--text-strong');
-  // What another clip covers cannot be reached.
+  // Handles below another clip can't be reached.
   const isReachable = (x: number) =>
     isWhole(clip, uncovered) || uncovered.some(([start, end]) => x >= view.xOf(start) && x <= view.xOf(end));
   if (isReachable(fadeIn)) context.fillRect(Math.round(fadeIn - 3), boxTop + 4, handleSize, handleSize);

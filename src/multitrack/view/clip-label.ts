@@ -4,7 +4,7 @@ import { isStretchActive, ratioText } from '../../session/stretch/settings';
 import type { PreviewedClip } from './clip-waves';
 import type { MultitrackView } from './multitrack-view';
 
-/** What stands after a clip's name: all that makes it play otherwise than its source. */
+/** The text after the name of a clip, for all settings that make it differ from its source. */
 export function clipStatus(view: MultitrackView, clip: PreviewedClip): string {
   const parts: string[] = [];
   if (clip.loop) parts.push('loop');
@@ -25,10 +25,10 @@ function stretchStatus({ stretch, stretchPreview }: PreviewedClip, pending: bool
   return `${pending ? 'stretching… ' : ''}${ratioText(ratio)}${pitch}`;
 }
 
-/** A small label behind the name, which tells what the clip's sound was made from. */
+/** A small label after the name, for how the audio of the clip was made. */
 export interface ClipBadge {
   readonly text: string;
-  /** In the colour of the seams. */
+  /** Whether it has the color of remix seams. */
   readonly isRemix: boolean;
 }
 

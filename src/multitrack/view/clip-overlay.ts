@@ -15,7 +15,7 @@ import type { MultitrackView } from './multitrack-view';
 const fadeSteps = 32;
 const pointRadius = 4;
 
-/** Outlines, fades, names, handles and envelopes of the clips in sight. */
+/** Draws the outlines, fades, names, handles and envelopes of the visible clips. */
 export function drawClipOverlays(view: MultitrackView, rects: readonly ClipRect[]): void {
   drawOutlines(view, rects);
   const visibleRects = rects.filter(({ clip, visible, left, right }) => {
@@ -38,13 +38,16 @@ export function drawClipOverlays(view: MultitrackView, rects: readonly ClipRect[
   }
 }
 
-/** Lines on another clip would seem to be that one's. Only what is selected shows all that it has. */
+/**
+ * Sets a canvas clipping region to the visible parts of a clip. Otherwise, its lines would seem to belong to the clips
+ * above. Selected clips show all of their lines.
+ */
 function maskToVisible(view: MultitrackView, { clip, visible, boxTop, boxHeight }: ClipRect): void {
   const { context } = view.canvas;
   context.save();
   context.beginPath();
   for (const [from, to] of visible.parts) {
-    // The points at the ends of an envelope reach beyond the clip.
+    // The points at both ends of an envelope extend beyond the clip.
     const left = view.xOf(from) - (from === clip.start ? pointRadius : 0);
     const right = view.xOf(to) + (to === clipEnd(clip) ? pointRadius : 0);
     context.rect(left, boxTop, right - left, boxHeight);
@@ -63,7 +66,7 @@ function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
       paths.selected.rect(x, top, end - x, bottom - top);
       continue;
     }
-    // An edge below another clip would look like a cut in that one.
+    // An edge below another clip would look like a cut in the upper one.
     const isStartVisible = visible.parts[0]?.[0] === clip.start;
     const isEndVisible = visible.parts.at(-1)?.[1] === clipEnd(clip);
     if (isStartVisible && isEndVisible) {
@@ -88,7 +91,7 @@ function drawOutlines(view: MultitrackView, rects: readonly ClipRect[]): void {
   context.lineWidth = 1;
 }
 
-/** Where a clip comes and goes, by itself or for others. */
+/** The fades at the edges of a clip, and those that overlapping clips cause. */
 function fadesOf(clip: Clip, { fadeIn, fadeOut, overlapFades = [] }: ClipParts): OverlapFade[] {
   const edgeFade = (edge: ClipEdge, { length, curve, cut = [0, 0] }: ClipFade): OverlapFade => {
     const [near, far, silent, full] = [0, length, -cut[0], length + cut[1]].map((depth) =>
@@ -99,7 +102,7 @@ function fadesOf(clip: Clip, { fadeIn, fadeOut, overlapFades = [] }: ClipParts):
   return [edgeFade('in', fadeIn), edgeFade('out', fadeOut), ...overlapFades];
 }
 
-/** Above its curve, a fade sinks the sound into the ground. */
+/** Darkens the area above the curve of a fade. */
 function drawFade(view: MultitrackView, rect: ClipRect, fade: OverlapFade): void {
   const { waveTop, waveHeight } = rect;
   const { start, end, silent, full } = fade;
@@ -128,7 +131,7 @@ function drawFade(view: MultitrackView, rect: ClipRect, fade: OverlapFade): void
   context.globalAlpha = 1;
 }
 
-/** Where the passages of a remix meet: a dashed line between two notches. */
+/** Draws the seams between the segments of a remix as dashed lines with a notch at each end. */
 function drawSeams(view: MultitrackView, { clip, left, waveTop, waveHeight }: ClipRect): void {
   const { context } = view.canvas;
   const depth = Math.min(9, Math.max(5, waveHeight / 6));

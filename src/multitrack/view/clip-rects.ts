@@ -9,29 +9,29 @@ import type { Row } from './rows';
 import { uncoveredParts } from './uncovered-parts';
 
 const bandHeight = 16;
-/** Lower rows have no room for names. */
+/** Lower rows show no names. */
 const minRowHeightForBand = 36;
 
-/** Where a clip lies on the lanes, in layout pixels. Its ends may lie outside. */
+/** The rectangle of a clip on the lanes, in layout pixels. Both ends may be outside of the view. */
 export interface ClipRect {
   readonly clip: Clip;
   readonly row: Row;
-  /** What of it is drawn: where it is heard or, of a muted clip, where no other one lies over it. */
+  /** The parts that are drawn: the audible ones or, for a muted clip, those that no other clip covers. */
   readonly visible: ClipParts;
   readonly left: number;
   readonly right: number;
-  /** Where no other clip lies over it, in frames. Names and handles have room there. */
+  /** The parts that no other clip covers, in frames, for names and handles. */
   readonly uncovered: readonly FrameSpan[];
   readonly boxTop: number;
   readonly boxHeight: number;
-  /** Of the band with its name; 0 in a low row. */
+  /** The height of the band with its name. 0 in a low row. */
   readonly bandHeight: number;
-  /** Where its sound is drawn. */
+  /** The area of the waveform. */
   readonly waveTop: number;
   readonly waveHeight: number;
 }
 
-/** The clips in sight, row by row, in each the lowest first. */
+/** Returns the visible clips by row, and within a row by stacking order, the lowest first. */
 export function clipRects(view: MultitrackView, rows: readonly Row[] = view.visibleRows()): ClipRect[] {
   const { viewState } = view.doc;
   const { start, end } = view.doc.view;
@@ -66,13 +66,13 @@ const uncoveredOf = memoize((clips: readonly Clip[]) => uncoveredParts(clips, cl
 
 const partsCache = new WeakMemo<readonly Clip[], ReadonlyMap<string, ClipParts>>();
 
-/** Muted takes lie below the one that is heard, and would show through its sound. */
+/** The parts of clips that are drawn. Muted takes below an audible one would show through its waveform. */
 function visibleParts(state: SessionState, trackId: string): ReadonlyMap<string, ClipParts> {
   const audible = clipRenderParts(state, trackId);
   const clips = clipsOnTrack(state, trackId);
   if (audible.size === clips.length) return audible;
   return partsCache.get(clips, [state.autoCrossfade], () => {
-    // As if they were heard, they would fade into others where nobody hears them.
+    // Computed like audible clips, muted ones would cause fades that don't exist in the mix.
     const uncovered = uncoveredOf(clips);
     return new Map(
       clips.map(({ id, fadeIn, fadeOut }) => [
@@ -83,7 +83,7 @@ function visibleParts(state: SessionState, trackId: string): ReadonlyMap<string,
   });
 }
 
-/** Whether the parts are all of a clip, as they are of most. */
+/** Whether the parts cover the whole clip, as for most clips. */
 export function isWhole(clip: Clip, parts: readonly FrameSpan[]): boolean {
   return parts.length === 1 && parts[0][0] === clip.start && parts[0][1] === clipEnd(clip);
 }

@@ -9,23 +9,23 @@ import type { MultitrackView } from './multitrack-view';
 
 const minWaveHeight = 4;
 const maxLoopPasses = 4000;
-/** How much louder than it is a clip's gain may make it look. */
+/** The maximum factor by which the gain of a clip scales its waveform. */
 const maxAmp = 8;
 
-/** A clip as gestures preview it: drawn longer or shorter, though its audio is not stretched yet. */
+/** A clip in the preview of a gesture: drawn at its new length, before its audio is stretched or remixed. */
 export interface PreviewedClip extends Clip {
   readonly stretchPreview?: number;
   readonly remixPreview?: boolean;
 }
 
-/** The sound of the clips in sight, as far as they show it, in device pixels. */
+/** Returns the waveforms of the visible clips' visible parts, in device pixels. */
 export function clipWaveStrips(view: MultitrackView, rects: readonly ClipRect[], dpr: number): WaveStrip[] {
   const { doc, fpp, app } = view;
   const { pool } = doc;
   const isDark = getResolvedTheme() === 'dark';
   const showsGain = app.prefs.get('clipGainWaveform');
   const [from, to] = [doc.view.start - 2 * fpp, doc.view.end + 2 * fpp];
-  // Where the clip's ground ends, too.
+  // Rounded first to layout pixels, like the background of the clip.
   const edgeAt = (frame: number) => Math.round(Math.round(view.xOf(frame)) * dpr);
   const strips: WaveStrip[] = [];
   for (const { clip, row, visible, waveTop, waveHeight } of rects) {
@@ -72,7 +72,7 @@ function sourcePieces(clip: Clip, start: number, end: number, sourceLength: numb
 
 const waveColors = new Map<string, string>();
 
-/** The brightest thing on its clip. */
+/** The color of a waveform: a lighter variant of the clip's color, or a darker one in the light theme. */
 function waveColor(color: string, dark: boolean): string {
   const key = `${dark} ${color}`;
   let sound = waveColors.get(key);

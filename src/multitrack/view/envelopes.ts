@@ -6,7 +6,7 @@ import { type ClipRect, isWhole } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
 
-/** The heights between which an envelope is drawn. */
+/** The vertical area in which an envelope is drawn. */
 export interface EnvelopeArea {
   readonly top: number;
   readonly height: number;
@@ -23,7 +23,7 @@ export function automationArea(view: MultitrackView, { autoTop, autoHeight }: Ro
   return { top: autoTop - view.scrollY + laneMargin, height: autoHeight - 2 * laneMargin };
 }
 
-/** Loud, and left, is up. */
+/** Converts a level to a vertical position. High volumes, and pan to the left, are at the top. */
 export function levelToY({ top, height }: EnvelopeArea, level: TrackLevel, value: number): number {
   const position = level === 'pan' ? panToPosition(value) : knobDbToPosition(value);
   return top + (1 - position) * height;
@@ -40,12 +40,12 @@ export function clipEnvelope(clip: Clip, level: TrackLevel): Envelope {
   return level === 'pan' ? clip.panEnv : clip.volumeEnv;
 }
 
-/** What the open automation lane of a track shows. The master has no pan. */
+/** The parameter in the open automation lane of a track. The master has no pan. */
 export function automatedLevel({ type, autoParam }: Track): TrackLevel {
   return type === 'master' ? 'volume' : autoParam;
 }
 
-/** The envelopes that clips show, the first one on top. */
+/** The kinds of envelopes that are visible on clips. The first one is drawn on top. */
 export function visibleEnvelopes({ app: { prefs } }: MultitrackView): TrackLevel[] {
   const volume: TrackLevel[] = prefs.get('clipVolumeEnvelopes') ? ['volume'] : [];
   return prefs.get('clipPanEnvelopes') ? [...volume, 'pan'] : volume;
@@ -55,7 +55,10 @@ function envelopeColor(level: TrackLevel): string {
   return readCssVar(level === 'pan' ? '--envelope-pan' : '--envelope-vol');
 }
 
-/** Faint lines to take hold of, where clips have no envelope yet. Most have none: all are drawn in one go. */
+/**
+ * Draws a faint line on clips without envelope points, from which users can drag a first point. Most clips have none,
+ * so a single path draws all of them.
+ */
 export function drawEmptyEnvelopes(view: MultitrackView, rects: readonly ClipRect[]): void {
   const { context } = view.canvas;
   for (const level of visibleEnvelopes(view)) {
@@ -79,7 +82,7 @@ export function drawEmptyEnvelopes(view: MultitrackView, rects: readonly ClipRec
   }
 }
 
-/** A clip's envelopes over its sound, strong and with their points. */
+/** Draws the envelopes of a clip that have points. */
 export function drawClipEnvelopes(view: MultitrackView, rect: ClipRect): void {
   const { clip, left, right, waveHeight } = rect;
   if (waveHeight <= minEnvelopeHeight) return;
@@ -92,7 +95,7 @@ export function drawClipEnvelopes(view: MultitrackView, rect: ClipRect): void {
   }
 }
 
-/** The open automation lane below a track. */
+/** Draws the automation lane below a track, if it is open. */
 export function drawAutomation(view: MultitrackView, row: Row): void {
   if (row.autoHeight === 0) return;
   const { track } = row;
@@ -109,7 +112,7 @@ export function drawAutomation(view: MultitrackView, row: Row): void {
   if (points.length > 0) {
     drawEnvelope(view, { owner: track.id, level, points, area, span, start: 0 });
   } else {
-    // The track's own level is no automation yet.
+    // Without automation, the dashed line shows the static level of the track.
     const y = Math.round(levelToY(area, level, track[level])) + 0.5;
     context.setLineDash([4, 3]);
     context.strokeStyle = envelopeColor(level);
@@ -128,11 +131,11 @@ interface DrawnEnvelope {
   readonly points: Envelope;
   readonly area: EnvelopeArea;
   readonly span: { readonly left: number; readonly right: number };
-  /** The frame from which its points count. */
+  /** The frame to which the times of the points are relative. */
   readonly start: number;
 }
 
-/** Close enough for a curve to look like one. */
+/** The horizontal distance between the computed points of a curve. */
 const curveStepPixels = 3;
 
 function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
@@ -145,7 +148,7 @@ function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
   line.moveTo(span.left, yOf(points[0].v));
   points.forEach((point, index) => {
     const before = points[index - 1];
-    // Between two points it is drawn as it is heard.
+    // Between two points, the curve is the same as in the mix.
     if (before && before.v !== point.v) {
       const end = Math.min(span.right, xOf(point));
       for (let x = Math.max(span.left, xOf(before)); x < end; x += curveStepPixels) {
@@ -159,7 +162,7 @@ function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
   context.beginPath();
   context.rect(span.left - 4, area.top - 4, span.right - span.left + 8, area.height + 8);
   context.clip();
-  // A ground of its own: it is to be made out over loud sound.
+  // A wide background line keeps the envelope visible on a loud waveform.
   const { globalAlpha } = context;
   context.globalAlpha = globalAlpha * 0.6;
   context.strokeStyle = readCssVar('--bg-track');

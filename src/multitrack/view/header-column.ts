@@ -10,7 +10,7 @@ import type { MultitrackView } from './multitrack-view';
 import type { Row } from './rows';
 
 const [minWidth, maxWidth] = [150, 420];
-/** A new view keeps to what leaves room for the lanes. */
+/** The limits for the stored width when a view opens, so that there is space for the lanes. */
 const [minInitialWidth, maxInitialWidth] = [170, 320];
 const keyStep = 10;
 
@@ -28,7 +28,7 @@ const commands: readonly ButtonEntry[] = [
   ['marker.add', 'marker-add', 'Add Cue Marker', 'marker.add'],
 ];
 
-/** The headers of the rows, the tools above them, and the splitter that gives them their width. */
+/** The track headers, the toolbar above them, and the splitter that sets their width. */
 export class HeaderColumn {
   readonly headers = new TrackStrips((track) => {
     const header = new TrackHeader(this.#view, track);
@@ -78,7 +78,7 @@ export class HeaderColumn {
     this.el.addEventListener('wheel', (event) => {
       if (!event.defaultPrevented) view.scrollByWheel(event);
     });
-    // Fingers scroll the headers, and so does the focus when it reaches one out of sight. The lanes go along.
+    // The browser scrolls the headers by touch, and when a hidden one gets the focus. The lanes follow.
     this.el.addEventListener('scroll', () => {
       const { scrollTop } = this.el;
       if (Math.abs(scrollTop - this.#scrollTop) >= 1) view.setScroll(scrollTop);
@@ -105,7 +105,7 @@ export class HeaderColumn {
     return modes.find(([known]) => known === mode)?.[0] ?? 'io';
   }
 
-  /** Puts the width where the view's columns read it. */
+  /** Sets the CSS variable for the column width of the view. */
   applyWidth(): void {
     this.#view.el.style.setProperty('--header-width', `${this.#width}px`);
   }
@@ -122,7 +122,7 @@ export class HeaderColumn {
     refreshCommandButtons(this.#view.app, this.#commandButtons);
   }
 
-  /** A header for each row, in their order. */
+  /** Updates the headers to match the rows. */
   sync(rows: readonly Row[]): void {
     const tracks = rows.map(({ track }) => track);
     const headers = this.headers.sync(this.#view.doc, tracks);
@@ -134,18 +134,18 @@ export class HeaderColumn {
   }
 
   scrollTo(y: number): void {
-    // To ask the element would have it laid out.
+    // Reading the element's `scrollTop` would force a layout.
     if (y === this.#scrollTop) return;
     this.#scrollTop = y;
     this.el.scrollTop = y;
   }
 
-  /** Taken off the page, the column has forgotten how far it was scrolled. */
+  /** Restores the scroll position, which browsers reset when an element is removed from the page. */
   restoreScroll(): void {
     this.el.scrollTop = this.#scrollTop;
   }
 
-  /** Shows where a dragged header would go. */
+  /** Shows the drop position of a dragged header. */
   showReorder(id: string, clientY: number): void {
     const { top } = this.el.getBoundingClientRect();
     scrollRowsAtEdges(this.#view, clientY - top);
@@ -161,7 +161,7 @@ export class HeaderColumn {
     this.#reorder = { id, index };
   }
 
-  /** Where the track goes among all tracks, or null when it stays. */
+  /** Returns the new index of the dragged track among all tracks, or null if it doesn't change. */
   endReorder(): { id: string; row: number } | null {
     const reorder = this.#reorder;
     this.#reorder = null;
@@ -169,7 +169,7 @@ export class HeaderColumn {
     if (!reorder) return null;
     const { rows, doc } = this.#view;
     const { tracks } = doc.state;
-    // Hidden tracks stay with the visible one that they follow.
+    // Hidden tracks stay directly after the visible one that precedes them.
     const next = rows.filter(({ track }) => track.type !== 'master')[reorder.index]?.track.id;
     const from = tracks.findIndex(({ id }) => id === reorder.id);
     const to = next ? tracks.findIndex(({ id }) => id === next) : tracks.length;

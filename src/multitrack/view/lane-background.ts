@@ -4,7 +4,7 @@ import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 import { type ClipRect, clipColor } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
 
-/** Rows, beats, the time selection and the bodies of clips: all that lies below the sound. */
+/** Draws the layer below the waveforms: rows, the beat grid, the time selection and the bodies of clips. */
 export function drawLaneBackground(
   canvas: CrispCanvas,
   view: MultitrackView,
@@ -19,7 +19,7 @@ export function drawLaneBackground(
   drawClipBodies(canvas, view, rects);
 }
 
-/** Lights the time that is selected, down to a height. */
+/** Highlights the time selection from the top of the canvas to `bottom`. */
 export function drawSelectedTime(canvas: CrispCanvas, view: MultitrackView, bottom: number): void {
   const { doc, width } = view;
   if (!doc.hasSelection) return;
@@ -49,7 +49,7 @@ function drawBeatGrid(canvas: CrispCanvas, view: MultitrackView): void {
   }
 }
 
-/** Clips of one look that follow each other are filled at once. */
+/** Fills consecutive clips of the same style with one call. */
 function drawClipBodies(canvas: CrispCanvas, view: MultitrackView, rects: readonly ClipRect[]): void {
   const { context } = canvas;
   const { doc, width } = view;
@@ -89,7 +89,7 @@ function drawClipBodies(canvas: CrispCanvas, view: MultitrackView, rects: readon
   for (const rect of offline) drawHatching(canvas, rect, width);
 }
 
-/** Tells that what the clip plays could not be found. */
+/** Draws the hatching of a clip whose source is missing. */
 export function drawHatching(
   { context }: CrispCanvas,
   rect: Pick<ClipRect, 'left' | 'right' | 'boxTop' | 'boxHeight'>,

@@ -5,16 +5,18 @@ import type { Track } from '../../session/records';
 import { insertDocs, insertFiles } from '../../session-work/media/insert';
 import type { MultitrackView } from './multitrack-view';
 
-/** Open files, files of the device, and those of the Media Browser, which inserts them itself. */
+/** Open documents, files of the device, and items of the Media Browser, which inserts them itself. */
 const acceptedTypes = [documentDragType, 'Files', mediaItemsMime];
 
-/** Where something that is dragged over the lanes would go. Null: on a new track. */
+/** The drop position of files that are dragged over the lanes. `trackId` is null for a new track. */
 export interface DropHint {
   readonly trackId: string | null;
   readonly at: number;
 }
 
-/** Where what is dropped at a point of the window goes, on the track that lies at that height of the lanes. */
+/**
+ * Returns the drop position at a point of the window. `trackAt` returns the track at a vertical position of the lanes.
+ */
 export function dropPosition(
   view: MultitrackView,
   point: Pick<MouseEvent, 'clientX' | 'clientY'>,
@@ -28,7 +30,10 @@ export function dropPosition(
   };
 }
 
-/** Takes open files, and files of the device, that are dropped on the lanes, or on another lane over their time. */
+/**
+ * Inserts documents and files that are dropped on the lanes, or on another surface with the same timeline, such as the
+ * video lane.
+ */
 export function acceptDrops(
   view: MultitrackView,
   surface = view.surface,

@@ -8,7 +8,7 @@ import { clipRects } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
 import { minRowHeight } from './rows';
 
-/** Opens the menu of what lies under the pointer. */
+/** Opens the context menu of the element under the pointer. */
 export function openMenuAt(view: MultitrackView, hit: Hit, event: MouseEvent): void {
   const { app, doc } = view;
   const { clientX: x, clientY: y } = event;
@@ -29,7 +29,7 @@ export function openMenuAt(view: MultitrackView, hit: Hit, event: MouseEvent): v
   }
 }
 
-/** Opens the menu of the selected clips, else of the selected track, beside them. */
+/** Opens the context menu of the selected clips or, without any, of the selected track. It appears beside them. */
 export function openMenuOfSelection(view: MultitrackView): void {
   const { app, doc, height } = view;
   const { left, top } = view.surface.getBoundingClientRect();

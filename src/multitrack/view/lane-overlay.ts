@@ -7,14 +7,16 @@ import type { ClipRect } from './clip-rects';
 import { drawAutomation } from './envelopes';
 import type { MultitrackView } from './multitrack-view';
 
-/** Everything that lies over the sound: frames and handles of clips, automation, markers and what a gesture shows. */
+/**
+ * Draws the layer above the waveforms: outlines and handles of clips, automation, markers and the hints of gestures.
+ */
 export function drawLaneOverlay(view: MultitrackView, rects: readonly ClipRect[]): void {
   const { canvas, height, width, contentHeight, scrollY } = view;
   const { context } = canvas;
   canvas.clear();
   context.font = canvasLabelFont.replace(/^\d+px/, '11px');
   context.textBaseline = 'middle';
-  // Below the names of clips, which stay as bright as anywhere.
+  // Drawn before the names of clips, so that it doesn't tint them.
   const markers = view.markers();
   drawMarkerRanges(view, markers);
   drawClipOverlays(view, rects);
@@ -42,7 +44,7 @@ function drawMarkerRanges(view: MultitrackView, markers: readonly Marker[]): voi
   }
 }
 
-/** What is being recorded, as an area that grows on the armed tracks. */
+/** Draws the growing take of a recording on the armed tracks. */
 function drawGrowingTake(view: MultitrackView): void {
   const { app, canvas, doc, scrollY, width } = view;
   const take = app.multitrack?.growingTake(doc);

@@ -13,11 +13,11 @@ import { SlipClip, TrimClip } from '../gestures/trim-clip';
 import { openMenuAt, openMenuOfSelection } from './lane-menus';
 import type { MultitrackView } from './multitrack-view';
 
-/** Has presses on the lanes edit what lies there, as the tool says. */
+/** Handles the pointer on the lanes. The active tool and the element under the pointer determine the gesture. */
 export function handleLanePointer(view: MultitrackView): void {
-  /** The clip that the last plain click was on. The second click of a double-click opens it. */
+  /** The clip of the last click without modifier keys. A double-click opens its source. */
   let lastClickedClip: string | null = null;
-  /** The session with an envelope point that the last click added. */
+  /** The session state after the last click added an envelope point to it. */
   let stateWithNewPoint: SessionState | null = null;
   const { doc } = view;
   const readSelection = () => {
@@ -33,10 +33,11 @@ export function handleLanePointer(view: MultitrackView): void {
       const isTouch = event.pointerType === 'touch';
       const target = hitTest(view, x, y, isTouch);
       const clip = isClipHit(target) ? target.rect.clip.id : null;
-      // Whoever holds a key selects several clips, or copies this one.
+      // With a modifier key, clicks select several clips, or copy the clip.
       const isPlain = !hasModifier(event) && !event.altKey;
       const isDoubleClick = pointer.countClicks(event) === 2 && isPlain && clip === lastClickedClip;
-      // The volume line runs through the middle of a clip, where a finger drags and a double-click opens the clip itself.
+      // The volume line runs through the middle of a clip, where a finger drags the clip and a double-click opens its
+      // source.
       const lineHit = target.part === 'line' ? target : null;
       const hit: Hit = lineHit && (isTouch || isDoubleClick) ? { ...lineHit, part: 'body' } : target;
       const isBody = isBodyHit(hit);
@@ -49,7 +50,7 @@ export function handleLanePointer(view: MultitrackView): void {
       stateWithNewPoint = null;
       if (isDoubleClick && (isBody || addedPoint)) {
         gesture.onClick = () => {
-          // The first click of the two was on the line.
+          // The first click of this double-click added an envelope point.
           if (addedPoint && doc.history.undo()) doc.history.dropRedo();
           view.app.commands.run('clip.editSource', { id: clip });
         };
@@ -63,7 +64,7 @@ export function handleLanePointer(view: MultitrackView): void {
       } else if (isBody) {
         gesture.onClick = () => {
           onClick(event);
-          // What is selected can be dragged with a key held, too. Only a click lets go of it.
+          // Selected clips can also be dragged with a modifier key held. Only a click deselects them.
           if (wasSelected && hasModifier(event)) doc.selectClips([clip], 'toggle');
           view.clickedClip = isPlain ? { id: clip, selection: doc.selectedClips } : null;
         };
@@ -86,7 +87,7 @@ export function handleLanePointer(view: MultitrackView): void {
     scrollRows: (pixels) => view.scrollBy(pixels),
     openMenu(event) {
       const { x, y } = view.pointIn(event);
-      // The menu key has no button, and means what is selected.
+      // The menu key reports no button. It opens the menu of the selection.
       if (event.button < 0) openMenuOfSelection(view);
       else openMenuAt(view, hitTest(view, x, y, (event as PointerEvent).pointerType === 'touch'), event);
     },
@@ -102,7 +103,7 @@ function createGesture(view: MultitrackView, event: PointerEvent, hit: Hit): Ges
   }
   doc.selectTrack(hit.row.track.id);
   if (hit.part === 'auto') return new Gesture(view, event);
-  // Delete is for what was pressed last.
+  // Delete acts on the element that was pressed last.
   doc.selectedKeys = null;
   if (hit.part === 'autoKey' || hit.part === 'autoLine') return new MoveAutomationKeyframe(view, event, hit);
   if (!isClipHit(hit)) {
@@ -136,7 +137,7 @@ function createGesture(view: MultitrackView, event: PointerEvent, hit: Hit): Ges
   return new MoveClips(view, event, hit);
 }
 
-/** A remix that still begins at its beginning can have another length. */
+/** Whether dragging the end of a clip changes the length of its remix. The start must not be trimmed. */
 function canRemixToLength({ rect: { clip } }: ClipHit): boolean {
   return isRemixed(clip) && clip.offset === 0 && !clip.locked;
 }
@@ -149,7 +150,7 @@ function selectPressed({ doc, app }: MultitrackView, event: PointerEvent, hit: C
   doc.selectClips([id], adds ? 'add' : 'set');
 }
 
-/** The press takes hold of the clip itself, and of none of its handles. */
+/** Whether the pointer is on the clip itself, and on none of its handles. */
 function isBodyHit({ part }: Hit): boolean {
   return part === 'body' || part === 'header';
 }

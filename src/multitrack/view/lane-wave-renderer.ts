@@ -7,14 +7,15 @@ import { WaveCanvasRenderer } from '../../timeline/wave-canvas';
 import type { WaveStrip } from '../../timeline/wave-strip';
 import { PeakTiles } from './peak-tiles';
 
-/** Columns, and strips, in a row of their textures. */
+/** The size of a texture row: peak columns in one texture, strips in the other. */
 const textureWidth = 2048;
 const stripsPerRow = 512;
 const texelsPerStrip = 3;
 
 /**
- * Each strip is a box of two triangles: its place, where its columns begin, and its colour. A pixel looks up its own
- * column and is coloured between that column's values; silence is a line of one pixel.
+ * Each strip is a rectangle of two triangles, with its position, the index of its first peak column, and its color. The
+ * fragment shader looks up the peak column of each pixel, and colors the pixels between its minimum and maximum.
+ * Silence is a line of one pixel.
  */
 const vertexShader = `#version 300 es
   precision highp sampler2D;
@@ -72,14 +73,14 @@ interface WaveResources {
   readonly strips: WebGLTexture;
 }
 
-/** What draws the sound of all clips in sight. */
+/** Draws the waveforms of all visible clips. */
 export interface LaneWaveRenderer {
   resize(width: number, height: number, dpr: number): void;
   draw(strips: readonly WaveStrip[], budget: PeakBudget): void;
   dispose(): void;
 }
 
-/** Draws on the GPU where one can be had, else on the canvas itself. */
+/** Creates a WebGL renderer, or a canvas renderer if WebGL 2 is unavailable. */
 export function createLaneWaveRenderer(canvas: HTMLCanvasElement, onRestore: () => void): LaneWaveRenderer {
   const gl = canvas.getContext('webgl2', { antialias: false, depth: false });
   if (!gl) return new CanvasWaveRenderer(canvas);
@@ -87,7 +88,7 @@ export function createLaneWaveRenderer(canvas: HTMLCanvasElement, onRestore: () 
     return new GpuWaveRenderer(gl, onRestore);
   } catch (error) {
     console.error('[multitrack] waveforms are drawn without the GPU', error);
-    // The old one is good for nothing else.
+    // A canvas that had a WebGL context can't get a 2D context.
     const replacement = canvas.cloneNode() as HTMLCanvasElement;
     canvas.replaceWith(replacement);
     return new CanvasWaveRenderer(replacement);
@@ -95,8 +96,8 @@ export function createLaneWaveRenderer(canvas: HTMLCanvasElement, onRestore: () 
 }
 
 /**
- * All clips in one call. With a call for each of them, the GPU's thread takes five times as long for a large session
- * and the page twice.
+ * Draws all clips with one draw call. With one call per clip, a large session takes five times as long on the GPU
+ * thread, and twice as long on the page.
  */
 class GpuWaveRenderer implements LaneWaveRenderer {
   readonly #gl: WebGL2RenderingContext;
@@ -138,7 +139,7 @@ class GpuWaveRenderer implements LaneWaveRenderer {
     this.#resources.dispose();
   }
 
-  /** Puts what is in sight one behind the other, as the textures have it. */
+  /** Writes the visible strips and their peak columns to the arrays for the textures. */
   #pack(strips: readonly WaveStrip[], width: number, budget: PeakBudget): { count: number; columns: number } {
     let count = 0;
     let columns = 0;
@@ -175,7 +176,7 @@ class GpuWaveRenderer implements LaneWaveRenderer {
   }
 }
 
-/** For where no GPU can be had. */
+/** The fallback without WebGL. */
 class CanvasWaveRenderer implements LaneWaveRenderer {
   readonly #renderer: WaveCanvasRenderer;
 
@@ -197,7 +198,7 @@ class CanvasWaveRenderer implements LaneWaveRenderer {
   }
 }
 
-/** An array with room for so many values, in whole rows. */
+/** Returns the array, or a larger copy if it has less than `length` values. The size is a multiple of `row`. */
 function growArray(
   values: Float32Array<ArrayBuffer>,
   length: number,

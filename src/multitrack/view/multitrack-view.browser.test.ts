@@ -11,7 +11,7 @@ import { showSession } from '../test-session';
 import { layOutBand } from './clip-band';
 import { clipRects } from './clip-rects';
 
-test('a session plays, and a clip that is dragged goes where the pointer is, until it is undone', async () => {
+test('plays a session, moves a dragged clip to the pointer, and undoes that', async () => {
   const { app, session, view } = await showSession({ id: 'a' });
   app.prefs.set('snapping', false);
   const levels: number[] = [];
@@ -30,7 +30,7 @@ test('a session plays, and a clip that is dragged goes where the pointer is, unt
   expect(places()).toEqual([[first.id, 0]]);
 });
 
-test('a muted take is drawn where no other clip lies over it', async () => {
+test('draws a muted take only where no other clip covers it', async () => {
   const { view } = await showSession(
     { id: 'before', length: 10, z: 1 },
     { id: 'muted', start: 5, length: 85, mute: true },
@@ -49,7 +49,7 @@ test('a muted take is drawn where no other clip lies over it', async () => {
   });
 });
 
-test('a clip has its name where others leave room for it, first at its beginning', async () => {
+test('draws the name of a clip in its first uncovered part', async () => {
   const second = 48_000;
   const { view } = await showSession(
     { id: 'bed', length: 20 * second },
@@ -61,7 +61,7 @@ test('a clip has its name where others leave room for it, first at its beginning
   expect([textStart, textEnd]).toEqual([view.xOf(5 * second) + 6, view.xOf(12 * second) - 6]);
 });
 
-test('bars and beats are those of the session in front, in its lanes and in every panel', async () => {
+test('uses the tempo of the active session in its lanes and in all panels', async () => {
   const { app, session, view } = await showSession();
   app.prefs.set('timeFormat', 'bars');
   app.prefs.set('tempo', 90);
@@ -78,7 +78,7 @@ test('bars and beats are those of the session in front, in its lanes and in ever
   expect([app.formatTime(2 * 48_000), redrawn.length]).toEqual(['2:1.00', 2]);
 });
 
-test('the lanes take files that are dropped on them, and the hint of the window goes', async () => {
+test('hides the drop hint of the window while files are dragged over the lanes', async () => {
   const { app, view } = await showSession();
   acceptDroppedFiles(app);
   const hint = document.querySelector<HTMLElement>('.drop-hint')!;
@@ -95,7 +95,7 @@ test('the lanes take files that are dropped on them, and the hint of the window 
   expect(hidesAfter('drop', view.surface)).toBe(true);
 });
 
-test('what is dropped from the Media Browser becomes a clip where it was dropped', async () => {
+test('inserts items of the Media Browser at the drop position', async () => {
   const { app, session, view } = await showSession();
   const channels = [createChannel(4800, () => 0.1)];
   const docs = [new AudioDocument({ name: 'Voice.wav', sampleRate: 48_000, channels })];
@@ -106,7 +106,7 @@ test('what is dropped from the Media Browser becomes a clip where it was dropped
   expect([trackId, start]).toEqual([session.state.tracks[1].id, view.snap(view.frameAt(50))]);
 });
 
-test('what is inserted comes into sight', async () => {
+test('scrolls to inserted clips', async () => {
   const { app, session, view } = await showSession();
   session.selectTrack(session.state.tracks.at(-1)!.id);
   expect(view.scrollY).toBe(0);
@@ -117,7 +117,7 @@ test('what is inserted comes into sight', async () => {
   expect(top + total).toBe(view.scrollY + view.height);
 });
 
-test('a new bus can be chosen at once in the headers that are there', async () => {
+test('offers a new bus in all existing track headers', async () => {
   const { session } = await showSession();
   session.apply('Add Bus Track', addTrack(session.state, { type: 'bus', name: 'Room' }).state);
   const first = page.getByRole('group', { name: 'Track Track 1' }).element();
@@ -127,7 +127,7 @@ test('a new bus can be chosen at once in the headers that are there', async () =
   expect(menus.map(({ options }) => options[1]?.text)).toEqual(['Room', 'Room']);
 });
 
-test('each mode of the headers leaves the rows around it in their places', async () => {
+test('the controls of each header mode end above the automation line', async () => {
   const { app, view } = await showSession();
   const header = view.el.querySelector('.track-header')!;
   const bottomOf = (part: Element) => part.getBoundingClientRect().bottom;
@@ -140,7 +140,7 @@ test('each mode of the headers leaves the rows around it in their places', async
   }
 });
 
-test('the lanes go along when the focus brings a header into sight, and are still there on returning', async () => {
+test('scrolls the lanes to a focused header, and keeps the position while another view is open', async () => {
   const { app, session, view } = await showSession();
   const column = view.el.querySelector('.header-column')!;
   column.querySelectorAll<HTMLElement>('.track-name')[5].focus();
@@ -155,7 +155,7 @@ test('the lanes go along when the focus brings a header into sight, and are stil
   app.closeDocument(other);
 });
 
-test('the menu key asks for the menu of the selected clip, wherever the pointer is', async () => {
+test('the menu key opens the menu of the selected clip, wherever the pointer is', async () => {
   const { session, view } = await showSession({ id: 'a' });
   session.selectClips(['a']);
   view.focus();
@@ -184,7 +184,7 @@ test('the overview shows the latest edit, also once the history is full', async 
   expect(places).toEqual([3, 6, 9, 12]);
 });
 
-test('with Alt, arrows are shortcuts in the lanes of a session', async () => {
+test('Alt with an arrow key does not move the playhead', async () => {
   const { session, view } = await showSession({ id: 'a' });
   session.setCursor(24_000);
   view.focus();
@@ -203,7 +203,7 @@ test('the metronome button shows whether the session has it on', async () => {
   expect(states).toEqual(['true', 'false']);
 });
 
-test('tracks can be added by their button after a setting has changed behind a file', async () => {
+test('enables the button that adds tracks after a setting has changed while a file was active', async () => {
   const { app, session, view } = await showSession();
   app.addDocument(
     new AudioDocument({ name: 'Voice.wav', sampleRate: 48_000, channels: [createChannel(1, () => 0)] }),

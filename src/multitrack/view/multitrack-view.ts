@@ -33,7 +33,7 @@ import { rulerStepFrames, type SnapOptions, snapEdges, snapFrame } from './snapp
 import { TextCache } from './text-cache';
 import { TracksOverview } from './tracks-overview';
 
-/** What a frame may spend on peaks, so that the page stays fluent while hours of audio appear. */
+/** The time for computing peaks per display frame, so that the page stays responsive while hours of audio appear. */
 const peakBudgetMs = 12;
 
 const texts = {
@@ -46,25 +46,25 @@ const texts = {
 
 type LanePart = 'background' | 'wave';
 
-/** The razor's line under the pointer. */
+/** The line under the pointer at which the razor would split clips. */
 export interface CutHint {
   readonly frame: number;
   readonly row: Row;
-  /** Through every track. */
+  /** Whether it splits the clips of all tracks. */
   readonly allTracks: boolean;
 }
 
-/** The editor of a session: a row for each visible track, with its header on the left and its clips on the lane. */
+/** The editor of a session. Each visible track is a row, with its header on the left and its clips on the lane. */
 export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   rows: readonly Row[] = [];
-  /** Of all rows, in layout pixels. */
+  /** The height of all rows in layout pixels. */
   contentHeight = 0;
   scrollY = 0;
-  /** The clip that was clicked last, and the selection that this left. */
+  /** The clip that was clicked last, and the selection after that click. */
   clickedClip: { readonly id: string; readonly selection: ReadonlySet<string> } | null = null;
-  /** What goes on on the lanes. The view does not follow the playhead meanwhile. */
+  /** The current gesture on the lanes. Meanwhile, the view does not follow the playhead. */
   gesture: Gesture | null = null;
-  /** The frame that a gesture has caught on. */
+  /** The frame to which a gesture has snapped. */
   snapLine: number | null = null;
   marquee: Box | null = null;
   dropHint: DropHint | null = null;
@@ -79,7 +79,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   readonly #sessionOverview = new SessionOverview(this.doc);
   readonly #overviewKeys = new WeakMemo<readonly Clip[], symbol>();
   #rects: { readonly key: readonly unknown[]; readonly list: readonly ClipRect[] } = { key: [], list: [] };
-  /** What the rows were laid out for: the session, and its vertical zoom. */
+  /** The session and the vertical zoom for which the rows were laid out. */
   #rowsState: SessionState | null = null;
   #rowsAmp = 1;
   #budget = new PeakBudget(0);
@@ -111,27 +111,27 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
       app.on('tool', (tool) => {
         this.surface.style.cursor = tool === 'razor' ? 'crosshair' : '';
         this.cutHint = null;
-        // Clips have other handles.
+        // The handles of clips depend on the tool.
         this.invalidate('overlay');
       }),
     ];
     this.syncHeaders();
   }
 
-  /** For names and levels on the bands of clips. */
+  /** Cached texts for the name bands of clips. */
   readonly textCache = new TextCache(this.marks);
 
-  /** What lies over the lanes is drawn on this. */
+  /** The overlay canvas above the lanes. */
   get canvas(): CrispCanvas {
     return this.marks;
   }
 
-  /** Clips can be stretched by their upper corners. */
+  /** Whether clips have stretch handles in their upper corners. */
   get stretchHandles(): boolean {
     return this.app.tool === 'move' && this.app.prefs.get('clipStretching');
   }
 
-  /** The least distance between the edge of a clip and its fade handle. */
+  /** The minimum distance between the edge of a clip and its fade handle. */
   get fadeInset(): number {
     return this.stretchHandles ? 15 : 4;
   }
@@ -144,7 +144,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     return this.rows.find(({ track }) => track.id === trackId) ?? null;
   }
 
-  /** The row at a height on the surface, its automation lane included. */
+  /** Returns the row at a vertical position on the surface. The row includes its automation lane. */
   rowAt(y: number): Row | null {
     const place = y + this.scrollY;
     return this.rows.find(({ top, total }) => place >= top && place < top + total) ?? null;
@@ -155,7 +155,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     return this.rows.filter(({ top, total }) => top + total > scrollY && top < scrollY + height);
   }
 
-  /** Brings rows and headers in step with the session as it is shown. */
+  /** Updates rows and headers from the displayed session. */
   syncHeaders(): void {
     const { viewState, view } = this.doc;
     this.#rowsAmp = view.amp;
@@ -179,7 +179,6 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     this.setScroll(this.scrollY + pixels);
   }
 
-  /** Scrolls the rows by a turn of the wheel. */
   scrollByWheel(event: WheelEvent): void {
     event.preventDefault();
     this.scrollBy(event.deltaY * pixelsPerUnit(event, this.surface));
@@ -194,17 +193,17 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     }
   }
 
-  /** Heights are nothing to undo. */
+  /** Changes the height of a track without an undo step. */
   setTrackHeight(trackId: string, height: number, { minimize = false } = {}): void {
     this.doc.amendView((state) => updateTrack(state, trackId, { height, minimized: minimize }));
   }
 
-  /** Shows where a track would go that is dragged by its header. */
+  /** Shows the drop position of a track that is dragged by its header. */
   showReorder(trackId: string, clientY: number): void {
     this.#headerColumn.showReorder(trackId, clientY);
   }
 
-  /** Moves the dragged track there, unless the drag was cancelled. */
+  /** Moves the dragged track to its drop position, unless the drag was cancelled. */
   finishReorder(cancelled = false): void {
     const move = this.#headerColumn.endReorder();
     const { doc } = this;
@@ -216,7 +215,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     openContextMenu(this.app, trackMenuItems, x, y, 'Track context menu');
   }
 
-  /** Of clips that keys have moved, people ask where they are now. */
+  /** Describes an edit for screen readers. After a nudge, that is the new position. */
   override describeEdit(edit: string): string {
     const { state, sampleRate, clipSelection } = this.doc;
     if (edit === 'Nudge Video Clip' && state.video)
@@ -226,7 +225,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     return describeClip(this, clip) + (others.length > 0 ? `, and ${others.length} more` : '');
   }
 
-  /** A take that comes in keeps playback to itself: what was played elsewhere would not lie beside it any more. */
+  /** Disabled during a recording, whose take would no longer align with the other clips. */
   override seek(frame: number): void {
     if (!this.app.multitrack?.growingTake(this.doc)) super.seek(frame);
   }
@@ -235,7 +234,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     return snapFrame(this, frame, options);
   }
 
-  /** By how much edges that move together catch, and on which frame. */
+  /** Snaps edges that move together. Returns the distance to the snap target, and its frame. */
   snapDelta(edges: readonly number[], options: Parameters<typeof snapEdges>[2] = {}) {
     return snapEdges(this, edges, options);
   }
@@ -255,7 +254,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     this.invalidate('overlay');
   }
 
-  /** Gives the GPU back while another view is on the stage. */
+  /** Releases the GPU resources while another view is displayed. */
   hide(): void {
     this.#waves.release();
     this.invalidate();
@@ -322,7 +321,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   }
 
   protected override handleKey(event: KeyboardEvent): void {
-    // With Alt, arrows are shortcuts: along the time to markers, up and down for clips.
+    // With Alt, the arrow keys are shortcuts: left and right for markers, up and down for clips.
     if (handleSessionKey(this, event) || event.altKey) return;
     if (event.key === 'Escape') {
       this.doc.selectClips([]);
@@ -353,7 +352,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
         if (this.doc.view.amp !== this.#rowsAmp) this.syncHeaders();
         break;
       case 'preview':
-        // Most gestures move clips only.
+        // Most gestures change only clips, which need no new layout.
         if (tracks !== this.#rowsState?.tracks || master !== this.#rowsState.master) this.syncHeaders();
         break;
       case 'rename':
@@ -361,7 +360,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
         break;
       default:
         this.syncHeaders();
-        // The metronome is the session's own.
+        // The metronome button shows a setting of the session.
         if (this.app.active === this.doc) this.#headerColumn.refreshTools();
     }
     super.onDocumentChange(change);
@@ -373,7 +372,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     else this.#headerColumn.refreshTools();
   }
 
-  /** The clips in sight, which stay the same while neither the session nor its place on the screen changes. */
+  /** Updates the rectangles of visible clips. Cached until the session or the view changes. */
   #updateRects(): void {
     const { doc, rows, scrollY, width, height } = this;
     const key = [doc.viewState, doc.view.start, doc.view.end, rows, scrollY, width, height];

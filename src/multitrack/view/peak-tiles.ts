@@ -2,7 +2,10 @@ import { columnPeaks, type PeakBudget } from '../../audio/peaks';
 import type { SampleChannel } from '../../audio/samples';
 
 const tileColumns = 128;
-/** A stretch that is tried out draws one clip at another zoom than the rest. */
+/**
+ * The number of cached zoom levels per channel. While a clip is being stretched, it is drawn at another zoom level than
+ * other clips of the same source.
+ */
 const maxZooms = 2;
 
 interface ZoomLevel {
@@ -11,15 +14,15 @@ interface ZoomLevel {
 }
 
 /**
- * What waveforms show of audio, counted from its first frame: lowest and highest values per column. Clips that share a
- * source share its columns, and neither scrolling nor a drag reads any of them again.
+ * Caches the peaks of waveforms, the minimum and maximum per pixel column, in tiles of fixed size. Clips of the same
+ * source share them, and neither scrolling nor dragging computes them again.
  */
 export class PeakTiles {
   #channels = new WeakMap<SampleChannel, ZoomLevel[]>();
 
   /**
-   * Writes the pairs of `count` columns from `first` on into `target`. Columns that hold no audio, or for which there was
-   * no time, are empty: their lowest value lies above their highest.
+   * Writes the peaks of `count` columns, beginning at column `first`, to `target` at index `at`. In empty columns, the
+   * minimum is greater than the maximum: they have no audio, or the budget was exceeded.
    */
   read(
     channel: SampleChannel,
@@ -62,7 +65,7 @@ function computeTile(
   budget?: PeakBudget,
 ): Float32Array {
   const start = index * tileColumns * framesPerColumn;
-  // One column more than the tile shows, for its last one to reach.
+  // One more column, to which the last one of the tile is connected.
   const pairs = new Float32Array((tileColumns + 1) * 2);
   if (framesPerColumn > 1) columnPeaks(channel, start, framesPerColumn, tileColumns + 1, pairs, budget);
   else interpolateSamples(channel, start, framesPerColumn, pairs);
@@ -74,7 +77,7 @@ function computeTile(
   return pairs.subarray(0, tileColumns * 2);
 }
 
-/** The line from sample to sample, where these lie further apart than the columns. */
+/** Interpolates linearly between the samples, for zoom levels with more columns than samples. */
 function interpolateSamples(
   channel: SampleChannel,
   start: number,

@@ -7,18 +7,18 @@ const automationLaneHeight = 46;
 /** A visible track on the lanes. Positions are layout pixels from the top of the first row. */
 export interface Row {
   readonly track: Track;
-  /** Among the rows. */
+  /** Its index among the visible rows. */
   readonly index: number;
   readonly top: number;
-  /** Of the lane with the clips. */
+  /** The height of the lane with the clips. */
   readonly height: number;
-  /** The automation lane below it, of no height while it is closed. */
+  /** The position and height of the automation lane below the clips. The height is 0 while the lane is closed. */
   readonly autoTop: number;
   readonly autoHeight: number;
   readonly total: number;
 }
 
-/** The tracks that are shown, the master last, at a vertical zoom. */
+/** Lays out the visible tracks, with the master last. `amp` is the vertical zoom. */
 export function layOutRows(state: SessionState, amp: number): Row[] {
   let top = 0;
   return allTracks(state)

@@ -5,7 +5,7 @@ import { audioTracks, clipEnd, clipsOnVisibleTracks, findTrack } from '../../ses
 import type { Clip } from '../../session/records';
 import type { MultitrackView } from './multitrack-view';
 
-/** The keys that lanes of sessions take beside those of every timeline. False for all others. */
+/** Handles the keys that only sessions have. Returns false for other keys. */
 export function handleSessionKey(view: MultitrackView, event: KeyboardEvent): boolean {
   if (event.ctrlKey || event.metaKey) return false;
   const { doc, app } = view;
@@ -22,7 +22,7 @@ export function handleSessionKey(view: MultitrackView, event: KeyboardEvent): bo
   return true;
 }
 
-/** False at either end, where the focus moves on. */
+/** Returns false after the last clip and before the first one, where Tab moves the focus. */
 function selectNextClip(view: MultitrackView, by: number): boolean {
   const { doc } = view;
   const { state, selectedClips } = doc;
@@ -39,7 +39,7 @@ function selectNextClip(view: MultitrackView, by: number): boolean {
   return true;
 }
 
-/** Says which clip it is, and where it lies. */
+/** Returns the name, track and time of a clip for screen readers. */
 export function describeClip({ app, doc }: MultitrackView, clip: Clip): string {
   const type = audioTypes.find(({ id }) => id === clip.soundAssistant?.type);
   const time = (frame: number) => app.formatTime(frame, doc.sampleRate);

@@ -4,7 +4,7 @@ import type { SessionDocument } from '../../session/document';
 import { clipEnd } from '../../session/queries';
 import type { Clip } from '../../session/records';
 
-/** What a looping clip shows beyond the first pass of its source. */
+/** The amplitude drawn for the repetitions of a looped clip. */
 const loopAmplitude = 0.1;
 
 interface ClipPeaks {
@@ -14,8 +14,8 @@ interface ClipPeaks {
 }
 
 /**
- * The whole session as one waveform. The columns of each clip are kept with it, so that an edit reads none but those of
- * the clips that it has changed.
+ * Computes the waveform of the whole session for the overview. The peaks are cached per clip, so an edit recomputes
+ * only the clips that it changes.
  */
 export class SessionOverview {
   readonly #doc: SessionDocument;
@@ -25,7 +25,7 @@ export class SessionOverview {
     this.#doc = doc;
   }
 
-  /** Lowest and highest values per column; NaN where nothing plays. */
+  /** Returns the minimum and maximum per column. NaN: no clip. */
   read(columns: number, frames: number, budget: PeakBudget): Float32Array[] {
     const { state, pool } = this.#doc;
     const framesPerColumn = frames / columns;

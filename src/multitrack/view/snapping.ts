@@ -9,23 +9,23 @@ import type { SnapExclusions } from '../../timeline/timeline-view';
 import type { MultitrackView } from './multitrack-view';
 
 const minGridSpacing = 12;
-/** Loops come round so often that only the first of their ends are worth a search. */
+/** The limit for the edges of loop repetitions, which can be very many. */
 const maxTargets = 5000;
 
 export interface SnapOptions {
-  /** Clips that move along, or the marker that does. */
+  /** The moving clips, or the id of the moving marker, which are no snap targets. */
   exclude?: ReadonlySet<string> | string;
   moves?: SnapExclusions['moves'];
-  /** For moves that nothing should catch. */
+  /** Disables snapping. */
   off?: boolean;
 }
 
-/** The frames from one line of the grid to the next. */
+/** The step of the snap grid in frames. */
 export function rulerStepFrames({ app, doc, fpp }: MultitrackView): number {
   return snapGridStep(fpp, timeScaleOf(app, doc.sampleRate), minGridSpacing);
 }
 
-/** The frame that a place catches on, within eight pixels. The grid only counts where nothing else is near. */
+/** Snaps a frame to a target within eight pixels. Grid lines only apply if no other target is near. */
 export function snapFrame(
   view: MultitrackView,
   frame: number,
@@ -38,7 +38,7 @@ export function snapFrame(
   return Math.round(near ?? nearestSnapTarget(frame, gridLines(gridSteps(view), frame), view.fpp) ?? frame);
 }
 
-/** By how much edges that move together have to go on so that one of them catches, and where. */
+/** Finds the smallest move that snaps one of several edges to a target. `at` is the target, or null. */
 export function snapEdges(
   view: MultitrackView,
   edges: readonly number[],
@@ -46,7 +46,8 @@ export function snapEdges(
 ): { delta: number; at: number | null } {
   let best: { delta: number; at: number | null } = { delta: 0, at: null };
   if (off || !view.app.prefs.get('snapping')) return best;
-  // Thousands of clips may pass thousands of others: each edge looks only at the targets on its two sides.
+  // Binary search: each edge is compared only with its two neighbours, since thousands of clips may move past thousands
+  // of others.
   const targets = Float64Array.from(snapTargets(view, exclude)).sort();
   const steps = gridSteps(view);
   let minDistance: number | undefined;
@@ -66,7 +67,7 @@ function otherMarkers({ doc }: MultitrackView, exclude: string): number[] {
   return [0, ...others.map(({ start }) => start)];
 }
 
-/** The places of the session, as it is recorded, that things catch on. Only what is in sight can be near. */
+/** The snap targets of the session without the preview of the gesture. Only those in or near the view are included. */
 function snapTargets(
   { app, doc, fpp }: MultitrackView,
   exclude?: ReadonlySet<string>,
@@ -99,7 +100,7 @@ function snapTargets(
   return targets;
 }
 
-/** How far the lines of each grid that is on stand apart. */
+/** The step of each active grid in frames. */
 function gridSteps(view: MultitrackView): number[] {
   const { ruler, rulerFine, frames } = view.app.prefs.get('snap');
   const step = rulerStepFrames(view);

@@ -3,7 +3,7 @@ import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 
 const maxBitmaps = 3000;
-/** On each side of a light letter, which so can be made out on every colour. */
+/** The outline on each side of a letter, which keeps it legible on any color. */
 const outlineWidth = 1.25;
 const margin = 2;
 const height = 16;
@@ -14,8 +14,8 @@ interface CachedText {
 }
 
 /**
- * Words on coloured bands. A session has thousands of them, and to draw their edges anew would take longer than all the
- * rest of a frame: each text is drawn once and then stamped.
+ * Draws outlined texts from cached bitmaps. A session has thousands of them, and drawing their outlines anew would take
+ * longer than the rest of the frame.
  */
 export class TextCache {
   readonly #canvas: CrispCanvas;
@@ -29,12 +29,12 @@ export class TextCache {
     this.#canvas = canvas;
   }
 
-  /** Stamps the text, its left end at `x` and its middle at `y`. */
+  /** Draws a text. `x` is its left edge, `y` its vertical center. */
   draw(text: string, x: number, y: number): void {
     if (!text) return;
     const { context, dpr } = this.#canvas;
     const { bitmap, width } = this.#bitmapOf(text);
-    // On whole device pixels, or it would be blurred.
+    // Aligned to device pixels, or the bitmap would be blurred.
     const [left, top] = [x - margin, y - height / 2].map((place) => Math.round(place * dpr) / dpr);
     context.drawImage(bitmap, left, top, width, height);
   }
@@ -49,8 +49,8 @@ export class TextCache {
   }
 
   /**
-   * The text, with dots where it is too long: before its last words, or at the end where those take more than half of the
-   * room. Empty where not even a letter has room.
+   * Truncates a text to a width with an ellipsis before its last words, or at the end if these take more than half of
+   * the width. Empty: not even a letter fits.
    */
   truncate(text: string, maxWidth: number): string {
     const full = this.width(text);

@@ -8,7 +8,7 @@ const minThumbHeight = 8;
 
 type Edge = 'top' | 'bottom' | null;
 
-/** All rows as a scroll bar. Its thumb scrolls, and its ends zoom the rows. */
+/** A vertical scroll bar that shows all rows. Dragging the ends of its thumb zooms the rows. */
 export class TracksOverview {
   readonly #rows = buildElement('div');
   readonly #thumb = buildElement('div.thumb');
@@ -38,7 +38,7 @@ export class TracksOverview {
     this.el.addEventListener('wheel', (event) => view.scrollByWheel(event), { passive: false });
   }
 
-  /** The pixels that the strip stands for. */
+  /** The content height in pixels that the bar represents. */
   get span(): number {
     return Math.max(1, this.#view.contentHeight, this.#view.height);
   }
@@ -93,7 +93,7 @@ export class TracksOverview {
         const length = Math.max(minThumbHeight, thumb.height + (edge === 'top' ? -by : by));
         view.doc.setAmp((amp * thumb.height) / length);
         const zoomed = view.doc.view.amp / amp;
-        // The other end of the thumb stays where it is.
+        // The opposite end of the thumb stays in place.
         view.setScroll(edge === 'top' ? (scroll + view.height) * zoomed - view.height : scroll * zoomed);
       },
     };

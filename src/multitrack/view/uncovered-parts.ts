@@ -3,12 +3,12 @@ import { lowerBound } from '../../core/lower-bound';
 import { clipEnd } from '../../session/queries';
 import type { Clip } from '../../session/records';
 
-/** Where no higher clip of a track lies over each one, by its id. */
+/** Returns the parts of each clip that no higher clip of the track covers, by clip id. */
 export function uncoveredParts(
   clips: readonly Clip[],
   order: ReadonlyMap<string, number>,
 ): Map<string, readonly FrameSpan[]> {
-  /** What the clips cover so far, from the highest one down: the starts of the stretches, and their ends. */
+  /** The union of all higher clips, as sorted spans that don't overlap: their starts and their ends. */
   const starts: number[] = [];
   const ends: number[] = [];
   const uncovered = new Map<string, readonly FrameSpan[]>();
