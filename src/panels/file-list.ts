@@ -76,8 +76,8 @@ export function filterFileList(
   query: string,
   sort: Sort<FileColumnId> | null,
 ): AppDocument[] {
-  const searched = normalizeForSearch(query.trim());
-  const found = documents.filter(({ name }) => normalizeForSearch(name).includes(searched));
+  const normalizedQuery = normalizeForSearch(query.trim());
+  const found = documents.filter(({ name }) => normalizeForSearch(name).includes(normalizedQuery));
   const column = fileListColumns.find(({ id }) => id === sort?.col);
   return column ? sortBy(found, column.key, sort!.dir) : found;
 }

@@ -28,11 +28,12 @@ export function filterMarkerList(
   types: ReadonlySet<MarkerType> | null,
   sort: Sort<MarkerColumn>,
 ): Marker[] {
-  const searched = normalizeForSearch(query.trim());
+  const normalizedQuery = normalizeForSearch(query.trim());
   const found = markers.filter(
     ({ name, description, type }) =>
       (!types || types.has(type)) &&
-      (normalizeForSearch(name).includes(searched) || normalizeForSearch(description).includes(searched)),
+      (normalizeForSearch(name).includes(normalizedQuery) ||
+        normalizeForSearch(description).includes(normalizedQuery)),
   );
   return sortBy(found, markerListColumns.find(({ id }) => id === sort.col)!.key, sort.dir);
 }

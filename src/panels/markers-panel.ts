@@ -96,8 +96,8 @@ export function createMarkersPanel(app: App): PanelInstance {
     if (!app.active) return 'No file open';
     const filtered = types !== null || search.input.value.trim() !== '';
     const key = app.commands.shortcutLabel('marker.add');
-    const how = key ? `Press ${key} to add` : 'Add';
-    return filtered ? 'No matching markers' : `No markers. ${how} one at the playhead.`;
+    const instruction = key ? `Press ${key} to add` : 'Add';
+    return filtered ? 'No matching markers' : `No markers. ${instruction} one at the playhead.`;
   }
 
   function createRow(marker: Marker): HTMLTableRowElement {

@@ -170,7 +170,7 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
     const { start, end } = isSelection ? document.selection : { start: 0, end: length };
     const { windowMs } = readAmplitudeSettings(prefs);
     const time = (frame: number) => app.formatTime(frame, state.sampleRate);
-    const what = isSelection ? `selection ${time(start)} to ${time(end)}` : 'entire file';
+    const rangeText = isSelection ? `selection ${time(start)} to ${time(end)}` : 'entire file';
     const texts = { working: `Scanning ${name}...`, cancelled: 'Scan cancelled.', failed: 'Scan failed' };
     const stats = await job.run(texts, (signal, onProgress) =>
       scanAmplitudeStats(state.channels, state.sampleRate, start, end, {
@@ -184,7 +184,7 @@ export function createAmplitudePanel(app: App): PanelInstance & { scan(selection
       stats,
       windowMs,
       names: channelNames(state.channels.length),
-      title: `${name}, ${what}`,
+      title: `${name}, ${rangeText}`,
     };
     job.setCaption(`Statistics for ${result.title}`);
     announce('Amplitude statistics ready');

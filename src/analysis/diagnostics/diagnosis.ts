@@ -197,7 +197,7 @@ export class Diagnosis {
   }
 
   /** Records the new state of the file, and keeps the updated results. */
-  #apply(before: FoundProblems, after: FoundProblems, what: string): boolean {
+  #apply(before: FoundProblems, after: FoundProblems, action: string): boolean {
     const { document } = before;
     if (document.state !== before.state) {
       this.#job.setCaption('The file changed while working. Nothing was changed.');
@@ -205,7 +205,7 @@ export class Diagnosis {
     }
     this.#applying = true;
     try {
-      const label = `${diagnosticEffect(before.diagnostic).name}: ${what}`;
+      const label = `${diagnosticEffect(before.diagnostic).name}: ${action}`;
       // `apply` would restrict the change to a spectral selection.
       if (!document.record(label, after.state, placementAfter(document, after))) {
         this.#job.setCaption('Nothing was changed.');

@@ -34,7 +34,7 @@ function scan(effect: string, channels: Float32Array[], given: EffectValues = {}
   return scanDiagnostic({ ...request, runner });
 }
 
-const placesOf = (problems: readonly DiagnosticProblem[]) => problems.map(({ start, end }) => [start, end]);
+const rangesOf = (problems: readonly DiagnosticProblem[]) => problems.map(({ start, end }) => [start, end]);
 
 /** The frames at which two channels differ. */
 function changedFrames(before: Float32Array, after: SampleChannel): number[] {
@@ -44,8 +44,8 @@ function changedFrames(before: Float32Array, after: SampleChannel): number[] {
 
 describe('clicks', () => {
   /** The border between two blocks. */
-  const seam = 524_288;
-  const places = [3000, 9000, seam - 2, seam + 3000, 560_000];
+  const blockBorder = 524_288;
+  const places = [3000, 9000, blockBorder - 2, blockBorder + 3000, 560_000];
   const clean = wave(600_000, (i) => 0.3 * Math.sin(i / 15) + 0.2 * Math.sin(i / 41));
   const clicked = clean.slice();
   for (const at of places) for (let i = 0; i < 4; i++) clicked[at + i] += i % 2 ? 0.5 : -0.5;
@@ -141,7 +141,7 @@ describe('repairing the results of the DeClicker', () => {
         expect(Math.abs(repaired[c][at] - clean[at])).toBeLessThan(0.06);
       }
     }
-    expect(placesOf((await scan('declicker', repaired)).problems)).toEqual(placesOf(after.problems));
+    expect(rangesOf((await scan('declicker', repaired)).problems)).toEqual(rangesOf(after.problems));
   });
 
   test('gives the same samples as the effect on a whole file', async () => {
@@ -285,7 +285,7 @@ describe('silences', () => {
       deleteSilences(before, [first], 0).removed,
       new Set([first.id]),
     );
-    expect(placesOf(left)).toEqual(placesOf(others).map((place) => place.map((frame) => frame - first.end)));
+    expect(rangesOf(left)).toEqual(rangesOf(others).map((place) => place.map((frame) => frame - first.end)));
   });
 
   test('separate the regions that Mark Audio lists, also in a selection', async () => {

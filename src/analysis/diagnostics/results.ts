@@ -52,17 +52,17 @@ export async function actOnProblems(
   switch (diagnostic.id) {
     case 'declicker': {
       const search = declickerSearch(normalizeValues(declicker, values));
-      const how = { effect: diagnostic.id, values, search, range };
-      const repaired = await repairFoundClicks(state, chosen, how, job);
+      const parameters = { effect: diagnostic.id, values, search, range };
+      const repaired = await repairFoundClicks(state, chosen, parameters, job);
       const onsets = chosen.filter((click) => !repaired.removed.has(click));
       const rebuilt = picked && onsets.length > 0 ? await rebuildClicks(repaired.state, onsets, job) : null;
-      const isLeft = (click: DiagnosticProblem) =>
+      const isRemaining = (click: DiagnosticProblem) =>
         !repaired.removed.has(click) && !rebuilt?.removed.has(click);
       return {
         ...found,
         state: (rebuilt ?? repaired).state,
-        problems: found.problems.filter(isLeft),
-        unrepaired: chosen.filter(isLeft),
+        problems: found.problems.filter(isRemaining),
+        unrepaired: chosen.filter(isRemaining),
       };
     }
     case 'declipper': {

@@ -25,10 +25,10 @@ test('a scan reports its progress, and a cancelled one ends its runner at once',
   const channels = [createChannel(3_000_000, (i) => Math.sin(i / 20))];
   const values = { tolerance: 1, minRun: 3 };
   const request = { effect: 'declipper', values, channels, rate: 48000, start: 0, end: 3_000_000, runner };
-  const told: number[] = [];
-  await scanDiagnostic({ ...request, onProgress: (fraction) => told.push(fraction) });
-  expect(told).toEqual(told.toSorted((a, b) => a - b));
-  expect(told.at(-1)).toBe(1);
+  const reported: number[] = [];
+  await scanDiagnostic({ ...request, onProgress: (fraction) => reported.push(fraction) });
+  expect(reported).toEqual(reported.toSorted((a, b) => a - b));
+  expect(reported.at(-1)).toBe(1);
 
   const cancelling = new AbortController();
   const scan = scanDiagnostic({

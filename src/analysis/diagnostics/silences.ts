@@ -13,11 +13,11 @@ export function deleteSilences(
 ): { state: AudioState; removed: FrameSpan[] } {
   const length = stateLength(state);
   const silences = problems.map(({ start, end }): FrameSpan => [start, end]).sort(([a], [b]) => a - b);
-  const kept = cutSilences(silences, length, Math.round((keep * state.sampleRate) / 1000));
-  const removed = gapsBetween(kept, [0, length]);
+  const keptRanges = cutSilences(silences, length, Math.round((keep * state.sampleRate) / 1000));
+  const removed = gapsBetween(keptRanges, [0, length]);
   if (removed.length === 0) return { state, removed };
   const channels = state.channels.map(
-    (channel) => new SampleChannel(kept.flatMap(([from, to]) => channel.slice(from, to).pieces)),
+    (channel) => new SampleChannel(keptRanges.flatMap(([from, to]) => channel.slice(from, to).pieces)),
   );
   const markers = removed.reduceRight(
     (left, [from, to]) => adjustMarkersForDelete(left, from, to),

@@ -29,8 +29,8 @@ export class CurrentSpectrum {
     this.#app = app;
     this.#onChange = onChange;
     this.#settings = readFrequencySettings(app.prefs);
-    this.#tap = createTapClient(app, (heard) => {
-      this.#live.push(heard, this.#settings.fft, this.#settings.window);
+    this.#tap = createTapClient(app, (samples) => {
+      this.#live.push(samples, this.#settings.fft, this.#settings.window);
       onChange();
     });
     app.on('prefs', (key) => {

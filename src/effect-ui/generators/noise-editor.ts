@@ -47,7 +47,7 @@ function createSpectrumPlot(context: EffectDialogContext<NoiseValues>): HTMLElem
         ]);
         canvas.beginPath();
         canvas.moveTo(0, height);
-        for (const [across, down] of line) canvas.lineTo(across, down);
+        for (const [pointX, pointY] of line) canvas.lineTo(pointX, pointY);
         canvas.lineTo(width, height);
         canvas.fillStyle = readCssVar('--wave-dim');
         canvas.fill();

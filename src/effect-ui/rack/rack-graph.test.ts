@@ -37,8 +37,8 @@ test('the latency of an effect is compensated when dry and wet are mixed', () =>
   const { player, hear, start } = playFile((frame) => (frame === 20_000 ? 0.5 : 0));
   hear({ slots: [createRackSlot('denoise')], mix: 0.5 });
   start();
-  const heard = [...player.play(40_000)[0].entries()].filter(([, sample]) => Math.abs(sample) > 0.01);
-  expect(heard).toHaveLength(1);
+  const audible = [...player.play(40_000)[0].entries()].filter(([, sample]) => Math.abs(sample) > 0.01);
+  expect(audible).toHaveLength(1);
 });
 
 test('playing 5.1 through a rack sounds the same as applying it', async () => {
@@ -66,13 +66,13 @@ test('playing 5.1 through a rack sounds the same as applying it', async () => {
   };
   const throughRack = (graph: MixGraph, file: AudioDocument) => addRackToGraph(graph, rack, file);
   fileGraphHooks.add(throughRack);
-  const heard = play(channels);
+  const played = play(channels);
   fileGraphHooks.delete(throughRack);
 
   const range = makeRange(channels);
   await renderChain(range, { type: 'chain', chain: { fx: rackChain(rack, { channels: 6 }) }, tail: 0 });
   const applied = play(range.output());
-  for (const [side, samples] of heard.entries()) {
+  for (const [side, samples] of played.entries()) {
     const difference = samples.map((sample, i) => Math.abs(sample - applied[side][i]));
     expect(Math.max(...difference)).toBeLessThan(1e-6);
   }

@@ -60,10 +60,10 @@ test('applying a rack compensates its latency, and mixes its tail into the sound
   const file = openAudio(app, [click]);
   fill(file, ['denoise'], { mix: 0.5, output: -6 });
   await app.commands.run('fx.rackApply');
-  const heard = [...file.state.channels[0].toArray(0, 48_000)].flatMap((sample, frame) =>
+  const audible = [...file.state.channels[0].toArray(0, 48_000)].flatMap((sample, frame) =>
     Math.abs(sample) > 0.01 ? [frame] : [],
   );
-  expect(heard).toEqual([20_000]);
+  expect(audible).toEqual([20_000]);
 
   const tone = openAudio(app, [createChannel(48_000, (frame) => (frame < 10_000 ? 0.5 : 0.1))]);
   tone.setSelection(0, 10_000);

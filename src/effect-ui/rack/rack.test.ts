@@ -60,10 +60,10 @@ test('the tail of a rack is limited to a minute', () => {
 });
 
 test('with a mix below 1, a second track plays the dry signal', () => {
-  const tried = { key: 'preview:echo', kind: 1, params: [], enabled: true };
+  const previewed = { key: 'preview:echo', kind: 1, params: [], enabled: true };
   const graphWith = (rack: EffectsRack) => {
     const graph: MixGraph = {
-      tracks: [{ id: 'file', gain: 0.5, pan: 0, clips: [], fx: [tried] }],
+      tracks: [{ id: 'file', gain: 0.5, pan: 0, clips: [], fx: [previewed] }],
     };
     addRackToGraph(graph, rack, { sampleRate: 48000 });
     return graph.tracks.map(({ id, gain, fx }) => [id, gain, fx?.map(({ key }) => key)]);

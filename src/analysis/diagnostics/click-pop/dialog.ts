@@ -112,14 +112,14 @@ export function openClickPopDialog(
     graph.refresh();
   }
 
-  const unfollow = document.on('change', ({ kind }) => {
+  const unsubscribe = document.on('change', ({ kind }) => {
     if (kind === 'selection') fill.disabled = !removal.canFill;
   });
   refresh();
   if (autoScan) void removal.findClicks();
   return {
     closed: dialog.then(() => {
-      unfollow();
+      unsubscribe();
       removal.close();
     }),
     scan: () => removal.findClicks(),

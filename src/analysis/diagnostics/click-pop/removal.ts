@@ -41,7 +41,7 @@ export interface ClickScan {
 interface Change {
   readonly state: AudioState;
   /** The name of the undo step. */
-  readonly what: string;
+  readonly label: string;
 }
 
 /** The longest selection that is filled as a single click, in frames. */
@@ -159,9 +159,9 @@ export class ClickRemoval {
     if (!repaired) return;
     const { removed } = repaired;
     rememberValues(this.app.prefs, this.effect.def, this.effect.values);
-    const isLeft = ({ id }: DiagnosticProblem) => !removed.has(id);
-    this.scan = { ...scan, state: document.state, clicks: scan.clicks.filter(isLeft) };
-    this.list = list.filter(isLeft);
+    const isRemaining = ({ id }: DiagnosticProblem) => !removed.has(id);
+    this.scan = { ...scan, state: document.state, clicks: scan.clicks.filter(isRemaining) };
+    this.list = list.filter(isRemaining);
     this.chosen = new Set();
     const unticked = list.length - clicks.length;
     const outcome = describeRepair(removed.size, clicks.length - removed.size);
@@ -180,7 +180,7 @@ export class ClickRemoval {
     const selection = { start, end, channels, level: 0 };
     const isFilled = await this.#applyChange('Filling the selection...', async (state, part) => ({
       state: await fillGaps(state, [selection], part),
-      what: 'Fill Single Click',
+      label: 'Fill Single Click',
     }));
     if (!isFilled) return;
     const filled = `Filled ${pluralize(end - start, 'sample')}.${this.#spectralSelectionNote()}`;
@@ -244,16 +244,16 @@ export class ClickRemoval {
       level: excess(click),
       channels: click.channels.map((channel) => channels.indexOf(channel)),
     }));
-    const how = { effect: 'clickPop', values, search: eliminatorSearch(values), range } as const;
-    const repaired = await repairFoundClicks(part, chosen, how, job);
+    const parameters = { effect: 'clickPop', values, search: eliminatorSearch(values), range } as const;
+    const repaired = await repairFoundClicks(part, chosen, parameters, job);
     const removed = new Set([...repaired.removed].map(({ id }) => id));
-    if (removed.size === 0) return { state, what: '', removed };
+    if (removed.size === 0) return { state, label: '', removed };
     const repairedChannels = state.channels.map(
       (channel, c) => repaired.state.channels[channels.indexOf(c)] ?? channel,
     );
     return {
       state: { ...state, channels: repairedChannels },
-      what: `Repair ${pluralize(removed.size, 'click')}`,
+      label: `Repair ${pluralize(removed.size, 'click')}`,
       removed,
     };
   }
@@ -281,7 +281,7 @@ export class ClickRemoval {
       return null;
     }
     if (result.state === state) return result;
-    if (await document.apply(`${this.title}: ${result.what}`, result.state)) return result;
+    if (await document.apply(`${this.title}: ${result.label}`, result.state)) return result;
     job.setCaption('Nothing was changed.');
     return null;
   }
