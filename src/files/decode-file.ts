@@ -6,12 +6,12 @@ import { readBytes } from './formats/bytes';
 import { type ChunkFile, describeChunkFile, isChunkFile, readChunkFile } from './formats/chunk-file';
 import type { DecodeControls, DecodedAudio, FileFacts, OpenedAudio } from './formats/decoded-audio';
 import { undecodableFormat, videoExtensions } from './formats/file-types';
-import { findMovies } from './formats/movie';
+import { restoreIntegerSamples } from './formats/integer-samples';
+import { findMovies } from './formats/mp4-movie';
 import { findOggLinks } from './formats/ogg-links';
 import { decodePcm } from './formats/pcm-reader';
 import { fourCc } from './formats/text';
 import { findMpegInWav } from './formats/wav-reader';
-import { restoreWholeSteps } from './formats/whole-steps';
 
 /** Up to this size in bytes, decoding PCM in the page is faster than starting threads. */
 const maxUnthreadedBytes = 2 ** 20;
@@ -102,7 +102,7 @@ async function decodeAtOnce(
   }
   const { sampleRate, channels } = audio;
   if (!channels[0]?.length) throw new Error(emptyMessage(name));
-  if (lossless && facts.bitDepth <= 16) restoreWholeSteps(channels);
+  if (lossless && facts.bitDepth <= 16) restoreIntegerSamples(channels);
   return {
     ...facts,
     sampleRate,

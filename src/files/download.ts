@@ -1,7 +1,7 @@
 import { runWithProgress } from '../core/ui/progress';
 import { offerDownload } from '../host/offer-download';
 import { texts } from '../host/texts';
-import { noteDownload } from './export/drafts';
+import { noteDownload } from './export/temp-files';
 
 /**
  * Downloads a file. In the Android app this waits until the host has stored it, and rejects if that fails or the user

@@ -14,15 +14,15 @@ import {
   normalizeBatchExportSettings,
 } from './export/batch-settings';
 import { encodeAudio } from './export/encode-audio';
-import { cutPeaksNote, frontPairNote } from './export/export-defaults';
+import { clippingNote, droppedChannelsNote } from './export/export-defaults';
 import { stripAudioExtension } from './export/export-names';
 import type { ExportOptions } from './export/export-options';
 import { askRanges } from './export/range-dialog';
 import { rangeFileNames } from './export/range-names';
 import { runFileTask } from './file-task';
-import { dropRecordingCode } from './formats/tags';
+import { dropIsrc } from './formats/tags';
 import { writeZip } from './formats/zip';
-import { foreignPartsOf } from './opened-file';
+import { foreignMetadataOf } from './opened-file';
 import { requestPersistentStorage } from './persistent-storage';
 import { reportStoredFile } from './replaced-files';
 import { placeText } from './save';
@@ -68,8 +68,8 @@ export async function exportRangeMarkers(
     highestPeak(state.channels, range.start, Math.min(length, markerEnd(range))),
   );
   const lost = [
-    frontPairNote(document.channelCount, options),
-    cutPeaksNote(Math.max(...peaks), options),
+    droppedChannelsNote(document.channelCount, options),
+    clippingNote(Math.max(...peaks), options),
   ].filter(Boolean);
   if (lost.length > 0) app.notify(lost.join(' '));
   const count = pluralize(files.length, 'file');
@@ -104,7 +104,7 @@ async function writeRanges(
     const encode = async ({ name, range, number }: RangeFile, index: number) => {
       const end = Math.min(stateLength(state), markerEnd(range));
       const sound = { ...state, length: end - range.start, markers: [] };
-      const foreign = dropRecordingCode(await foreignPartsOf(document, sound, options.sampleRate));
+      const foreign = dropIsrc(await foreignMetadataOf(document, sound, options.sampleRate));
       // Players would show the title and track of the whole file for every range.
       const meta = { ...state.meta, title: range.name || `Range ${number}`, track: `${number}` };
       const source = { ...state, meta, markers: [], start: range.start, end, foreign };

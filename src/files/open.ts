@@ -212,8 +212,8 @@ const flawTexts: Readonly<Record<FileFlaw, string>> = {
   damaged: 'is damaged. What could not be read is silent.',
   incomplete: 'is incomplete: its end is missing.',
   'more tracks': 'has several sound tracks. One of them was opened.',
-  'longer than stated': 'holds more sound than its header tells. All of it was opened.',
-  'more behind': 'holds more than its header tells. File > Import > Raw Data may open the rest.',
+  'longer than declared': 'holds more sound than its header tells. All of it was opened.',
+  'trailing data': 'holds more than its header tells. File > Import > Raw Data may open the rest.',
 };
 
 /** The same problems in notices about several files. */
@@ -221,8 +221,8 @@ const groupFlawTexts: Readonly<Record<FileFlaw, string>> = {
   damaged: 'are damaged or incomplete. What could not be read is silent',
   incomplete: 'are damaged or incomplete. What could not be read is silent',
   'more tracks': 'have several sound tracks, of which one was opened',
-  'longer than stated': 'hold more sound than their headers tell. All of it was opened',
-  'more behind': 'hold more than their headers tell. File > Import > Raw Data may open the rest',
+  'longer than declared': 'hold more sound than their headers tell. All of it was opened',
+  'trailing data': 'hold more than their headers tell. File > Import > Raw Data may open the rest',
 };
 
 /** In milliseconds, before the progress dialog appears. It would only flash for a song. */

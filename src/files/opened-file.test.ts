@@ -2,11 +2,11 @@ import { expect, test } from 'vitest';
 import { AudioDocument } from '../audio/audio-document';
 import { SampleChannel } from '../audio/samples';
 import { ByteWriter } from './formats/bytes';
-import type { ForeignPart } from './formats/foreign-parts';
+import type { ForeignMetadata } from './formats/foreign-metadata';
 import { flacBlocks } from './formats/tags';
 import { utf8Bytes, utf8Text } from './formats/text';
 import { buildVorbisComment } from './formats/vorbis-comment';
-import { foreignPartsOf, rememberOpenedFile } from './opened-file';
+import { foreignMetadataOf, rememberOpenedFile } from './opened-file';
 
 const comments = [
   'CHAPTER001=00:00:00.500',
@@ -24,8 +24,8 @@ function block(type: number, body: Uint8Array, isLast = false) {
 }
 
 const flac = () => {
-  const foreign = comments.map((text): ForeignPart => {
-    return { place: 'vorbis-comment', id: '', body: utf8Bytes(text) };
+  const foreign = comments.map((text): ForeignMetadata => {
+    return { kind: 'vorbis-comment', id: '', body: utf8Bytes(text) };
   });
   return new Blob([
     'fLaC',
@@ -42,6 +42,6 @@ test.each([
   const channels = [SampleChannel.silence(44_100)];
   const document = new AudioDocument({ name: 'Song.flac', sampleRate: 44_100, channels });
   await rememberOpenedFile(document, flac());
-  const parts = await foreignPartsOf(document, { ...document.state, length }, fileRate);
+  const parts = await foreignMetadataOf(document, { ...document.state, length }, fileRate);
   expect(parts.map(({ body }) => utf8Text(body)).sort()).toEqual([...kept].sort());
 });

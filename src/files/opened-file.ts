@@ -4,15 +4,15 @@ import { rememberFileOptions } from './export/document-options';
 import { formatIdFromFileName, getExportFormat } from './export/export-formats';
 import { documentSampleType, normalizeExportOptions } from './export/export-options';
 import { resampleCartTimers } from './formats/broadcast-chunks';
-import { readForeignParts } from './formats/file-tags';
-import type { ForeignPart } from './formats/foreign-parts';
+import { readForeignMetadata } from './formats/file-tags';
+import type { ForeignMetadata } from './formats/foreign-metadata';
 import { readMp3Bitrate } from './formats/mp3-bitrate';
 import { resampleLoops } from './formats/sampler-chunk';
 import { readCloudFile } from './sdk';
 
 /** Parts of a document's file that are not in the document, and the audio properties at the time of opening. */
 interface OpenedFile {
-  readonly parts: Promise<readonly ForeignPart[]>;
+  readonly parts: Promise<readonly ForeignMetadata[]>;
   readonly length: number;
   readonly sampleRate: number;
   readonly markers: readonly Marker[];
@@ -23,26 +23,26 @@ const openedFiles = new WeakMap<AudioDocument, OpenedFile>();
 /** Remembers the file's bit rate, and metadata that this program doesn't use, so that Save can keep both. */
 export async function rememberOpenedFile(document: AudioDocument, file: Blob): Promise<void> {
   const { length, sampleRate, state } = document;
-  const parts = readForeignParts(file).catch(() => []);
+  const parts = readForeignMetadata(file).catch(() => []);
   openedFiles.set(document, { parts, length, sampleRate, markers: state.markers });
   await rememberBitrate(document, file, parts).catch(() => {});
 }
 
 /** Returns those unknown parts of the document's file that are still valid for a file with this audio at `fileRate`. */
-export async function foreignPartsOf(
+export async function foreignMetadataOf(
   document: AudioDocument,
   { length, sampleRate, markers }: Pick<OpenedFile, 'length' | 'sampleRate' | 'markers'>,
   fileRate: number,
-): Promise<readonly ForeignPart[]> {
+): Promise<readonly ForeignMetadata[]> {
   const opened = openedFiles.get(document);
   const sameDuration = opened && Math.abs(length - (opened.length * sampleRate) / opened.sampleRate) < 1;
   const sameFrames = sameDuration && opened.sampleRate === fileRate;
   const sameMarkers = sameFrames && opened.markers === markers;
-  return (await (opened?.parts ?? readStoredParts(document))).flatMap((part) => {
-    if (part.holdsFor === 'same markers') return sameMarkers ? [part] : [];
-    if (part.holdsFor === 'same duration') return sameDuration ? [part] : [];
-    if (part.holdsFor !== 'same length' || sameFrames) return [part];
-    const resample = part.place === 'cart-timers' ? resampleCartTimers : part.id === 'smpl' && resampleLoops;
+  return (await (opened?.parts ?? readStoredMetadata(document))).flatMap((part) => {
+    if (part.validFor === 'same markers') return sameMarkers ? [part] : [];
+    if (part.validFor === 'same duration') return sameDuration ? [part] : [];
+    if (part.validFor !== 'same length' || sameFrames) return [part];
+    const resample = part.kind === 'cart-timers' ? resampleCartTimers : part.id === 'smpl' && resampleLoops;
     return resample && sameDuration
       ? [{ ...part, body: resample(part.body, opened.sampleRate, fileRate) }]
       : [];
@@ -50,10 +50,10 @@ export async function foreignPartsOf(
 }
 
 /** For documents that were recovered after a crash. */
-async function readStoredParts({ source }: AudioDocument): Promise<readonly ForeignPart[]> {
+async function readStoredMetadata({ source }: AudioDocument): Promise<readonly ForeignMetadata[]> {
   if (!source.path) return [];
   return readCloudFile(source.path)
-    .then(readForeignParts)
+    .then(readForeignMetadata)
     .catch(() => []);
 }
 
@@ -85,7 +85,7 @@ async function rememberBitrate(
 }
 
 /** In kbit/s, without cover pictures: with them, each Save would select the next higher bit rate. */
-function audioBitrate({ duration }: AudioDocument, file: Blob, parts: readonly ForeignPart[]): number {
+function audioBitrate({ duration }: AudioDocument, file: Blob, parts: readonly ForeignMetadata[]): number {
   const soundBytes = parts.reduce((bytes, { body }) => bytes - body.length, file.size - headerBytes);
   return (soundBytes * 8) / duration / 1000 / containerOverhead;
 }

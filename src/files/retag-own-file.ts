@@ -2,7 +2,7 @@ import type { AudioDocument } from '../audio/audio-document';
 import { runInThread } from '../engine/threads/thread';
 import type { RetagProtocol } from './export/export-messages';
 import type { ExportOptions } from './export/export-options';
-import { foreignPartsOf } from './opened-file';
+import { foreignMetadataOf } from './opened-file';
 import { readCloudFile, storedVersion } from './sdk';
 
 /**
@@ -24,7 +24,7 @@ export async function retagOwnFile(
     file: await readCloudFile(source.path),
     format,
     meta: meta ? state.meta : {},
-    foreign: meta ? await foreignPartsOf(document, { ...state, length }, state.sampleRate) : [],
+    foreign: meta ? await foreignMetadataOf(document, { ...state, length }, state.sampleRate) : [],
   };
   const { startRetagWorker } = await import('./export/export-threads');
   return runInThread<RetagProtocol>(startRetagWorker, request);

@@ -39,7 +39,7 @@ export function warnOfUnsupportedFields(
   const written = getExportFormat(format)!;
   const record = cleanMetadata(document.state.meta);
   const labels = metadataFields
-    .filter(({ id }) => meta && record[id] && written.missingFields?.includes(id))
+    .filter(({ id }) => meta && record[id] && written.unsupportedFields?.includes(id))
     .map(({ label }) => label);
   const message = `${formatName(written)} files have no place for ${labels.join(', ')}.`;
   if (labels.length === 0 || lastFieldWarnings.get(document) === message) return;

@@ -11,7 +11,7 @@ import { AudioEngine } from '../engine/engine';
 import { installLocalSdk } from '../host/local-sdk';
 import { encodeAudio } from './export/encode-audio';
 import { defaultExportOptions } from './export/export-options';
-import { readFileTags, readForeignParts } from './formats/file-tags';
+import { readFileTags, readForeignMetadata } from './formats/file-tags';
 import { readMp3Bitrate } from './formats/mp3-bitrate';
 import { utf8Bytes } from './formats/text';
 import { readWav } from './formats/wav-reader';
@@ -262,7 +262,7 @@ test('warns before markers are lost in a format that does not store them', async
 test('keeps the bit rate of an Opus file that is opened and saved repeatedly', async () => {
   const options = defaultExportOptions({ sampleRate: 48000, channels: 1 }, 'opus');
   const picture = {
-    place: 'vorbis-comment',
+    kind: 'vorbis-comment',
     id: '',
     body: utf8Bytes(`PICTURE=${'A'.repeat(20000)}`),
   } as const;
@@ -277,7 +277,7 @@ test('keeps the bit rate of an Opus file that is opened and saved repeatedly', a
 
 test('Save keeps the bit rate and the cover picture of an MP3 file', async () => {
   const path = `${folder}/Song.mp3`;
-  const picture = { place: 'id3v2.3', id: 'APIC', body: new Uint8Array([0, 1, 2, 3]) } as const;
+  const picture = { kind: 'id3v2.3', id: 'APIC', body: new Uint8Array([0, 1, 2, 3]) } as const;
   const options = defaultExportOptions({ sampleRate: 44100, channels: 2 }, 'mp3');
   const channels = [0, 1].map(() => SampleChannel.silence(44100));
   const song = await encodeAudio(
@@ -288,7 +288,7 @@ test('Save keeps the bit rate and the cover picture of an MP3 file', async () =>
   fill(document, 2);
   expect(await saveDocument(app, document)).toBe(true);
   const saved = await globalThis.ombrix!.fs.read(path);
-  expect([await readMp3Bitrate(saved), await readForeignParts(saved)]).toEqual([320, [picture]]);
+  expect([await readMp3Bitrate(saved), await readForeignMetadata(saved)]).toEqual([320, [picture]]);
 
   // Encoding it again for a change of tags would lose quality.
   const item = await globalThis.ombrix!.fs.write(path, new Blob([saved, 'Lyrics']));
@@ -313,7 +313,7 @@ test('warns once about metadata that the format does not support', async () => {
     fill(document, value);
     await saveDocument(app, document);
   }
-  expect(notices).toEqual(['Wave PCM files have no place for Composer, Key.']);
+  expect(notices).toEqual(['Wave PCM files have no kind for Composer, Key.']);
 });
 
 test('offers the edited copy of an imported file as a download once', async () => {

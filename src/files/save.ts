@@ -13,15 +13,15 @@ import type { CloudItem } from '../host/sdk';
 import { texts } from '../host/texts';
 import { downloadBlob } from './download';
 import { documentExportOptions, rememberFileOptions } from './export/document-options';
-import { dropDraft } from './export/drafts';
 import { encodeAudio } from './export/encode-audio';
-import { cutPeaksNote, type ExportMode } from './export/export-defaults';
+import { clippingNote, type ExportMode } from './export/export-defaults';
 import { formatIdFromFileName, getExportFormat } from './export/export-formats';
 import { type ExportOptions, normalizeExportOptions } from './export/export-options';
+import { releaseTempFile } from './export/temp-files';
 import { writableFormats } from './export/writable-formats';
 import { runFileTask } from './file-task';
 import { videoExtensions } from './formats/file-types';
-import { foreignPartsOf } from './opened-file';
+import { foreignMetadataOf } from './opened-file';
 import { requestPersistentStorage } from './persistent-storage';
 import { retryWithFreedQuota } from './quota-error';
 import { addRecentFile } from './recent';
@@ -94,7 +94,7 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   const { stored } = delivery;
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
-  const cut = retagged ? '' : cutPeaksNote(highestPeak(state.channels, 0, stateLength(state)), options);
+  const cut = retagged ? '' : clippingNote(highestPeak(state.channels, 0, stateLength(state)), options);
   app.setStatus(`${stored ? 'Saved' : 'Downloaded'} ${name}${cut && `. ${cut}`}`);
   warnOfUnsupportedFields(app, document, options);
   if (stored) {
@@ -177,7 +177,7 @@ async function encode(
   range: FrameRange = { start: 0, end: stateLength(state) },
 ): Promise<Blob | null> {
   const sound = { ...state, length: range.end - range.start };
-  const foreign = await foreignPartsOf(document, sound, options.sampleRate);
+  const foreign = await foreignMetadataOf(document, sound, options.sampleRate);
   return runFileTask(
     title,
     (onProgress, signal) => encodeAudio({ ...state, ...range, foreign }, options, { onProgress, signal }),
@@ -231,7 +231,7 @@ async function store(
     // Another tab has written the file at the same time.
     if (isWriteConflict(error)) return store(app, title, path, fileName, data, confirm);
     if (!isCancellation(error) && (await offerDownloadInstead(fileName, error))) return null;
-    dropDraft(data);
+    releaseTempFile(data);
     throw error;
   }
 }

@@ -1,6 +1,6 @@
 import { nullIfCancelled } from '../core/command';
 import type { CloudItem, CloudUser, OmbrixSdk, PickedItem, StagedData, WriteOptions } from '../host/sdk';
-import { dropDraft } from './export/drafts';
+import { releaseTempFile } from './export/temp-files';
 import { toQuotaError } from './quota-error';
 
 /** The program's own folder inside the user's home folder. */
@@ -118,7 +118,7 @@ export async function writeCloudFile(
   try {
     const writing = { overwrite: true, createMissingParents: true, ...options };
     const item = await ombrixSdk()!.fs.write(path, data, writing);
-    dropDraft(data);
+    releaseTempFile(data);
     return item;
   } catch (error) {
     throw toQuotaError(error as Error, data.size);
@@ -137,13 +137,13 @@ export async function stageCloudData(data: Blob): Promise<FileData> {
   } catch (error) {
     throw toQuotaError(error as Error, data.size);
   } finally {
-    dropDraft(data);
+    releaseTempFile(data);
   }
 }
 
 /** Frees data that is no longer to be written. */
 export function discardData(data: FileData): void {
-  if (data instanceof Blob) dropDraft(data);
+  if (data instanceof Blob) releaseTempFile(data);
   else data.discard().catch(() => {});
 }
 
@@ -162,7 +162,7 @@ export async function writeCloudFiles(
   }
   try {
     const items = await writeAll(files);
-    for (const { data } of files) if (data instanceof Blob) dropDraft(data);
+    for (const { data } of files) if (data instanceof Blob) releaseTempFile(data);
     return items;
   } catch (error) {
     const bytes = files.reduce((sum, { data }) => sum + data.size, 0);

@@ -6,7 +6,7 @@ import { createMarker, markersInRange } from '../core/documents/markers';
 import { conflictError } from '../core/documents/timeline-document';
 import { stripExtension } from '../core/file-names';
 import { runWithProgress } from '../core/ui/progress';
-import { type Surroundings, surroundingsOf } from '../files/export/converted-span';
+import { type ResampleMargins, resampleMargins } from '../files/export/resample-span';
 import type { SessionDocument } from '../session/document';
 import { addClips, replaceClips } from '../session/edits/clips';
 import { addTrack, updateTrack } from '../session/edits/tracks';
@@ -31,7 +31,7 @@ interface Rendered {
   readonly end: number;
 }
 
-const nothingAround: Surroundings = { before: 0, behind: 0 };
+const nothingAround: ResampleMargins = { before: 0, after: 0 };
 
 /** Null when the user cancels. */
 async function render(
@@ -39,7 +39,7 @@ async function render(
   session: SessionDocument,
   label: string,
   part: SessionRender,
-  { before, behind }: Surroundings = nothingAround,
+  { before, after }: ResampleMargins = nothingAround,
 ): Promise<Rendered | null> {
   const { clips, audible, offline } = clipsToRender(app, session, part);
   if (clips.length > 0 && audible.length === 0) {
@@ -53,7 +53,7 @@ async function render(
       // Clips may still get longer or shorter with an edit of their file.
       await session.whenSettled();
       const span = spanOf(session, part);
-      const wide = { start: span.start - before, end: span.end + behind };
+      const wide = { start: span.start - before, end: span.end + after };
       const channels = await renderSession(app, session, { ...part, ...wide, label, signal, onProgress });
       return { channels, ...span };
     }),
@@ -71,7 +71,7 @@ export async function mixdown(
   app: App,
   session: SessionDocument,
   part: SessionPart,
-  around: Surroundings = nothingAround,
+  around: ResampleMargins = nothingAround,
 ): Promise<AudioDocument | null> {
   const { state, name } = session;
   const rendered = await render(app, session, 'Mixing down', part, around);
@@ -103,7 +103,7 @@ export async function mixdown(
 export async function exportMixdown(app: App, session: SessionDocument, part: SessionPart): Promise<void> {
   const { start, end } = part;
   const isPart = start !== undefined && end !== undefined;
-  const around = isPart ? surroundingsOf(start, session.sampleRate) : nothingAround;
+  const around = isPart ? resampleMargins(start, session.sampleRate) : nothingAround;
   const document = await mixdown(app, session, part, around);
   const range = isPart ? { start: around.before, end: around.before + end - start } : undefined;
   if (document) await app.files!.saveDocument(document, { copy: true, range });

@@ -9,11 +9,11 @@ import { createYielder } from '../../core/yielder';
 import type { Favorite } from '../../effect-ui/favorites/favorite';
 import { type BatchExportSettings, buildEncodeOptions } from '../../files/export/batch-settings';
 import { encodeAudio } from '../../files/export/encode-audio';
-import { cutPeaksNote, frontPairNote } from '../../files/export/export-defaults';
+import { clippingNote, droppedChannelsNote } from '../../files/export/export-defaults';
 import { formatName, getExportFormat } from '../../files/export/export-formats';
 import type { ExportOptions } from '../../files/export/export-options';
 import { openAudioFile } from '../../files/open';
-import { foreignPartsOf } from '../../files/opened-file';
+import { foreignMetadataOf } from '../../files/opened-file';
 import { readCloudFile } from '../../files/sdk';
 import type { BatchItem, BatchSource } from './items';
 import type { BatchControls, BatchResult } from './run-batch';
@@ -79,11 +79,11 @@ export async function encodeState(
   const { sampleRate, markers, channels } = state;
   const options = buildEncodeOptions(settings, { sampleRate, channels: channels.length });
   const length = stateLength(state);
-  const foreign = await foreignPartsOf(doc, { length, sampleRate, markers }, options.sampleRate);
+  const foreign = await foreignMetadataOf(doc, { length, sampleRate, markers }, options.sampleRate);
   const data = await encodeAudio({ ...state, foreign }, options, controls);
   const notes = [
     describeLostChannels(settings, sourceChannelCount, options),
-    cutPeaksNote(await findPeak(state), options),
+    clippingNote(await findPeak(state), options),
   ];
   return { data, lossNote: notes.filter(Boolean).join(' ') };
 }
@@ -93,7 +93,7 @@ function describeLostChannels(
   sourceChannelCount: number,
   options: ExportOptions,
 ): string | false {
-  if (settings.channels !== 'source') return frontPairNote(sourceChannelCount, options);
+  if (settings.channels !== 'source') return droppedChannelsNote(sourceChannelCount, options);
   const name = formatName(getExportFormat(options.format)!);
   const lost = `${name} stores only ${options.channels} of the ${sourceChannelCount} channels.`;
   return options.channels !== sourceChannelCount && lost;

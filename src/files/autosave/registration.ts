@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import { getTabId } from '../../core/live-tabs';
-import { removeOldDrafts } from '../export/drafts';
+import { deleteOldTempFiles } from '../export/temp-files';
 import { canWriteOriginFiles } from '../origin/origin-files';
 import { Autosave } from './autosave';
 import { withRecoveryLock } from './recovery-claims';
@@ -47,7 +47,7 @@ export async function offerRecovery(app: App): Promise<void> {
     await app.multitrack?.offerBackups();
   });
   await firstOffer;
-  await removeOldDrafts().catch(() => {});
+  await deleteOldTempFiles().catch(() => {});
 }
 
 /** Returns false if there is nothing to recover. Skips copies in `others`, which are recovered with their sessions. */

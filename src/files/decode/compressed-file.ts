@@ -1,12 +1,12 @@
 import { EncodedPacketSink, type InputAudioTrack } from 'mediabunny';
 import { fileExtension } from '../../core/file-names';
 import { readBytes, readWindows } from '../formats/bytes';
+import { containsNoAudio, type DeclaredDuration, readDeclaredDuration } from '../formats/declared-duration';
 import { readFileTags } from '../formats/file-tags';
 import { isFlacFile, readFlacInfo } from '../formats/flac-info';
 import { type ProbedAudio, probeAudioFile } from '../formats/header-probe';
-import { unwrapOggFlac } from '../formats/ogg-parts';
+import { unwrapOggFlac } from '../formats/ogg-damage';
 import { opusPreSkip, opusRate } from '../formats/opus-head';
-import { holdsNoSound, readStatedLength, type StatedLength } from '../formats/sound-end';
 import { fourCc } from '../formats/text';
 import type { SoundFacts, TimedPiece, UndecodedFile } from './file-messages';
 import { openFlacStream, readFlacPieces } from './flac-stream';
@@ -53,7 +53,7 @@ export async function readCompressedFile(
   }
   const { track, config, others } = await chooseTrack(whole, reading);
   const { lossless, ...kind } = describeSamples(config);
-  if (track && config && (await holdsNoSound(whole, track))) {
+  if (track && config && (await containsNoAudio(whole, track))) {
     const { sampleRate, numberOfChannels: channels } = config;
     const sound = { start: 0, length: {}, isCutOff: false, empty: { sampleRate, channels } };
     return { format, meta: await readFileTags(whole), ...kind, ...sound };
@@ -166,7 +166,7 @@ async function readTrackPieces(
       fraction: reading.end / file.size,
     });
   }
-  const length = last && (await readStatedLength(file, track, last).catch((): StatedLength => ({})));
+  const length = last && (await readDeclaredDuration(file, track, last).catch((): DeclaredDuration => ({})));
   return { start: resumedAt ?? (await findStart(track, config)), length: length ?? {}, ...reading.flaws };
 }
 

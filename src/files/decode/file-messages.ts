@@ -1,5 +1,5 @@
+import type { DeclaredDuration } from '../formats/declared-duration';
 import type { FileFacts } from '../formats/decoded-audio';
-import type { StatedLength } from '../formats/sound-end';
 import type { FilePiece } from './piece-messages';
 
 /** A piece of a compressed file on its way to a decoder, and how it follows the one before. Times are in seconds. */
@@ -19,7 +19,7 @@ export interface TimedPiece {
 export interface SoundFacts extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta' | 'format'> {
   /** Where the first piece belongs; below 0 for what an encoder puts before the sound. */
   readonly start: number;
-  readonly length: StatedLength;
+  readonly length: DeclaredDuration;
   /** Whether more follows that could not be read. */
   readonly isCutOff: boolean;
   /** Whether something was seen to be damaged or missing before that. */

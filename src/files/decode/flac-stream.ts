@@ -83,5 +83,5 @@ export async function readFlacPieces(
   }
   const firstFrame = await readBytes(file, soundStart, soundStart + longestHeader);
   const position = readFlacPosition(firstFrame, blockFrames) ?? 0;
-  return { start: -position / sampleRate, length: { whole: seconds }, isCutOff: false };
+  return { start: -position / sampleRate, length: { total: seconds }, isCutOff: false };
 }

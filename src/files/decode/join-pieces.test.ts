@@ -93,7 +93,7 @@ test.each<[string, ReturnType<typeof describe>, unknown[], string?]>([
       [2, 50],
     ],
   ],
-  ['are fewer than it states', describe([one], { length: { whole: 3 } }), [[1, 100]], 'incomplete'],
+  ['are fewer than it states', describe([one], { length: { total: 3 } }), [[1, 100]], 'incomplete'],
   [
     'tell their places in a stream that began earlier',
     describe(

@@ -55,8 +55,8 @@ export function joinPieces(
   }
   // Also what could not be decoded at the end has its place.
   sound.fillUpTo(at + Math.round(silence * sampleRate));
-  const { whole = 0, end, padding = 0 } = length;
-  const isIncomplete = isCutOff || sound.frames < (whole - shortestLoss) * sampleRate;
+  const { total = 0, end, padding = 0 } = length;
+  const isIncomplete = isCutOff || sound.frames < (total - shortestLoss) * sampleRate;
   const stated =
     end === undefined ? sound.frames - Math.round(padding * sampleRate) : Math.round(end * sampleRate);
   return {

@@ -55,7 +55,7 @@ class DamageFilter {
     // Of another layer, whose packets have no such info.
     if (!frame) return packet;
     const info = readSideInfo(packet, frame);
-    this.isSilenced = !info || info.reach > this.#soundRoom;
+    this.isSilenced = !info || info.mainDataBegin > this.#soundRoom;
     this.#soundRoom = info ? this.#soundRoom + packet.length - info.end : 0;
     if (!this.isSilenced) return packet;
     // What it holds for the packets that follow stays.

@@ -1,6 +1,6 @@
 import { joinBytes } from '../formats/bytes';
 import { continuedPacket, lastPage } from '../formats/ogg-page';
-import { type PlacedPage, readOggPages } from '../formats/ogg-pages';
+import { type ParsedPage, readOggPages } from '../formats/ogg-pages';
 import { opusPacketFrames, opusRate } from '../formats/opus-head';
 import { latin1Text } from '../formats/text';
 import type { PacketBatch, ReadingWatcher } from './packet-run';
@@ -23,7 +23,7 @@ export async function* readOpusPackets(
   let at: number | null = null;
   let isResumed = false;
   for await (const page of readOggPages(file, watcher)) {
-    if (page.isBehindGap) {
+    if (page.followsGap) {
       joiner.reset();
       isResumed = true;
       at = null;
@@ -50,7 +50,7 @@ function isOpusHeader(packet: Uint8Array): boolean {
 }
 
 /** Where the first packet that ends on a page begins. The last page may state less, where the sound ends within it. */
-function startOf({ flags, granule }: PlacedPage, lengths: readonly number[]): number {
+function startOf({ flags, granule }: ParsedPage, lengths: readonly number[]): number {
   const start = granule - lengths.reduce((sum, length) => sum + length, 0);
   return flags & lastPage ? Math.max(0, start) : start;
 }
@@ -61,7 +61,7 @@ class PacketJoiner {
   #parts: Uint8Array[] = [];
 
   /** Those that end on the next page. One whose beginning is lost is left out. */
-  take({ flags, lacing, body }: PlacedPage): Uint8Array[] {
+  take({ flags, lacing, body }: ParsedPage): Uint8Array[] {
     const packets: Uint8Array[] = [];
     if (!(flags & continuedPacket)) this.reset();
     let isWhole = !(flags & continuedPacket) || this.#parts.length > 0;

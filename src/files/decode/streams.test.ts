@@ -106,7 +106,7 @@ test('an Ogg file tells that pages are missing, and that one is cut off', async 
   const read = async (...parts: Uint8Array<ArrayBuffer>[]) => {
     breaks.length = 0;
     const gaps: boolean[] = [];
-    for await (const { isBehindGap } of readOggPages(new Blob(parts), watcher)) gaps.push(isBehindGap);
+    for await (const { followsGap } of readOggPages(new Blob(parts), watcher)) gaps.push(followsGap);
     return [...gaps, ...breaks];
   };
   expect(await read(page(0), page(1), latin1Bytes('TAG of 1996'))).toEqual([false, false]);

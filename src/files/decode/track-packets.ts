@@ -14,7 +14,7 @@ import {
   WEBM,
 } from 'mediabunny';
 import { padDamage } from '../formats/matroska-damage';
-import { findOggParts } from '../formats/ogg-parts';
+import { splitAtDamage } from '../formats/ogg-damage';
 import { opusPreSkip } from '../formats/opus-head';
 import { openMpegStream, readMpegPackets } from './mpeg-stream';
 import { readOpusPackets } from './opus-stream';
@@ -49,7 +49,7 @@ export async function* readPackets(
   } else if (format === OGG && config?.codec === 'opus') {
     yield* readOpusPackets(file, opusPreSkip(config.description as Uint8Array), watcher);
   } else if (format === OGG) {
-    for (const [i, sound] of (await findOggParts(file, watcher)).entries()) {
+    for (const [i, sound] of (await splitAtDamage(file, watcher)).entries()) {
       const part = await openTrack(sound, watcher);
       if (part) yield* readTrack(part, watcher, i > 0);
     }

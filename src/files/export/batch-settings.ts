@@ -4,7 +4,7 @@ import { isRecord } from '../../core/setting-validators';
 import type { ExportFormatId, FormatSettings } from './export-formats';
 import { type ExportOptions, normalizeExportOptions, type SampleType } from './export-options';
 
-/** How many files at once are written. "source" leaves each as it is. */
+/** The export settings for batches of files. "source" keeps the property of each file. */
 export interface BatchExportSettings {
   readonly format: ExportFormatId;
   readonly sampleRate: number | 'source';
@@ -12,15 +12,15 @@ export interface BatchExportSettings {
   readonly bitDepth: number;
   readonly dither: Dither;
   readonly settings: FormatSettings;
-  /** Stand before and after each file's name. */
+  /** Added before and after each file name. */
   readonly prefix: string;
   readonly suffix: string;
   readonly location: 'ombrix' | 'download';
-  /** A folder of the storage; null for the program's own. */
+  /** A folder in the storage. Null: the program's own folder. */
   readonly dir: string | null;
-  /** What happens where the folder has a file of that name. */
+  /** What to do if the folder contains a file with the same name. */
   readonly collision: 'rename' | 'overwrite';
-  /** The id of the favorite that Batch Process applies; empty for none. */
+  /** The id of the favorite that Batch Process applies. Empty: none. */
   readonly favorite: string;
 }
 
@@ -40,7 +40,7 @@ export const batchExportDefaults: BatchExportSettings = {
 };
 
 /**
- * The stored settings over the defaults. What no file can have counts as not set; `buildEncodeOptions` fits the rest to the
+ * Merges stored settings with the defaults, and drops invalid values. `buildEncodeOptions` then adapts them to the
  * format.
  */
 export function normalizeBatchExportSettings(stored: unknown): BatchExportSettings {
@@ -59,7 +59,7 @@ export function normalizeBatchExportSettings(stored: unknown): BatchExportSettin
   };
 }
 
-/** The settings for one piece of audio. */
+/** Returns the export options for one file of a batch. */
 export function buildEncodeOptions(
   { sampleRate, channels, bitDepth, dither, settings, format }: BatchExportSettings,
   source: SampleType,

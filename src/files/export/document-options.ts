@@ -3,7 +3,7 @@ import { isRecord } from '../../core/setting-validators';
 import type { ExportFormatId } from './export-formats';
 import { documentSampleType, type ExportOptions, type SampleType } from './export-options';
 
-/** How a document's own file was written, and what the document was like then. */
+/** The options with which a document's own file was written, and the sample type of the document at that time. */
 interface FileOptions extends ExportOptions {
   readonly madeFrom?: Required<SampleType>;
 }
@@ -13,7 +13,7 @@ export function rememberFileOptions(document: AudioDocument, options: ExportOpti
   document.info.exportOptions = remembered;
 }
 
-/** The options of the document's file, where it has that format. */
+/** Returns the options of the document's own file if it has this format. */
 export function fileOptions({ info }: AudioDocument, format: ExportFormatId): FileOptions | null {
   const { exportOptions } = info;
   return isRecord(exportOptions) && exportOptions.format === format
@@ -22,8 +22,8 @@ export function fileOptions({ info }: AudioDocument, format: ExportFormatId): Fi
 }
 
 /**
- * What Save asks for: the file as it was written last, but with the rate, channels and bit depth to which the
- * document has been converted since. The format may not be able to hold all of it.
+ * Returns the options for Save: those of the last save, but with the sample rate, channels and bit depth to which the
+ * document has been converted since. The format may not support them.
  */
 export function documentExportOptions(
   document: AudioDocument,

@@ -23,7 +23,7 @@ let threads: { ended: number };
 
 beforeEach(() => {
   log = [];
-  // Threads of an earlier test may come to their end during this one.
+  // Threads of an earlier test may end during this one.
   const own = { ended: 0 };
   threads = own;
   vi.stubGlobal(
@@ -55,7 +55,7 @@ function threeMinutes(): { sampleRate: number; channels: SampleChannel[] } {
   return { sampleRate: 48000, channels: [channel, channel] };
 }
 
-test('a long export fetches little at a time, reports now and then, and holds every sample', async () => {
+test('a long export reads small blocks, throttles its progress, and contains every sample', async () => {
   const source = { ...threeMinutes(), start: 1000 };
   const wanted = defaultExportOptions({ sampleRate: 48000, channels: 2, bitDepth: 32 });
   const shown: number[] = [];
@@ -80,7 +80,7 @@ test('a long export fetches little at a time, reports now and then, and holds ev
   expect(tail).toEqual(source.channels[1].toArray(3 * minute - 5000));
 });
 
-test('a file that many threads pack side by side is the one that a single thread makes', async () => {
+test('encoding in many threads gives the same file as in one', async () => {
   const source = threeMinutes();
   const options = defaultExportOptions({ sampleRate: 48000, channels: 2, bitDepth: 16 }, 'flac');
   const job = { options, sourceRate: 48000, frames: 3 * minute, markers: [], meta: {} };
@@ -95,7 +95,7 @@ test('a file that many threads pack side by side is the one that a single thread
   expect(together.findIndex((byte, i) => byte !== single[i])).toBe(-1);
 });
 
-test('parts of a concert, exported at another rate, go on from each other like the whole', async () => {
+test('consecutive ranges that are resampled separately join without a seam', async () => {
   const samples = Float32Array.from({ length: 400_000 }, (_, i) => 0.5 * Math.cos(i * 0.01));
   const source = { sampleRate: 96000, channels: [SampleChannel.fromSamples(samples)] };
   const options = defaultExportOptions({ sampleRate: 44100, channels: 1, bitDepth: 32 });
@@ -110,12 +110,12 @@ test('parts of a concert, exported at another rate, go on from each other like t
   expect(joined.findIndex((sample, i) => Math.abs(sample - whole[i]) > 1e-6)).toBe(-1);
 });
 
-test('a file that is saved without any sound opens again', async () => {
+test('reopens a file that was saved without audio', async () => {
   const source = { sampleRate: 48000, channels: [SampleChannel.empty(), SampleChannel.empty()] };
   const files: Blob[] = [];
   for (const format of ['wav', 'aiff', 'flac', 'mp3', 'opus'] as const)
     files.push(await encodeAudio(source, defaultExportOptions({ sampleRate: 48000, channels: 2 }, format)));
-  // Some browsers have no encoder for its sound.
+  // Some browsers have no encoder for this format.
   const m4a = new Mp4AudioFile({ sampleRate: 48000, channels: 2, frames: 0, priming: 2112 });
   for (const file of [...files, new Blob(await m4a.finish())]) {
     const { sampleRate, channels } = await decodeFile(file);
@@ -125,7 +125,7 @@ test('a file that is saved without any sound opens again', async () => {
   await expect(decodeFile(flac.slice(0, flac.size - 1))).rejects.toThrow('It may be damaged');
 });
 
-test('a cancelled export ends its worker at once', async () => {
+test('a cancelled export terminates its worker immediately', async () => {
   const cancelling = new AbortController();
   const wanted = defaultExportOptions({ sampleRate: 48000, channels: 2 }, 'mp3');
   const encoding = encodeAudio(threeMinutes(), wanted, {
@@ -140,7 +140,7 @@ test('a cancelled export ends its worker at once', async () => {
   expect(threads.ended).toBe(1);
 });
 
-test('markers move with the part that is exported, and one at the end of the audio stays', async () => {
+test('markers are relative to the exported range, including one at the end of the audio', async () => {
   const marker = (start: number, duration = 0) => ({
     ...{ start, duration, name: String(start), type: 'cue' as const, description: '' },
   });
@@ -164,7 +164,7 @@ test('markers move with the part that is exported, and one at the end of the aud
   ]);
 });
 
-test('audio that cannot be read ends the export with the reason', async () => {
+test('rejects with the reason if audio cannot be read', async () => {
   const read = () => {
     throw new Error('Array buffer allocation failed');
   };
@@ -174,7 +174,7 @@ test('audio that cannot be read ends the export with the reason', async () => {
   expect(threads.ended).toBe(1);
 });
 
-test('a file that the browser has lost for want of room is no success', async () => {
+test('rejects if the browser has dropped the file for lack of space', async () => {
   const unreadable = vi
     .spyOn(Blob.prototype, 'arrayBuffer')
     .mockRejectedValue(new DOMException('', 'NotReadableError'));

@@ -6,15 +6,15 @@ import { getResamplerSettings } from '../../engine/resampler-settings';
 import { runInThread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { MarkerData } from '../formats/decoded-audio';
-import type { ForeignPart } from '../formats/foreign-parts';
-import { arraysOf } from '../formats/sound-piece';
+import { arraysToTransfer } from '../formats/encoding-queue';
+import type { ForeignMetadata } from '../formats/foreign-metadata';
 import { QuotaError } from '../quota-error';
-import { convertedSpan } from './converted-span';
-import { claimDraft, keepDraft, removeDraft } from './drafts';
 import type { ExportJob, ExportProtocol } from './export-messages';
 import { type ExportOptions, normalizeExportOptions } from './export-options';
+import { resampleSpan } from './resample-span';
+import { deleteTempFile, reserveTempFile, retainTempFile } from './temp-files';
 
-/** Audio to encode, and the part of it that is wanted: all of it unless told otherwise. */
+/** Audio to encode. By default, all of it. */
 export interface ExportSource {
   readonly channels: readonly Pick<SampleChannel, 'length' | 'read'>[];
   readonly sampleRate: number;
@@ -22,8 +22,8 @@ export interface ExportSource {
   readonly end?: number;
   readonly markers?: readonly MarkerData[];
   readonly meta?: MetadataRecord;
-  /** Parts of the file that the audio came from. */
-  readonly foreign?: readonly ForeignPart[];
+  /** Unknown metadata of the file that the audio comes from. */
+  readonly foreign?: readonly ForeignMetadata[];
 }
 
 export interface EncodeControls {
@@ -32,12 +32,12 @@ export interface EncodeControls {
   signal?: AbortSignal;
 }
 
-/** How long a thread that was ended may still hold its draft. */
+/** The time that a terminated thread may still lock its temporary file. */
 const threadEndMs = 1000;
 
 /**
- * Encodes audio as a file, in a worker of its own that fetches the samples as it goes. A long one lies on the disk, and not
- * in the memory, until it is stored. Aborting ends the worker at once and rejects with a cancellation.
+ * Encodes audio in a worker, which requests the samples in blocks. A long file is written to a temporary file instead
+ * of memory. Aborting terminates the worker and rejects with a cancellation.
  */
 export async function encodeAudio(
   source: ExportSource,
@@ -47,27 +47,27 @@ export async function encodeAudio(
   const { channels, sampleRate: sourceRate, meta = {}, foreign, start = 0 } = source;
   const { options } = normalizeExportOptions(wanted.format, wanted);
   const end = Math.max(start, source.end ?? channels[0].length);
-  const taken =
+  const trim =
     options.sampleRate === sourceRate
       ? undefined
-      : convertedSpan([start, end], channels[0].length, sourceRate, options.sampleRate);
-  const read = taken ?? { start, end };
+      : resampleSpan([start, end], channels[0].length, sourceRate, options.sampleRate);
+  const read = trim ?? { start, end };
   const frames = read.end - read.start;
-  // No format takes more than the samples as they are.
-  const draft = await claimDraft(frames * options.channels * Float32Array.BYTES_PER_ELEMENT);
+  // No format is larger than 32-bit floats.
+  const tempFile = await reserveTempFile(frames * options.channels * Float32Array.BYTES_PER_ELEMENT);
   const job: ExportJob = {
     options,
     sourceRate,
     frames,
-    taken,
+    trim,
     markers: rescaleMarkers(source, options.sampleRate),
     meta: moveTimeReference(meta, sourceRate, options.sampleRate, start),
     foreign,
     resampler: getResamplerSettings(),
-    draft,
+    tempFile,
   };
   const module = await compileDspModule().catch(() => null);
-  const supply = ({ at, n, used }: Extract<ExportProtocol['part'], { type: 'need' }>) => {
+  const readBlock = ({ at, n, used }: Extract<ExportProtocol['part'], { type: 'need' }>) => {
     const block = channels.map((channel, index) => {
       const samples = used[index] ?? new Float32Array(n);
       channel.read(read.start + at, samples, 0, n);
@@ -75,11 +75,11 @@ export async function encodeAudio(
     });
     return transfer(block, block);
   };
-  const { packers, startExportWorker } = await import('./export-threads');
-  const pack = async ({ piece }: Extract<ExportProtocol['part'], { type: 'pack' }>) => {
-    const request = transfer({ module, piece }, arraysOf(piece));
-    const packed = await packers.run(request, { signal, failure: 'Export failed.' });
-    return transfer(packed, arraysOf(packed));
+  const { encoderThreads, startExportWorker } = await import('./export-threads');
+  const encode = async ({ piece }: Extract<ExportProtocol['part'], { type: 'encode' }>) => {
+    const request = transfer({ module, piece }, arraysToTransfer(piece));
+    const encoded = await encoderThreads.run(request, { signal, failure: 'Export failed.' });
+    return transfer(encoded, arraysToTransfer(encoded));
   };
   try {
     const file = await runInThread<ExportProtocol>(
@@ -89,22 +89,22 @@ export async function encodeAudio(
         signal,
         failure: 'Export failed.',
         onPart(part) {
-          if (part.type === 'need') return supply(part);
-          if (part.type === 'pack') return pack(part);
+          if (part.type === 'need') return readBlock(part);
+          if (part.type === 'encode') return encode(part);
           onProgress?.(part.fraction);
         },
       },
     );
     await checkReadable(file);
-    if (draft) keepDraft(file, draft);
+    if (tempFile) retainTempFile(file, tempFile);
     return file;
   } catch (error) {
-    if (draft) void removeDraft(draft, threadEndMs);
+    if (tempFile) void deleteTempFile(tempFile, threadEndMs);
     throw error;
   }
 }
 
-/** A browser that runs out of room for a file drops its bytes, and only tells those who read them. */
+/** If a browser runs out of space for a blob, it drops the data, and only reading the blob reveals that. */
 async function checkReadable(file: Blob): Promise<void> {
   try {
     await file.slice(-1).arrayBuffer();
@@ -113,7 +113,10 @@ async function checkReadable(file: Blob): Promise<void> {
   }
 }
 
-/** The markers within the wanted part, at their places in the file. One at the very end of the audio stays. */
+/**
+ * Returns the markers within the exported range, with positions in the file. Includes a marker at the very end of the
+ * audio.
+ */
 export function rescaleMarkers(
   { channels, sampleRate, markers = [], start = 0, end = channels[0].length }: ExportSource,
   targetRate: number,

@@ -3,7 +3,7 @@ import { buildButton } from '../../core/ui/button';
 import { formatFileSize } from '../../core/ui/byte-size';
 import { buildElement } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
-import { changeFormat, cutPeaksNote, fitDocument } from './export-defaults';
+import { changeFormat, clippingNote, fitDocument } from './export-defaults';
 import { type ExportFormatId, getExportFormat } from './export-formats';
 import {
   documentSampleType,
@@ -19,16 +19,16 @@ import { sampleTypeSummary } from './sample-type-text';
 
 export interface EncodingContext {
   readonly document: AudioDocument;
-  /** How long the exported part is. */
+  /** The length of the exported range. */
   readonly frames: number;
-  /** Its highest sample. */
+  /** The peak of the exported range. */
   readonly peak: number;
   readonly last: ExportPrefs;
   readonly writable: ReadonlySet<ExportFormatId>;
   onFormatChange(format: ExportFormatId): void;
 }
 
-/** The controls that say how a file is encoded. What a format cannot hold is explained in `notes`. */
+/** The controls for the format and sample type of a file. `notes` explains what the format can't store. */
 export function buildEncodingFields(start: FittedOptions, context: EncodingContext) {
   const { document, frames, peak, last, writable, onFormatChange } = context;
   let { options } = start;
@@ -43,13 +43,13 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
   const show = (fitted: FittedOptions) => {
     options = fitted.options;
     if (fitted.notes.length > 0) notes.textContent = fitted.notes.join(' ');
-    overs.textContent = cutPeaksNote(peak, options);
+    overs.textContent = clippingNote(peak, options);
     sampleType.textContent = sampleTypeSummary(options);
     size.textContent = formatFileSize(estimateExportSize(options, frames, document.sampleRate));
   };
   const change = (changes: Partial<ExportOptions>) =>
     show(normalizeExportOptions(options.format, { ...options, ...changes }));
-  /** Also makes the settings anew, since their choices depend on the format and the sample rate. */
+  /** Also rebuilds the settings, since their choices depend on the format and sample rate. */
   const showAll = (fitted: FittedOptions) => {
     notes.textContent = '';
     show(fitted);
@@ -84,7 +84,7 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
   };
 }
 
-/** The settings of the format, or what there is to say about one without any. */
+/** The settings of the format, or a description if it has none. */
 function buildFormatSettings(
   { format: id, sampleRate, bitDepth, settings }: ExportOptions,
   change: (changes: Partial<ExportOptions>) => void,

@@ -13,25 +13,26 @@ import {
 } from './export-options';
 import type { ExportPrefs } from './export-prefs';
 
-/** Why a file is written. Only `saveAs` makes it the document's own. */
+/** The purpose of an export. Only with `saveAs`, the file becomes the document's own. */
 export type ExportMode = 'saveAs' | 'copy' | 'export' | 'selection' | 'download';
 
 export interface ExportStart {
   readonly mode: ExportMode;
-  /** The choices made last time. */
+  /** The choices in the last export. */
   readonly last: ExportPrefs;
   readonly includeMeta: boolean;
   /** Whether this browser can write the format. */
   canEncode(format: ExportFormatId): boolean;
 }
 
-/** What the dialog begins with. */
+/** Returns the initial options of the export dialog. */
 export function exportDialogDefaults(
   document: AudioDocument,
   { mode, last, includeMeta, canEncode }: ExportStart,
 ): { readonly name: string } & FittedOptions {
   const own = formatIdFromFileName(document.source.path ?? document.name);
-  // What is nowhere else is not offered in a format that loses sound, whatever was exported last.
+  // Audio that exists nowhere else is never saved in a lossy format by default, even if one was used for the last
+  // export.
   const lossless = getExportFormat(last.format)?.bitDepths && last.format;
   const candidates = mode === 'saveAs' ? [own, lossless] : [last.format, own];
   const format = candidates.find((id) => id && canEncode(id)) ?? 'wav';
@@ -49,7 +50,7 @@ export function exportDialogDefaults(
   };
 }
 
-/** The same audio in another format: what had been chosen about its sample type starts anew. */
+/** Returns the options for another format. The sample type is that of the document again. */
 export function changeFormat(
   document: AudioDocument,
   { bitDepth, markers, meta }: ExportOptions,
@@ -67,7 +68,7 @@ export function changeFormat(
   });
 }
 
-/** Fits options to a format, with notes on what gets lost: markers, or the centre channel of 5.1. */
+/** Adapts options to a format, with notes about what will be lost, such as markers or the centre channel of 5.1. */
 export function fitDocument(
   { state, channelCount }: AudioDocument,
   formatId: ExportFormatId,
@@ -79,12 +80,15 @@ export function fitDocument(
     !format.markers &&
     state.markers.length > 0 &&
     `${formatName(format)} does not store markers; choose Wave PCM or AIFF to keep them.`;
-  const lost = [frontPairNote(channelCount, options), markersNote].filter((note) => note !== false);
+  const lost = [droppedChannelsNote(channelCount, options), markersNote].filter((note) => note !== false);
   return { options, notes: [...notes, ...lost] };
 }
 
-/** Exported as stereo, 5.1 is its front pair, without the speech in the centre. False where nothing of the kind is lost. */
-export function frontPairNote(channelCount: number, { channels }: ExportOptions): string | false {
+/**
+ * Returns a note if an export as stereo drops channels, such as the speech in the centre of 5.1. False: nothing is
+ * lost.
+ */
+export function droppedChannelsNote(channelCount: number, { channels }: ExportOptions): string | false {
   return (
     channels === 2 &&
     needsDownmix(channelCount, channels) &&
@@ -92,8 +96,8 @@ export function frontPairNote(channelCount: number, { channels }: ExportOptions)
   );
 }
 
-/** Only 32-bit files have room above full scale. Empty where nothing is lost. */
-export function cutPeaksNote(peak: number, { bitDepth }: ExportOptions): string {
+/** Returns a note if peaks above full scale will clip, which only 32-bit float files avoid. Empty: no clipping. */
+export function clippingNote(peak: number, { bitDepth }: ExportOptions): string {
   const reached = formatDb(gainToDb(peak));
   if (bitDepth === 32 || !reached.startsWith('+')) return '';
   return `Peaks reach ${reached}: what is above 0 dB is cut off.`;

@@ -33,7 +33,7 @@ const field = (label: string) => page.getByLabelText(label, { exact: true });
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 const notes = () => document.querySelector('.note[role=status]')!.textContent;
 
-test('changing the format fits name, sample type and settings to it and says what is lost', async () => {
+test('changing the format adapts name, sample type and settings, and notes what is lost', async () => {
   const answer = ask(96000, 6);
   await field('Format:').selectOptions('MP3 Audio (*.mp3)');
   const lost =
@@ -58,7 +58,7 @@ test('changing the format fits name, sample type and settings to it and says wha
   });
 });
 
-test('a mix that is too loud for the format is told, and for float files it is not', async () => {
+test('warns about clipping, except for float files', async () => {
   const channels = [SampleChannel.silence(100), SampleChannel.fromSamples(new Float32Array(100).fill(-1.26))];
   const mix = new AudioDocument({ name: 'Mix.wav', sampleRate: 48000, channels, info: { bitDepth: 32 } });
   const answer = showExportDialog(app, mix, { mode: 'export', frames: 100 });
@@ -71,7 +71,7 @@ test('a mix that is too loud for the format is told, and for float files it is n
   await answer;
 });
 
-test('a file that is heard through its Effects Rack is told to be written without it', async () => {
+test('notes that the Effects Rack is not exported', async () => {
   const sound = AudioDocument.blank({ name: 'Laser.wav', seconds: 1 });
   const slots = padRackSlots([createRackSlot('echo')]);
   setRack(app, sound, { ...createRack(), slots });
@@ -88,7 +88,7 @@ test('a file that is heard through its Effects Rack is told to be written withou
   await next;
 });
 
-test('the sample type has a page of its own, where Enter and Escape belong to it', async () => {
+test('Enter and Escape act on the sample type dialog when it is open', async () => {
   const answer = ask(44100, 2, 32);
   await press('Change...');
   await expect.element(page.getByText(/^Source: 44100 Hz Stereo, 32-bit \(float\)\./)).toBeVisible();
@@ -112,7 +112,7 @@ test('the sample type has a page of its own, where Enter and Escape belong to it
   expect((await answer)!.options).toMatchObject(type);
 });
 
-test('the next export starts with the last choices, but MP3 never changes how others are dithered', async () => {
+test('remembers the last choices, but not the dither of MP3', async () => {
   const first = ask(48000, 2);
   await field('Format:').selectOptions('MP3 Audio (*.mp3)');
   await field('Bitrate (CBR):').selectOptions('320 kbps');
@@ -130,7 +130,7 @@ test('the next export starts with the last choices, but MP3 never changes how ot
   expect((await saveAs)!.options).toMatchObject({ format: 'wav', dither: 'triangular', bitDepth: 16 });
 });
 
-test('exports start as downloads, and what Save is to find again in the storage', async () => {
+test('defaults to a download for exports, and to the storage for Save As', async () => {
   installLocalSdk();
   for (const [mode, place, button] of [
     ['saveAs', 'ombrix', 'Save'],
@@ -145,7 +145,7 @@ test('exports start as downloads, and what Save is to find again in the storage'
   }
 });
 
-test('a file needs a name', async () => {
+test('requires a file name', async () => {
   const answer = ask(48000, 2);
   for (const name of ['  ', '.wav', '...']) {
     await field('File Name:').fill(name);

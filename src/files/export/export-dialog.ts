@@ -15,7 +15,7 @@ import { buildRackNote } from './rack-note';
 import { writableFormats } from './writable-formats';
 
 export interface ExportChoice {
-  /** With the ending of its format. */
+  /** With the extension of its format. */
   readonly fileName: string;
   readonly location: ExportLocation;
   readonly options: ExportOptions;
@@ -23,10 +23,10 @@ export interface ExportChoice {
 
 export interface ExportDialogOptions {
   mode: ExportMode;
-  /** Where the exported part begins, and how long it is. Default for the first: 0. */
+  /** The start of the exported range. Default: 0. */
   start?: number;
   frames: number;
-  /** What was chosen just before, and could not be done. */
+  /** The last input, if it could not be used. */
   previous?: ExportChoice | null;
 }
 
@@ -38,7 +38,7 @@ const wording: Record<ExportMode, readonly [title: string, action: string]> = {
   download: ['Download to This Device', 'Download'],
 };
 
-/** Asks for the name, the place and the encoding of a file. Resolves to null when cancelled. */
+/** Asks for the name, location and encoding of a file. Null: cancelled. */
 export async function showExportDialog(
   app: App,
   document: AudioDocument,

@@ -5,32 +5,32 @@ import { mp4Atoms } from '../formats/mp4-atoms';
 
 export type ExportFormatId = 'wav' | 'aiff' | 'flac' | 'mp3' | 'opus' | 'm4a';
 
-/** Choices of one format setting, in kbit/s or as a level. */
+/** The settings of a format: its compression level, or its bit rate in kbit/s. */
 export interface FormatSettings {
   readonly level?: number;
   readonly bitrate?: number;
 }
 
-/** Something to choose about a format beside the sample type. */
+/** A setting of a format in addition to the sample type. */
 export interface FormatSetting {
   readonly id: keyof FormatSettings;
   readonly label: string;
   readonly default: number;
   readonly unit?: string;
-  /** What can be chosen at a sample rate. */
+  /** Returns the choices for a sample rate. */
   options(sampleRate: number): readonly (readonly [value: number, label: string])[];
 }
 
-/** What a file format can hold. */
+/** The capabilities of a file format. */
 export interface ExportFormat {
   readonly id: ExportFormatId;
   readonly label: string;
-  /** Given to new files. */
+  /** The extension of new files. */
   readonly ext: string;
-  /** Extensions by which a file is known to be of this format. */
+  /** All extensions of this format. */
   readonly exts: readonly string[];
   readonly mime: string;
-  /** 32 means float. Lossy formats have none. */
+  /** 32: float. Absent: lossy. */
   readonly bitDepths?: readonly number[];
   /** Absent: any rate up to `maxRate`. */
   readonly rates?: readonly number[];
@@ -38,10 +38,10 @@ export interface ExportFormat {
   readonly maxChannels: number;
   /** Whether files keep markers. */
   readonly markers?: boolean;
-  /** Metadata fields that its files have no place for. */
-  readonly missingFields?: readonly string[];
+  /** Metadata fields that the format can't store. */
+  readonly unsupportedFields?: readonly string[];
   readonly defaultDither?: Dither;
-  /** Encoded by the browser, which may not be able to. */
+  /** Whether the browser encodes it. Not all browsers support that. */
   readonly platform?: boolean;
   readonly settings: readonly FormatSetting[];
 }
@@ -52,7 +52,7 @@ export const mp3SampleRates: readonly number[] = [
 
 const mp3Bitrates = [32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320];
 
-/** The lower the rate, the fewer bits the format can spend on it. */
+/** Lower sample rates have lower maximum bit rates. */
 export function mp3BitrateChoices(sampleRate: number): readonly number[] {
   const highest = sampleRate >= 32000 ? 320 : sampleRate >= 16000 ? 160 : 64;
   return mp3Bitrates.filter((bitrate) => bitrate <= highest);
@@ -89,7 +89,7 @@ export const exportFormats: readonly ExportFormat[] = [
     bitDepths: [8, 16, 24, 32],
     maxChannels: 8,
     markers: true,
-    missingFields: ['albumArtist', 'composer', 'bpm', 'key'],
+    unsupportedFields: ['albumArtist', 'composer', 'bpm', 'key'],
     settings: [],
   },
   {
@@ -144,7 +144,7 @@ export const exportFormats: readonly ExportFormat[] = [
     mime: 'audio/mp4',
     rates: [44100, 48000],
     maxChannels: 2,
-    missingFields: metadataFields
+    unsupportedFields: metadataFields
       .map(({ id }) => id)
       .filter((id) => !mp4Atoms.some(([field]) => field === id)),
     platform: true,
@@ -161,7 +161,7 @@ export function formatName({ label }: ExportFormat): string {
   return label.replace(/ \(.*/, '');
 }
 
-/** The format that a file of that name has, or null when no format here writes such files. */
+/** Returns the format of a file by its extension. Null: it can't be written. */
 export function formatIdFromFileName(name: string): ExportFormatId | null {
   const extension = fileExtension(name);
   return exportFormats.find(({ exts }) => exts.includes(extension))?.id ?? null;

@@ -1,59 +1,59 @@
 import type { MetadataRecord } from '../../audio/state';
 import type { ResamplerSettings } from '../../engine/resampler-settings';
 import type { MarkerData } from '../formats/decoded-audio';
-import type { ForeignPart } from '../formats/foreign-parts';
+import type { AudioPiece, EncodedPiece } from '../formats/encoding-queue';
+import type { ForeignMetadata } from '../formats/foreign-metadata';
 import type { LossyFormatId } from '../formats/replace-tags';
-import type { PackedPiece, SoundPiece } from '../formats/sound-piece';
-import type { ConvertedSpan } from './converted-span';
 import type { ExportOptions } from './export-options';
+import type { ResampleSpan } from './resample-span';
 
-/** What the export worker is to encode. It asks for the audio itself bit by bit. */
+/** The job of an export worker. It requests the audio in blocks. */
 export interface ExportJob {
-  /** Fitted to their format. */
+  /** Already adapted to the format. */
   readonly options: ExportOptions;
   readonly sourceRate: number;
-  /** Of the source. */
+  /** The number of source frames. */
   readonly frames: number;
-  /** Which frames make the file, at its rate. All of them unless told otherwise. */
-  readonly taken?: Pick<ConvertedSpan, 'first' | 'frames'>;
-  /** At the rate of the file, counted from its start. */
+  /** The part of the resampled frames that goes to the file. Absent: all. */
+  readonly trim?: Pick<ResampleSpan, 'first' | 'frames'>;
+  /** Positions in frames of the file. */
   readonly markers: readonly MarkerData[];
   readonly meta: MetadataRecord;
-  /** Left out like the metadata. */
-  readonly foreign?: readonly ForeignPart[];
+  /** Omitted if the options exclude metadata. */
+  readonly foreign?: readonly ForeignMetadata[];
   readonly resampler: ResamplerSettings;
-  /** The name of the draft that the file lies in. Null: it lies in the memory. */
-  readonly draft?: string | null;
+  /** The name of the temporary file to write to. Null: encode in memory. */
+  readonly tempFile?: string | null;
 }
 
-/** How the page has a file encoded. */
+/** The messages between the page and an export worker. */
 export interface ExportProtocol {
   /** Without the DSP module, formats and rates that need it fail. */
   request: { module: WebAssembly.Module | null; job: ExportJob };
-  part: /** Asks for the `n` frames from `at` on, and hands back the arrays of an earlier block to fill. */
+  part: /** Requests `n` frames from `at` on. Returns the arrays of an earlier block for reuse. */
     | { type: 'need'; at: number; n: number; used: Float32Array<ArrayBuffer>[] }
-    /** Asks for a piece of the file to be packed. */
-    | { type: 'pack'; piece: SoundPiece }
+    /** Requests the encoding of a piece. */
+    | { type: 'encode'; piece: AudioPiece }
     /** From 0 to 1. */
     | { type: 'progress'; fraction: number };
-  /** Every channel of the source, whose last block fills its arrays in part; or the packed piece. */
-  answer: Float32Array<ArrayBuffer>[] | PackedPiece;
+  /** The samples of each source channel, where the last block only fills a part of its arrays; or the encoded piece. */
+  answer: Float32Array<ArrayBuffer>[] | EncodedPiece;
   result: Blob;
 }
 
-/** The threads that pack the pieces of all files. */
-export interface PackProtocol {
-  request: { module: WebAssembly.Module | null; piece: SoundPiece };
-  result: PackedPiece;
+/** Requests to the threads that encode pieces of all files. */
+export interface EncodeProtocol {
+  request: { module: WebAssembly.Module | null; piece: AudioPiece };
+  result: EncodedPiece;
 }
 
-/** How a file of a format that loses sound gets other texts. Null where it has to be encoded anew. */
+/** Replaces the tags of a lossy file without encoding it again. Null: not possible for this file. */
 export interface RetagProtocol {
   request: {
     file: Blob;
     format: LossyFormatId;
     meta: MetadataRecord;
-    foreign: readonly ForeignPart[];
+    foreign: readonly ForeignMetadata[];
   };
   result: Blob | null;
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { sanitizeFileName, uniqueFileName, withFormatExtension } from './export-names';
 
-test('only the ending of an audio file gives way to that of the format', () => {
+test('replaces only the extensions of audio files', () => {
   const named = (name: string) => withFormatExtension(name, 'wav');
   const names = ['Take.mp3', 'Mix v1.2.wav', 'Mix v1.2', 'Take.wav 2', 'a.wav.wav', '', '.wav'];
   expect(names.map(named)).toEqual([
@@ -10,7 +10,7 @@ test('only the ending of an audio file gives way to that of the format', () => {
   ]);
 });
 
-test('any text becomes a file name', () => {
+test('converts any text to a valid file name', () => {
   const texts = [
     'a/b:c',
     'Übung'.normalize('NFD'),
@@ -30,7 +30,7 @@ test('any text becomes a file name', () => {
   ]);
 });
 
-test('names that differ only in case are numbered apart', () => {
+test('numbers names that differ only in case', () => {
   const taken = new Set<string>();
   const names = ['Verse.wav', 'verse.wav', 'Verse.wav', 'Verse 1.1.wav', 'Verse 1.1.wav', 'x', 'x'];
   expect(names.map((name) => uniqueFileName(name, taken))).toEqual([

@@ -4,30 +4,30 @@ import { chunkText, fitText } from '../formats/text';
 import { type ExportFormatId, exportFormats, getExportFormat } from './export-formats';
 
 const audioExtensions = new Set([...openableExtensions, ...exportFormats.flatMap(({ exts }) => exts)]);
-const longestName = 200;
-/** File systems take 255 bytes, of which a number and the ending need some. Japanese has three a character. */
-const mostNameBytes = 240;
+const maxNameLength = 200;
+/** File systems allow 255 bytes, including a number and the extension. Japanese characters take three bytes each. */
+const maxNameBytes = 240;
 
-/** The name without the ending of an audio file. "Mix v1.2" has none. */
+/** Removes the extension of an audio file. "Mix v1.2" has none. */
 export function stripAudioExtension(name: string): string {
   return audioExtensions.has(fileExtension(name)) ? stripExtension(name) : name;
 }
 
-/** What a file of that name is called in the format. */
+/** Replaces the extension by that of the format. */
 export function withFormatExtension(name: string, format: ExportFormatId): string {
   return `${stripAudioExtension(name) || 'Untitled'}.${getExportFormat(format)?.ext ?? 'wav'}`;
 }
 
-/** Any text as a name that every file system takes. Empty when nothing is left of it. */
+/** Converts text to a name that is valid in every file system. Empty: no valid characters. */
 export function sanitizeFileName(text: string): string {
   const safe = text
     .normalize()
     .replace(/[\\/:*?"<>|\p{Cc}]/gu, '_')
     .replace(/^[.\s]+/, '');
-  return avoidDeviceName(chunkText(fitText(truncateName(safe, longestName), mostNameBytes)).trimEnd());
+  return avoidDeviceName(chunkText(fitText(truncateName(safe, maxNameLength), maxNameBytes)).trimEnd());
 }
 
-/** The name, or with the first free number before its ending. Adds it to those taken, which are in lower case. */
+/** Adds a number to the name if it is already taken. `taken` contains names in lower case, and gets the new one. */
 export function uniqueFileName(name: string, taken: Set<string>): string {
   const stem = stripExtension(name);
   let unique = name;

@@ -44,13 +44,13 @@ test.each<[ExportFormatId, Partial<ExportOptions>, Partial<ExportOptions>, strin
   ],
   ['wav', { bitDepth: 20 }, { bitDepth: 24 }, 'Wave PCM does not store 20-bit audio; 24-bit will be used.'],
   ['flac', { sampleRate: 768000 }, { sampleRate: 655350 }, ''],
-])('%s fits %o to %o and says so', (format, wanted, fitted, note) => {
+])('%s changes %o to %o with a note', (format, wanted, fitted, note) => {
   const { options, notes } = normalizeExportOptions(format, { ...stereo, ...wanted });
   expect(options).toMatchObject(fitted);
   expect(notes.join()).toBe(note);
 });
 
-test('format settings become what the format offers at that rate', () => {
+test('limits format settings to those valid for the sample rate', () => {
   const bitrate = (sampleRate: number, wanted: number) =>
     normalizeExportOptions('mp3', { sampleRate, settings: { bitrate: wanted } }).options.settings.bitrate;
   expect([bitrate(44100, 320), bitrate(44100, 100), bitrate(22050, 192), bitrate(8000, 192)]).toEqual([
@@ -60,14 +60,14 @@ test('format settings become what the format offers at that rate', () => {
   expect(settings).toEqual({ level: 0 });
 });
 
-test('Save never asks for fewer bits than the samples of a document have', () => {
+test('Save keeps the bit depth of the samples', () => {
   const depthFor = (bitDepth: number) =>
     documentSampleType(new AudioDocument({ name: 'a', sampleRate: 8000, channels: [], info: { bitDepth } }))
       .bitDepth;
   expect([8, 12, 16, 20, 24, 32, 64].map(depthFor)).toEqual([8, 16, 16, 24, 24, 32, 32]);
 });
 
-test('whatever a settings file may hold becomes something that can be written', () => {
+test('replaces invalid stored options by valid ones', () => {
   const stored = {
     sampleRate: 'fast',
     channels: 0,
@@ -81,7 +81,7 @@ test('whatever a settings file may hold becomes something that can be written', 
   });
 });
 
-test('file sizes are foretold', () => {
+test('estimates file sizes', () => {
   const size = (format: ExportFormatId, sampleRate: number) =>
     estimateExportSize(defaultExportOptions({ ...stereo, sampleRate }, format), 60 * sampleRate, sampleRate);
   expect(size('wav', 44100)).toBe(10584044);

@@ -10,12 +10,12 @@ import {
   getExportFormat,
 } from './export-formats';
 
-/** What an encoded file is to be like. */
+/** The format and content of an encoded file. */
 export interface ExportOptions {
   readonly format: ExportFormatId;
   readonly sampleRate: number;
   readonly channels: number;
-  /** 32 means float. Lossy formats have none. */
+  /** 32: float. Absent: lossy. */
   readonly bitDepth?: number;
   readonly dither: Dither;
   readonly settings: FormatSettings;
@@ -30,13 +30,13 @@ export interface SampleType {
   readonly bitDepth?: number;
 }
 
-/** Options that a format can do, and what the user should know about them. */
+/** Options that are valid for a format, with notes for the user about changes. */
 export interface FittedOptions {
   readonly options: ExportOptions;
   readonly notes: readonly string[];
 }
 
-/** The value nearest to the target; of two as near, the larger. */
+/** Returns the nearest value. If two are equally near, the larger one. */
 export function nearestValue(values: readonly number[], target: number): number {
   return values.reduce((best, value) => {
     const closer = Math.abs(value - target) - Math.abs(best - target);
@@ -44,7 +44,7 @@ export function nearestValue(values: readonly number[], target: number): number 
   });
 }
 
-/** Fits any wish, also a stored one that may hold anything, to what a format can do. */
+/** Adapts options, which may come from unvalidated settings, to the capabilities of a format. */
 export function normalizeExportOptions(formatId: unknown, wanted: Partial<ExportOptions>): FittedOptions {
   const format = getExportFormat(formatId) ?? exportFormats[0];
   const notes: string[] = [];
@@ -93,7 +93,7 @@ function fitBitDepth(format: ExportFormat, wanted: unknown, notes: string[]): nu
   return fitted;
 }
 
-/** The settings of a format as files will have them: those that are wanted, where the sample rate allows them. */
+/** Validates the settings of a format for a sample rate. */
 export function fitSettings(
   format: ExportFormat,
   sampleRate: number,
@@ -109,7 +109,7 @@ export function fitSettings(
   return Object.fromEntries(fitted);
 }
 
-/** The best that a format offers for audio of that type. */
+/** Returns the options for the best quality that a format supports for this sample type. */
 export function defaultExportOptions(source: SampleType, formatId: ExportFormatId = 'wav'): ExportOptions {
   return normalizeExportOptions(formatId, { bitDepth: 32, ...source }).options;
 }
@@ -119,12 +119,12 @@ export function documentSampleType(document: AudioDocument): Required<SampleType
   return { sampleRate, channels, bitDepth: sourceBitDepth(document) };
 }
 
-/** Whether samples are rounded on the way, so that dither matters. */
+/** Whether samples are quantized, so that dither matters. */
 export function needsDither({ format, bitDepth = 16 }: Pick<ExportOptions, 'format' | 'bitDepth'>): boolean {
   return format === 'mp3' || (Boolean(getExportFormat(format)?.bitDepths) && bitDepth < 32);
 }
 
-/** About how many bytes a file will have. */
+/** Estimates the file size in bytes. */
 export function estimateExportSize(
   { format, sampleRate, channels, bitDepth = 16, settings }: ExportOptions,
   sourceFrames: number,
@@ -134,6 +134,6 @@ export function estimateExportSize(
   const pcmBytes = (frames * channels * bitDepth) / 8;
   if (format === 'wav' || format === 'aiff') return 44 + pcmBytes;
   if (format === 'flac') return Math.round(8300 + pcmBytes * 0.58);
-  const packaging = format === 'mp3' ? 1 : 1.015;
-  return Math.round((frames / sampleRate) * (settings.bitrate ?? 128) * 125 * packaging + 600);
+  const containerOverhead = format === 'mp3' ? 1 : 1.015;
+  return Math.round((frames / sampleRate) * (settings.bitrate ?? 128) * 125 * containerOverhead + 600);
 }

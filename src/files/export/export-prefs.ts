@@ -4,7 +4,7 @@ import { isRecord } from '../../core/setting-validators';
 import { type ExportFormatId, type FormatSettings, getExportFormat } from './export-formats';
 import type { ExportOptions } from './export-options';
 
-/** What exporting starts from: the choices made last time. */
+/** The choices in the last export, which are the defaults of the next one. */
 export interface ExportPrefs {
   readonly format?: ExportFormatId;
   readonly dither?: Dither;
@@ -31,7 +31,7 @@ export function rememberExport(prefs: Prefs, { format, dither, settings, meta }:
   const last = readExportPrefs(prefs);
   prefs.set('exportPrefs', {
     format,
-    // A format with a dither of its own says nothing about the others.
+    // Formats with their own default dither don't change the choice for others.
     dither: getExportFormat(format)?.defaultDither ? last.dither : dither,
     includeMeta: meta,
     settings: { ...last.settings, [format]: settings },

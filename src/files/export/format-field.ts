@@ -2,7 +2,7 @@ import { buildSelect } from '../../core/ui/form';
 import { type ExportFormat, type ExportFormatId, exportFormats, type FormatSettings } from './export-formats';
 import { fitSettings } from './export-options';
 
-/** The choice of an export format. Those that this browser cannot write say so. */
+/** A select for the export format. Formats that this browser can't write are disabled. */
 export function buildFormatSelect(
   writable: ReadonlySet<ExportFormatId>,
   selected: ExportFormatId,
@@ -18,7 +18,7 @@ export function buildFormatSelect(
   return select;
 }
 
-/** A label and a select for each setting of a format, which show what files will have at that sample rate. */
+/** A label and a select for each setting of a format, with the values that are valid for the sample rate. */
 export function buildSettingFields(
   format: ExportFormat,
   sampleRate: number,

@@ -16,14 +16,17 @@ import {
 } from '../sdk';
 import type { ExportMode } from './export-defaults';
 
-/** Where a file goes: to a folder of the storage, or to the user as a download. */
+/** The destination of a file: a folder in the storage, or a download. */
 export type ExportLocation =
   { readonly type: 'ombrix'; readonly dir: string | null } | { readonly type: 'download' };
 
-/** The setting that keeps what was chosen last. */
+/** The key of the setting with the last choice. */
 const locationSetting = (mode: ExportMode) => (mode === 'saveAs' ? 'saveLocation' : 'exportLocation');
 
-/** The choice of a location and, for the storage, of a folder. `onError` gets what went wrong, or nothing. */
+/**
+ * The controls for the location and, in the storage, the folder. `onError` gets an error message, or an empty text to
+ * clear it.
+ */
 export function buildLocationField(app: App, mode: ExportMode, onError: (message: string) => void) {
   const hasStorage = ombrixSdk() !== null;
   const last = app.prefs.get(locationSetting(mode)) || firstLocation(mode);
@@ -51,8 +54,8 @@ export function buildLocationField(app: App, mode: ExportMode, onError: (message
 }
 
 /**
- * Save finds a document's own file again only in the storage. Other files are made for somewhere else, and nothing gets
- * there from this browser's storage but by a download.
+ * Only files in the storage can be overwritten by Save. Other exports are meant for use elsewhere, and files in this
+ * browser's storage can only leave it by a download.
  */
 function firstLocation(mode: ExportMode): ExportLocation['type'] {
   return mode !== 'saveAs' && keepsFilesInBrowser() && !globalThis.FabrinHost ? 'download' : 'ombrix';
@@ -63,12 +66,12 @@ export function rememberLocation({ prefs }: App, mode: ExportMode, location: Exp
   if (location.type === 'ombrix' && location.dir) prefs.set('exportFolder', location.dir);
 }
 
-/** What the storage is called in a choice of locations. */
+/** The name of the storage in a select of locations. */
 export function storageLabel(): string {
   return keepsFilesInBrowser() ? texts.storage : 'Ombrix folder';
 }
 
-/** A folder of the storage and, where there are others, the way to choose one. Null is the program's own. */
+/** A folder in the storage and, if the host supports it, a button to choose another. Null: the program's own folder. */
 export function buildFolderLine(chosen: string | null, onError: (message: string) => void) {
   const text = buildElement('span');
   let path = chosen;
@@ -90,14 +93,14 @@ export function buildFolderLine(chosen: string | null, onError: (message: string
     'div.export-folder',
     createIcon('folder'),
     text,
-    // Only the Android app lets the user choose a folder.
+    // Only the Android app has a folder picker.
     globalThis.FabrinHost && buildButton('Browse...', browse),
   );
   show();
   if (!path && isCloudSignedIn()) void appFolder().then((own) => path ?? show(own));
   return {
     el,
-    /** Null: the program's own. */
+    /** Null: the program's own folder. */
     get path(): string | null {
       return path;
     },

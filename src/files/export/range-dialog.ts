@@ -20,7 +20,7 @@ export interface RangeChoice extends RangeNaming {
   readonly location: BatchExportSettings['location'];
 }
 
-/** Asks which ranges to export, and how. Resolves to null when cancelled. */
+/** Asks which ranges to export, and how. Null: cancelled. */
 export async function askRanges(
   app: App,
   document: AudioDocument,
@@ -87,7 +87,7 @@ export async function askRanges(
       return false;
     },
   });
-  // In a long list, the only one that starts checked may stand far down.
+  // The first preselected range may be far down in a long list.
   rows.find(({ box }) => box.checked)?.el.scrollIntoView({ block: 'nearest' });
   if (!(await answer)) return null;
   return {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { rangeFileNames } from './range-names';
 
-test('ranges give files that no other file has the name of', () => {
+test('gives ranges unique file names', () => {
   const ranges = ['Verse', 'verse', 'Verse 1.2', '', 'a/b'].map((name) => ({ name }));
   const taken = () => new Set(['verse.flac', 'range 4.flac']);
   expect(rangeFileNames(ranges, { naming: 'name', prefix: '', format: 'flac' }, taken())).toEqual([

@@ -3,13 +3,13 @@ import type { ExportFormatId } from './export-formats';
 import { sanitizeFileName, uniqueFileName, withFormatExtension } from './export-names';
 
 export interface RangeNaming {
-  /** By their markers, or by the prefix and a number. */
+  /** The names of the markers, or the prefix with a number. */
   readonly naming: 'name' | 'prefix';
   readonly prefix: string;
   readonly format: ExportFormatId;
 }
 
-/** A file name for each range, none of them among those taken, which are in lower case. */
+/** Returns a unique file name for each range. `taken` contains existing names in lower case. */
 export function rangeFileNames(
   ranges: readonly { readonly name: string }[],
   { naming, prefix, format }: RangeNaming,

@@ -42,7 +42,7 @@ function largestDifference(a: ArrayLike<number>, b: ArrayLike<number>): number {
   return largest;
 }
 
-test('a converted file is exactly as long as it should be, without a seam between blocks', async () => {
+test('resampled files have the exact length, without a seam between blocks', async () => {
   const sine = (rate: number, frames: number) =>
     Float32Array.from({ length: frames }, (_, i) => Math.sin((2000 * Math.PI * i) / rate));
   const source = { channels: [sine(48000, 200000)] };
@@ -53,7 +53,7 @@ test('a converted file is exactly as long as it should be, without a seam betwee
   expect(largestDifference(converted.subarray(...inner), wanted.subarray(...inner))).toBeLessThan(1e-4);
 });
 
-test('channels are averaged into one, left out, or repeated', async () => {
+test('averages, drops or repeats channels', async () => {
   const surround = [0.6, 0, 0, 0, 0, 0].map((value) => new Float32Array(70000).fill(value));
   const values = async (channels: Float32Array[], count: number) => {
     const file = readWav(await encode({ channels }, { format: 'wav', channels: count }));
@@ -64,13 +64,13 @@ test('channels are averaged into one, left out, or repeated', async () => {
   expect(await values(surround.slice(0, 1), 2)).toEqual([[Math.fround(0.6)], [Math.fround(0.6)]]);
 });
 
-test('an export of nothing is a file without audio', async () => {
+test('exports an empty range as a file without audio', async () => {
   const source = { channels: [new Float32Array()] };
   expect(readWav(await encode(source, { format: 'wav', sampleRate: 44100 })).channels[0].length).toBe(0);
   expect(fourCc(await encode(source, { format: 'flac' }), 0)).toBe('fLaC');
 });
 
-test('without the DSP module, and when reading fails, an export says why and leaves nothing behind', async () => {
+test('rejects with the reason and frees everything if reading fails or the DSP module is missing', async () => {
   const job = (wanted: Partial<ExportOptions>) => ({
     options: normalizeExportOptions(wanted.format, { sampleRate: 48000, ...wanted }).options,
     ...{ sourceRate: 48000, frames: 5e5, markers: [], meta: {}, resampler: { quality: 50, filter: true } },
@@ -89,7 +89,7 @@ test('without the DSP module, and when reading fails, an export says why and lea
   expect(dsp.memory.byteLength).toBe(used);
 });
 
-test.runIf(hasTools('flac'))('FLAC holds the same samples as WAV, and its tags', async () => {
+test.runIf(hasTools('flac'))('FLAC contains the same samples as WAV, and the tags', async () => {
   const source = { channels: [music(48000), music(48000, 1.01)], meta: { title: 'T' } };
   const wanted = { bitDepth: 24, dither: 'none' } as const;
   const file = await encode(source, { format: 'flac', ...wanted });
@@ -128,7 +128,7 @@ test.runIf(hasTools('ffmpeg')).each([
   },
 );
 
-test('MP3 begins with a frame that tells its length and has the bit rate of the stream', async () => {
+test('MP3 starts with an info frame that has the bit rate of the stream', async () => {
   const file = await encode({ rate: 44100, channels: [music(44100), music(44100)] }, { format: 'mp3' });
   expect([...file.subarray(0, 3)]).toEqual([0xff, 0xfb, 0xb0]);
   expect([fourCc(file, 36), utf8Text(file.subarray(156, 165))]).toEqual(['Info', 'LAME3.100']);

@@ -2,24 +2,24 @@ import type { DspModule } from '../../engine/dsp';
 import { RateConverter } from '../../engine/rate-converter';
 import { AiffWriter } from '../formats/aiff-writer';
 import type { AudioWriter, WriterOptions } from '../formats/audio-writer';
-import { ByteSink, type Draft } from '../formats/byte-sink';
+import { ByteSink, type TempFile } from '../formats/byte-sink';
+import { encodeInThisThread } from '../formats/encode-piece';
+import type { PieceEncoder } from '../formats/encoding-queue';
 import { FlacWriter } from '../formats/flac-writer';
-import { partsAt } from '../formats/foreign-parts';
+import { foreignOfKind } from '../formats/foreign-metadata';
 import { Mp3Writer } from '../formats/mp3-writer';
-import { packHere } from '../formats/pack-piece';
 import { M4aWriter, OpusWriter } from '../formats/platform-encoder';
-import type { Packer } from '../formats/sound-piece';
 import { WavWriter } from '../formats/wav-writer';
 import type { ExportFormatId } from './export-formats';
 import type { ExportJob } from './export-messages';
 
-/** Source frames that are fetched and encoded at a time. */
+/** Source frames that are requested and encoded at a time. */
 const blockFrames = 65536;
-const blocksAhead = 4;
+const prefetchedBlocks = 4;
 
 /**
- * Fetches source frames, every channel in an array of its own that the export may write to. `used` holds the
- * arrays of an earlier block, which may be filled again.
+ * Requests source frames, as one array per channel that the export may overwrite. `used` contains the arrays of an
+ * earlier block for reuse.
  */
 export type ReadSource = (
   at: number,
@@ -27,48 +27,48 @@ export type ReadSource = (
   used: Float32Array<ArrayBuffer>[],
 ) => Promise<Float32Array<ArrayBuffer>[]>;
 
-interface ExportHelp {
+interface ExportControls {
   /** From 0 to 1. */
   onProgress?(fraction: number): void;
-  packer?: Packer;
-  draft?: Draft;
+  encoder?: PieceEncoder;
+  tempFile?: TempFile;
 }
 
-type OpenWriter = (options: WriterOptions, dsp: DspModule | null, packer: Packer) => AudioWriter;
+type OpenWriter = (options: WriterOptions, dsp: DspModule | null, encoder: PieceEncoder) => AudioWriter;
 
 const writers: Record<ExportFormatId, OpenWriter> = {
-  wav: (options, _, packer) => new WavWriter(options, packer),
-  aiff: (options, _, packer) => new AiffWriter(options, packer),
-  flac: (options, dsp, packer) => new FlacWriter(options, dsp, packer),
+  wav: (options, _, encoder) => new WavWriter(options, encoder),
+  aiff: (options, _, encoder) => new AiffWriter(options, encoder),
+  flac: (options, dsp, encoder) => new FlacWriter(options, dsp, encoder),
   mp3: (options) => new Mp3Writer(options),
   opus: (options) => new OpusWriter(options),
   m4a: (options) => new M4aWriter(options),
 };
 
 /**
- * Encodes a file block by block, however long it is. Without the DSP module there is no FLAC and no change of
- * the sample rate, and without a draft the whole file may lie in the memory.
+ * Encodes a file of any length in blocks. Without the DSP module, FLAC and resampling fail. Without a temporary file,
+ * the whole file may be kept in memory.
  */
 export async function runExport(
   job: ExportJob,
   dsp: DspModule | null,
   read: ReadSource,
-  { onProgress, packer = packHere(dsp), draft }: ExportHelp = {},
+  { onProgress, encoder = encodeInThisThread(dsp), tempFile }: ExportControls = {},
 ): Promise<Blob> {
   const { options, sourceRate } = job;
   const { sampleRate, channels: count } = options;
   const converted = Math.round((job.frames * sampleRate) / sourceRate);
-  const { first, frames } = job.taken ?? { first: 0, frames: converted };
+  const { first, frames } = job.trim ?? { first: 0, frames: converted };
   const markers = options.markers ? job.markers : [];
   const meta = options.meta ? job.meta : {};
-  const foreign = options.meta ? job.foreign : partsAt(job.foreign, 'speakers');
-  const sink = new ByteSink(draft);
+  const foreign = options.meta ? job.foreign : foreignOfKind(job.foreign, 'channel-mask');
+  const sink = new ByteSink(tempFile);
   const writerOptions = { ...options, frames, sourceRate, markers, meta, foreign, sink };
-  const writer = writers[options.format](writerOptions, dsp, packer);
+  const writer = writers[options.format](writerOptions, dsp, encoder);
   let converter: RateConverter | null = null;
   let before = first;
   let left = frames;
-  /** The file gets exactly the frames that its header announces. */
+  /** Trims the resampled audio to exactly the length that the header declares. */
   const write = async (channels: readonly Float32Array[]) => {
     const skipped = Math.min(before, channels[0].length);
     before -= skipped;
@@ -83,7 +83,7 @@ export async function runExport(
     }
     await writer.init?.();
     let done = 0;
-    for await (const block of readAhead(job.frames, read)) {
+    for await (const block of prefetchBlocks(job.frames, read)) {
       const channels = fitChannelCount(block, count);
       await write(converter?.process(channels) ?? channels);
       done += block[0].length;
@@ -102,27 +102,27 @@ export async function runExport(
   }
 }
 
-/** The source from start to end. The next blocks are on their way while one is encoded, also where the page is busy. */
-async function* readAhead(frames: number, read: ReadSource): AsyncGenerator<Float32Array[]> {
-  const coming: ReturnType<ReadSource>[] = [];
+/** Reads the source in blocks, and prefetches the next ones while one is encoded, since the page may be busy. */
+async function* prefetchBlocks(frames: number, read: ReadSource): AsyncGenerator<Float32Array[]> {
+  const pending: ReturnType<ReadSource>[] = [];
   let at = 0;
   const fetch = (used: Float32Array<ArrayBuffer>[] = []) => {
     if (at >= frames) return;
     const block = read(at, Math.min(blockFrames, frames - at), used);
-    // Whoever takes the block hears of the failure. Those after it are never taken.
+    // The rejection is handled when the block is awaited. Later blocks never are.
     block.catch(() => {});
-    coming.push(block);
+    pending.push(block);
     at += blockFrames;
   };
-  for (let i = 0; i < blocksAhead; i++) fetch();
-  while (coming.length > 0) {
-    const block = await coming.shift()!;
+  for (let i = 0; i < prefetchedBlocks; i++) fetch();
+  while (pending.length > 0) {
+    const block = await pending.shift()!;
     yield block;
     fetch(block);
   }
 }
 
-/** One channel becomes the average of all; of more, each takes its own, and those that are missing the last. */
+/** Converts the number of channels: mono is the average of all, and missing channels repeat the last one. */
 function fitChannelCount(channels: Float32Array[], count: number): Float32Array[] {
   if (count > 1 || channels.length === 1) {
     return Array.from({ length: count }, (_, i) => channels[Math.min(i, channels.length - 1)]);

@@ -7,7 +7,7 @@ import { getExportFormat } from './export-formats';
 import { type ExportOptions, needsDither, type SampleType } from './export-options';
 import { bitDepthLabel, channelCountLabel, sampleTypeSummary } from './sample-type-text';
 
-/** Asks for the rate, channels and bit depth of an exported file. Resolves to null when cancelled. */
+/** Asks for the sample rate, channels and bit depth of an export. Null: cancelled. */
 export async function askExportSampleType(
   options: ExportOptions,
   source: Required<SampleType>,

@@ -8,7 +8,7 @@ export function bitDepthLabel(bitDepth: number): string {
   return bitDepth === 32 ? '32-bit (float)' : `${bitDepth}-bit`;
 }
 
-/** "48000 Hz Stereo, 24-bit"; lossy formats have no bit depth. */
+/** Formats a sample type: "48000 Hz Stereo, 24-bit". Lossy formats have no bit depth. */
 export function sampleTypeSummary({ sampleRate, channels, bitDepth }: SampleType): string {
   const type = `${sampleRate} Hz ${channelCountLabel(channels)}`;
   return bitDepth ? `${type}, ${bitDepthLabel(bitDepth)}` : type;

@@ -1,22 +1,22 @@
 import { RecordStore, resultOf } from '../../core/record-store';
 import { writeOriginFile } from '../origin/origin-files';
-import { openDrafts } from './draft-file';
+import { openTempFolder } from './temp-file-writer';
 
 const records = new RecordStore('quavelle-storage-trial', 'files', 'name');
 let copies: Promise<boolean> | undefined;
 
 /**
- * Whether this browser's storage has a copy of what came there as a file of the page's own. In a private window of Chromium
- * it only remembers that file, and the data are lost with it. Tried once a page.
+ * Whether this browser's storage copies a file that the page got from the origin private file system. In private
+ * windows, Chromium only stores a reference, and the data is lost with the original. Tested once per page.
  */
-export function storageCopies(): Promise<boolean> {
-  copies ??= tryStorage().catch(() => false);
+export function storageCopiesFiles(): Promise<boolean> {
+  copies ??= testStorage().catch(() => false);
   return copies;
 }
 
-async function tryStorage(): Promise<boolean> {
+async function testStorage(): Promise<boolean> {
   const name = `trial-${crypto.randomUUID()}`;
-  const folder = await openDrafts();
+  const folder = await openTempFolder();
   await writeOriginFile(folder, name, (file) => file.write('there'));
   const data = await (await folder.getFileHandle(name)).getFile();
   await records.transaction('readwrite', (store) => resultOf(store.put({ name, data })));

@@ -3,7 +3,7 @@ import { type ExportFormatId, exportFormats } from './export-formats';
 
 let writable: Promise<ReadonlySet<ExportFormatId>> | undefined;
 
-/** The formats that this browser can write. Asked once. */
+/** Returns the formats that this browser can write. Memoized. */
 export function writableFormats(): Promise<ReadonlySet<ExportFormatId>> {
   writable ??= findWritableFormats();
   return writable;

@@ -1,12 +1,12 @@
 import type { MetadataRecord } from '../../audio/state';
 import { viewOf } from './bytes';
-import { type Chunk, isWhole, readChunks } from './chunks';
+import { type Chunk, isComplete, readChunks } from './chunks';
 import { readLabels } from './cue-chunks';
 import type { DecodedAudio, MarkerData } from './decoded-audio';
 import { readExtended80 } from './extended80';
-import type { ForeignPart } from './foreign-parts';
+import type { ForeignMetadata } from './foreign-metadata';
 import { cleanMetadata } from './metadata';
-import { decodePcm, frameCount, mostChannels, type PcmFile, type SampleEncoding } from './pcm-reader';
+import { decodePcm, frameCount, maxChannels, type PcmFile, type SampleEncoding } from './pcm-reader';
 import { readForeignTags, readTags } from './tags';
 import { chunkText, fourCc } from './text';
 
@@ -59,7 +59,7 @@ export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
   const sampleRate = Math.round(readExtended80(common, 8));
   const compression = form === 'AIFC' && common.length >= 22 ? fourCc(common, 18) : 'NONE';
   const soundRate = sampleRate > 0 && sampleRate < 2 ** 32;
-  if (channels < 1 || channels > mostChannels || !soundRate) throw damagedHeader();
+  if (channels < 1 || channels > maxChannels || !soundRate) throw damagedHeader();
   const { encoding, bitDepth, littleEndian = false } = readEncoding(compression, view.getInt16(6));
   const skipped = 8 + viewOf(sound.body).getUint32(0);
   const present = frameCount(sound.size - skipped, encoding, channels);
@@ -82,29 +82,29 @@ export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
 const knownChunks = ['COMM', 'SSND', 'MARK', 'NAME', 'AUTH', 'ANNO', 'FVER'];
 
 /** What a file holds beside the things that `describeAiff` reads. */
-export function readForeignAiff(chunks: Iterable<Chunk>): ForeignPart[] {
-  const parts: ForeignPart[] = [];
-  let marksAreCounted = false;
+export function readForeignAiff(chunks: Iterable<Chunk>): ForeignMetadata[] {
+  const parts: ForeignMetadata[] = [];
+  let hasSequentialIds = false;
   for (const chunk of chunks) {
     const { id, body } = chunk;
     if (id === 'MARK') {
       const marks = readMarks(body);
-      marksAreCounted = marks.every(
+      hasSequentialIds = marks.every(
         (mark, i) => mark.id === i + 1 && mark.start >= (marks[i - 1]?.start ?? 0),
       );
     } else if (id.toUpperCase() === 'ID3 ') {
       parts.push(...readForeignTags(body));
-    } else if (!knownChunks.includes(id) && fourCc(body, 0) !== markerLabelsSignature && isWhole(chunk)) {
-      const holdsFor = markChunks.includes(id) ? 'same markers' : undefined;
-      parts.push({ place: 'aiff-chunk', id, body: body.slice(), holdsFor });
+    } else if (!knownChunks.includes(id) && fourCc(body, 0) !== markerLabelsSignature && isComplete(chunk)) {
+      const validFor = markerChunks.includes(id) ? 'same markers' : undefined;
+      parts.push({ kind: 'aiff-chunk', id, body: body.slice(), validFor });
     }
   }
   // Markers are written with the numbers from 1 on.
-  return marksAreCounted ? parts : parts.filter(({ holdsFor }) => !holdsFor);
+  return hasSequentialIds ? parts : parts.filter(({ validFor }) => !validFor);
 }
 
 /** Loops and comments, which name markers by their numbers. */
-const markChunks = ['INST', 'COMT'];
+const markerChunks = ['INST', 'COMT'];
 
 function damagedHeader(): Error {
   return new Error('The AIFF file header is damaged.');
@@ -148,7 +148,7 @@ function integers(sign: 's' | 'u', bits: number): Encoding {
   return { encoding: `${sign}${bits}`, bitDepth: bits };
 }
 
-const smallestMarker = 7;
+const minMarkerBytes = 7;
 
 function readMarkers(body: Uint8Array, labelLists: readonly Uint8Array[]): MarkerData[] {
   const marks = readMarks(body);
@@ -170,8 +170,8 @@ function readMarks(body: Uint8Array): { id: number; start: number; name: string 
   const view = viewOf(body);
   const marks: { id: number; start: number; name: string }[] = [];
   let left = view.getUint16(0);
-  for (let at = 2; left > 0 && at + smallestMarker <= body.length; left--) {
-    const nameStart = at + smallestMarker;
+  for (let at = 2; left > 0 && at + minMarkerBytes <= body.length; left--) {
+    const nameStart = at + minMarkerBytes;
     const nameLength = body[nameStart - 1];
     const name = chunkText(body.subarray(nameStart, nameStart + nameLength));
     marks.push({ id: view.getUint16(at), start: view.getUint32(at + 2), name });

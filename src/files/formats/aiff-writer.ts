@@ -4,28 +4,28 @@ import { ByteWriter, joinBytes } from './bytes';
 import { buildChunk } from './chunks';
 import { buildLabelList } from './cue-chunks';
 import type { MarkerData } from './decoded-audio';
+import type { PieceEncoder } from './encoding-queue';
 import { buildExtended80 } from './extended80';
-import { type ForeignPart, partsAt } from './foreign-parts';
+import { type ForeignMetadata, foreignOfKind } from './foreign-metadata';
 import { buildId3Tag } from './id3';
 import { cleanMetadata } from './metadata';
 import { PcmWriter, pcmBytes } from './pcm-writer';
-import type { Packer } from './sound-piece';
 import { fitText, utf8Bytes } from './text';
 
 /** Room kept for all but the samples in a file whose sizes have 32 bits. */
-const headerRoom = 1024;
+const reservedHeaderBytes = 1024;
 
-const mostMarkers = 65535;
+const maxMarkers = 65535;
 
 /** Writes AIFF files, and AIFC files for floats, with texts and markers. */
 export class AiffWriter extends PcmWriter {
-  constructor(options: WriterOptions, packer?: Packer) {
+  constructor(options: WriterOptions, encoder?: PieceEncoder) {
     const header = buildHeader(options);
-    if (pcmBytes(options) + Math.max(headerRoom, header.length) > 0xfffffff0) {
+    if (pcmBytes(options) + Math.max(reservedHeaderBytes, header.length) > 0xfffffff0) {
       throw new Error('AIFF files are limited to 4 GB. Choose WAV or FLAC for audio this long.');
     }
     const trailer = new Uint8Array();
-    super(options, { name: 'AIFF', type: 'audio/aiff', littleEndian: false, header, trailer }, packer);
+    super(options, { name: 'AIFF', type: 'audio/aiff', littleEndian: false, header, trailer }, encoder);
   }
 }
 
@@ -44,7 +44,7 @@ function buildHeader(options: WriterOptions): Uint8Array<ArrayBuffer> {
     buildAiffChunk('COMM', common.finish()),
     ...buildMarkers(markers, frames),
     ...buildTexts(cleanMetadata(meta), foreign),
-    ...partsAt(foreign, 'aiff-chunk').map(({ id, body }) => buildAiffChunk(id, body)),
+    ...foreignOfKind(foreign, 'aiff-chunk').map(({ id, body }) => buildAiffChunk(id, body)),
   ]);
   return new ByteWriter('big-endian')
     .name('FORM')
@@ -63,7 +63,7 @@ function buildAiffChunk(id: string, body: Uint8Array): Uint8Array<ArrayBuffer> {
 
 function buildTexts(
   record: Readonly<Record<string, string>>,
-  foreign: readonly ForeignPart[] | undefined,
+  foreign: readonly ForeignMetadata[] | undefined,
 ): Uint8Array[] {
   const tag = buildId3Tag(record, 0, foreign);
   // Some programs look for the next chunk right behind one of odd length, and then find no sound.
@@ -81,7 +81,7 @@ function buildTexts(
 function buildMarkers(markers: readonly MarkerData[], frames: number): Uint8Array[] {
   if (markers.length === 0) return [];
   const stored = markers
-    .slice(0, mostMarkers)
+    .slice(0, maxMarkers)
     .map((marker, index) => ({ ...marker, name: marker.name || `Marker ${index + 1}` }));
   const marks = new ByteWriter('big-endian').u16(stored.length);
   stored.forEach(({ start, name }, index) => {
@@ -91,22 +91,22 @@ function buildMarkers(markers: readonly MarkerData[], frames: number): Uint8Arra
       .bytes(pascalString(name));
   });
   const chunks = [buildAiffChunk('MARK', marks.finish())];
-  if (stored.some(hasMoreThanMark)) {
+  if (stored.some(needsLabel)) {
     const labels = joinBytes([utf8Bytes(markerLabelsSignature), buildLabelList(stored)]);
     chunks.push(buildAiffChunk('APPL', labels));
   }
   return chunks;
 }
 
-function hasMoreThanMark({ duration, description, type, name }: MarkerData): boolean {
-  return duration > 0 || description !== '' || type !== 'cue' || utf8Bytes(name).length > longestName;
+function needsLabel({ duration, description, type, name }: MarkerData): boolean {
+  return duration > 0 || description !== '' || type !== 'cue' || utf8Bytes(name).length > maxNameBytes;
 }
 
-const longestName = 255;
+const maxNameBytes = 255;
 
 /** A length byte, a UTF-8 text cut to the length that this can tell, and a zero where that makes the whole even. */
 function pascalString(text: string): Uint8Array<ArrayBuffer> {
-  const bytes = fitText(text, Math.min(longestName, utf8Bytes(text).length));
+  const bytes = fitText(text, Math.min(maxNameBytes, utf8Bytes(text).length));
   const length = bytes.findLastIndex((byte) => byte !== 0) + 1;
   return new ByteWriter('big-endian')
     .u8(length)

@@ -3,7 +3,7 @@ import type { MetadataRecord } from '../../audio/state';
 import type { FormatSettings } from '../export/export-formats';
 import type { ByteSink } from './byte-sink';
 import type { MarkerData } from './decoded-audio';
-import type { ForeignPart } from './foreign-parts';
+import type { ForeignMetadata } from './foreign-metadata';
 
 /** What a writer is told before the first sample. What its format does not store, it leaves out. */
 export interface WriterOptions {
@@ -17,7 +17,7 @@ export interface WriterOptions {
   readonly markers?: readonly MarkerData[];
   readonly meta?: MetadataRecord;
   /** What the file is to hold that this program does not know. */
-  readonly foreign?: readonly ForeignPart[];
+  readonly foreign?: readonly ForeignMetadata[];
   /** The rate of the document, where the export converts it. */
   readonly sourceRate?: number;
   readonly settings?: FormatSettings;

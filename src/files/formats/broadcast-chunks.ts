@@ -1,7 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter, viewOf } from './bytes';
 import { buildChunk } from './chunks';
-import { type ForeignPart, partsAt } from './foreign-parts';
+import { type ForeignMetadata, foreignOfKind } from './foreign-metadata';
 import { cleanMetadata, cleanTagText } from './metadata';
 import { chunkText, fitText, utf8Bytes } from './text';
 
@@ -57,25 +57,25 @@ export function readBext(body: Uint8Array): MetadataRecord {
 }
 
 /** The identifier of the material, where the chunk has one. */
-export function readUmid(body: Uint8Array): ForeignPart[] {
+export function readUmid(body: Uint8Array): ForeignMetadata[] {
   const umid = body.slice(umidAt, umidAt + umidBytes);
-  return filledPart(umid, umidBytes, { place: 'umid', id: '' });
+  return nonEmptyField(umid, umidBytes, { kind: 'umid', id: '' });
 }
 
 /** What stands in a place of a chunk that always has so many bytes, unless that was left empty. */
-function filledPart(
+function nonEmptyField(
   body: Uint8Array<ArrayBuffer>,
   bytes: number,
-  part: Omit<ForeignPart, 'body'>,
-): ForeignPart[] {
+  part: Omit<ForeignMetadata, 'body'>,
+): ForeignMetadata[] {
   return body.length === bytes && body.some((byte) => byte !== 0) ? [{ ...part, body }] : [];
 }
 
 export function buildBext(
   record: MetadataRecord,
-  foreign?: readonly ForeignPart[],
+  foreign?: readonly ForeignMetadata[],
 ): Uint8Array<ArrayBuffer> | null {
-  const [umid] = partsAt(foreign, 'umid');
+  const [umid] = foreignOfKind(foreign, 'umid');
   if (!umid && !Object.keys(record).some((field) => field.startsWith('bext'))) return null;
   const timeReference = BigInt(/^\d+/.exec(record.bextTimeRef ?? '')?.[0] ?? 0);
   const body = new ByteWriter('little-endian');
@@ -86,7 +86,7 @@ export function buildBext(
     .u16(1)
     .bytes(umid?.body ?? [])
     .zeros(codingHistoryAt - body.length)
-    .bytes(openText(record.bextCodingHistory));
+    .bytes(trailingText(record.bextCodingHistory));
   return buildChunk('bext', body.finish());
 }
 
@@ -101,9 +101,9 @@ export function readCart(body: Uint8Array): MetadataRecord {
 }
 
 /** When playout programs talk over a spot, fade it and start the next one, where the chunk says so. */
-export function readCartTimers(body: Uint8Array): ForeignPart[] {
+export function readCartTimers(body: Uint8Array): ForeignMetadata[] {
   const timers = body.slice(cartTimersAt, cartTimersAt + cartTimersBytes);
-  return filledPart(timers, cartTimersBytes, { place: 'cart-timers', id: '', holdsFor: 'same length' });
+  return nonEmptyField(timers, cartTimersBytes, { kind: 'cart-timers', id: '', validFor: 'same length' });
 }
 
 /** The timers for the same sound at another sample rate. */
@@ -123,9 +123,9 @@ export function resampleCartTimers(
 
 export function buildCart(
   record: MetadataRecord,
-  foreign?: readonly ForeignPart[],
+  foreign?: readonly ForeignMetadata[],
 ): Uint8Array<ArrayBuffer> | null {
-  const [timers] = partsAt(foreign, 'cart-timers');
+  const [timers] = foreignOfKind(foreign, 'cart-timers');
   if (!timers && !Object.keys(record).some((field) => field.startsWith('cart'))) return null;
   const body = new ByteWriter('little-endian').name('0101');
   writeLayout(body, cartLayout, { ...record, producer: 'Quavelle', producerVersion: '1.0' });
@@ -133,7 +133,7 @@ export function buildCart(
     .bytes(timers?.body ?? [])
     .zeros(cartUrlAt - body.length)
     .bytes(fitText(record.cartUrl ?? '', cartUrlWidth))
-    .bytes(openText(record.cartTagText));
+    .bytes(trailingText(record.cartTagText));
   return buildChunk('cart', body.finish());
 }
 
@@ -150,17 +150,17 @@ function writeLayout(body: ByteWriter, layout: Layout, record: Readonly<Record<s
   for (const [field, width] of layout) {
     const text = record[field] ?? '';
     // Field recorders list their tracks in such lines, and programs look for them.
-    const lines = endLines(text);
+    const lines = toCrLf(text);
     body.bytes(fitText(utf8Bytes(lines).length <= width ? lines : text, width));
   }
 }
 
 /** The text that fills the rest of a chunk. */
-function openText(text = ''): Uint8Array<ArrayBuffer> {
-  return utf8Bytes(text && `${endLines(text)}\r\n`);
+function trailingText(text = ''): Uint8Array<ArrayBuffer> {
+  return utf8Bytes(text && `${toCrLf(text)}\r\n`);
 }
 
 /** Each line ended as the broadcast standards want it. */
-function endLines(text: string): string {
+function toCrLf(text: string): string {
   return text.replace(/\r\n|\r|\n/g, '\r\n');
 }

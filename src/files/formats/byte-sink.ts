@@ -1,7 +1,7 @@
 const bufferBytes = 2 ** 22;
 
 /** Takes the beginning of a file that is being made, such as on the disk. */
-export interface Draft {
+export interface TempFile {
   /** Adds to its end. False when there is no room: it takes nothing more then. */
   append(bytes: Uint8Array): boolean;
   /** What it has taken. */
@@ -9,18 +9,18 @@ export interface Draft {
 }
 
 /**
- * Gathers the bytes of a file of any length. Each full buffer is used again: its bytes go to the draft or, where there is
+ * Gathers the bytes of a file of any length. Each full buffer is used again: its bytes go to the tempFile or, where there is
  * none or that is full, into a Blob, which some browsers keep in the memory.
  */
 export class ByteSink {
-  readonly #draft: Draft | undefined;
+  readonly #tempFile: TempFile | undefined;
   #blobs: Blob[] = [];
   #buffer = new Uint8Array(bufferBytes);
   #filled = 0;
   #length = 0;
 
-  constructor(draft?: Draft) {
-    this.#draft = draft;
+  constructor(tempFile?: TempFile) {
+    this.#tempFile = tempFile;
   }
 
   /** All bytes pushed so far. */
@@ -36,20 +36,20 @@ export class ByteSink {
       this.#buffer.set(piece, this.#filled);
       this.#filled += piece.length;
       at += piece.length;
-      if (this.#filled === this.#buffer.length) this.#closeBuffer();
+      if (this.#filled === this.#buffer.length) this.#flushBuffer();
     }
   }
 
   /** The bytes in order, as parts for a Blob. Ends the sink. */
   async finish(): Promise<Blob[]> {
-    this.#closeBuffer();
-    const beginning = await this.#draft?.finish();
+    this.#flushBuffer();
+    const beginning = await this.#tempFile?.finish();
     return beginning ? [beginning, ...this.#blobs] : this.#blobs;
   }
 
-  #closeBuffer(): void {
+  #flushBuffer(): void {
     const bytes = this.#buffer.subarray(0, this.#filled);
     this.#filled = 0;
-    if (bytes.length > 0 && !this.#draft?.append(bytes)) this.#blobs.push(new Blob([bytes]));
+    if (bytes.length > 0 && !this.#tempFile?.append(bytes)) this.#blobs.push(new Blob([bytes]));
   }
 }

@@ -19,10 +19,10 @@ export async function readBytes(
 }
 
 /** Asked for at once where a browser reads into memory of its own: it takes a while to begin with each part. */
-const partBytes = 2 ** 22;
+const minReadBytes = 2 ** 22;
 
 /** Chromium drops a read whose reader nothing else refers to, and whoever awaits that waits for good. */
-const busyReaders = new Set<ReadableStreamBYOBReader>();
+const activeReaders = new Set<ReadableStreamBYOBReader>();
 
 /**
  * A part of a file, `windowBytes` after `windowBytes`, each in the place of the one before where the browser can do that. It
@@ -37,7 +37,7 @@ export async function* readWindows(
   const part = file.slice(start, end);
   const reader = openByteReader(part);
   if (!reader) {
-    const step = windowBytes * Math.ceil(partBytes / windowBytes);
+    const step = windowBytes * Math.ceil(minReadBytes / windowBytes);
     for (let at = 0; at < part.size; at += step) {
       const bytes = await readBytes(part, at, at + step);
       for (let from = 0; from < bytes.length; from += windowBytes)
@@ -45,21 +45,21 @@ export async function* readWindows(
     }
     return;
   }
-  busyReaders.add(reader);
+  activeReaders.add(reader);
   try {
-    let room = new ArrayBuffer(Math.min(windowBytes, part.size));
-    for (let left = part.size; left > 0; left -= room.byteLength) {
-      const count = Math.min(room.byteLength, left);
+    let buffer = new ArrayBuffer(Math.min(windowBytes, part.size));
+    for (let left = part.size; left > 0; left -= buffer.byteLength) {
+      const count = Math.min(buffer.byteLength, left);
       for (let at = 0; at < count; ) {
-        const { value } = await reader.read(new Uint8Array(room, at, count - at));
+        const { value } = await reader.read(new Uint8Array(buffer, at, count - at));
         if (!value?.length) throw new Error('The file ended early.');
-        room = value.buffer;
+        buffer = value.buffer;
         at += value.length;
       }
-      yield new Uint8Array(room, 0, count);
+      yield new Uint8Array(buffer, 0, count);
     }
   } finally {
-    busyReaders.delete(reader);
+    activeReaders.delete(reader);
     await reader.cancel().catch(() => {});
   }
 }

@@ -3,8 +3,8 @@ import { readBytes } from './bytes';
 import { type Chunk, readFileChunks } from './chunks';
 import type { FileFacts, FileFlaw } from './decoded-audio';
 import type { PcmFile } from './pcm-reader';
-import { findSoundBehind } from './sound-behind';
 import { fourCc } from './text';
+import { findTrailingAudio } from './trailing-audio';
 import { describeWav, isWavFile } from './wav-reader';
 
 /** Whether a file that begins with these bytes is WAV or AIFF. */
@@ -24,7 +24,7 @@ export async function readChunkFile(file: Blob): Promise<ChunkFile> {
   const start = await readBytes(file, 0, 12);
   const isWav = isWavFile(start);
   const chunks = await readFileChunks(file, isWav);
-  return { isWav, form: fourCc(start, 8), ...(isWav ? await findSoundBehind(file, chunks) : { chunks }) };
+  return { isWav, form: fourCc(start, 8), ...(isWav ? await findTrailingAudio(file, chunks) : { chunks }) };
 }
 
 /** What a WAV or AIFF file says about its samples, and where they lie. */

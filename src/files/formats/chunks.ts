@@ -14,7 +14,7 @@ export interface Chunk {
   /** Bytes of the body that are there. */
   readonly size: number;
   /** Bytes of the body that the file announces; infinite when it does not know. */
-  readonly announced: number;
+  readonly declaredSize: number;
   readonly body: Uint8Array;
 }
 
@@ -27,40 +27,40 @@ export function* readChunks(bytes: Uint8Array, littleEndian: boolean, start = 12
     const id = fourCc(bytes, at);
     // Zeros are what a crash or a download left of the space set aside for the file.
     if (id === '\0\0\0\0') return;
-    let announced = view.getUint32(at + 4, littleEndian);
+    let declaredSize = view.getUint32(at + 4, littleEndian);
     if (id === 'ds64' && at + 24 <= end) largeDataSize = getUint64(view, at + 16, littleEndian);
     // Streams have no sizes, and a recorder that lost its power has written none: all that follows is sound.
     const isUnknown =
-      announced === 0xffffffff || (announced === 0 && !beginsChunk(bytes, at + 8, littleEndian));
+      declaredSize === 0xffffffff || (declaredSize === 0 && !isChunkAt(bytes, at + 8, littleEndian));
     if ((id === 'data' || id === 'SSND') && isUnknown) {
-      announced = largeDataSize || Number.POSITIVE_INFINITY;
+      declaredSize = largeDataSize || Number.POSITIVE_INFINITY;
     }
     const start = at + 8;
-    const size = Math.min(announced, end - start);
-    yield { id, start, size, announced, body: bytes.subarray(start, start + size) };
+    const size = Math.min(declaredSize, end - start);
+    yield { id, start, size, declaredSize, body: bytes.subarray(start, start + size) };
     at = start + size + (size % 2);
   }
 }
 
 /** Whether a chunk of a plausible name and size begins at that byte, or nothing more comes. */
-function beginsChunk(bytes: Uint8Array, at: number, littleEndian: boolean): boolean {
+function isChunkAt(bytes: Uint8Array, at: number, littleEndian: boolean): boolean {
   if (at + 8 > bytes.length) return at >= bytes.length;
   const size = viewOf(bytes).getUint32(at + 4, littleEndian);
   return chunkName.test(fourCc(bytes, at)) && at + 8 + size <= bytes.length;
 }
 
 /** Between these lie the sizes that programs write when they do not know how much will follow, some in whole frames. */
-const [leastStreamSize, mostStreamSize] = [0x7fffe000, 0x7fffffff];
+const [minStreamSize, maxStreamSize] = [0x7fffe000, 0x7fffffff];
 
 /** Whether a chunk is what it says, with a name and all of its body, so that it can be written as it stands. */
-export function isWhole({ id, announced, body }: Chunk): boolean {
-  return chunkName.test(id) && body.length === announced;
+export function isComplete({ id, declaredSize, body }: Chunk): boolean {
+  return chunkName.test(id) && body.length === declaredSize;
 }
 
 /** Whether the end of a chunk is missing. */
-export function isCutOff({ announced, size }: Chunk): boolean {
-  const isStream = announced >= leastStreamSize && announced <= mostStreamSize;
-  return size < announced && !isStream && announced !== Number.POSITIVE_INFINITY;
+export function isTruncated({ declaredSize, size }: Chunk): boolean {
+  const isStream = declaredSize >= minStreamSize && declaredSize <= maxStreamSize;
+  return size < declaredSize && !isStream && declaredSize !== Number.POSITIVE_INFINITY;
 }
 
 /** Read at a time: what describes the sound is rarely longer, but pictures and other programs' chunks are. */
@@ -68,7 +68,7 @@ const windowBytes = 2 ** 16;
 const largeWindowBytes = 2 ** 24;
 
 /** More than any file has. */
-const mostChunks = 2 ** 16;
+const maxChunks = 2 ** 16;
 
 /** The same for a file that memory may have no room for. Of its samples, only the first are in the chunk's body. */
 export async function readFileChunks(file: Blob, littleEndian: boolean): Promise<Chunk[]> {
@@ -78,14 +78,14 @@ export async function readFileChunks(file: Blob, littleEndian: boolean): Promise
     const bytes = await readBytes(file, at, at + window);
     for (const chunk of readChunks(bytes, littleEndian, at === 0 ? 12 : 0)) {
       const start = at + chunk.start;
-      const size = Math.min(chunk.announced, file.size - start);
+      const size = Math.min(chunk.declaredSize, file.size - start);
       const needed = chunk.id === 'data' || chunk.id === 'SSND' ? Math.min(8, size) : size;
       const isCut = chunk.size < needed;
-      const isEndless = chunk.announced === Number.POSITIVE_INFINITY;
+      const isEndless = chunk.declaredSize === Number.POSITIVE_INFINITY;
       // The next window begins with what this one has cut off. Without a size, only what follows can tell it.
       const isForNext = window < largeWindowBytes ? isCut || isEndless : isCut && next > at;
       if (isForNext) break;
-      if (chunks.push({ ...chunk, start, size }) === mostChunks) return chunks;
+      if (chunks.push({ ...chunk, start, size }) === maxChunks) return chunks;
       next = start + size + (size % 2);
     }
     if (next === at && window === largeWindowBytes) break;

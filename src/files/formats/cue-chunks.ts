@@ -7,7 +7,7 @@ import { chunkText, fourCc, utf8Bytes } from './text';
 const cuePointBytes = 24;
 
 /** More markers than anybody sets. The window would be busy for long with the millions that a damaged file may hold. */
-const mostMarkers = 2 ** 16;
+const maxMarkers = 2 ** 16;
 
 /** What a labelled text says that its marker is for. Other programs know the first one alone, as a range. */
 const purposes: readonly (readonly [type: MarkerType, purpose: string])[] = [
@@ -59,7 +59,7 @@ function readCuePoints(cue: Uint8Array): { id: number; start: number }[] {
   if (cue.length < 4) return [];
   const view = viewOf(cue);
   const present = Math.floor((cue.length - 4) / cuePointBytes);
-  const count = Math.min(view.getUint32(0, true), present, mostMarkers);
+  const count = Math.min(view.getUint32(0, true), present, maxMarkers);
   return Array.from({ length: count }, (_, i) => {
     const at = 4 + i * cuePointBytes;
     return { id: view.getUint32(at, true), start: view.getUint32(at + 20, true) };
@@ -91,13 +91,13 @@ export function buildLabelList(markers: readonly MarkerLabel[]): Uint8Array<Arra
   markers.forEach(({ duration, description, type }, index) => {
     const id = index + 1;
     if (description) list.bytes(buildLabel('note', id, description));
-    if (duration) list.bytes(buildLength(id, duration, 'cue'));
-    if (type !== 'cue') list.bytes(buildLength(id, duration, type));
+    if (duration) list.bytes(buildRange(id, duration, 'cue'));
+    if (type !== 'cue') list.bytes(buildRange(id, duration, type));
   });
   return list.finish();
 }
 
-function buildLength(cueId: number, duration: number, type: MarkerType): Uint8Array<ArrayBuffer> {
+function buildRange(cueId: number, duration: number, type: MarkerType): Uint8Array<ArrayBuffer> {
   const body = new ByteWriter('little-endian').u32(cueId).u32(duration).name(purposeOf.get(type)!).zeros(8);
   return buildChunk('ltxt', body.finish());
 }

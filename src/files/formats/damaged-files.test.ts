@@ -3,7 +3,7 @@ import { readAiff } from './aiff-reader';
 import { AiffWriter } from './aiff-writer';
 import type { MarkerData } from './decoded-audio';
 import { buildId3Tag } from './id3';
-import { editedDuration } from './movie';
+import { editedDuration } from './mp4-movie';
 import { Mp4AudioFile } from './mp4-writer';
 import { OggOpusFile } from './opus-ogg';
 import { readTags } from './tags';

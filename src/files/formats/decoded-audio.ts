@@ -13,9 +13,9 @@ export type FileFlaw =
   | 'incomplete'
   | 'more tracks'
   /** Its header is older than the end of its sound. */
-  | 'longer than stated'
+  | 'longer than declared'
   /** The same, and what follows may be no sound. It was left out. */
-  | 'more behind';
+  | 'trailing data';
 
 /** What a file holds, at its own rate. */
 export interface DecodedAudio {

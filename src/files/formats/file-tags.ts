@@ -2,8 +2,8 @@ import type { MetadataRecord } from '../../audio/state';
 import { readForeignAiff } from './aiff-reader';
 import { readBytes } from './bytes';
 import { isChunkFile, readChunkFile } from './chunk-file';
-import type { ForeignPart } from './foreign-parts';
-import { readMovie } from './movie';
+import type { ForeignMetadata } from './foreign-metadata';
+import { readMovie } from './mp4-movie';
 import { readForeignTags, readTags } from './tags';
 import { readForeignWav } from './wav-reader';
 
@@ -16,7 +16,7 @@ export async function readFileTags(file: Blob): Promise<MetadataRecord> {
 }
 
 /** What a file of any format holds that this program has no use for, and that belongs into the file all the same. */
-export async function readForeignParts(file: Blob): Promise<ForeignPart[]> {
+export async function readForeignMetadata(file: Blob): Promise<ForeignMetadata[]> {
   if (!isChunkFile(await readBytes(file, 0, 12))) {
     return readForeignTags(await readTagBytes(file));
   }

@@ -21,7 +21,7 @@ const undecodableFormats: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** What files of some of them begin with, whatever they are called. */
-const beginnings: readonly (readonly [start: string, extension: string])[] = [
+const signatures: readonly (readonly [start: string, extension: string])[] = [
   ['0&\xb2u\x8ef\xcf\x11', 'wma'],
   ['#!AMR', 'amr'],
   ['MAC ', 'ape'],
@@ -33,7 +33,7 @@ const beginnings: readonly (readonly [start: string, extension: string])[] = [
 /** The format of a file that no browser decodes, by its name or, where that is wrong, by its first bytes. */
 export function undecodableFormat(extension: string, head: Uint8Array): string | undefined {
   const start = String.fromCharCode(...head);
-  const found = beginnings.find(([beginning]) => start.startsWith(beginning));
+  const found = signatures.find(([beginning]) => start.startsWith(beginning));
   return undecodableFormats.get(extension) ?? (found && undecodableFormats.get(found[1]));
 }
 

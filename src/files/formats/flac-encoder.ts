@@ -1,9 +1,9 @@
 import type { DspModule } from '../../engine/dsp';
-import type { FlacPacking } from './sound-piece';
+import type { FlacCodec } from './encoding-queue';
 
 /** An encoder of the DSP module. Whoever asked for it frees it. */
 export function openFlacEncoder(
-  { sampleRate, bitDepth, level }: FlacPacking,
+  { sampleRate, bitDepth, level }: FlacCodec,
   channels: number,
   { x }: DspModule,
 ): number {

@@ -18,11 +18,11 @@ export function readFlacPosition(bytes: Uint8Array, blockFrames: number): number
   for (let i = 1; i < numberBytes; i++) number = number * 64 + (bytes[4 + i] & 63);
   const extra = (blockSizeBytes[bytes[2] >> 4] ?? 0) + (sampleRateBytes[bytes[2] & 15] ?? 0);
   const end = 4 + numberBytes + extra;
-  if (end >= bytes.length || checksum(bytes.subarray(0, end)) !== bytes[end]) return null;
+  if (end >= bytes.length || crc8(bytes.subarray(0, end)) !== bytes[end]) return null;
   return bytes[1] === variableBlocks ? number : number * blockFrames;
 }
 
-function checksum(bytes: Uint8Array): number {
+function crc8(bytes: Uint8Array): number {
   let sum = 0;
   for (const byte of bytes) {
     sum ^= byte;

@@ -2,10 +2,10 @@ import type { DspModule } from '../../engine/dsp';
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { ByteSink } from './byte-sink';
 import { ByteWriter } from './bytes';
+import { encodeInThisThread } from './encode-piece';
+import { type EncodedPiece, EncodingQueue } from './encoding-queue';
 import { flacInput, openFlacEncoder } from './flac-encoder';
-import { partsAt } from './foreign-parts';
-import { packHere } from './pack-piece';
-import { type PackedPiece, PackingQueue } from './sound-piece';
+import { foreignOfKind } from './foreign-metadata';
 import { flacBlocks } from './tags';
 import { buildVorbisComment } from './vorbis-comment';
 
@@ -13,23 +13,23 @@ const streamInfoBytes = 34;
 
 const vendor = 'Quavelle FLAC encoder';
 
-const longestBlock = 2 ** 24 - 1;
+const maxBlockBytes = 2 ** 24 - 1;
 
 /** Room for other programs to change the tags without writing the whole file anew. */
 const paddingBytes = 4096;
 
-/** Writes FLAC files with metadata. Its own encoder only counts in what the packer has encoded. */
+/** Writes FLAC files with metadata. Its own encoder only counts in what the encoder has encoded. */
 export class FlacWriter implements AudioWriter {
   readonly #options: WriterOptions;
   readonly #dsp: DspModule;
-  readonly #pieces: PackingQueue;
+  readonly #pieces: EncodingQueue;
   readonly #sink: ByteSink;
   #encoder: number;
 
-  constructor(options: WriterOptions, dsp: DspModule | null, packer = packHere(dsp)) {
+  constructor(options: WriterOptions, dsp: DspModule | null, encoder = encodeInThisThread(dsp)) {
     if (!dsp) throw new Error('FLAC encoding needs the DSP module.');
     const { sampleRate, channels, frames, bitDepth = 16, dither = 'triangular', settings } = options;
-    const packing = {
+    const codec = {
       kind: 'flac',
       sampleRate,
       bitDepth: Math.min(24, Math.max(8, bitDepth)),
@@ -39,10 +39,10 @@ export class FlacWriter implements AudioWriter {
     this.#options = options;
     this.#sink = options.sink ?? new ByteSink();
     this.#dsp = dsp;
-    this.#encoder = openFlacEncoder(packing, channels, dsp);
+    this.#encoder = openFlacEncoder(codec, channels, dsp);
     const blockFrames = dsp.x.flac_block_size(this.#encoder);
-    this.#pieces = new PackingQueue(packing, { channels, frames, blockFrames }, packer, (piece) =>
-      this.#take(piece),
+    this.#pieces = new EncodingQueue(codec, { channels, frames, blockFrames }, encoder, (piece) =>
+      this.#add(piece),
     );
   }
 
@@ -58,12 +58,13 @@ export class FlacWriter implements AudioWriter {
     this.abort();
     const { meta = {}, foreign } = this.#options;
     const withForeign = buildVorbisComment(meta, vendor, foreign);
-    const tags = withForeign.length <= longestBlock ? withForeign : buildVorbisComment(meta, vendor);
+    const tags = withForeign.length <= maxBlockBytes ? withForeign : buildVorbisComment(meta, vendor);
     const header = new ByteWriter('big-endian')
       .name('fLaC')
       .bytes(buildBlock(flacBlocks.streamInfo, streamInfo))
       .bytes(buildBlock(flacBlocks.comments, tags));
-    for (const { id, body } of partsAt(foreign, 'flac-block')) header.bytes(buildBlock(Number(id), body));
+    for (const { id, body } of foreignOfKind(foreign, 'flac-block'))
+      header.bytes(buildBlock(Number(id), body));
     header.bytes(buildBlock(flacBlocks.padding, new Uint8Array(paddingBytes), true));
     return new Blob([header.finish(), ...(await this.#sink.finish())], { type: 'audio/flac' });
   }
@@ -73,11 +74,11 @@ export class FlacWriter implements AudioWriter {
     this.#encoder = 0;
   }
 
-  #take({ bytes, room, frames, blockBytes }: PackedPiece): void {
+  #add({ bytes, buffers, frames, blockBytes }: EncodedPiece): void {
     const input = flacInput(this.#encoder, this.#options.channels, this.#dsp);
     const blockFrames = input.length / this.#options.channels;
     for (const [block, length] of blockBytes.entries()) {
-      input.set(room.steps!.subarray(block * input.length, (block + 1) * input.length));
+      input.set(buffers.integers!.subarray(block * input.length, (block + 1) * input.length));
       this.#dsp.x.flac_count(this.#encoder, Math.min(blockFrames, frames - block * blockFrames), length);
     }
     this.#sink.push(bytes);

@@ -42,11 +42,11 @@ export async function probeAudioFile(fileBytes: number, read: ReadBytes): Promis
   const flac = readFlacInfo(head);
   if (!flac) return probeMp3(head, fileBytes, read);
   const { frames, ...info } = flac;
-  return { format: 'FLAC', ...info, ...lasting(frames, info.sampleRate) };
+  return { format: 'FLAC', ...info, ...durationOf(frames, info.sampleRate) };
 }
 
 /** A duration, unless the header holds no useful numbers. */
-function lasting(amount: number, perSecond: number): { duration?: number } {
+function durationOf(amount: number, perSecond: number): { duration?: number } {
   return amount > 0 && perSecond > 0 ? { duration: amount / perSecond } : {};
 }
 
@@ -54,7 +54,7 @@ function probeWav(head: Uint8Array, fileBytes: number): ProbedAudio {
   const view = viewOf(head);
   let info: ProbedAudio = { format: 'WAV' };
   let bytesPerSecond = 0;
-  for (const { id, start, size, announced } of readChunks(head, true)) {
+  for (const { id, start, size, declaredSize } of readChunks(head, true)) {
     if (id === 'fmt ' && size >= 16) {
       const sampleRate = view.getUint32(start + 4, true);
       const isMpeg = mpegTags.includes(view.getUint16(start, true));
@@ -69,7 +69,8 @@ function probeWav(head: Uint8Array, fileBytes: number): ProbedAudio {
         bitDepth: view.getUint16(start + 14, true),
       };
     }
-    if (id === 'data') return { ...info, ...lasting(Math.min(announced, fileBytes - start), bytesPerSecond) };
+    if (id === 'data')
+      return { ...info, ...durationOf(Math.min(declaredSize, fileBytes - start), bytesPerSecond) };
   }
   return info;
 }
@@ -84,7 +85,7 @@ function probeAiff(head: Uint8Array): ProbedAudio {
       sampleRate,
       channels: view.getUint16(start),
       bitDepth: view.getUint16(start + 6),
-      ...lasting(view.getUint32(start + 2), sampleRate),
+      ...durationOf(view.getUint32(start + 2), sampleRate),
     };
   }
   return { format: 'AIFF' };
@@ -108,7 +109,7 @@ async function probeOgg(head: Uint8Array, fileBytes: number, read: ReadBytes): P
     sampleRate,
     channels: packet[isOpus ? 9 : 11],
     // Opus counts at 48 kHz, whatever rate the recording had.
-    ...lasting(lastGranule(tail) - preSkip, isOpus ? 48000 : sampleRate),
+    ...durationOf(lastGranule(tail) - preSkip, isOpus ? 48000 : sampleRate),
   };
 }
 
@@ -126,11 +127,11 @@ export function lastGranule(tail: Uint8Array): number {
 const mp4Formats: Readonly<Record<string, string>> = { M4A: 'AAC', M4B: 'AAC', qt: 'MOV' };
 
 /** Boxes passed on the way to the movie's own; there are rarely more than three. */
-const mostBoxes = 16;
+const maxBoxes = 16;
 
 async function probeMp4(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<ProbedAudio> {
   const format = mp4Formats[fourCc(head, 8).trim()] ?? 'MP4';
-  for (let at = 0, passed = 0; at + 16 <= fileBytes && passed < mostBoxes; passed++) {
+  for (let at = 0, passed = 0; at + 16 <= fileBytes && passed < maxBoxes; passed++) {
     // Most boxes before the movie are small, and already read.
     const box =
       at + 64 <= head.length ? head.subarray(at) : await read(at, Math.min(fileBytes, at + windowBytes));
@@ -148,24 +149,24 @@ function movieDuration(movie: Uint8Array): { duration?: number } {
   if (at < 4) return {};
   const view = viewOf(movie);
   return movie[at] === 1
-    ? lasting(getUint64(view, at + 24), view.getUint32(at + 20))
-    : lasting(view.getUint32(at + 16), view.getUint32(at + 12));
+    ? durationOf(getUint64(view, at + 24), view.getUint32(at + 20))
+    : durationOf(view.getUint32(at + 16), view.getUint32(at + 12));
 }
 
-const searchedForFrame = 8192;
+const frameSearchBytes = 8192;
 
 async function probeMp3(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<ProbedAudio> {
   const tagEnd = id3TagSize(head);
   // Cover art may fill the whole head.
-  const inHead = tagEnd + searchedForFrame <= head.length || fileBytes <= head.length;
+  const inHead = tagEnd + frameSearchBytes <= head.length || fileBytes <= head.length;
   const audio = inHead
     ? head.subarray(tagEnd)
     : await read(tagEnd, Math.min(fileBytes, tagEnd + windowBytes));
-  const found = findFrame(audio, 0, searchedForFrame, parseMpegFrameHeader);
+  const found = findFrame(audio, 0, frameSearchBytes, parseMpegFrameHeader);
   if (!found) return { format: '' };
   const { at, frame } = found;
   const { sampleRate, channels } = frame;
-  const frames = countedFrames(audio, at, frame);
+  const frames = declaredFrames(audio, at, frame);
   const duration = frames
     ? (frames * frame.samples) / sampleRate
     : ((fileBytes - tagEnd - at) * 8) / (frame.bitrate * 1000);
@@ -173,7 +174,7 @@ async function probeMp3(head: Uint8Array, fileBytes: number, read: ReadBytes): P
 }
 
 /** The frame count that many encoders put into a silent first frame, or 0. */
-function countedFrames(audio: Uint8Array, at: number, frame: MpegFrame): number {
+function declaredFrames(audio: Uint8Array, at: number, frame: MpegFrame): number {
   const info = readInfoFrame(audio, at, frame);
   if (info) return info.frames;
   return fourCc(audio, at + 36) === 'VBRI' ? viewOf(audio).getUint32(at + 50) : 0;

@@ -1,11 +1,18 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter, joinBytes, viewOf } from './bytes';
-import { dateOf, type ForeignPart, joinValues, keepDate, keepValues, partsAt } from './foreign-parts';
+import {
+  type ForeignMetadata,
+  foreignDate,
+  foreignOfKind,
+  fullDate,
+  joinValues,
+  keepMultiValues,
+} from './foreign-metadata';
 import {
   cleanMetadata,
   cleanTagText,
+  customTagName,
   fieldsByName,
-  freeTagName,
   metadataFields,
   type TagNames,
 } from './metadata';
@@ -45,12 +52,12 @@ const fieldsByShortFrame = fieldsByName([
 ]);
 
 /** The fields without a frame of their own, as frames for any text name them. */
-const freeNames: TagNames = metadataFields
+const userTextNames: TagNames = metadataFields
   .map(({ id }) => id)
   .filter((id) => id !== 'comment' && !xmpOnlyFields.includes(id) && !frameNames.some(([own]) => own === id))
-  .map((id) => [id, freeTagName(id)]);
+  .map((id) => [id, customTagName(id)]);
 
-const fieldsByFreeName = fieldsByName(freeNames);
+const fieldsByUserTextName = fieldsByName(userTextNames);
 
 /** A private frame's body that holds an XMP packet begins with this. */
 const xmpOwner = 'XMP\0';
@@ -61,7 +68,7 @@ const headerBytes = 10;
 export function id3TagSize(bytes: Uint8Array): number {
   if (bytes.length < headerBytes || !fourCc(bytes, 0).startsWith('ID3')) return 0;
   const footer = bytes[5] & 0x10 ? headerBytes : 0;
-  return headerBytes + sevenBitSize(bytes, 6) + footer;
+  return headerBytes + readSynchsafe(bytes, 6) + footer;
 }
 
 /** The tag that MP3 files begin with, and that AIFF files hold in a chunk: versions 2.2, 2.3 and 2.4. */
@@ -77,20 +84,32 @@ export function readId3(bytes: Uint8Array): MetadataRecord {
 }
 
 function fieldOf(id: string, body: Uint8Array): string | undefined {
-  if (id === 'TXXX' || id === 'TXX') return fieldsByFreeName.get(freeName(body).toUpperCase());
+  if (id === 'TXXX' || id === 'TXX') return fieldsByUserTextName.get(userTextName(body).toUpperCase());
   return fieldsByFrame.get(id) ?? fieldsByShortFrame.get(id);
 }
 
-function freeName(body: Uint8Array): string {
+function userTextName(body: Uint8Array): string {
   const start = textAfterName(body, 1);
   return cleanTagText(decodeText(body[0], body.subarray(1, start)).replace(/\0+$/, ''));
 }
 
 /** Frames about the encoding and the bytes of the file that they were written for. */
-const staleFrames = ['TLEN', 'TSIZ', 'TSSE', 'MLLT', 'ASPI', 'SEEK', 'RBUF', 'ENCR', 'GRID', 'POSS', 'AENC'];
+const fileSpecificFrames = [
+  'TLEN',
+  'TSIZ',
+  'TSSE',
+  'MLLT',
+  'ASPI',
+  'SEEK',
+  'RBUF',
+  'ENCR',
+  'GRID',
+  'POSS',
+  'AENC',
+];
 
 /** What timed frames depend on. All but chapters may contain positions in MP3 frames. */
-const timedFrames: Readonly<Record<string, ForeignPart['holdsFor']>> = {
+const timedFrames: Readonly<Record<string, ForeignMetadata['validFor']>> = {
   CHAP: 'same duration',
   CTOC: 'same duration',
   SYLT: 'same length',
@@ -99,7 +118,7 @@ const timedFrames: Readonly<Record<string, ForeignPart['holdsFor']>> = {
 };
 
 /** Frames of version 2.2 that are the same in later ones but for their names. */
-const longNames = new Map([
+const upgradedNames = new Map([
   ['COM', 'COMM'],
   ['POP', 'POPM'],
   ['TPA', 'TPOS'],
@@ -111,28 +130,28 @@ const longNames = new Map([
 ]);
 
 /** The frames of a tag that no field stands for, such as pictures and lyrics, and those with several values. */
-export function readForeignFrames(bytes: Uint8Array): ForeignPart[] {
+export function readForeignFrames(bytes: Uint8Array): ForeignMetadata[] {
   const version = bytes[3];
-  const place = version === 4 ? 'id3v2.4' : 'id3v2.3';
+  const kind = version === 4 ? 'id3v2.4' : 'id3v2.3';
   const known = new Set<string>();
-  const parts: ForeignPart[] = [];
-  for (const { id, body, isPacked } of readFrames(bytes)) {
+  const parts: ForeignMetadata[] = [];
+  for (const { id, body, isOpaque } of readFrames(bytes)) {
     const field = fieldOf(id, body);
     const isFurtherComment = field === 'comment' && known.has(field);
-    if (field && !known.has(field) && !isPacked && valuesOf(field, body).length > 1) {
+    if (field && !known.has(field) && !isOpaque && valuesOf(field, body).length > 1) {
       const name = frameNames.find(([own]) => own === field)?.[1] ?? 'TXXX';
-      const insteadOf = { field, text: frameText(field, body) };
-      parts.push({ place, id: name, body: body.slice(), insteadOf });
+      const replaces = { field, text: frameText(field, body) };
+      parts.push({ kind, id: name, body: body.slice(), replaces });
     }
     if (field) known.add(field);
-    if (id === 'TDRC') parts.push(...keepDate(cleanTagText(decodeText(body[0], body.subarray(1)))));
-    if (isPacked || staleFrames.includes(id) || (field && !isFurtherComment)) continue;
+    if (id === 'TDRC') parts.push(...foreignDate(cleanTagText(decodeText(body[0], body.subarray(1)))));
+    if (isOpaque || fileSpecificFrames.includes(id) || (field && !isFurtherComment)) continue;
     if (id === 'PRIV' && fourCc(body, 0) === xmpOwner) {
-      parts.push({ place: 'xmp', id: '', body: body.slice(4) });
+      parts.push({ kind: 'xmp', id: '', body: body.slice(4) });
     } else if (id === 'PIC') {
-      parts.push({ place, id: 'APIC', body: buildPicture(body) });
-    } else if (version > 2 || longNames.has(id)) {
-      parts.push({ place, id: longNames.get(id) ?? id, body: body.slice(), holdsFor: timedFrames[id] });
+      parts.push({ kind, id: 'APIC', body: buildPicture(body) });
+    } else if (version > 2 || upgradedNames.has(id)) {
+      parts.push({ kind, id: upgradedNames.get(id) ?? id, body: body.slice(), validFor: timedFrames[id] });
     }
   }
   return parts;
@@ -149,15 +168,15 @@ interface Frame {
   readonly id: string;
   readonly body: Uint8Array;
   /** Compressed or encrypted. */
-  readonly isPacked: boolean;
+  readonly isOpaque: boolean;
 }
 
 function* readFrames(bytes: Uint8Array): Generator<Frame> {
   const version = bytes[3];
   const flags = bytes[5];
   let tag = bytes.subarray(headerBytes, id3TagSize(bytes));
-  const escaped = (flags & 0x80) !== 0;
-  if (escaped && version < 4) tag = unescapeSync(tag);
+  const isUnsynchronised = (flags & 0x80) !== 0;
+  if (isUnsynchronised && version < 4) tag = removeUnsynchronisation(tag);
   const idLength = version === 2 ? 3 : 4;
   const frameHeaderBytes = version === 2 ? 6 : 10;
   let at = version > 2 && flags & 0x40 ? extendedHeaderSize(tag, version) : 0;
@@ -166,32 +185,33 @@ function* readFrames(bytes: Uint8Array): Generator<Frame> {
     if (!/^[A-Z0-9]+$/.test(id)) return;
     const size = frameSize(tag, at + idLength, version);
     const frameFlags = version === 4 ? tag[at + 9] : 0;
-    const isPacked = (version === 3 && (tag[at + 9] & 0xc0) !== 0) || (frameFlags & 0x0c) !== 0;
+    const isOpaque = (version === 3 && (tag[at + 9] & 0xc0) !== 0) || (frameFlags & 0x0c) !== 0;
     at += frameHeaderBytes;
     const stored = tag.subarray(at, at + size);
     at += size;
     // Version 2.4 escapes frame by frame, and may put the length before the body.
-    const body = version === 4 && (escaped || frameFlags & 2) ? unescapeSync(stored) : stored;
-    yield { id, body: frameFlags & 1 ? body.subarray(4) : body, isPacked };
+    const body =
+      version === 4 && (isUnsynchronised || frameFlags & 2) ? removeUnsynchronisation(stored) : stored;
+    yield { id, body: frameFlags & 1 ? body.subarray(4) : body, isOpaque };
   }
 }
 
-function sevenBitSize(bytes: Uint8Array, at: number): number {
+function readSynchsafe(bytes: Uint8Array, at: number): number {
   return (bytes[at] << 21) | (bytes[at + 1] << 14) | (bytes[at + 2] << 7) | bytes[at + 3];
 }
 
 function frameSize(tag: Uint8Array, at: number, version: number): number {
   if (version === 2) return (tag[at] << 16) | (tag[at + 1] << 8) | tag[at + 2];
-  return version === 4 ? sevenBitSize(tag, at) : viewOf(tag).getUint32(at);
+  return version === 4 ? readSynchsafe(tag, at) : viewOf(tag).getUint32(at);
 }
 
 function extendedHeaderSize(tag: Uint8Array, version: number): number {
   if (tag.length < 4) return 0;
-  return version === 4 ? sevenBitSize(tag, 0) : viewOf(tag).getUint32(0) + 4;
+  return version === 4 ? readSynchsafe(tag, 0) : viewOf(tag).getUint32(0) + 4;
 }
 
 /** Takes out the zeros that keep a tag's bytes from looking like the start of an MPEG frame. */
-function unescapeSync(bytes: Uint8Array): Uint8Array {
+function removeUnsynchronisation(bytes: Uint8Array): Uint8Array {
   return bytes.filter((byte, i) => byte !== 0 || bytes[i - 1] !== 0xff);
 }
 
@@ -206,7 +226,7 @@ function valuesOf(field: string, body: Uint8Array): string[] {
   const start =
     field === 'comment'
       ? textAfterName(body, 4)
-      : freeNames.some(([free]) => free === field)
+      : userTextNames.some(([free]) => free === field)
         ? textAfterName(body, 1)
         : 1;
   const text = decodeText(body[0], body.subarray(start));
@@ -234,7 +254,7 @@ function decodeText(encoding: number, bytes: Uint8Array): string {
 export const tagPadding = 256;
 
 /** The most that a tag can say of its size. */
-const largestTag = 2 ** 28;
+const maxTagBytes = 2 ** 28;
 
 /**
  * An ID3 tag followed by `padding` zeros, or null when there is nothing for it. Its version is 2.3, which every program
@@ -243,43 +263,43 @@ const largestTag = 2 ** 28;
 export function buildId3Tag(
   meta: MetadataRecord,
   padding = 0,
-  foreign?: readonly ForeignPart[],
+  foreign?: readonly ForeignMetadata[],
 ): Uint8Array<ArrayBuffer> | null {
   const record = cleanMetadata(meta);
-  const { parts, rest } = keepValues(record, partsAt(foreign, 'id3v2.3', 'id3v2.4'));
-  const version = parts.some(({ place }) => place === 'id3v2.4') ? 4 : 3;
+  const { parts, rest } = keepMultiValues(record, foreignOfKind(foreign, 'id3v2.3', 'id3v2.4'));
+  const version = parts.some(({ kind }) => kind === 'id3v2.4') ? 4 : 3;
   const frames = new ByteWriter('big-endian');
   const add = (id: string, body: Uint8Array) => {
     frames.name(id);
-    if (version === 4) frames.bytes(sevenBits(body.length));
+    if (version === 4) frames.bytes(buildSynchsafe(body.length));
     else frames.u32(body.length);
     frames.u16(0).bytes(body);
   };
   for (const [field, name] of frameNames) {
     if (rest[field] && (name !== 'TYER' || version === 3)) add(name, buildText(rest[field]));
   }
-  const date = dateOf(record, foreign);
+  const date = fullDate(record, foreign);
   const [, month, day] = /^\d{4}-(\d\d)-(\d\d)/.exec(date) ?? [];
   if (date && version === 4) add('TDRC', buildText(date));
   else if (day) add('TDAT', buildText(day + month));
   if (record.comment) add('COMM', buildText(record.comment, { language: 'eng', name: '' }));
-  for (const [field, name] of freeNames) {
+  for (const [field, name] of userTextNames) {
     if (rest[field]) add('TXXX', buildText(rest[field], { name }));
   }
   const xmp = buildNeededXmp(record, foreign);
   if (xmp) add('PRIV', joinBytes([utf8Bytes(xmpOwner), xmp]));
-  for (const { id, body } of parts) if (frames.length + body.length < largestTag / 2) add(id, body);
+  for (const { id, body } of parts) if (frames.length + body.length < maxTagBytes / 2) add(id, body);
   if (frames.length === 0) return null;
   return new ByteWriter('big-endian')
     .name('ID3')
     .bytes([version, 0, 0])
-    .bytes(sevenBits(frames.length + padding))
+    .bytes(buildSynchsafe(frames.length + padding))
     .bytes(frames.finish())
     .zeros(padding)
     .finish();
 }
 
-function sevenBits(size: number): number[] {
+function buildSynchsafe(size: number): number[] {
   return [21, 14, 7, 0].map((shift) => (size >> shift) & 0x7f);
 }
 

@@ -27,7 +27,7 @@ const elements = {
 const { segment, cluster, padding } = elements;
 const knownElements = new Set(Object.values(elements));
 /** The first byte of a cluster. */
-const clusterMark = 0x1f;
+const clusterFirstByte = 0x1f;
 
 interface Element {
   readonly id: number;
@@ -38,7 +38,7 @@ interface Element {
 }
 
 /** The identifier and the size of an element take 12 bytes at most. */
-const longestHeader = 12;
+const maxHeaderBytes = 12;
 
 function readElement(bytes: Uint8Array, at: number): Element | null {
   const idBytes = Math.clz32(bytes[at]) - 23;
@@ -72,7 +72,10 @@ export async function padDamage(file: Blob, watcher: ReadingWatcher): Promise<Bl
   let clusterEnd = 0;
   let at = 0;
   while (at < file.size) {
-    const element = readElement(window.peek(at, longestHeader) ?? (await window.read(at, longestHeader)), 0);
+    const element = readElement(
+      window.peek(at, maxHeaderBytes) ?? (await window.read(at, maxHeaderBytes)),
+      0,
+    );
     if (element) {
       if (element.id === cluster) clusterEnd = at + element.length;
       if (element.id === segment && at + element.length > file.size && element.length < Infinity)
@@ -81,7 +84,7 @@ export async function padDamage(file: Blob, watcher: ReadingWatcher): Promise<Bl
       continue;
     }
     // Packets count their time from the beginning of their cluster, and may be those of another one.
-    const behind = clusterEnd > at ? readElement(await window.read(clusterEnd, longestHeader), 0) : null;
+    const behind = clusterEnd > at ? readElement(await window.read(clusterEnd, maxHeaderBytes), 0) : null;
     const isClusterThere = behind !== null || clusterEnd === file.size;
     const next = await findNextElement(file, window, at + 1, isClusterThere);
     if (next === null) break;
@@ -103,7 +106,7 @@ function buildPadding(length: number): Uint8Array<ArrayBuffer> {
 }
 
 const searchedBytes = 2 ** 20;
-const comparedBytes = 2 ** 22;
+const lookaheadBytes = 2 ** 22;
 
 /** Null where none follows. */
 async function findNextElement(
@@ -113,20 +116,21 @@ async function findNextElement(
   isWithinCluster: boolean,
 ): Promise<number | null> {
   for (let at = start; at < size; at += searchedBytes) {
-    const bytes = await window.read(at, searchedBytes + comparedBytes);
+    const bytes = await window.read(at, searchedBytes + lookaheadBytes);
     const isEnd = at + bytes.length === size;
     for (let i = 0; i < Math.min(searchedBytes, bytes.length); i++)
-      if ((isWithinCluster || bytes[i] === clusterMark) && leadsOn(bytes, i, isEnd)) return at + i;
+      if ((isWithinCluster || bytes[i] === clusterFirstByte) && isElementSequence(bytes, i, isEnd))
+        return at + i;
   }
   return null;
 }
 
 /** This many valid elements in a row are no coincidence. */
-const provingElements = 8;
+const requiredElements = 8;
 
-function leadsOn(bytes: Uint8Array, start: number, isEnd: boolean): boolean {
+function isElementSequence(bytes: Uint8Array, start: number, isEnd: boolean): boolean {
   let at = start;
-  for (let i = 0; i < provingElements; i++) {
+  for (let i = 0; i < requiredElements; i++) {
     if (i > 1 && isEnd && at === bytes.length) return true;
     const element = readElement(bytes, at);
     if (!element) return false;

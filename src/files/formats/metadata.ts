@@ -84,7 +84,7 @@ export function cleanTagText(text: string): string {
 export type TagNames = readonly (readonly [field: string, name: string])[];
 
 /** What a field is called where any name will do and none is customary: "CART_CUT_ID". */
-export function freeTagName(field: string): string {
+export function customTagName(field: string): string {
   return field.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase();
 }
 

@@ -73,15 +73,15 @@ export interface Mp3Info {
 }
 
 /** Encoders that say how much silence they have put around the sound. */
-const exactEncoders = ['LAME', 'Lavf', 'Lavc'];
+const gaplessEncoders = ['LAME', 'Lavf', 'Lavc'];
 
 /** Where the mark of such a frame stands, for each kind of stream, and the marks. */
-const markPlaces = [13, 21, 36];
-const infoMarks = ['Xing', 'Info', 'VBRI'];
+const tagOffsets = [13, 21, 36];
+const tagNames = ['Xing', 'Info', 'VBRI'];
 
 /** Whether an MP3 frame only describes its stream. Files that were joined have some in their middle. */
 export function isInfoFrame(frame: Uint8Array): boolean {
-  return markPlaces.some((at) => infoMarks.includes(fourCc(frame, at)));
+  return tagOffsets.some((at) => tagNames.includes(fourCc(frame, at)));
 }
 
 /** Null when the frame at that byte is not such a frame. */
@@ -93,7 +93,7 @@ export function readInfoFrame(bytes: Uint8Array, at: number, frame: MpegFrame): 
   const frames = fields & 1 ? view.getUint32(tagAt + 8) : 0;
   const fieldBytes = [4, 4, 100, 4].reduce((sum, size, bit) => sum + (fields & (1 << bit) ? size : 0), 0);
   const encoderAt = tagAt + 8 + fieldBytes;
-  if (!frames || !exactEncoders.includes(fourCc(bytes, encoderAt))) return { frames };
+  if (!frames || !gaplessEncoders.includes(fourCc(bytes, encoderAt))) return { frames };
   // Twelve bits for the silence before the sound, and twelve for that after it.
   const silence = view.getUint32(encoderAt + 20) & 0xffffff;
   const samples = frames * frame.samples - (silence >> 12) - (silence & 0xfff);

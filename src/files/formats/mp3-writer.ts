@@ -7,7 +7,7 @@ import { Mp3Encoder } from './mp3-encoder';
 import { buildInfoFrame } from './mp3-info-frame';
 
 /** Frames handed to the encoder at a time: eight of its own. */
-const pieceFrames = 9216;
+const blockFrames = 9216;
 
 /** What the encoder multiplies its input by. Divided by it, 16-bit steps arrive there as they are. */
 const encoderScale = 32767;
@@ -25,7 +25,7 @@ export class Mp3Writer implements AudioWriter {
   readonly #channels: 1 | 2;
   readonly #quantizer: Quantizer;
   readonly #sink: ByteSink;
-  readonly #steps = new Int32Array(pieceFrames);
+  readonly #integers = new Int32Array(blockFrames);
   #encoder: Mp3Encoder | null = null;
   /** Between the steps and what the encoder is given. */
   readonly #scale: number;
@@ -53,11 +53,11 @@ export class Mp3Writer implements AudioWriter {
 
   write(channels: readonly Float32Array[], frames: number): void {
     this.#frames += frames;
-    for (let at = 0; at < frames; at += pieceFrames) {
-      const count = Math.min(pieceFrames, frames - at);
+    for (let at = 0; at < frames; at += blockFrames) {
+      const count = Math.min(blockFrames, frames - at);
       for (const [channel, samples] of this.#encoder!.input(count).entries()) {
-        this.#quantizer.convert(channel, channels[channel].subarray(at), count, this.#steps);
-        for (let i = 0; i < count; i++) samples[i] = this.#steps[i] / this.#scale;
+        this.#quantizer.convert(channel, channels[channel].subarray(at), count, this.#integers);
+        for (let i = 0; i < count; i++) samples[i] = this.#integers[i] / this.#scale;
       }
       this.#sink.push(this.#encoder!.encode(count));
     }

@@ -12,7 +12,7 @@ export interface Box {
  * The boxes of an MP4 file in file order. Those whose type is a key of `inside` are followed by the boxes
  * they hold, which begin as many bytes into the body as its value says.
  */
-export function* readBoxes(bytes: Uint8Array, inside: Readonly<Record<string, number>>): Generator<Box> {
+export function* readBoxes(bytes: Uint8Array, containers: Readonly<Record<string, number>>): Generator<Box> {
   const view = viewOf(bytes);
   const ends = [bytes.length];
   for (let at = 0; ends.length > 0; ) {
@@ -24,7 +24,7 @@ export function* readBoxes(bytes: Uint8Array, inside: Readonly<Record<string, nu
       continue;
     }
     yield box;
-    const skipped = Object.hasOwn(inside, box.type) ? inside[box.type] : null;
+    const skipped = Object.hasOwn(containers, box.type) ? containers[box.type] : null;
     if (skipped === null) {
       at = box.end;
     } else {

@@ -1,6 +1,13 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter } from './bytes';
-import { dateOf, type ForeignPart, joinValues, keepDate, keepValues, partsAt } from './foreign-parts';
+import {
+  type ForeignMetadata,
+  foreignDate,
+  foreignOfKind,
+  fullDate,
+  joinValues,
+  keepMultiValues,
+} from './foreign-metadata';
 import { cleanMetadata, fieldsByName } from './metadata';
 import { mp4Atoms } from './mp4-atoms';
 import { buildBox, buildFullBox, readBoxes } from './mp4-boxes';
@@ -33,18 +40,18 @@ function readValues(atom: Uint8Array): string[] {
 const encoderAtom = '©too';
 
 /** The items that no field stands for, such as the cover picture and lyrics, and those with several values. */
-export function readForeignAtoms(bytes: Uint8Array): ForeignPart[] {
-  const parts: ForeignPart[] = [];
+export function readForeignAtoms(bytes: Uint8Array): ForeignMetadata[] {
+  const parts: ForeignMetadata[] = [];
   let itemsEnd = 0;
   for (const { type, start, end } of readBoxes(bytes, pathToItems)) {
     if (type === 'ilst') itemsEnd = end;
     if (type === 'ilst' || end > itemsEnd || type === encoderAtom) continue;
     const field = fields.get(type);
     const values = field ? readValues(bytes.subarray(start, end)) : [];
-    if (field === 'year') parts.push(...keepDate(values[0] ?? ''));
+    if (field === 'year') parts.push(...foreignDate(values[0] ?? ''));
     else if (!field || values.length > 1) {
-      const insteadOf = field ? { field, text: joinValues(values) } : undefined;
-      parts.push({ place: 'mp4-atom', id: type, body: bytes.slice(start, end), insteadOf });
+      const replaces = field ? { field, text: joinValues(values) } : undefined;
+      parts.push({ kind: 'mp4-atom', id: type, body: bytes.slice(start, end), replaces });
     }
   }
   return parts;
@@ -53,11 +60,11 @@ export function readForeignAtoms(bytes: Uint8Array): ForeignPart[] {
 /** The user data of an MP4 file, or null when there is nothing for it. */
 export function buildMp4Tags(
   meta: MetadataRecord,
-  foreign?: readonly ForeignPart[],
+  foreign?: readonly ForeignMetadata[],
 ): Uint8Array<ArrayBuffer> | null {
   const clean = cleanMetadata(meta);
-  const { parts, rest } = keepValues(clean, partsAt(foreign, 'mp4-atom'));
-  const record: MetadataRecord = { ...rest, year: dateOf(clean, foreign) };
+  const { parts, rest } = keepMultiValues(clean, foreignOfKind(foreign, 'mp4-atom'));
+  const record: MetadataRecord = { ...rest, year: fullDate(clean, foreign) };
   const items = mp4Atoms
     .filter(([field]) => record[field])
     .map(([field, atom]) => {

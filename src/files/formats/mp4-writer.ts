@@ -2,7 +2,7 @@ import type { MetadataRecord } from '../../audio/state';
 import { aacPacketFrames, audioSpecificConfig } from './aac';
 import { ByteSink } from './byte-sink';
 import { ByteWriter } from './bytes';
-import type { ForeignPart } from './foreign-parts';
+import type { ForeignMetadata } from './foreign-metadata';
 import { buildBox, buildFullBox } from './mp4-boxes';
 import { buildMp4Tags } from './mp4-tags';
 import { utf8Bytes } from './text';
@@ -19,7 +19,7 @@ interface AacTrack {
   /** In bits a second. */
   readonly bitrate?: number;
   readonly meta?: MetadataRecord;
-  readonly foreign?: readonly ForeignPart[];
+  readonly foreign?: readonly ForeignMetadata[];
   /** Gathers the packets. */
   readonly sink?: ByteSink;
 }

@@ -4,7 +4,7 @@ import { fourCc } from './text';
 
 const headerBytes = 27;
 /** With as many lengths of segments as there can be. */
-const longestHeader = headerBytes + 255;
+const maxHeaderBytes = headerBytes + 255;
 
 /**
  * The files that were joined to an Ogg file, as recordings of internet radio are for each song: every one has headers,
@@ -15,7 +15,7 @@ export async function findOggLinks(file: Blob): Promise<Blob[]> {
   const window = new FileWindow(file);
   let isBeginning = false;
   for (let at = 0; at + headerBytes <= file.size; ) {
-    const bytes = window.peek(at, longestHeader) ?? (await window.read(at, longestHeader));
+    const bytes = window.peek(at, maxHeaderBytes) ?? (await window.read(at, maxHeaderBytes));
     if (fourCc(bytes, 0) !== 'OggS') {
       if (at === 0) return [file];
       // Behind a damaged place, the next page may begin anywhere.

@@ -8,7 +8,7 @@ export const lastPage = 4;
 /** The granule position of a page on which no packet ends. */
 export const noPacketEnds = -1;
 
-export const mostLacingValues = 255;
+export const maxLacingValues = 255;
 
 interface OggPage {
   readonly flags: number;
@@ -44,7 +44,7 @@ export function buildOggPage({
     .bytes(lacing);
   for (const piece of body) page.bytes(piece);
   const bytes = page.finish();
-  new DataView(bytes.buffer).setUint32(22, checksum(bytes), true);
+  new DataView(bytes.buffer).setUint32(22, oggChecksum(bytes), true);
   return bytes;
 }
 
@@ -54,18 +54,18 @@ const polynomial = 0x04c11db7;
 const stride = 8;
 
 /** What the checksum makes of each byte with 0, 1 and up to 7 more behind it; highest bit first, unlike in ZIP files. */
-const remainders = Array.from({ length: stride }, () => new Uint32Array(256));
+const crcTables = Array.from({ length: stride }, () => new Uint32Array(256));
 for (let byte = 0; byte < 256; byte++) {
   let value = byte << 24;
-  for (const table of remainders) {
+  for (const table of crcTables) {
     for (let bit = 0; bit < 8; bit++) value = (value << 1) ^ (value < 0 ? polynomial : 0);
     table[byte] = value;
   }
 }
 
 /** Of a whole page whose own checksum is 0. */
-export function checksum(bytes: Uint8Array): number {
-  const [t0, t1, t2, t3, t4, t5, t6, t7] = remainders;
+export function oggChecksum(bytes: Uint8Array): number {
+  const [t0, t1, t2, t3, t4, t5, t6, t7] = crcTables;
   let sum = 0;
   let at = 0;
   for (; at + stride <= bytes.length; at += stride) {

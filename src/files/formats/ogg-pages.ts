@@ -1,11 +1,11 @@
 import type { ReadingWatcher } from '../decode/packet-run';
 import { readBytes, viewOf } from './bytes';
 import { FileWindow } from './file-window';
-import { checksum } from './ogg-page';
+import { oggChecksum } from './ogg-page';
 import { fourCc } from './text';
 
 /** A page as it stands in a file, from `start` up to `end`. */
-export interface PlacedPage {
+export interface ParsedPage {
   readonly start: number;
   readonly end: number;
   readonly flags: number;
@@ -13,43 +13,43 @@ export interface PlacedPage {
   readonly serial: number;
   readonly sequence: number;
   /** Whether something before it is damaged or missing. */
-  readonly isBehindGap: boolean;
+  readonly followsGap: boolean;
   /** How its body is cut into packets. */
   readonly lacing: Uint8Array<ArrayBuffer>;
   readonly body: Uint8Array<ArrayBuffer>;
 }
 
 const headerBytes = 27;
-const longestPage = headerBytes + 255 + 255 * 255;
+const maxPageBytes = headerBytes + 255 + 255 * 255;
 
 /** The pages whose checksum holds. */
 export async function* readOggPages(
   file: Blob,
   watcher?: Pick<ReadingWatcher, 'onDamage' | 'onBreak'>,
-): AsyncGenerator<PlacedPage> {
+): AsyncGenerator<ParsedPage> {
   const window = new FileWindow(file);
   /** Of the last page of each stream with sound. Those who join a broadcast late get its headers, and then what is on. */
   const sequences = new Map<number, number>();
   let end = 0;
   for (let at = 0; at + headerBytes <= file.size; ) {
-    const bytes = window.peek(at, longestPage) ?? (await window.read(at, longestPage));
+    const bytes = window.peek(at, maxPageBytes) ?? (await window.read(at, maxPageBytes));
     const page = readPage(bytes, at);
     if (page) {
       const { serial, sequence, granule } = page;
-      const isBehindGap = at > end || sequence > (sequences.get(serial) ?? sequence) + 1;
-      if (isBehindGap) watcher?.onDamage();
+      const followsGap = at > end || sequence > (sequences.get(serial) ?? sequence) + 1;
+      if (followsGap) watcher?.onDamage();
       if (granule !== 0) sequences.set(serial, sequence);
       end = page.end;
-      yield { ...page, isBehindGap };
+      yield { ...page, followsGap };
     }
     at = page ? page.end : at + nextPageAt(bytes);
   }
   // Less than a page that begins with no page's mark is a tag, or only fills the file up.
   const rest = file.size - end;
-  if (rest > longestPage || fourCc(await readBytes(file, end, end + 4), 0) === 'OggS') watcher?.onBreak();
+  if (rest > maxPageBytes || fourCc(await readBytes(file, end, end + 4), 0) === 'OggS') watcher?.onBreak();
 }
 
-function readPage(bytes: Uint8Array, start: number): Omit<PlacedPage, 'isBehindGap'> | null {
+function readPage(bytes: Uint8Array, start: number): Omit<ParsedPage, 'followsGap'> | null {
   if (fourCc(bytes, 0) !== 'OggS' || bytes.length < headerBytes) return null;
   const bodyAt = headerBytes + bytes[26];
   const length = bytes.subarray(headerBytes, bodyAt).reduce((sum, value) => sum + value, bodyAt);
@@ -58,7 +58,7 @@ function readPage(bytes: Uint8Array, start: number): Omit<PlacedPage, 'isBehindG
   const view = viewOf(page);
   const stated = view.getUint32(22, true);
   view.setUint32(22, 0);
-  if (checksum(page) !== stated) return null;
+  if (oggChecksum(page) !== stated) return null;
   return {
     start,
     end: start + length,

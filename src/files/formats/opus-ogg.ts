@@ -1,14 +1,14 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteSink } from './byte-sink';
 import { ByteWriter, joinBytes } from './bytes';
-import type { ForeignPart } from './foreign-parts';
+import type { ForeignMetadata } from './foreign-metadata';
 import {
   buildOggPage,
   continuedPacket,
   firstPage,
   lacingValues,
   lastPage,
-  mostLacingValues,
+  maxLacingValues,
   noPacketEnds,
 } from './ogg-page';
 import { utf8Bytes } from './text';
@@ -18,7 +18,7 @@ import { buildVorbisComment } from './vorbis-comment';
 const serial = 0x51564f50;
 
 /** A page is closed once it holds more than this, so that seeking stays fine. */
-const fullPageBytes = 4096;
+const targetPageBytes = 4096;
 
 interface OpusStream {
   readonly channels: number;
@@ -28,7 +28,7 @@ interface OpusStream {
   /** The length of the audio at 48 kHz. */
   readonly frames: number;
   readonly meta?: MetadataRecord;
-  readonly foreign?: readonly ForeignPart[];
+  readonly foreign?: readonly ForeignMetadata[];
   /** Gathers the pages. */
   readonly sink?: ByteSink;
 }
@@ -57,7 +57,7 @@ export class OggOpusFile {
   add(packet: Uint8Array, samples: number): void {
     const lacing = lacingValues(packet.length);
     const pageBytes = this.#packets.reduce((sum, { length }) => sum + length, 0);
-    if (this.#lacing.length + lacing.length > mostLacingValues || pageBytes > fullPageBytes) {
+    if (this.#lacing.length + lacing.length > maxLacingValues || pageBytes > targetPageBytes) {
       this.#closePage(0, Math.min(this.#samples, this.#endGranule));
     }
     this.#lacing.push(...lacing);
@@ -86,8 +86,8 @@ export function buildOpusTagPages(serial: number, comment: Uint8Array): Uint8Arr
   const packet = joinBytes([utf8Bytes('OpusTags'), comment]);
   const lacing = lacingValues(packet.length);
   const pages: Uint8Array<ArrayBuffer>[] = [];
-  for (let first = 0; first < lacing.length; first += mostLacingValues) {
-    const end = first + mostLacingValues;
+  for (let first = 0; first < lacing.length; first += maxLacingValues) {
+    const end = first + maxLacingValues;
     pages.push(
       buildOggPage({
         flags: first > 0 ? continuedPacket : 0,

@@ -27,33 +27,33 @@ export function packFloats(
 }
 
 /** Whole numbers of a bit depth, already interleaved, as bytes. */
-export function packSteps(
-  steps: Int32Array,
+export function packIntegers(
+  integers: Int32Array,
   { bitDepth, littleEndian, unsigned8 }: PcmFormat,
-  bytes = new Uint8Array((steps.length * bitDepth) / 8),
+  bytes = new Uint8Array((integers.length * bitDepth) / 8),
 ): Uint8Array<ArrayBuffer> {
-  const count = steps.length;
+  const count = integers.length;
   const view = viewOf(bytes);
   switch (bitDepth) {
     case 8: {
       const silence = unsigned8 ? 128 : 0;
-      for (let i = 0; i < count; i++) bytes[i] = steps[i] + silence;
+      for (let i = 0; i < count; i++) bytes[i] = integers[i] + silence;
       break;
     }
     case 16:
-      for (let i = 0; i < count; i++) view.setInt16(i * 2, steps[i], littleEndian);
+      for (let i = 0; i < count; i++) view.setInt16(i * 2, integers[i], littleEndian);
       break;
     case 24: {
       const [low, high] = littleEndian ? [0, 2] : [2, 0];
       for (let i = 0, at = 0; i < count; i++, at += 3) {
-        bytes[at + low] = steps[i];
-        bytes[at + 1] = steps[i] >> 8;
-        bytes[at + high] = steps[i] >> 16;
+        bytes[at + low] = integers[i];
+        bytes[at + 1] = integers[i] >> 8;
+        bytes[at + high] = integers[i] >> 16;
       }
       break;
     }
     case 32:
-      for (let i = 0; i < count; i++) view.setInt32(i * 4, steps[i], littleEndian);
+      for (let i = 0; i < count; i++) view.setInt32(i * 4, integers[i], littleEndian);
       break;
   }
   return bytes;

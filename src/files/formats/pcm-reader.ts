@@ -16,7 +16,7 @@ export interface PcmLayout {
 }
 
 /** More channels than any recorder writes. A damaged header may claim thousands, each with a place in the window. */
-export const mostChannels = 256;
+export const maxChannels = 256;
 
 /** Everything about a file but its samples, and where those lie. */
 export interface PcmFile extends Omit<DecodedAudio, 'channels'> {
@@ -98,10 +98,12 @@ function decodeRun(
       for (let i = 0; i < count; i++, at += stride) samples[i] = view.getInt32(at, littleEndian) / 2147483648;
       break;
     case 'f32':
-      for (let i = 0; i < count; i++, at += stride) samples[i] = soundOf(view.getFloat32(at, littleEndian));
+      for (let i = 0; i < count; i++, at += stride)
+        samples[i] = finiteOrZero(view.getFloat32(at, littleEndian));
       break;
     case 'f64':
-      for (let i = 0; i < count; i++, at += stride) samples[i] = soundOf(view.getFloat64(at, littleEndian));
+      for (let i = 0; i < count; i++, at += stride)
+        samples[i] = finiteOrZero(view.getFloat64(at, littleEndian));
       break;
     case 'ulaw':
       for (let i = 0; i < count; i++, at += stride) samples[i] = muLawSamples[view.getUint8(at)];
@@ -113,6 +115,6 @@ function decodeRun(
 }
 
 /** Silence where a broken program wrote no number: one such sample would silence every filter after it for good. */
-function soundOf(value: number): number {
+function finiteOrZero(value: number): number {
   return Number.isFinite(Math.fround(value)) ? value : 0;
 }

@@ -1,7 +1,7 @@
 import type { AudioWriter, WriterOptions } from './audio-writer';
 import { ByteSink } from './byte-sink';
-import { packHere } from './pack-piece';
-import { PackingQueue } from './sound-piece';
+import { encodeInThisThread } from './encode-piece';
+import { EncodingQueue } from './encoding-queue';
 
 interface PcmContainer {
   /** As messages name it. */
@@ -22,13 +22,13 @@ export function pcmBytes({ frames, channels, bitDepth = 16 }: WriterOptions): nu
 export class PcmWriter implements AudioWriter {
   readonly #container: PcmContainer;
   readonly #expected: number;
-  readonly #pieces: PackingQueue;
+  readonly #pieces: EncodingQueue;
   readonly #sink: ByteSink;
 
-  constructor(options: WriterOptions, container: PcmContainer, packer = packHere()) {
+  constructor(options: WriterOptions, container: PcmContainer, encoder = encodeInThisThread()) {
     const { sampleRate, bitDepth = 16, dither = 'triangular', sink = new ByteSink() } = options;
     const { littleEndian, unsigned8 } = container;
-    const packing = {
+    const codec = {
       kind: 'pcm',
       sampleRate,
       bitDepth,
@@ -41,7 +41,7 @@ export class PcmWriter implements AudioWriter {
     this.#expected = pcmBytes(options);
     this.#sink = sink;
     sink.push(container.header);
-    this.#pieces = new PackingQueue(packing, options, packer, ({ bytes }) => sink.push(bytes));
+    this.#pieces = new EncodingQueue(codec, options, encoder, ({ bytes }) => sink.push(bytes));
   }
 
   write(channels: readonly Float32Array[], frames: number): Promise<void> {

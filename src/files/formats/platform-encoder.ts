@@ -10,7 +10,7 @@ import { latin1Text } from './text';
 export type PlatformFormat = 'opus' | 'm4a';
 
 /** Blocks that may wait in the encoder, so that it never holds more than a few seconds of audio. */
-const mostQueuedBlocks = 8;
+const maxQueuedBlocks = 8;
 
 /** Silence fed behind the audio, longer than any encoder runs late. */
 const flushFrames = 4096;
@@ -115,7 +115,7 @@ abstract class PlatformEncoderWriter implements AudioWriter {
     this.#framesIn += frames;
     this.#encoder!.encode(block);
     block.close();
-    while (this.#encoder!.encodeQueueSize > mostQueuedBlocks) {
+    while (this.#encoder!.encodeQueueSize > maxQueuedBlocks) {
       await new Promise((resolve) => setTimeout(resolve, 2));
     }
   }
@@ -196,19 +196,20 @@ export class M4aWriter extends PlatformEncoderWriter {
   protected readonly codecName = 'AAC';
   protected readonly type = 'audio/mp4';
   protected priming: number;
-  readonly #lead: number;
+  readonly #leadIn: number;
 
   constructor(options: WriterOptions) {
     super('m4a', options);
     const { frames } = options;
-    this.#lead = frames && aacPacketFrames - 1 - ((aacDelay + frames - 1) % aacPacketFrames);
-    this.priming = aacDelay + this.#lead;
+    this.#leadIn = frames && aacPacketFrames - 1 - ((aacDelay + frames - 1) % aacPacketFrames);
+    this.priming = aacDelay + this.#leadIn;
   }
 
   /** Many readers play the last packet whole. Silence in front, which all of them skip, lets the audio end with it. */
   override async init(): Promise<void> {
     await super.init();
-    if (this.#lead > 0) await this.write(Array(this.channels).fill(new Float32Array(this.#lead)), this.#lead);
+    if (this.#leadIn > 0)
+      await this.write(Array(this.channels).fill(new Float32Array(this.#leadIn)), this.#leadIn);
   }
 
   protected begin(config: Uint8Array | undefined): PacketFile {

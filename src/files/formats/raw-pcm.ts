@@ -30,15 +30,15 @@ export interface RawFormat {
   readonly offset: number;
 }
 
-const usual: RawFormat = { rate: 44100, channels: 2, encoding: 's16', order: 'le', offset: 0 };
+const defaults: RawFormat = { rate: 44100, channels: 2, encoding: 's16', order: 'le', offset: 0 };
 
 /** A format that can be read, from a stored setting or from what a form holds. */
 export function fitRawFormat(given: unknown): RawFormat {
-  const { rate, channels, encoding, order, offset } = { ...usual, ...(isRecord(given) ? given : {}) };
+  const { rate, channels, encoding, order, offset } = { ...defaults, ...(isRecord(given) ? given : {}) };
   return {
-    rate: rawSampleRates.includes(Number(rate)) ? Number(rate) : usual.rate,
+    rate: rawSampleRates.includes(Number(rate)) ? Number(rate) : defaults.rate,
     channels: Math.min(8, Math.max(1, Math.round(Number(channels)) || 1)),
-    encoding: rawSampleTypes.find(({ id }) => id === encoding)?.id ?? usual.encoding,
+    encoding: rawSampleTypes.find(({ id }) => id === encoding)?.id ?? defaults.encoding,
     order: order === 'be' ? 'be' : 'le',
     offset: Math.max(0, Math.round(Number(offset)) || 0),
   };

@@ -1,6 +1,6 @@
 import type { MetadataRecord } from '../../audio/state';
 import { getUint64, readBytes, viewOf } from './bytes';
-import type { ForeignPart } from './foreign-parts';
+import type { ForeignMetadata } from './foreign-metadata';
 import { buildId3Tag, id3TagSize, tagPadding } from './id3';
 import { buildBox, readBoxes, readFileBoxes } from './mp4-boxes';
 import { buildMp4Tags } from './mp4-tags';
@@ -10,7 +10,7 @@ import { buildOpusTagPages } from './opus-ogg';
 import { latin1Text, utf8Text } from './text';
 import { buildVorbisComment } from './vorbis-comment';
 
-type Texts = readonly [meta: MetadataRecord, foreign: readonly ForeignPart[]];
+type NewTags = readonly [meta: MetadataRecord, foreign: readonly ForeignMetadata[]];
 
 export type LossyFormatId = 'mp3' | 'opus' | 'm4a';
 
@@ -19,7 +19,7 @@ export type LossyFormatId = 'mp3' | 'opus' | 'm4a';
  * for a file that is laid out in a way that is not known here.
  */
 export const replaceTags: Readonly<
-  Record<LossyFormatId, (file: Blob, ...texts: Texts) => Promise<Blob | null>>
+  Record<LossyFormatId, (file: Blob, ...texts: NewTags) => Promise<Blob | null>>
 > = {
   mp3: retagMp3,
   opus: retagOpus,
@@ -27,12 +27,12 @@ export const replaceTags: Readonly<
 };
 
 /** How far behind the tag an MP3 stream may begin. */
-const searchedForSound = 4096;
+const audioSearchBytes = 4096;
 
-async function retagMp3(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | null> {
+async function retagMp3(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob | null> {
   const tagBytes = id3TagSize(await readBytes(file, 0, 10));
-  const start = await readBytes(file, tagBytes, tagBytes + 2 * searchedForSound);
-  const first = findFrame(start, 0, searchedForSound, parseMpegFrameHeader);
+  const start = await readBytes(file, tagBytes, tagBytes + 2 * audioSearchBytes);
+  const first = findFrame(start, 0, audioSearchBytes, parseMpegFrameHeader);
   if (!first) return null;
   // The short tag at the end repeats what the one at the start says, unless it is the only one.
   const end = file.size - 128;
@@ -42,7 +42,7 @@ async function retagMp3(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | n
   return new Blob(tag ? [tag, sound] : [sound], { type: 'audio/mpeg' });
 }
 
-async function retagOpus(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | null> {
+async function retagOpus(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob | null> {
   let tagsAt = 0;
   let vendor = '';
   let oldPages = 0;
@@ -63,7 +63,7 @@ async function retagOpus(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | 
   return null;
 }
 
-async function retagM4a(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | null> {
+async function retagM4a(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob | null> {
   const place = await findMovie(file);
   if (!place) return null;
   const old = readChildren(await readBytes(file, place.start, place.end));
@@ -77,7 +77,7 @@ async function retagM4a(file: Blob, ...[meta, foreign]: Texts): Promise<Blob | n
     ...old.filter(({ type }) => type !== 'udta').map(({ type, body }) => buildBox(type, body)),
     ...(tags || kept.length > 0 ? [buildBox('udta', ...kept, tags?.subarray(8) ?? new Uint8Array())] : []),
   );
-  moveChunks(movie, place.end, movie.length - (place.end - place.at));
+  shiftChunkOffsets(movie, place.end, movie.length - (place.end - place.at));
   return new Blob([file.slice(0, place.at), movie, file.slice(place.end)], { type: 'audio/mp4' });
 }
 
@@ -94,7 +94,7 @@ function readChildren(body: Uint8Array): { type: string; body: Uint8Array }[] {
 const pathToChunks = { moov: 0, trak: 0, mdia: 0, minf: 0, stbl: 0 };
 
 /** Sound that lies behind the movie moves when that grows or shrinks. */
-function moveChunks(movie: Uint8Array, movedFrom: number, by: number): void {
+function shiftChunkOffsets(movie: Uint8Array, movedFrom: number, by: number): void {
   const view = viewOf(movie);
   for (const { type, start, end } of readBoxes(movie, pathToChunks)) {
     if (type !== 'stco' && type !== 'co64') continue;

@@ -1,7 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter } from './bytes';
 import { buildChunk, readChunks } from './chunks';
-import { type ForeignPart, partsAt } from './foreign-parts';
+import { type ForeignMetadata, foreignOfKind } from './foreign-metadata';
 import { cleanMetadata, cleanTagText, fieldsByName, type TagNames } from './metadata';
 import { chunkText, utf8Bytes } from './text';
 
@@ -34,21 +34,21 @@ export function readInfo(list: Uint8Array): MetadataRecord {
 }
 
 /** The texts of such a chunk that no field stands for. */
-export function readForeignInfo(list: Uint8Array): ForeignPart[] {
+export function readForeignInfo(list: Uint8Array): ForeignMetadata[] {
   return Array.from(readChunks(list, true, 4))
     .filter(({ id }) => !fields.has(id))
-    .map(({ id, body }) => ({ place: 'info', id, body: body.slice() }));
+    .map(({ id, body }) => ({ kind: 'info', id, body: body.slice() }));
 }
 
 /** That chunk, or nothing when it would be empty. */
 export function buildInfo(
   record: MetadataRecord,
-  foreign?: readonly ForeignPart[],
+  foreign?: readonly ForeignMetadata[],
 ): Uint8Array<ArrayBuffer> | null {
   const list = new ByteWriter('little-endian').name('INFO');
   for (const [field, name] of names) {
     if (record[field]) list.bytes(buildChunk(name, utf8Bytes(`${record[field]}\0`)));
   }
-  for (const { id, body } of partsAt(foreign, 'info')) list.bytes(buildChunk(id, body));
+  for (const { id, body } of foreignOfKind(foreign, 'info')) list.bytes(buildChunk(id, body));
   return list.length > 4 ? buildChunk('LIST', list.finish()) : null;
 }

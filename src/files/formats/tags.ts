@@ -1,6 +1,6 @@
 import type { MetadataRecord } from '../../audio/state';
 import { joinBytes } from './bytes';
-import type { ForeignPart } from './foreign-parts';
+import type { ForeignMetadata } from './foreign-metadata';
 import { buildId3Tag, id3TagSize, readForeignFrames, readId3 } from './id3';
 import { readForeignAtoms, readMp4Tags } from './mp4-tags';
 import { fourCc, latin1Text } from './text';
@@ -20,8 +20,8 @@ export function readTags(bytes: Uint8Array): MetadataRecord {
   return {};
 }
 
-/** What the tags of the same files hold beside the fields that are known here. */
-export function readForeignTags(bytes: Uint8Array): ForeignPart[] {
+/** What the tags of the same files hold otherTags the fields that are known here. */
+export function readForeignTags(bytes: Uint8Array): ForeignMetadata[] {
   try {
     const start = fourCc(bytes, 0);
     if (start.startsWith('ID3')) return readForeignFrames(bytes);
@@ -40,30 +40,32 @@ export function readForeignTags(bytes: Uint8Array): ForeignPart[] {
  * when nothing is left of it.
  */
 export function updateTagChunk(
-  { body, beside }: ForeignPart,
+  { body, otherTags }: ForeignMetadata,
   record: MetadataRecord,
 ): Uint8Array<ArrayBuffer> | null {
-  if (!beside || id3TagSize(body) === 0) return body;
-  const changed = Object.keys({ ...beside, ...record }).filter((field) => record[field] !== beside[field]);
+  if (!otherTags || id3TagSize(body) === 0) return body;
+  const changed = Object.keys({ ...otherTags, ...record }).filter(
+    (field) => record[field] !== otherTags[field],
+  );
   if (changed.length === 0) return body;
   const changes = Object.fromEntries(changed.map((field) => [field, record[field] ?? '']));
   return buildId3Tag({ ...readTags(body), ...changes }, 0, readForeignTags(body));
 }
 
 /** Without the code (ISRC) that names the one recording which a file was, for files with parts of it. */
-export function dropRecordingCode(parts: readonly ForeignPart[]): ForeignPart[] {
+export function dropIsrc(parts: readonly ForeignMetadata[]): ForeignMetadata[] {
   return parts.flatMap((part) => {
-    if (isRecordingCode(part)) return [];
-    const frames = part.beside ? readForeignTags(part.body) : [];
-    if (!frames.some(isRecordingCode)) return [part];
-    const body = buildId3Tag(readTags(part.body), 0, dropRecordingCode(frames));
+    if (isIsrc(part)) return [];
+    const frames = part.otherTags ? readForeignTags(part.body) : [];
+    if (!frames.some(isIsrc)) return [part];
+    const body = buildId3Tag(readTags(part.body), 0, dropIsrc(frames));
     return body ? [{ ...part, body }] : [];
   });
 }
 
-function isRecordingCode({ place, id, body }: ForeignPart): boolean {
+function isIsrc({ kind, id, body }: ForeignMetadata): boolean {
   const start = latin1Text(body.subarray(0, 64));
-  if (place === 'vorbis-comment') return /^ISRC=/i.test(start);
+  if (kind === 'vorbis-comment') return /^ISRC=/i.test(start);
   return id === 'TSRC' || (id === '----' && start.includes('\0ISRC\0'));
 }
 
@@ -84,15 +86,15 @@ function findFlacComments(bytes: Uint8Array): Uint8Array {
   return new Uint8Array();
 }
 
-function readForeignBlocks(bytes: Uint8Array): ForeignPart[] {
+function readForeignBlocks(bytes: Uint8Array): ForeignMetadata[] {
   const { application, cueSheet, picture } = flacBlocks;
   return [...readFlacBlocks(bytes)]
     .filter(({ type }) => type === application || type === cueSheet || type === picture)
     .map(({ type, body }) => ({
-      place: 'flac-block',
+      kind: 'flac-block',
       id: String(type),
       body: body.slice(),
-      holdsFor: type === cueSheet ? 'same length' : undefined,
+      validFor: type === cueSheet ? 'same length' : undefined,
     }));
 }
 

@@ -3,14 +3,14 @@ const utf8Decoder = new TextDecoder();
 const strictDecoder = new TextDecoder('utf-8', { fatal: true });
 
 /** Bytes read of one text. What claims to be longer is damage, not a tag. */
-const longestText = 4 * 2 ** 20;
+const maxTextBytes = 4 * 2 ** 20;
 
 export function utf8Bytes(text: string): Uint8Array<ArrayBuffer> {
   return utf8Encoder.encode(text);
 }
 
 export function utf8Text(bytes: Uint8Array): string {
-  return utf8Decoder.decode(bytes.subarray(0, longestText));
+  return utf8Decoder.decode(bytes.subarray(0, maxTextBytes));
 }
 
 /**
@@ -18,7 +18,7 @@ export function utf8Text(bytes: Uint8Array): string {
  * programs write it.
  */
 export function chunkText(bytes: Uint8Array): string {
-  let end = Math.min(bytes.length, longestText);
+  let end = Math.min(bytes.length, maxTextBytes);
   while (end > 0 && bytes[end - 1] === 0) end--;
   const text = bytes.subarray(0, end);
   try {
@@ -35,7 +35,7 @@ export function latin1Bytes(text: string): Uint8Array<ArrayBuffer> {
 
 /** One character a byte. (The platform's "latin1" decoder reads Windows-1252 instead.) */
 export function latin1Text(bytes: Uint8Array): string {
-  const end = Math.min(bytes.length, longestText);
+  const end = Math.min(bytes.length, maxTextBytes);
   let text = '';
   for (let at = 0; at < end; at += 8192) {
     text += String.fromCharCode(...bytes.subarray(at, Math.min(end, at + 8192)));

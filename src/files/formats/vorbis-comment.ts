@@ -1,10 +1,10 @@
 import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter, viewOf } from './bytes';
-import { dateOf, type ForeignPart, keepDate, partsAt } from './foreign-parts';
-import { cleanMetadata, fieldsByName, freeTagName, metadataFields, type TagNames } from './metadata';
+import { type ForeignMetadata, foreignDate, foreignOfKind, fullDate } from './foreign-metadata';
+import { cleanMetadata, customTagName, fieldsByName, metadataFields, type TagNames } from './metadata';
 import { utf8Bytes, utf8Text } from './text';
 
-const customaryNames: TagNames = [
+const standardNames: TagNames = [
   ['title', 'TITLE'],
   ['artist', 'ARTIST'],
   ['album', 'ALBUM'],
@@ -22,10 +22,10 @@ const customaryNames: TagNames = [
 ];
 
 const names: TagNames = [
-  ...customaryNames,
+  ...standardNames,
   ...metadataFields
-    .filter(({ id }) => !customaryNames.some(([field]) => field === id))
-    .map(({ id }) => [id, freeTagName(id)] as const),
+    .filter(({ id }) => !standardNames.some(([field]) => field === id))
+    .map(({ id }) => [id, customTagName(id)] as const),
 ];
 
 const fields = fieldsByName([...names, ['comment', 'DESCRIPTION'], ['year', 'YEAR']]);
@@ -41,30 +41,30 @@ export function readVorbisComment(body: Uint8Array): MetadataRecord {
   return cleanMetadata({ ...record, year: record.year?.slice(0, 4) });
 }
 
-const longestName = 256;
+const maxNameBytes = 256;
 
 /** What encoders write about themselves. */
-const staleNames = ['', 'ENCODER', 'ENCODER_OPTIONS'];
+const encoderNames = ['', 'ENCODER', 'ENCODER_OPTIONS'];
 
 /** The names of chapters, cue sheets and synchronized lyrics, which contain times. */
 const timedNames = /^(CHAPTER\d|CUESHEET$|SYNCEDLYRICS$)/;
 
 /** The texts that no field stands for, pictures among them, and further values of those that one does. */
-export function readForeignComments(body: Uint8Array): ForeignPart[] {
+export function readForeignComments(body: Uint8Array): ForeignMetadata[] {
   const record = readVorbisComment(body);
-  const parts: ForeignPart[] = [];
+  const parts: ForeignMetadata[] = [];
   const seen = new Set<string>();
   for (const entry of readEntries(body)) {
-    const [name] = splitEntry(utf8Text(entry.subarray(0, longestName)));
-    if (staleNames.includes(name)) continue;
+    const [name] = splitEntry(utf8Text(entry.subarray(0, maxNameBytes)));
+    if (encoderNames.includes(name)) continue;
     const field = fields.get(name);
     const isFirst = field !== undefined && !seen.has(field);
     if (field) seen.add(field);
-    if (isFirst && field === 'year') parts.push(...keepDate(splitEntry(utf8Text(entry))[1]));
+    if (isFirst && field === 'year') parts.push(...foreignDate(splitEntry(utf8Text(entry))[1]));
     if (isFirst) continue;
-    const besides = field ? { field, text: record[field] ?? '' } : undefined;
-    const holdsFor = timedNames.test(name) ? 'same duration' : undefined;
-    parts.push({ place: 'vorbis-comment', id: '', body: entry.slice(), besides, holdsFor });
+    const additionalTo = field ? { field, text: record[field] ?? '' } : undefined;
+    const validFor = timedNames.test(name) ? 'same duration' : undefined;
+    parts.push({ kind: 'vorbis-comment', id: '', body: entry.slice(), additionalTo, validFor });
   }
   return parts;
 }
@@ -94,16 +94,16 @@ function* readEntries(body: Uint8Array): Generator<Uint8Array> {
 export function buildVorbisComment(
   meta: MetadataRecord,
   vendor = 'Quavelle',
-  foreign?: readonly ForeignPart[],
+  foreign?: readonly ForeignMetadata[],
 ): Uint8Array<ArrayBuffer> {
   const clean = cleanMetadata(meta);
-  const record: MetadataRecord = { ...clean, year: dateOf(clean, foreign) };
+  const record: MetadataRecord = { ...clean, year: fullDate(clean, foreign) };
   const entries = names
     .filter(([field]) => record[field])
     .map(([field, name]) => utf8Bytes(`${name}=${record[field]}`))
     .concat(
-      partsAt(foreign, 'vorbis-comment')
-        .filter(({ besides }) => !besides || record[besides.field] === besides.text)
+      foreignOfKind(foreign, 'vorbis-comment')
+        .filter(({ additionalTo }) => !additionalTo || record[additionalTo.field] === additionalTo.text)
         .map(({ body }) => body),
     );
   const vendorBytes = utf8Bytes(vendor);

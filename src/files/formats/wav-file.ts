@@ -2,7 +2,7 @@ import type { SampleChannel } from '../../audio/samples';
 import { ByteWriter } from './bytes';
 import { buildCueChunks } from './cue-chunks';
 import type { MarkerData } from './decoded-audio';
-import { packFloats, packSteps } from './pcm-packer';
+import { packFloats, packIntegers } from './pcm-packer';
 
 const blockFrames = 65536;
 
@@ -36,7 +36,7 @@ export function writeWav(file: WavFile): Blob {
     const count = Math.min(blockFrames, frames - start);
     const block = channels.map((channel) => readBlock(channel, start, count));
     parts.push(
-      float ? packFloats(block, count, true) : packSteps(roundBlock(block, bitDepth, noise), format),
+      float ? packFloats(block, count, true) : packIntegers(roundBlock(block, bitDepth, noise), format),
     );
   }
   return new Blob([...parts, pad, markerChunks], { type: 'audio/wav' });

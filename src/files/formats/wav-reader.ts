@@ -1,12 +1,12 @@
 import type { MetadataRecord } from '../../audio/state';
 import { readBext, readCart, readCartTimers, readUmid } from './broadcast-chunks';
 import { joinBytes, viewOf } from './bytes';
-import { type Chunk, isCutOff, isWhole, readChunks, riffForms } from './chunks';
+import { type Chunk, isComplete, isTruncated, readChunks, riffForms } from './chunks';
 import { readCueMarkers } from './cue-chunks';
 import type { DecodedAudio } from './decoded-audio';
-import type { ForeignPart } from './foreign-parts';
+import type { ForeignMetadata } from './foreign-metadata';
 import { cleanMetadata } from './metadata';
-import { decodePcm, frameCount, mostChannels, type PcmFile, type SampleEncoding } from './pcm-reader';
+import { decodePcm, frameCount, maxChannels, type PcmFile, type SampleEncoding } from './pcm-reader';
 import { readForeignInfo, readInfo } from './riff-info';
 import { fourCc, utf8Text } from './text';
 import { readXmp } from './xmp';
@@ -31,12 +31,12 @@ export function readWavHeader(bytes: Uint8Array): PcmFile {
 
 /** What the chunks of a WAV file say about it. */
 export function describeWav(chunks: Iterable<Chunk>): PcmFile {
-  const { format, data, ...notes } = gatherChunks(chunks);
+  const { format, data, ...notes } = collectChunks(chunks);
   const { channels, encoding, ...kind } = readFormat(format);
   return {
     ...kind,
     ...notes,
-    flaw: isCutOff(data) ? 'incomplete' : undefined,
+    flaw: isTruncated(data) ? 'incomplete' : undefined,
     pcm: {
       encoding,
       littleEndian: true,
@@ -50,16 +50,16 @@ export function describeWav(chunks: Iterable<Chunk>): PcmFile {
 /** Layer II, in which radio stations keep their archives, and MP3. */
 export const mpegTags = [0x50, 0x55];
 
-/** Where the stream lies in a WAV file that holds MPEG audio, and what the file notes beside it. Null for any other. */
+/** Where the stream lies in a WAV file that holds MPEG audio, and what the file notes otherTags it. Null for any other. */
 export function findMpegInWav(
   chunks: Iterable<Chunk>,
 ): (Pick<DecodedAudio, 'markers' | 'meta'> & Pick<Chunk, 'start' | 'size'>) | null {
-  const { format, data, markers, meta } = gatherChunks(chunks);
+  const { format, data, markers, meta } = collectChunks(chunks);
   const isMpeg = format.length >= 2 && mpegTags.includes(viewOf(format).getUint16(0, true));
   return isMpeg ? { markers, meta, start: data.start, size: data.size } : null;
 }
 
-function gatherChunks(chunks: Iterable<Chunk>) {
+function collectChunks(chunks: Iterable<Chunk>) {
   let format: Uint8Array | undefined;
   let data: Chunk | undefined;
   let cue: Uint8Array = new Uint8Array();
@@ -89,14 +89,26 @@ function gatherChunks(chunks: Iterable<Chunk>) {
 const knownChunks = ['fmt ', 'data', 'cue ', 'bext', 'cart', '_PMX', 'ds64'];
 
 /** Room without meaning, and what describes samples that are about to be others. */
-const staleChunks = ['fact', 'PEAK', 'levl', 'MD5 ', 'JUNK', 'junk', 'PAD ', 'FLLR', 'filr', 'slnt', 'wavl'];
+const droppedChunks = [
+  'fact',
+  'PEAK',
+  'levl',
+  'MD5 ',
+  'JUNK',
+  'junk',
+  'PAD ',
+  'FLLR',
+  'filr',
+  'slnt',
+  'wavl',
+];
 
 /** Loops and beats. */
 const timedChunks = ['smpl', 'acid', 'strc', 'plst'];
 
-/** What a file holds beside the things that `describeWav` reads. */
-export function readForeignWav(chunks: readonly Chunk[]): ForeignPart[] {
-  const parts: ForeignPart[] = [];
+/** What a file holds otherTags the things that `describeWav` reads. */
+export function readForeignWav(chunks: readonly Chunk[]): ForeignMetadata[] {
+  const parts: ForeignMetadata[] = [];
   for (const chunk of chunks) {
     const { id, body } = chunk;
     const list = id === 'LIST' ? fourCc(body, 0) : '';
@@ -107,22 +119,24 @@ export function readForeignWav(chunks: readonly Chunk[]): ForeignPart[] {
     } else if (id === 'cart') {
       parts.push(...readCartTimers(body));
     } else if (id === 'fmt ') {
-      parts.push(...readSpeakers(body));
+      parts.push(...readChannelMask(body));
     } else if (id === '_PMX') {
-      parts.push({ place: 'xmp', id: '', body: body.slice() });
-    } else if (list !== 'adtl' && ![...knownChunks, ...staleChunks].includes(id) && isWhole(chunk)) {
-      const holdsFor = timedChunks.includes(id) ? 'same length' : undefined;
-      const beside = id.toLowerCase() === 'id3 ' ? gatherChunks(chunks).meta : undefined;
-      parts.push({ place: 'wav-chunk', id, body: body.slice(), holdsFor, beside });
+      parts.push({ kind: 'xmp', id: '', body: body.slice() });
+    } else if (list !== 'adtl' && ![...knownChunks, ...droppedChunks].includes(id) && isComplete(chunk)) {
+      const validFor = timedChunks.includes(id) ? 'same length' : undefined;
+      const otherTags = id.toLowerCase() === 'id3 ' ? collectChunks(chunks).meta : undefined;
+      parts.push({ kind: 'wav-chunk', id, body: body.slice(), validFor, otherTags });
     }
   }
   return parts;
 }
 
 /** The channel mask of an extensible header, behind the number of channels that it is for. */
-function readSpeakers(format: Uint8Array): ForeignPart[] {
+function readChannelMask(format: Uint8Array): ForeignMetadata[] {
   if (format.length < 40 || viewOf(format).getUint16(0, true) !== extensible) return [];
-  return [{ place: 'speakers', id: '', body: joinBytes([format.subarray(2, 4), format.subarray(20, 24)]) }];
+  return [
+    { kind: 'channel-mask', id: '', body: joinBytes([format.subarray(2, 4), format.subarray(20, 24)]) },
+  ];
 }
 
 function readFormat(body: Uint8Array) {
@@ -134,7 +148,7 @@ function readFormat(body: Uint8Array) {
   const channels = view.getUint16(2, true);
   const sampleRate = view.getUint32(4, true);
   const bits = view.getUint16(14, true);
-  if (channels === 0 || channels > mostChannels || sampleRate === 0) throw new Error(damaged);
+  if (channels === 0 || channels > maxChannels || sampleRate === 0) throw new Error(damaged);
   const encoding = encodingOf(tag, bits);
   const bitDepth = encoding.endsWith('law') ? 16 : bits;
   return { channels, encoding, sampleRate, bitDepth, float: tag === 3 };

@@ -5,17 +5,17 @@ import { ByteWriter, joinBytes, viewOf } from './bytes';
 import { buildChunk } from './chunks';
 import { buildCueChunks } from './cue-chunks';
 import type { MarkerData } from './decoded-audio';
-import { type ForeignPart, partsAt } from './foreign-parts';
+import type { PieceEncoder } from './encoding-queue';
+import { type ForeignMetadata, foreignOfKind } from './foreign-metadata';
 import { updateIxml } from './ixml';
 import { cleanMetadata } from './metadata';
 import { PcmWriter, pcmBytes } from './pcm-writer';
 import { buildInfo } from './riff-info';
-import type { Packer } from './sound-piece';
 import { updateTagChunk } from './tags';
 import { buildNeededXmp } from './xmp';
 
 /** The largest size that a RIFF file may state; from there on it is an RF64 file. */
-const largestRiff = 0xfffffff0;
+const maxRiffBytes = 0xfffffff0;
 const ds64Bytes = 36;
 
 /** The last 14 bytes of the ids by which an extensible header names its sample format. */
@@ -23,14 +23,14 @@ const formatGuidTail = [0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x
 
 /** Writes WAV files, and RF64 files where they grow beyond 4 GiB, with metadata and markers. */
 export class WavWriter extends PcmWriter {
-  constructor(options: WriterOptions, packer?: Packer) {
+  constructor(options: WriterOptions, encoder?: PieceEncoder) {
     const { frames, markers = [] } = options;
     const trailer = markers.length > 0 ? buildCueChunks(fitMarkers(markers, frames)) : new Uint8Array();
     const header = buildWavHeader(options, trailer.length);
     super(
       options,
       { name: 'WAV', type: 'audio/wav', littleEndian: true, unsigned8: true, header, trailer },
-      packer,
+      encoder,
     );
   }
 }
@@ -42,7 +42,7 @@ export function buildWavHeader(options: WriterOptions, trailerBytes = 0): Uint8A
   const formatBody = buildFormat(sampleRate, channels, bitDepth, foreign);
   const tags = buildTagChunks(meta, foreign, sampleRate);
   const riffBytes = 4 + 8 + formatBody.length + tags.length + 8 + dataBytes + (dataBytes % 2) + trailerBytes;
-  const large = riffBytes + ds64Bytes > largestRiff;
+  const large = riffBytes + ds64Bytes > maxRiffBytes;
   const header = new ByteWriter('little-endian')
     .name(large ? 'RF64' : 'RIFF')
     .u32(large ? 0xffffffff : riffBytes)
@@ -68,7 +68,7 @@ function buildFormat(
   sampleRate: number,
   channels: number,
   bitDepth: number,
-  foreign?: readonly ForeignPart[],
+  foreign?: readonly ForeignMetadata[],
 ): Uint8Array<ArrayBuffer> {
   const encoding = bitDepth === 32 ? 3 : 1;
   const extensible = channels > 2;
@@ -81,25 +81,28 @@ function buildFormat(
     .u16(frameBytes)
     .u16(bitDepth);
   if (!extensible) return body.finish();
-  const speakers = speakersOf(channels, foreign) ?? (channels < 32 ? 2 ** channels - 1 : 0);
+  const speakers = channelMaskOf(channels, foreign) ?? (channels < 32 ? 2 ** channels - 1 : 0);
   return body.u16(22).u16(bitDepth).u32(speakers).u16(encoding).bytes(formatGuidTail).finish();
 }
 
 /** Those that the file named which the sound came from, such as four around the listener or, by 0, none at all. */
-function speakersOf(channels: number, foreign: readonly ForeignPart[] | undefined): number | undefined {
-  const named = partsAt(foreign, 'speakers').map(({ body }) => viewOf(body));
+function channelMaskOf(
+  channels: number,
+  foreign: readonly ForeignMetadata[] | undefined,
+): number | undefined {
+  const named = foreignOfKind(foreign, 'channel-mask').map(({ body }) => viewOf(body));
   return named.find((view) => view.getUint16(0, true) === channels)?.getUint32(2, true);
 }
 
 function buildTagChunks(
   meta: MetadataRecord,
-  foreign: readonly ForeignPart[] | undefined,
+  foreign: readonly ForeignMetadata[] | undefined,
   sampleRate: number,
 ): Uint8Array<ArrayBuffer> {
   const record = cleanMetadata(meta);
   const xmp = buildNeededXmp(record, foreign);
   const xmpChunk = xmp && buildChunk('_PMX', xmp);
-  const others = partsAt(foreign, 'wav-chunk').map((part) => {
+  const others = foreignOfKind(foreign, 'wav-chunk').map((part) => {
     const isNotes = part.id === 'iXML';
     const body = isNotes ? updateIxml(part.body, record, sampleRate) : updateTagChunk(part, record);
     return body && buildChunk(part.id, body);

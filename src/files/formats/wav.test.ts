@@ -170,12 +170,12 @@ test('sound that a recorder had not noted when it lost its power is opened, and 
   };
   expect(await open(20_000, notes)).toEqual([20_000, undefined]);
   expect(await open(20_000, zeros)).toEqual([20_000, undefined]);
-  expect(await open(20_000, picture)).toEqual([20_000, 'more behind']);
+  expect(await open(20_000, picture)).toEqual([20_000, 'trailing data']);
   expect(await open(0, notes)).toEqual([20_000, undefined]);
-  expect(await open(7000)).toEqual([20_000, 'longer than stated']);
-  expect(await open(7000, notes)).toEqual([20_000, 'longer than stated']);
+  expect(await open(7000)).toEqual([20_000, 'longer than declared']);
+  expect(await open(7000, notes)).toEqual([20_000, 'longer than declared']);
   const [frames, flaw] = await open(7000, picture);
-  expect([Number(frames) > 19_000, Number(frames) <= 20_000, flaw]).toEqual([true, true, 'more behind']);
+  expect([Number(frames) > 19_000, Number(frames) <= 20_000, flaw]).toEqual([true, true, 'trailing data']);
 });
 
 test('a file longer than what is read at a time comes out whole, with what follows its samples', async () => {

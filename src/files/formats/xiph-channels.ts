@@ -2,7 +2,7 @@
  * Where the channels of a recorder's file are among those of Opus and Vorbis, which have the middle one second and the
  * lowest last.
  */
-const channelPlaces: Readonly<Record<number, readonly number[]>> = {
+const channelOrders: Readonly<Record<number, readonly number[]>> = {
   3: [0, 2, 1],
   5: [0, 2, 1, 3, 4],
   6: [0, 2, 1, 5, 3, 4],
@@ -12,5 +12,5 @@ const channelPlaces: Readonly<Record<number, readonly number[]>> = {
 
 /** What a stream of these formats has for each channel, in the order in which a recorder's file has them. */
 export function sortXiphChannels<Channel>(channels: readonly Channel[]): readonly Channel[] {
-  return channelPlaces[channels.length]?.map((place) => channels[place]) ?? channels;
+  return channelOrders[channels.length]?.map((place) => channels[place]) ?? channels;
 }

@@ -1,5 +1,5 @@
 import type { MetadataRecord } from '../../audio/state';
-import { type ForeignPart, partsAt } from './foreign-parts';
+import { type ForeignMetadata, foreignOfKind } from './foreign-metadata';
 import { cleanMetadata } from './metadata';
 import { escapeXml, utf8Bytes, utf8Text } from './text';
 
@@ -41,10 +41,10 @@ export const xmpOnlyFields: readonly string[] = [
  */
 export function buildNeededXmp(
   record: MetadataRecord,
-  foreign?: readonly ForeignPart[],
+  foreign?: readonly ForeignMetadata[],
 ): Uint8Array<ArrayBuffer> | null {
   const clean = cleanMetadata(record);
-  const [original] = partsAt(foreign, 'xmp');
+  const [original] = foreignOfKind(foreign, 'xmp');
   const updated = original && updateXmp(utf8Text(original.body), clean);
   if (updated) return utf8Bytes(updated);
   const needed = xmpOnlyFields.some((field) => clean[field]);

@@ -11,13 +11,13 @@ export interface ZipEntry {
 const localHeader = 0x04034b50;
 const directoryHeader = 0x02014b50;
 const endRecord = 0x06054b50;
-const largeEndRecord = 0x06064b50;
-const largeEndLocator = 0x07064b50;
+const zip64EndRecord = 0x06064b50;
+const zip64Locator = 0x07064b50;
 const localHeaderBytes = 30;
 const endRecordBytes = 22;
 const locatorBytes = 20;
-const largeEndBytes = 56;
-const longestComment = 65535;
+const zip64EndBytes = 56;
+const maxCommentBytes = 65535;
 const utf8Names = 0x800;
 
 /** Some programs take names for UTF-8 only where the archive comes from a Unix system. Its files then tell who may read them. */
@@ -27,7 +27,7 @@ const readableFile = 0o100644 * 0x10000;
 /** What stands in place of a number that is too large for its field. The number itself stands in another one. */
 const tooLarge16 = 0xffff;
 const tooLarge32 = 0xffffffff;
-const largeNumbers = 1;
+const zip64FieldId = 1;
 
 /** An archive of files as they are, without compression: audio hardly gets smaller. Reports the share that is read. */
 export async function writeZip(
@@ -61,10 +61,10 @@ export async function writeZip(
         .u16(nameBytes.length)
         .u16(extra.length)
         .finish();
-    const sizes = listLarge(data.size, data.size);
+    const sizes = buildZip64Field(data.size, data.size);
     const local = new ByteWriter('little-endian').u32(localHeader).bytes(describe(sizes));
     const header = local.bytes(nameBytes).bytes(sizes).finish();
-    const numbers = listLarge(data.size, data.size, offset);
+    const numbers = buildZip64Field(data.size, data.size, offset);
     directory.u32(directoryHeader).u16(madeOnUnix).bytes(describe(numbers)).zeros(6).u32(readableFile);
     directory.u32(Math.min(offset, tooLarge32)).bytes(nameBytes).bytes(numbers);
     parts.push(header, data);
@@ -82,10 +82,10 @@ function packedTime(date: Date): [time: number, day: number] {
 }
 
 /** An extra field with those of the numbers that 32 bits cannot hold. Empty when there are none. */
-function listLarge(...numbers: readonly number[]): Uint8Array {
+function buildZip64Field(...numbers: readonly number[]): Uint8Array {
   const large = numbers.filter((number) => number >= tooLarge32);
   const field = new ByteWriter('little-endian');
-  if (large.length > 0) field.u16(largeNumbers).u16(8 * large.length);
+  if (large.length > 0) field.u16(zip64FieldId).u16(8 * large.length);
   for (const number of large) field.u64(number);
   return field.finish();
 }
@@ -95,9 +95,9 @@ function describeEnd(count: number, length: number, offset: number): Uint8Array<
   const end = new ByteWriter('little-endian');
   if (count >= tooLarge16 || length >= tooLarge32 || offset >= tooLarge32) {
     const at = offset + length;
-    end.u32(largeEndRecord).u64(largeEndBytes - 12);
+    end.u32(zip64EndRecord).u64(zip64EndBytes - 12);
     end.u16(45).u16(45).zeros(8).u64(count).u64(count).u64(length).u64(offset);
-    end.u32(largeEndLocator).u32(0).u64(at).u32(1);
+    end.u32(zip64Locator).u32(0).u64(at).u32(1);
   }
   const shownCount = Math.min(count, tooLarge16);
   end.u32(endRecord).u32(0).u16(shownCount).u16(shownCount);
@@ -105,7 +105,7 @@ function describeEnd(count: number, length: number, offset: number): Uint8Array<
 }
 
 /** A file in an archive, as the directory there tells of it. */
-export interface PackedFile {
+export interface ArchivedFile {
   readonly name: string;
   /** As other programs do it. */
   readonly isCompressed: boolean;
@@ -119,17 +119,17 @@ export interface PackedFile {
 export async function readZip(archive: Blob): Promise<Map<string, Blob>> {
   const files = (await listZip(archive)).filter(({ isCompressed }) => !isCompressed);
   return new Map(
-    await Promise.all(files.map(async (file) => [file.name, await unpackFile(archive, file)] as const)),
+    await Promise.all(files.map(async (file) => [file.name, await extractFile(archive, file)] as const)),
   );
 }
 
 /** All that an archive says it holds, as far as it is there. Nothing but its directory is read: some hold 100,000 files. */
-export async function listZip(archive: Blob): Promise<PackedFile[]> {
+export async function listZip(archive: Blob): Promise<ArchivedFile[]> {
   const read = (start: number, end: number) => readBytes(archive, start, end);
   const { count, length, offset } = await findDirectory(archive, read);
   const bytes = await read(offset, offset + length);
   const view = viewOf(bytes);
-  const files: PackedFile[] = [];
+  const files: ArchivedFile[] = [];
   let left = count;
   for (let at = 0; left > 0 && at + 46 <= bytes.length; left--) {
     if (view.getUint32(at, true) !== directoryHeader) break;
@@ -139,7 +139,7 @@ export async function listZip(archive: Blob): Promise<PackedFile[]> {
     const extraEnd = nameEnd + view.getUint16(at + 30, true);
     const name = utf8Text(bytes.subarray(at + 46, nameEnd));
     const numbers = [24, 20, 42].map((field) => view.getUint32(at + field, true));
-    const [, size, local] = readLarge(numbers, bytes.subarray(nameEnd, extraEnd));
+    const [, size, local] = readZip64Field(numbers, bytes.subarray(nameEnd, extraEnd));
     if (local + localHeaderBytes + size <= archive.size)
       files.push({ name, isCompressed, checksum, at: local, size });
     at = extraEnd + view.getUint16(at + 32, true);
@@ -148,7 +148,7 @@ export async function listZip(archive: Blob): Promise<PackedFile[]> {
 }
 
 /** A file that is not compressed, as a window onto its archive. */
-export async function unpackFile(archive: Blob, { at, size }: PackedFile): Promise<Blob> {
+export async function extractFile(archive: Blob, { at, size }: ArchivedFile): Promise<Blob> {
   // Its own header may have another extra field than the directory.
   const lengths = viewOf(await readBytes(archive, at + 26, at + localHeaderBytes));
   const start = at + localHeaderBytes + lengths.getUint16(0, true) + lengths.getUint16(2, true);
@@ -156,15 +156,15 @@ export async function unpackFile(archive: Blob, { at, size }: PackedFile): Promi
 }
 
 /** Whether a file came out as it was packed. Reads all of it. */
-export async function isIntact(unpacked: Blob, { checksum }: PackedFile): Promise<boolean> {
+export async function matchesChecksum(unpacked: Blob, { checksum }: ArchivedFile): Promise<boolean> {
   return (await crc32(unpacked, () => {})) === checksum;
 }
 
 /** The numbers of an entry, with those that were too large for their fields read from the extra ones. */
-function readLarge(numbers: readonly number[], extra: Uint8Array): number[] {
+function readZip64Field(numbers: readonly number[], extra: Uint8Array): number[] {
   const view = viewOf(extra);
   let at = 0;
-  while (at + 4 <= extra.length && view.getUint16(at, true) !== largeNumbers)
+  while (at + 4 <= extra.length && view.getUint16(at, true) !== zip64FieldId)
     at += 4 + view.getUint16(at + 2, true);
   at += 4;
   return numbers.map((number) => {
@@ -184,7 +184,7 @@ async function findDirectory(
   { size }: Blob,
   read: (start: number, end: number) => Promise<Uint8Array<ArrayBuffer>>,
 ): Promise<DirectoryPlace> {
-  const tailAt = Math.max(0, size - endRecordBytes - longestComment);
+  const tailAt = Math.max(0, size - endRecordBytes - maxCommentBytes);
   const tail = await read(tailAt, size);
   const endAt = findEndRecord(tail);
   const end = viewOf(tail.subarray(endAt));
@@ -197,10 +197,10 @@ async function findDirectory(
   const locatorAt = tailAt + endAt - locatorBytes;
   if (!isLarge || locatorAt < 0) return place;
   const locator = viewOf(await read(locatorAt, locatorAt + locatorBytes));
-  if (locator.getUint32(0, true) !== largeEndLocator) return place;
+  if (locator.getUint32(0, true) !== zip64Locator) return place;
   const largeAt = getUint64(locator, 8, true);
-  const large = viewOf(await read(largeAt, largeAt + largeEndBytes));
-  if (large.byteLength < largeEndBytes || large.getUint32(0, true) !== largeEndRecord) return place;
+  const large = viewOf(await read(largeAt, largeAt + zip64EndBytes));
+  if (large.byteLength < zip64EndBytes || large.getUint32(0, true) !== zip64EndRecord) return place;
   const [count, length, offset] = [32, 40, 48].map((field) => getUint64(large, field, true));
   return { count, length, offset };
 }
@@ -215,7 +215,7 @@ function findEndRecord(tail: Uint8Array<ArrayBuffer>): number {
 }
 
 /** What the checksum makes of each byte; lowest bit first. */
-const remainders = Uint32Array.from({ length: 256 }, (_, byte) => {
+const crcTable = Uint32Array.from({ length: 256 }, (_, byte) => {
   let value = byte;
   for (let bit = 0; bit < 8; bit++) value = (value >>> 1) ^ (value & 1 ? 0xedb88320 : 0);
   return value;
@@ -227,7 +227,7 @@ async function crc32(file: Blob, onRead: (bytes: number) => void): Promise<numbe
   const pace = createYielder();
   let sum = -1;
   for await (const bytes of readWindows(file, 0, file.size, windowBytes)) {
-    for (const byte of bytes) sum = (sum >>> 8) ^ remainders[(sum ^ byte) & 255];
+    for (const byte of bytes) sum = (sum >>> 8) ^ crcTable[(sum ^ byte) & 255];
     onRead(bytes.length);
     await pace();
   }

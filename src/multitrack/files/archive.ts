@@ -2,10 +2,10 @@ import { UserError } from '../../core/command';
 import { findFileByName } from '../../core/file-names';
 import type { EncodeControls } from '../../files/export/encode-audio';
 import {
-  isIntact,
+  type ArchivedFile,
+  extractFile,
   listZip,
-  type PackedFile,
-  unpackFile,
+  matchesChecksum,
   writeZip,
   type ZipEntry,
 } from '../../files/formats/zip';
@@ -43,14 +43,14 @@ export const openSessionArchive: FileOpener = async (app, file, name) => {
   const sessions = files.filter((packed) => /\.qvsx$/i.test(packed.name));
   const session = sessions.find((packed) => !packed.name.includes('/'));
   if (!session) throw new UserError(explainMissing(name, sessions.length > 0));
-  const unpack = async (packed: PackedFile) => {
+  const unpack = async (packed: ArchivedFile) => {
     const { isCompressed, name: path } = packed;
     if (isCompressed) {
       app.notify(compressedText(path), { error: true });
       return null;
     }
-    const data = await unpackFile(file, packed);
-    if (!(await isIntact(data, packed)))
+    const data = await extractFile(file, packed);
+    if (!(await matchesChecksum(data, packed)))
       app.notify(`"${path}" is damaged. Listen to it before you rely on it.`, { error: true });
     return data;
   };

@@ -23,7 +23,7 @@ import { buildSessionZip } from './archive';
 import { saveSession, saveSessionAs } from './save';
 
 // Tests run in a private window, where no storage copies.
-vi.mock('../../files/export/storage-copies', () => ({ storageCopies: async () => true }));
+vi.mock('../../files/export/storage-copies', () => ({ storageCopiesFiles: async () => true }));
 
 beforeEach(() => {
   // Names the storage: each test begins with an empty one.

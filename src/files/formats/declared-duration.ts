@@ -14,52 +14,52 @@ import { readBytes, viewOf } from './bytes';
 import { readFlacInfo } from './flac-info';
 import { lastGranule } from './header-probe';
 import { id3TagSize } from './id3';
-import { editedDuration, readMovie } from './movie';
 import { readInfoFrame } from './mp3-info-frame';
+import { editedDuration, readMovie } from './mp4-movie';
 import { findFrame, parseMpegFrameHeader } from './mpeg-frame';
 import { opusPreSkip } from './opus-head';
 import { fourCc } from './text';
 
 /** What a file says about the length of its sound, in seconds. Only what it tells is set. */
-export interface StatedLength {
+export interface DeclaredDuration {
   /** Where the sound ends within the last packets, which encoders fill up. */
   readonly end?: number;
   /** What the last packet holds after that end, where the file tells only this. */
   readonly padding?: number;
-  /** What a whole file would hold. */
-  readonly whole?: number;
+  /** What a total file would hold. */
+  readonly total?: number;
 }
 
 const searchedBytes = 65536;
 
 /** Reads what the file that a track is from says about its length. `last` is the track's last packet. */
-export async function readStatedLength(
+export async function readDeclaredDuration(
   file: Blob,
   track: InputAudioTrack,
   last: Packet,
-): Promise<StatedLength> {
+): Promise<DeclaredDuration> {
   switch (await track.input.getFormat()) {
     case MP3:
-      return trustEnd(await mp3Length(file), last);
+      return dropEarlyEnd(await mp3Duration(file), last);
     case OGG:
-      return trustEnd(await oggLength(file, track), last);
+      return dropEarlyEnd(await oggDuration(file, track), last);
     case FLAC:
-      return flacLength(await track.getDecoderConfig());
+      return flacDuration(await track.getDecoderConfig());
     case MP4:
     case QTFF:
-      return mp4Length(file, track, last);
+      return mp4Duration(file, track, last);
     case MATROSKA:
     case WEBM:
-      return matroskaLength(file, last);
+      return matroskaDuration(file, last);
     default:
       return {};
   }
 }
 
 /** Whether a file says that it was saved without any sound. One that ends before its sound begins is cut off. */
-export async function holdsNoSound(file: Blob, track: InputAudioTrack): Promise<boolean> {
+export async function containsNoAudio(file: Blob, track: InputAudioTrack): Promise<boolean> {
   const format = await track.input.getFormat();
-  if (format === OGG) return (await oggLength(file, track)).end === 0;
+  if (format === OGG) return (await oggDuration(file, track)).end === 0;
   // The box of its sound is there, at the end, and empty. It may follow others that are not.
   const end = await readBytes(file, file.size - 8);
   const endsEmpty = format === MP4 && viewOf(end).getUint32(0) === end.length && fourCc(end, 4) === 'mdat';
@@ -67,27 +67,27 @@ export async function holdsNoSound(file: Blob, track: InputAudioTrack): Promise<
 }
 
 /** In seconds. Streams that were joined state the end of one of them, and more than this lies behind it. */
-const longestPadding = 1;
+const maxPadding = 1;
 
-function trustEnd({ end, ...length }: StatedLength, last: Packet): StatedLength {
-  const isLastEnd = end !== undefined && last.timestamp + last.duration - end < longestPadding;
+function dropEarlyEnd({ end, ...length }: DeclaredDuration, last: Packet): DeclaredDuration {
+  const isLastEnd = end !== undefined && last.timestamp + last.duration - end < maxPadding;
   return isLastEnd ? { ...length, end } : length;
 }
 
-function flacLength(config: AudioDecoderConfig | null): StatedLength {
+function flacDuration(config: AudioDecoderConfig | null): DeclaredDuration {
   const info = config?.description && readFlacInfo(config.description as Uint8Array);
-  return info ? { whole: info.frames / info.sampleRate } : {};
+  return info ? { total: info.frames / info.sampleRate } : {};
 }
 
-async function oggLength(file: Blob, track: InputAudioTrack): Promise<StatedLength> {
+async function oggDuration(file: Blob, track: InputAudioTrack): Promise<DeclaredDuration> {
   const config = await track.getDecoderConfig();
   const granule = lastGranule(await readBytes(file, file.size - searchedBytes));
   if (!config?.description || granule <= 0) return {};
-  const leadIn = config.codec === 'opus' ? opusPreSkip(config.description as Uint8Array) : 0;
-  return { end: (granule - leadIn) / config.sampleRate };
+  const preSkip = config.codec === 'opus' ? opusPreSkip(config.description as Uint8Array) : 0;
+  return { end: (granule - preSkip) / config.sampleRate };
 }
 
-async function mp3Length(file: Blob): Promise<StatedLength> {
+async function mp3Duration(file: Blob): Promise<DeclaredDuration> {
   const tagBytes = id3TagSize(await readBytes(file, 0, 10));
   const bytes = await readBytes(file, tagBytes, tagBytes + searchedBytes);
   const first = findFrame(bytes, 0, searchedBytes, parseMpegFrameHeader);
@@ -95,32 +95,32 @@ async function mp3Length(file: Blob): Promise<StatedLength> {
   const info = readInfoFrame(bytes, first.at, first.frame);
   if (!info?.frames) return {};
   const { samples, sampleRate } = first.frame;
-  const whole = (info.samples ?? info.frames * samples) / sampleRate;
-  return info.samples === undefined ? { whole } : { whole, end: whole };
+  const total = (info.samples ?? info.frames * samples) / sampleRate;
+  return info.samples === undefined ? { total } : { total, end: total };
 }
 
 /** Times in a movie's edits are often rounded to this, while its packets tell the sample. */
 const editTolerance = 0.001;
 
-async function mp4Length(file: Blob, track: InputAudioTrack, last: Packet): Promise<StatedLength> {
+async function mp4Duration(file: Blob, track: InputAudioTrack, last: Packet): Promise<DeclaredDuration> {
   const lastEnd = last.timestamp + last.duration;
   const movie = await readMovie(file);
   const edited = (movie && editedDuration(movie)) ?? lastEnd;
-  const whole = await track.getDurationFromMetadata();
+  const total = await track.getDurationFromMetadata();
   const end = edited < lastEnd - editTolerance ? edited : lastEnd;
-  return whole === null ? { end } : { end, whole: Math.min(whole, edited) };
+  return total === null ? { end } : { end, total: Math.min(total, edited) };
 }
 
 /** What follows the last packet, and how many of its bytes tell it from others. */
 const discardPadding = [0x75, 0xa2];
-const tellingBytes = 16;
+const comparedBytes = 16;
 
 /** Long enough for the index and the tags after the sound. */
 const matroskaTail = 2 ** 20;
 
-async function matroskaLength(file: Blob, last: Packet): Promise<StatedLength> {
+async function matroskaDuration(file: Blob, last: Packet): Promise<DeclaredDuration> {
   const tail = await readBytes(file, file.size - matroskaTail);
-  const ending = last.data.subarray(-tellingBytes);
+  const ending = last.data.subarray(-comparedBytes);
   let at = tail.lastIndexOf(ending[0]);
   while (at > 0 && !ending.every((byte, i) => tail[at + i] === byte))
     at = tail.lastIndexOf(ending[0], at - 1);
@@ -128,5 +128,5 @@ async function matroskaLength(file: Blob, last: Packet): Promise<StatedLength> {
   if (!discardPadding.every((byte, i) => tail[at + i] === byte)) return {};
   const nanoseconds = tail.subarray(at + 3, at + 3 + (tail[at + 2] & 15));
   const padding = nanoseconds.reduce((sum, byte) => sum * 256 + byte, 0) / 1e9;
-  return padding < longestPadding ? { padding } : {};
+  return padding < maxPadding ? { padding } : {};
 }

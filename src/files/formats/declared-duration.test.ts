@@ -1,8 +1,8 @@
 import { EncodedPacketSink } from 'mediabunny';
 import { expect, test } from 'vitest';
 import { openTrack } from '../decode/track-packets';
+import { containsNoAudio, readDeclaredDuration } from './declared-duration';
 import { Mp4AudioFile } from './mp4-writer';
-import { holdsNoSound, readStatedLength } from './sound-end';
 import { hasTools, runTool } from './test-tools';
 
 const watcher = { onRead: () => {}, onDamage: () => {}, onBreak: () => {} };
@@ -18,7 +18,7 @@ test.each([
   for (let packet = 0; packet < packets; packet++) file.add(silence);
   const bytes = new Blob([...(await file.finish()), ...more]);
   const track = await openTrack(bytes, watcher);
-  expect(await holdsNoSound(bytes, track!)).toBe(expected);
+  expect(await containsNoAudio(bytes, track!)).toBe(expected);
 });
 
 test.runIf(hasTools('ffmpeg'))(
@@ -30,6 +30,6 @@ test.runIf(hasTools('ffmpeg'))(
     const packets = new EncodedPacketSink(track!);
     const last = (await packets.getPacket(Number.POSITIVE_INFINITY))!;
     // Three packets of 20 ms, of which the encoder's 6.5 ms before the sound come first.
-    expect(await readStatedLength(bytes, track!, last)).toEqual({ padding: 0.0035 });
+    expect(await readDeclaredDuration(bytes, track!, last)).toEqual({ padding: 0.0035 });
   },
 );

@@ -5,7 +5,7 @@ const steps = 32768;
  * Gives decoded 16-bit audio the values that it was made of. Some browsers let the highest sample reach 1 and
  * stretch all that are above 0 to match, so that a lossless file would be saved with other samples than it had.
  */
-export function restoreWholeSteps(channels: readonly Float32Array[]): void {
+export function restoreIntegerSamples(channels: readonly Float32Array[]): void {
   for (const samples of channels) {
     if (!isStretched(samples)) continue;
     for (let i = 0; i < samples.length; i++) {

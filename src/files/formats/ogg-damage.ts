@@ -7,15 +7,15 @@ import { latin1Text } from './text';
  * What of an Ogg file is sound, each with the stream's headers as a file of its own: pages without damage that follow
  * each other. Their time stamps tell where they belong.
  */
-export async function findOggParts(file: Blob, watcher: ReadingWatcher): Promise<Blob[]> {
+export async function splitAtDamage(file: Blob, watcher: ReadingWatcher): Promise<Blob[]> {
   const sounds: Blob[] = [];
   let headerEnd = 0;
   let start = 0;
   let end = 0;
   for await (const page of readOggPages(file, watcher)) {
-    if (page.isBehindGap && end > start) sounds.push(file.slice(start, end));
+    if (page.followsGap && end > start) sounds.push(file.slice(start, end));
     // A packet whose beginning is lost would be taken for a whole one.
-    if (page.isBehindGap || start === end) start = page.flags & continuedPacket ? page.end : page.start;
+    if (page.followsGap || start === end) start = page.flags & continuedPacket ? page.end : page.start;
     if (page.granule === 0 && sounds.length === 0) headerEnd = page.end;
     end = page.end;
   }
@@ -26,8 +26,8 @@ export async function findOggParts(file: Blob, watcher: ReadingWatcher): Promise
 }
 
 /** What marks FLAC in its first packet, and stands before what every FLAC file begins with. */
-const flacMark = '\x7fFLAC';
-const flacMarkBytes = 9;
+const flacSignature = '\x7fFLAC';
+const flacHeaderBytes = 9;
 
 /** A FLAC stream that lies in an Ogg file, as a file of its own. Null for any other stream. */
 export async function unwrapOggFlac(file: Blob, watcher: ReadingWatcher): Promise<Blob | null> {
@@ -38,8 +38,9 @@ export async function unwrapOggFlac(file: Blob, watcher: ReadingWatcher): Promis
       continue;
     }
     // The first page is damaged, or of another stream.
-    if (start > 0 || !latin1Text(body.subarray(0, flacMark.length)).startsWith(flacMark)) return null;
-    packets.push(body.subarray(flacMarkBytes));
+    if (start > 0 || !latin1Text(body.subarray(0, flacSignature.length)).startsWith(flacSignature))
+      return null;
+    packets.push(body.subarray(flacHeaderBytes));
   }
   return packets.length > 0 ? new Blob(packets) : null;
 }

@@ -3,7 +3,7 @@ import { readBoxes, readFileBoxes } from './mp4-boxes';
 import { fourCc } from './text';
 
 /** Boxes beside the movie's own. A file made in pieces has thousands, but the movie comes before them. */
-const mostBoxes = 64;
+const maxBoxes = 64;
 
 /** The parts of an MP4 file that describe it, without its sound and pictures. Null when it is none. */
 export async function readMovie(file: Blob): Promise<Uint8Array | null> {
@@ -12,7 +12,7 @@ export async function readMovie(file: Blob): Promise<Uint8Array | null> {
   for await (const { type, at, end } of readFileBoxes(file)) {
     if (at === 0 && type !== 'ftyp') return null;
     if (type === 'ftyp' || type === 'moov') parts.push(await readBytes(file, at, end));
-    if (type === 'moov' || ++passed === mostBoxes) break;
+    if (type === 'moov' || ++passed === maxBoxes) break;
   }
   return parts.length > 0 ? joinBytes(parts) : null;
 }
@@ -24,7 +24,7 @@ export async function findMovies(file: Blob): Promise<Blob[]> {
   for await (const { type, at } of readFileBoxes(file)) {
     if (at === 0 && type !== 'ftyp') break;
     if (type === 'ftyp') starts.push(at);
-    if (++passed === mostBoxes) break;
+    if (++passed === maxBoxes) break;
   }
   if (starts.length < 2) return [file];
   return starts.map((start, i) => file.slice(start, starts[i + 1]));

@@ -1,12 +1,15 @@
-import type { Draft } from '../formats/byte-sink';
+import type { TempFile } from '../formats/byte-sink';
 import { openOriginFolder } from '../origin/origin-folder';
 import { closeFile, openSyncAccess } from '../origin/sync-file';
 
-export const openDrafts = () => openOriginFolder('quavelle-drafts');
+export const openTempFolder = () => openOriginFolder('quavelle-drafts');
 
-/** A draft on the disk. Threads only: no page writes there without a copy of each piece in the memory. */
-export async function openDraft(name: string): Promise<Draft> {
-  const folder = await openDrafts();
+/**
+ * Opens a temporary file in the origin private file system. For threads only: the page would need a copy of each block
+ * in memory to write there.
+ */
+export async function openTempFile(name: string): Promise<TempFile> {
+  const folder = await openTempFolder();
   const file = await openSyncAccess(folder, name);
   let length = 0;
   let isFull = false;

@@ -5,14 +5,14 @@ import type { WriterOptions } from './audio-writer';
 import { resampleCartTimers } from './broadcast-chunks';
 import { ByteWriter, joinBytes } from './bytes';
 import { buildChunk } from './chunks';
-import { readForeignParts } from './file-tags';
-import type { ForeignPart, ForeignPlace } from './foreign-parts';
+import { readForeignMetadata } from './file-tags';
+import type { ForeignMetadata, ForeignMetadataKind } from './foreign-metadata';
 import { buildId3Tag, id3TagSize } from './id3';
 import { buildBox, buildFullBox } from './mp4-boxes';
 import { buildMp4Tags } from './mp4-tags';
 import { Mp4AudioFile } from './mp4-writer';
 import { OggOpusFile } from './opus-ogg';
-import { dropRecordingCode, readForeignTags, readTags } from './tags';
+import { dropIsrc, readForeignTags, readTags } from './tags';
 import { hasTools, runTool } from './test-tools';
 import { latin1Bytes, latin1Text, utf8Bytes, utf8Text } from './text';
 import { buildVorbisComment, readForeignComments, readVorbisComment } from './vorbis-comment';
@@ -21,15 +21,15 @@ import { WavWriter } from './wav-writer';
 import { readXmp } from './xmp';
 
 const part = (
-  place: ForeignPlace,
+  kind: ForeignMetadataKind,
   id: string,
   text: string,
-  holdsFor?: ForeignPart['holdsFor'],
-): ForeignPart => {
-  return { place, id, body: utf8Bytes(text), holdsFor };
+  validFor?: ForeignMetadata['validFor'],
+): ForeignMetadata => {
+  return { kind, id, body: utf8Bytes(text), validFor };
 };
 const kept = async (file: Blob) =>
-  (await readForeignParts(file)).map(({ place, id, body }) => [place, id, utf8Text(body)]);
+  (await readForeignMetadata(file)).map(({ kind, id, body }) => [kind, id, utf8Text(body)]);
 
 const options: WriterOptions = {
   sampleRate: 8000,
@@ -84,14 +84,14 @@ test('the code of a recording does not go with a part of it, wherever a file has
   const code = part('id3v2.3', 'TSRC', '\0DEA123456789');
   const atom = '\0\0\0\x1cmean\0\0\0\0com.apple.iTunes\0\0\0\x10name\0\0\0\0ISRC\0\0\0\x1cdata';
   const codes = [code, part('vorbis-comment', '', 'isrc=DEA123456789'), part('mp4-atom', '----', atom)];
-  const tag = (...parts: ForeignPart[]): ForeignPart => {
-    return { place: 'wav-chunk', id: 'id3 ', body: buildId3Tag({ title: 'T' }, 0, parts)!, beside: {} };
+  const tag = (...parts: ForeignMetadata[]): ForeignMetadata => {
+    return { kind: 'wav-chunk', id: 'id3 ', body: buildId3Tag({ title: 'T' }, 0, parts)!, otherTags: {} };
   };
-  expect(dropRecordingCode([...codes, ...kept, tag(code)])).toEqual([...kept, tag()]);
+  expect(dropIsrc([...codes, ...kept, tag(code)])).toEqual([...kept, tag()]);
 });
 
 test('channels stay with the speakers that the file named for them', async () => {
-  const write = async (channels: number, foreign: readonly ForeignPart[] = []) => {
+  const write = async (channels: number, foreign: readonly ForeignMetadata[] = []) => {
     const writer = new WavWriter({ ...options, channels, foreign });
     await writer.write(Array(channels).fill(new Float32Array(4)), 4);
     return new Uint8Array(await (await writer.finish()).arrayBuffer());
@@ -100,7 +100,7 @@ test('channels stay with the speakers that the file named for them', async () =>
   const square = await write(4);
   expect(speakers(square)).toBe(0xf);
   square[40] = 0x33;
-  const foreign = await readForeignParts(new Blob([square]));
+  const foreign = await readForeignMetadata(new Blob([square]));
   expect(speakers(await write(4, foreign))).toBe(0x33);
   expect(speakers(await write(6, foreign))).toBe(0x3f);
 });
@@ -112,7 +112,7 @@ test('in the XMP packet of another program, only what has changed is written ane
     const writer = new WavWriter({ ...options, meta, foreign: [part('xmp', '', packet)] });
     await writer.write([new Float32Array(4)], 4);
     const file = await writer.finish();
-    const [[, , written]] = (await kept(file)).filter(([place]) => place === 'xmp');
+    const [[, , written]] = (await kept(file)).filter(([kind]) => kind === 'xmp');
     return { written, meta: readWav(new Uint8Array(await file.arrayBuffer())).meta };
   };
   expect((await save({ title: 'T', source: 'Tape', artist: 'A' })).written).toBe(packet);
@@ -128,10 +128,10 @@ test('the ID3 tag of a WAV file follows what is changed, and keeps what only it 
   const tag = buildId3Tag({ title: 'Tür', artist: 'A', album: 'Own' }, 0, [
     part('id3v2.3', 'USLT', '\0eng\0La'),
   ])!;
-  const save = async (meta: MetadataRecord, foreign: readonly ForeignPart[]) => {
+  const save = async (meta: MetadataRecord, foreign: readonly ForeignMetadata[]) => {
     const writer = new WavWriter({ ...options, meta, foreign });
     await writer.write([new Float32Array(4)], 4);
-    return readForeignParts(await writer.finish());
+    return readForeignMetadata(await writer.finish());
   };
   const foreign = await save({ title: 'T?r', artist: 'A' }, [
     { ...part('wav-chunk', 'id3 ', ''), body: tag },
@@ -175,7 +175,7 @@ test('several artists stay apart, and come back as they were unless the text is 
     { file: tag, build: buildId3Tag, as: (made: Uint8Array) => made, kept: '\x01ÿþA\0\0\0B' },
     {
       file: movie,
-      build: (meta: MetadataRecord, _: number, foreign: ForeignPart[]) => buildMp4Tags(meta, foreign),
+      build: (meta: MetadataRecord, _: number, foreign: ForeignMetadata[]) => buildMp4Tags(meta, foreign),
       as: (made: Uint8Array) => joinBytes([buildBox('ftyp'), buildBox('moov', made)]),
       kept: latin1Text(artists),
     },
@@ -228,7 +228,7 @@ test.runIf(hasTools('ffmpeg'))(
       ...['-frames:v', '1', '-map', '0', '-map', '1', '-c:v', 'png', '-disposition:v', 'attached_pic'],
       ...['-id3v2_version', '4', '-f', 'mp3', 'OUT'],
     ]);
-    const foreign = await readForeignParts(new Blob([made]));
+    const foreign = await readForeignMetadata(new Blob([made]));
     expect(foreign.map(({ id }) => id)).toEqual(['APIC']);
     const tagged = joinBytes([
       buildId3Tag({ title: 'Ω', year: '1999' }, 10, foreign)!,

@@ -6,43 +6,43 @@ import { fourCc } from './text';
 import { describeWav } from './wav-reader';
 
 /** Fewer bytes are padding or a tag. */
-const leastBytes = 2 ** 12;
+const minTrailingBytes = 2 ** 12;
 
 /**
  * The chunks of a WAV file, with a data chunk that also includes audio behind its stated end. Recorders update the
  * header only now and then, and leave such files when they lose power. So do programs that write more than the 4 GB
  * that a header can state.
  */
-export async function findSoundBehind(
+export async function findTrailingAudio(
   file: Blob,
   chunks: readonly Chunk[],
 ): Promise<{ readonly chunks: readonly Chunk[]; readonly flaw?: FileFlaw }> {
   const at = chunks.findIndex(({ id }) => id === 'data');
   const data = chunks[at];
   const next = chunks[at + 1];
-  if (!data || (next && isListed(next))) return { chunks };
-  const isOpen = data.announced === Number.POSITIVE_INFINITY;
+  if (!data || (next && isValidChunk(next))) return { chunks };
+  const isOpen = data.declaredSize === Number.POSITIVE_INFINITY;
   const statedEnd = data.start + (isOpen ? 0 : data.size);
-  if (file.size - statedEnd < leastBytes) return { chunks };
+  if (file.size - statedEnd < minTrailingBytes) return { chunks };
   const behind = await findLastChunks(file, statedEnd);
   const chunksUpTo = (end: number) => {
     const size = end - data.start;
-    return [...chunks.slice(0, at), { ...data, size, announced: size }, ...behind];
+    return [...chunks.slice(0, at), { ...data, size, declaredSize: size }, ...behind];
   };
   const last = behind[0] ? behind[0].start - 8 : file.size;
   if (isOpen) return { chunks: chunksUpTo(last) };
   const end = await findContentEnd(file, statedEnd, last);
-  if (end - statedEnd < leastBytes) return { chunks };
-  const soundEnd = await findSoundEnd(file, statedEnd, end, chunks);
+  if (end - statedEnd < minTrailingBytes) return { chunks };
+  const soundEnd = await findAudioEnd(file, statedEnd, end, chunks);
   return {
     chunks: soundEnd > statedEnd ? chunksUpTo(soundEnd) : chunks,
-    flaw: soundEnd === end ? 'longer than stated' : 'more behind',
+    flaw: soundEnd === end ? 'longer than declared' : 'trailing data',
   };
 }
 
 /** Whether a chunk has a valid name, and ends within the file. */
-function isListed({ id, size, announced }: Chunk): boolean {
-  return chunkName.test(id) && size === announced;
+function isValidChunk({ id, size, declaredSize }: Chunk): boolean {
+  return chunkName.test(id) && size === declaredSize;
 }
 
 const searchedBytes = 2 ** 20;
@@ -80,7 +80,7 @@ const probes = 32;
 const probeFrames = 1024;
 
 /** Up to where a range certainly holds samples in the layout of the file. */
-async function findSoundEnd(
+async function findAudioEnd(
   file: Blob,
   start: number,
   end: number,
@@ -89,34 +89,34 @@ async function findSoundEnd(
   const layout = readLayout(chunks);
   if (!layout) return start;
   const frameBytes = bytesPerSample(layout.encoding) * layout.channels;
-  let certain = start;
-  for (let limit = end; limit - certain >= leastBytes; ) {
-    const [from, to] = [certain, limit];
-    let isHeard = false;
+  let confirmed = start;
+  for (let limit = end; limit - confirmed >= minTrailingBytes; ) {
+    const [from, to] = [confirmed, limit];
+    let hasAudio = false;
     for (let probe = 0; probe < probes && limit === to; probe++) {
       const place = from + ((to - from) * probe) / probes;
       const at = layout.offset + Math.ceil((place - layout.offset) / frameBytes) * frameBytes;
       const bytes = await readBytes(file, at, Math.min(end, at + (probeFrames + 1) * frameBytes));
-      const kind = tellSound(bytes, layout);
-      isHeard ||= kind === 'sound';
-      if (kind === 'sound') certain = at;
+      const kind = classifyAudio(bytes, layout);
+      hasAudio ||= kind === 'sound';
+      if (kind === 'sound') confirmed = at;
       if (kind === 'other') limit = at;
     }
     if (limit < to) continue;
-    if (limit === end) return isHeard ? end : start;
-    if (certain === from) return from;
+    if (limit === end) return hasAudio ? end : start;
+    if (confirmed === from) return from;
   }
-  return certain;
+  return confirmed;
 }
 
 /** How many times rougher audio gets, at least, when it is decoded from a wrong byte offset. */
-const leastContrast = 1.3;
+const minContrast = 1.3;
 
 /**
  * Audio is smooth only when it is decoded from the right byte offset. 8-bit samples have no other one to compare
  * with, and never count as sound.
  */
-function tellSound(bytes: Uint8Array, layout: PcmLayout): 'sound' | 'silence' | 'other' {
+function classifyAudio(bytes: Uint8Array, layout: PcmLayout): 'sound' | 'silence' | 'other' {
   const sampleBytes = bytesPerSample(layout.encoding);
   const frames = Math.max(0, Math.floor(bytes.length / (sampleBytes * layout.channels)) - 1);
   const [own, ...others] = Array.from({ length: sampleBytes }, (_, offset) =>
@@ -124,7 +124,7 @@ function tellSound(bytes: Uint8Array, layout: PcmLayout): 'sound' | 'silence' | 
   );
   const roughest = Math.max(0, ...others);
   if (own === 0 && roughest === 0) return 'silence';
-  return own * leastContrast < roughest ? 'sound' : 'other';
+  return own * minContrast < roughest ? 'sound' : 'other';
 }
 
 function readLayout(chunks: readonly Chunk[]): PcmLayout | null {
