@@ -1,7 +1,7 @@
 import { defineConfig } from 'vite';
-import { keepAtHand } from './scripts/keep-at-hand.js';
 import { notices } from './scripts/notices.js';
 import { pageScripts } from './scripts/page-scripts.js';
+import { preloadScripts } from './scripts/preload-scripts.js';
 
 export default defineConfig({
   base: './',
@@ -10,7 +10,7 @@ export default defineConfig({
   optimizeDeps: {
     include: ['@wasm-audio-decoders/ogg-vorbis', 'mediabunny', 'mpg123-decoder', 'opus-decoder'],
   },
-  plugins: [pageScripts(), keepAtHand(), notices()],
+  plugins: [pageScripts(), preloadScripts(), notices()],
   build: {
     target: 'es2023',
     // The page's first script: some 260 KB compressed. What new windows don't show is imported on demand.

@@ -27,10 +27,10 @@ async function timeReference(): Promise<string> {
       const settings = ['-threads', '1', '-i', song, '-b:a', '192k', join(folder, `${index}.mp3`)];
       spawn('ffmpeg', ['-y', ...settings], { stdio: 'ignore' }).on('close', () => resolve());
     });
-  const room = { jobs: availableParallelism() };
+  const limits = { jobs: availableParallelism() };
   try {
     spawnSync('ffmpeg', ['-f', 'lavfi', '-i', sound, song]);
-    const time = await bestOfAsync(2, () => runConcurrently([...Array(16).keys()], encode, { limits: room }));
+    const time = await bestOfAsync(2, () => runConcurrently([...Array(16).keys()], encode, { limits }));
     return `ffmpeg takes ${(time / 1000).toFixed(1)} s`;
   } finally {
     rmSync(folder, { recursive: true });

@@ -5,7 +5,7 @@ import { chromium } from 'playwright';
 import { build, preview } from 'vite';
 import { chromiumFlags, findChromium } from '../scripts/tools.js';
 
-/** Builds a module of `bench/pages/` as the program is built, and answers with what its `run` returns in a browser. */
+/** Builds a module of `bench/pages/` like the program, runs its `run` in a browser, and returns the result. */
 export async function runInBrowser<Result>(page: string): Promise<Result> {
   const outDir = await mkdtemp(join(tmpdir(), 'quavelle-bench-'));
   await build({
@@ -13,7 +13,7 @@ export async function runInBrowser<Result>(page: string): Promise<Result> {
     build: {
       outDir,
       emptyOutDir: true,
-      // The program's one style sheet comes with its page, and these have none.
+      // The program has a single style sheet, which its HTML page loads. These pages have none.
       cssCodeSplit: true,
       rolldownOptions: {
         input: `bench/pages/${page}.ts`,
@@ -23,7 +23,7 @@ export async function runInBrowser<Result>(page: string): Promise<Result> {
     },
   });
   const server = await preview({ build: { outDir }, preview: { port: 0 }, logLevel: 'warn' });
-  // With a profile on the disk: without one, browsers keep files in memory, and only so many.
+  // With a profile on the disk. Without one, browsers keep stored files in memory and limit their size.
   const profile = await mkdtemp(join(tmpdir(), 'quavelle-profile-'));
   const options = { executablePath: findChromium(), args: chromiumFlags };
   const browser = await chromium.launchPersistentContext(profile, options);
@@ -32,7 +32,7 @@ export async function runInBrowser<Result>(page: string): Promise<Result> {
     await tab.route('**/empty', (route) => route.fulfill({ contentType: 'text/html', body: '' }));
     await tab.goto(`${server.resolvedUrls?.local[0]}empty`);
     await tab.mouse.click(1, 1);
-    // As text: the function itself would be changed by the module runner that loads this file.
+    // As text, since Vite's module runner would transform the import in a function.
     return await tab.evaluate<Result>(`import('/page.js').then((module) => module.run())`);
   } finally {
     await browser.close();

@@ -23,7 +23,7 @@ export const editAnHour: BenchEntry = {
     let copied = 0;
     const times = { cut: [] as number[], paste: [] as number[], undo: [] as number[] };
     const timed = (step: keyof typeof times, action: () => void) => times[step].push(bestOf(1, action));
-    // As a person works: each round leaves the file in more pieces than the one before.
+    // As in real use, each round leaves the file in more pieces.
     for (let round = 0; round < 200; round++) {
       const at = Math.floor((hour - minute) * ((round * 0.618) % 1));
       let clip = extractRange(document.state, 0, 0);
@@ -32,7 +32,7 @@ export const editAnHour: BenchEntry = {
         document.apply('Cut', deleteRange(document.state, at, at + minute), { cursor: at });
       });
       timed('paste', () => document.apply('Paste', insertAt(document.state, hour / 2, clip), { cursor: at }));
-      copied += newSamples(document.state, samples);
+      copied += countCopiedSamples(document.state, samples);
       if (round % 4 === 0) timed('undo', () => document.history.undo());
     }
     const copy = bestOf(3, () => samples.slice());
@@ -41,8 +41,8 @@ export const editAnHour: BenchEntry = {
   },
 };
 
-/** Samples that lie elsewhere than where the file was loaded. */
-function newSamples({ channels }: AudioState, loaded: Float32Array): number {
+/** Counts the samples outside the buffer of the loaded file. */
+function countCopiedSamples({ channels }: AudioState, loaded: Float32Array): number {
   const foreign = channels.flatMap(({ pieces }) =>
     pieces.filter(({ block }) => block.data.buffer !== loaded.buffer),
   );

@@ -8,14 +8,14 @@ const blockMs = (1000 * blockFrames) / rate;
 const seconds = 20;
 const noise = pinkNoise(rate);
 
-/** One entry a kernel, so that a word picks it. */
+/** An entry for each kernel, so that they can be selected by name. */
 export const effects: BenchEntry[] = testKinds.map((kind) => ({
   name: `Effect: ${kind.name}`,
   goal: '30 times real time, no block over a quarter of its time',
   run: () => measure(kind),
 }));
 
-/** Ten minutes of stereo, as they are when an effect is applied to a file. */
+/** Effects on ten minutes of stereo in blocks of the size that applying them uses. */
 export const besideSox: BenchEntry[] = [
   {
     name: 'One band of an equalizer',
@@ -46,7 +46,7 @@ export const besideSox: BenchEntry[] = [
   },
 }));
 
-/** Plays stereo noise through a kernel as the audio thread does. */
+/** Processes stereo noise in blocks of the size that the audio thread uses. */
 function measure({ kind, from, data }: TestKind): string {
   const effect = makeEffect(kind, from, { data });
   const scratch = dsp.floats(2 * blockFrames);
@@ -61,7 +61,7 @@ function measure({ kind, from, data }: TestKind): string {
   scratch.free();
   dsp.x.fx_free(effect);
   const total = times.reduce((sum, time) => sum + time, 0);
-  // The machine itself interrupts a few blocks in ten thousand; what a kernel does regularly shows below them.
+  // The 99.9th percentile, since the system interrupts a few blocks in ten thousand.
   const slowest = times.sort((a, b) => b - a)[Math.ceil(times.length / 1000)];
   const share = Math.round((100 * slowest) / blockMs);
   return `${Math.round((1000 * seconds) / total)} times real time, slowest block ${share} % of its time`;

@@ -13,10 +13,10 @@ export const exportFiles: BenchEntry = {
       ['mp3', timeCommand('ffmpeg', `${rawInput} -b:a 192k result.mp3`)],
     ]);
     return results
-      .map(({ format, speed, longestFrame }) => {
+      .map(({ format, speed, maxFrameMs }) => {
         const time = `${((60 * minutes) / speed).toFixed(2)} s, ${speed.toFixed(0)} times`;
         const reference = references.has(format) ? ` (${references.get(format)})` : '';
-        return `${format} ${time}${reference}, longest frame ${longestFrame.toFixed(0)} ms`;
+        return `${format} ${time}${reference}, longest frame ${maxFrameMs.toFixed(0)} ms`;
       })
       .join('; ');
   },

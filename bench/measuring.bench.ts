@@ -6,9 +6,9 @@ export const statistics: BenchEntry = {
   name: 'Amplitude statistics of an hour of stereo',
   goal: 'under 4 s, and the page answers all the time',
   async run() {
-    const { scan, longestHold, reference } = await runInBrowser<MeasuringTimes>('measure');
+    const { scan, maxBlockedMs, reference } = await runInBrowser<MeasuringTimes>('measure');
     return (
-      `${(scan / 1000).toFixed(1)} s, page held for ${longestHold.toFixed(0)} ms at most ` +
+      `${(scan / 1000).toFixed(1)} s, page held for ${maxBlockedMs.toFixed(0)} ms at most ` +
       `(the loudness alone, in one thread: ${(reference / 1000).toFixed(1)} s)`
     );
   },

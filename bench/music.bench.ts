@@ -6,7 +6,7 @@ import { type BenchEntry, bestOf, bestOfAsync } from './run';
 
 const rate = 48000;
 
-/** Beats twice a second, each of which sounds its own way. */
+/** Returns music with two beats per second, each with a different timbre. */
 function variedBeats(minutes: number): MusicAnalysis {
   const music = analysisOfBeats(120 * minutes);
   const vary = (_: number, i: number) => Math.sin(i * i * 0.37);

@@ -22,9 +22,9 @@ export const openAnHour: BenchEntry = {
   name: 'Open an hour-long MP3 while a file plays',
   goal: 'no sound missing',
   async run() {
-    const { seconds, lost } = await runInBrowser<OpenSpeed>('open');
+    const { seconds, dropoutMs } = await runInBrowser<OpenSpeed>('open');
     const encoding = `${rawInput} -b:a 192k recording.mp3`;
     const reference = timeCommand('ffmpeg', '-i recording.mp3 -f null -', encoding);
-    return `${seconds.toFixed(1)} s, ${lost.toFixed(0)} ms of sound missing (for ten minutes ${reference})`;
+    return `${seconds.toFixed(1)} s, ${dropoutMs.toFixed(0)} ms of sound missing (for ten minutes ${reference})`;
   },
 };

@@ -1,7 +1,7 @@
 import { runInBrowser } from './browser';
 import type { MixSpeed } from './pages/mix';
 import type { RenderSpeed } from './pages/render';
-import type { Lost, TracksSpeed } from './pages/tracks';
+import type { Dropouts, TracksSpeed } from './pages/tracks';
 import type { BenchEntry } from './run';
 
 export const pressPlay: BenchEntry = {
@@ -28,7 +28,7 @@ export const playTracks: BenchEntry = {
   goal: 'no more sound missing than of a plain tone that plays meanwhile, over several runs',
   async run() {
     const { alone, moving } = await runInBrowser<TracksSpeed>('tracks');
-    const tell = ({ tracks, tone }: Lost) =>
+    const tell = ({ tracks, tone }: Dropouts) =>
       `${tracks.toFixed(0)} ms of sound missing (${tone.toFixed(0)} ms of the tone)`;
     return `${tell(alone)}, ${tell(moving)} while a fader moves`;
   },
@@ -36,7 +36,7 @@ export const playTracks: BenchEntry = {
 
 export const renderOffline: BenchEntry = {
   name: 'Render a minute of a stereo file offline, with all that goes to and fro',
-  // One already runs in several threads.
+  // A single rendering already uses several threads.
   goal: 'at least 500 times faster than it plays, and eight at once sooner than one after the other',
   async run() {
     const { one, busy, eight, kept } = await runInBrowser<RenderSpeed>('render');

@@ -5,12 +5,12 @@ import { join } from 'node:path';
 import { findTool } from '../scripts/tools.js';
 import { bestOf } from './run';
 
-/** The recording that the program and others like it are timed with: a minute, played so many times over. */
+/** The recording with which the program and the native tools are timed: a minute of audio, repeated `minutes` times. */
 export const rate = 44100;
 export const minutes = 10;
 export const frames = 60 * rate;
 
-/** That minute: stereo chords in hiss, as 24-bit samples. */
+/** The minute: stereo chords with hiss, as 24-bit samples. */
 export const minute = [0, 1].map((channel) => {
   let state = 1 + channel;
   return Int32Array.from({ length: frames }, (_, i) => {
@@ -22,12 +22,12 @@ export const minute = [0, 1].map((channel) => {
 
 export const asFloats = (samples: Int32Array) => Float32Array.from(samples, (sample) => sample / 2 ** 23);
 
-/** The raw file SOURCE as ffmpeg takes it. */
+/** The ffmpeg arguments to read the raw file SOURCE. */
 export const rawInput = `-y -f s24le -ar ${rate} -ac 2 -i SOURCE`;
 
 /**
- * How long a command takes with the recording in the raw file SOURCE, in words. `before` are the settings of a run that
- * is not timed.
+ * Times a command that reads the recording from the raw file SOURCE, and describes the result. `before` are the
+ * arguments of a preparing run that isn't timed.
  */
 export function timeCommand(tool: string, settings: string, before?: string): string {
   if (!findTool(tool)) return `${tool} is not installed`;

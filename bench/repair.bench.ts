@@ -10,7 +10,7 @@ const seconds = 10;
 const count = seconds * rate;
 const size = 2048;
 
-/** A copy of some music with a click every tenth of a second, for each run. */
+/** Music with a click every tenth of a second. */
 const sound = asFloats(minute[0].subarray(0, count));
 for (let i = 5000; i < count; i += rate / 10) sound[i] = 0.9;
 

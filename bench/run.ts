@@ -1,16 +1,16 @@
 /**
- * The speed of what people wait for. Each entry measures the program beside a reference that runs in the
- * same process, so that the numbers mean something on any machine.
+ * A benchmark of something that users wait for. Each one also measures a reference in the same run, so that the results
+ * are meaningful on any machine.
  */
 export interface BenchEntry {
   name: string;
-  /** What the entry must reach, in words. */
+  /** The performance goal, as text. */
   goal: string;
-  /** Returns the measured line, such as "0.4 ms (a copy of the samples takes 310 ms)". */
+  /** Returns the result as text, such as "0.4 ms (a copy of the samples takes 310 ms)". */
   run(): string | Promise<string>;
 }
 
-/** The shortest of several runs, in milliseconds. */
+/** Returns the shortest time of several runs in milliseconds. */
 export function bestOf(rounds: number, action: () => unknown): number {
   let best = Number.POSITIVE_INFINITY;
   for (let round = 0; round < rounds; round++) {
@@ -21,7 +21,7 @@ export function bestOf(rounds: number, action: () => unknown): number {
   return best;
 }
 
-/** The same for actions that pause, one after the other. */
+/** The same for asynchronous actions, which run one after the other. */
 export async function bestOfAsync(rounds: number, action: () => Promise<unknown>): Promise<number> {
   let best = Number.POSITIVE_INFINITY;
   for (let round = 0; round < rounds; round++) {

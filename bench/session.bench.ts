@@ -17,7 +17,7 @@ export const largeSession: BenchEntry = {
   },
 };
 
-/** Alternately music and speech over it. The music ducks. */
+/** Creates clips that alternate between music and speech. The music is ducked. */
 function duckedClips(count: number): SessionState {
   const rate = 48000;
   const clips = Array.from({ length: count }, (_, i) =>

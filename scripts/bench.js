@@ -3,7 +3,7 @@ import { buildDsp, installPackages } from './steps.js';
 
 installPackages();
 buildDsp();
-// Vite's own module runner, so that the benchmarks load the program's files as the program does.
+// Uses Vite's module runner, which loads the program's files as its build does.
 const server = await createServer({
   server: { middlewareMode: true, hmr: false },
   appType: 'custom',

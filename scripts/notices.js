@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 
-/** What others have made that ships with the program, and where its source is. */
+/** Third-party components that are part of the build, with their licences and the location of their source. */
 const parts = [
   {
     name: 'LAME 3.100, the MP3 encoder',
@@ -92,7 +92,7 @@ const parts = [
 const fileName = 'licenses.txt';
 
 /**
- * Ships the licences of what others have made as one file, which About names.
+ * Adds a file with all third-party licences to the build. The About dialog links to it.
  *
  * @returns {import('vite').Plugin}
  */

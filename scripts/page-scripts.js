@@ -1,12 +1,12 @@
 import { build } from 'vite';
 
-/** Scripts that must have run before the page goes on, by the file name under which the page loads them. */
+/** Blocking scripts, by the file name under which the page loads them. */
 const entries = new Map([
   ['host-bridge.js', 'src/host/bridge-script.ts'],
   ['device-storage.js', 'src/host/storage-script.ts'],
 ]);
 
-/** Serves and builds them as plain scripts, since the browser runs modules only once it has read the whole page. */
+/** Bundles these entries as classic scripts, since browsers defer modules until the page is parsed. */
 export function pageScripts() {
   return {
     name: 'page-scripts',

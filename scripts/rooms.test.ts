@@ -8,7 +8,7 @@ const rooms = [...readFileSync(`${root}CONTRIBUTING.md`, 'utf8').matchAll(/^ {4}
   ([, room]) => room,
 );
 
-/** What the code of a module needs when it runs. Types are gone by then, and tests may look anywhere. */
+/** Matches imports that exist at run time. Type imports are removed by the compiler. */
 const imports =
   /^(?:import|export) (?!type )(?!\{(?:\s*type \w+,?)+\s*\})[^;']*?from '(\.[^']+)'|import\('(\.[^']+)'\)/gm;
 

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
 /**
- * Runs a program of this project and answers whether it went well.
+ * Runs a program in the project's folder. Returns whether it succeeded.
  * @param {string} command
  * @param {string[]} args
  */
@@ -14,7 +14,7 @@ export function run(command, ...args) {
   return status === 0;
 }
 
-/** Installs the packages when they are missing or older than the lock file. */
+/** Installs the packages if they are missing or older than the lock file. */
 export function installPackages() {
   const installed = `${root}node_modules/.package-lock.json`;
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(`${root}package-lock.json`).mtimeMs)

@@ -14,29 +14,29 @@ let passed = 0;
 let failed = 0;
 
 /**
- * Counts a check that either holds or does not.
+ * Counts a check as passed or failed.
  * @param {string} name
- * @param {boolean} holds
+ * @param {boolean} succeeded
  */
-function check(name, holds) {
-  if (holds) return void passed++;
+function check(name, succeeded) {
+  if (succeeded) return void passed++;
   failed++;
   console.log(`${name} failed`);
 }
 
 /**
- * Reads a test runner's own count. A runner that wrote none has failed as a whole.
+ * Adds the results in the report of a test runner. Without a report, the runner counts as one failure.
  * @param {string} name
- * @param {boolean} holds
+ * @param {boolean} succeeded
  * @param {(report: any) => [passed: number, failed: number]} count
  */
-function addReport(name, holds, count) {
+function addReport(name, succeeded, count) {
   try {
     const report = JSON.parse(readFileSync(`${root}test-results/${name}.json`, 'utf8'));
     const [good, bad] = count(report);
     passed += good;
     failed += bad;
-    if (!holds && bad === 0) check(name, false);
+    if (!succeeded && bad === 0) check(name, false);
   } catch {
     check(name, false);
   }
@@ -48,12 +48,12 @@ check('Lint and format', run('npx', 'biome', 'check', '--error-on-warnings'));
 check('Types', run('npx', 'tsc'));
 
 const reporters = ['--reporter=default', '--reporter=json', '--outputFile.json=test-results/unit.json'];
-const unitHolds = run('npx', 'vitest', 'run', ...reporters);
-addReport('unit', unitHolds, (report) => [report.numPassedTests, report.numFailedTests]);
+const unitSucceeded = run('npx', 'vitest', 'run', ...reporters);
+addReport('unit', unitSucceeded, (report) => [report.numPassedTests, report.numFailedTests]);
 
 check('Build', run('npx', 'vite', 'build', '--logLevel', 'warn'));
-const journeysHold = run('npx', 'playwright', 'test');
-addReport('journeys', journeysHold, ({ stats }) => [stats.expected + stats.flaky, stats.unexpected]);
+const journeysSucceeded = run('npx', 'playwright', 'test');
+addReport('journeys', journeysSucceeded, ({ stats }) => [stats.expected + stats.flaky, stats.unexpected]);
 
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failed > 0 ? 1 : 0);

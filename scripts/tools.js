@@ -2,16 +2,16 @@ import { spawnSync } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-/** Programs the tests use, and the system package that brings each. */
-const packages = { flac: 'flac', ffmpeg: 'ffmpeg', sox: 'sox', opusinfo: 'opus-tools' };
+/** Programs that the tests use, with their system packages. */
+const toolPackages = { flac: 'flac', ffmpeg: 'ffmpeg', sox: 'sox', opusinfo: 'opus-tools' };
 
-/** The system packages that journeys through the other browsers need, by a program that each brings. */
+/** The programs for tests in other browsers, with their system packages. */
 const otherBrowsers = {
   Firefox: { 'firefox-esr': 'firefox-esr', pulseaudio: 'pulseaudio' },
   WebKit: { WebKitWebDriver: 'webkit2gtk-driver', gjs: 'gjs', Xvfb: 'xvfb', pulseaudio: 'pulseaudio' },
 };
 
-/** What they need besides, without a program of its own. WebKit reads and writes AAC only with the first two. */
+/** Additional packages without a program. WebKit needs the first two for AAC. */
 const libraries = {
   Firefox: [],
   WebKit: ['gstreamer1.0-libav', 'gstreamer1.0-plugins-bad', 'gir1.2-webkit2-4.1'],
@@ -19,7 +19,9 @@ const libraries = {
 
 const browserNames = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
-/** Flags under which sound and a microphone work without a person, and nothing is looked up outside. */
+/**
+ * Flags that enable audio output and a simulated microphone without user interaction, and disable background requests.
+ */
 export const chromiumFlags = [
   '--autoplay-policy=no-user-gesture-required',
   '--use-fake-device-for-media-stream',
@@ -31,7 +33,7 @@ export const chromiumFlags = [
 ];
 
 /**
- * A program's path, or undefined where this machine has none.
+ * Returns the path of a program, or undefined if it isn't installed.
  * @param {string} name
  */
 export function findTool(name) {
@@ -45,30 +47,30 @@ export function findChromium() {
 }
 
 /**
- * The packages that journeys through another browser still need.
+ * Returns the packages that are missing for tests in another browser.
  * @param {keyof typeof otherBrowsers} browser
  */
-export function missingFor(browser) {
+export function missingPackages(browser) {
   const programs = Object.entries(otherBrowsers[browser]).filter(([tool]) => !findTool(tool));
   return [...programs.map(([, name]) => name), ...libraries[browser].filter((name) => !hasPackage(name))];
 }
 
 /**
- * Whether a system package is there. Where no Debian tells, it counts as there.
+ * Whether a system package is installed. True if the system doesn't use dpkg.
  * @param {string} name
  */
 function hasPackage(name) {
   return spawnSync('dpkg', ['--status', name]).status !== 1;
 }
 
-/** Installs what is missing from the system's packages, where this user may. Says what it cannot have. */
+/** Installs missing system packages if this user has the right to. Prints which tests are skipped without them. */
 export function installTools() {
-  const missing = Object.entries(packages).filter(([tool]) => !findTool(tool));
-  const wanted = missing.map(([, name]) => name);
-  if (!findChromium()) wanted.push('chromium');
+  const missing = Object.entries(toolPackages).filter(([tool]) => !findTool(tool));
+  const needed = missing.map(([, name]) => name);
+  if (!findChromium()) needed.push('chromium');
   const browsers = /** @type {(keyof typeof otherBrowsers)[]} */ (Object.keys(otherBrowsers));
-  // One at a time: a system that lacks the package of one browser may have the other.
-  install([wanted, ...browsers.map(missingFor)].filter((names) => names.length > 0));
+  // In separate groups, since a system may only lack the packages of one browser.
+  install([needed, ...browsers.map(missingPackages)].filter((names) => names.length > 0));
   if (!findChromium()) {
     throw new Error('The tests need Chromium: install it, or set CHROMIUM to the path of its program.');
   }
@@ -76,7 +78,7 @@ export function installTools() {
     if (!findTool(tool)) console.log(`Tests that check files with ${tool} are left out: install ${name}.`);
   }
   for (const browser of browsers) {
-    const names = missingFor(browser);
+    const names = missingPackages(browser);
     if (names.length > 0)
       console.log(`Journeys through ${browser} are left out: install ${names.join(', ')}.`);
   }

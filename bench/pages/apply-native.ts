@@ -10,7 +10,7 @@ const band = { band3Freq: 1000, band3Q: 1, band3Gain: 3 };
 
 export type ApplyTimes = Record<'equalizer' | 'reverb' | 'normalize', number>;
 
-/** Milliseconds for ten minutes of stereo, from the click on Apply to the new state. */
+/** Measures effects on ten minutes of stereo, from the click on Apply to the new state, in milliseconds. */
 export async function run(): Promise<ApplyTimes> {
   const channels = [0.031, 0.039].map((step) => {
     const tone = Float32Array.from({ length }, (_, i) => 0.4 * Math.sin(i * step) * Math.sin(i / 9000));

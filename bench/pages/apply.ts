@@ -11,11 +11,11 @@ export interface ApplySpeed {
   effects: Record<string, number>;
   /** Seconds from the click on Cancel to the end of the work. */
   cancelling: number;
-  /** Seconds that it takes to copy every sample into fresh memory, which a result needs too. */
+  /** Seconds to copy all samples to new memory, which a result needs, too. */
   copying: number;
 }
 
-/** How long effects take on an hour of stereo. */
+/** Measures effects on an hour of stereo. */
 export async function run(): Promise<ApplySpeed> {
   const tone = Float32Array.from({ length: sampleRate }, (_, i) => Math.sin(i / 9) / 2);
   const second = (index: number) => (index % 4 === 3 ? new Float32Array(sampleRate) : tone.slice());

@@ -8,7 +8,7 @@ import { writeWav } from '../../src/files/formats/wav-file';
 const sampleRate = 44100;
 const songs = 16;
 
-/** Turns songs of three minutes into MP3 files. Answers with the seconds that it takes. */
+/** Converts songs of three minutes to MP3. Returns the time in seconds. */
 export async function run(): Promise<number> {
   const samples = Float32Array.from(
     { length: 180 * sampleRate },

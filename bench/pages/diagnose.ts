@@ -18,7 +18,7 @@ export interface DiagnosticsSpeed {
   repair: number;
 }
 
-/** How long it takes to find what is wrong with an hour of stereo, and to repair its clicks. */
+/** Measures diagnostics scans over an hour of stereo, and the repair of its clicks. */
 export async function run(): Promise<DiagnosticsSpeed> {
   const samples = makeRecord();
   const minutes = Array.from({ length: 60 }, () => SampleChannel.fromSamples(samples.slice()));
@@ -37,12 +37,17 @@ export async function run(): Promise<DiagnosticsSpeed> {
   }
   const start = performance.now();
   const values = normalizeValues(declicker, {});
-  const how = { effect: 'declicker', values, search: declickerSearch(values), range: [0, length] } as const;
-  await repairFoundClicks(state, problems, how, {});
+  const options = {
+    effect: 'declicker',
+    values,
+    search: declickerSearch(values),
+    range: [0, length],
+  } as const;
+  await repairFoundClicks(state, problems, options, {});
   return { scans, clicks: problems.length, repair: (performance.now() - start) / 1000 };
 }
 
-/** A minute of tones over a little noise, with three clicks a second. */
+/** Creates a minute of tones and quiet noise, with three clicks per second. */
 function makeRecord(): Float32Array<ArrayBuffer> {
   let noise = 0;
   const samples = Float32Array.from({ length: 60 * rate }, (_, i) => {

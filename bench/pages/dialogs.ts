@@ -7,20 +7,20 @@ import { effectRegistry, getEffect } from '../../src/effects/registry';
 import { AudioEngine } from '../../src/engine/engine';
 import { registerEditor } from '../../src/waveform/registration';
 
-/** Of the tone that is heard, and what 6 dB less leave of it. */
+/** The level of the tone, and the gain of a reduction by 6 dB. */
 const level = 0.5;
-const halved = 10 ** (-6 / 20);
+const reduction = 10 ** (-6 / 20);
 
 export interface DialogSpeed {
-  /** Milliseconds until a dialog can be seen. */
-  usual: number;
+  /** Milliseconds until a dialog is drawn. */
+  median: number;
   slowest: number;
   slowestName: string;
-  /** Milliseconds from the turn of a control until it is in the sound that goes to the device. */
-  heard: number;
+  /** Milliseconds from a change of a control until it reaches the audio output. */
+  latency: number;
 }
 
-/** How long the dialogs of effects take to open, and to do what their controls say. */
+/** Measures how long the dialogs of effects take to open, and the latency of a control during a preview. */
 export async function run(): Promise<DialogSpeed> {
   const app = new App(new AudioEngine(), new Prefs(null));
   registerEditor(app);
@@ -34,35 +34,43 @@ export async function run(): Promise<DialogSpeed> {
     void openEffectDialog(app, definition);
     await nextFrame();
     opened.push({ name: definition.name, time: performance.now() - start });
-    press('.dialog-footer .button');
+    click('.dialog-footer .button');
     await nextFrame();
   }
   opened.sort((a, b) => a.time - b.time);
   const { name: slowestName, time: slowest } = opened.at(-1)!;
-  return { usual: opened[opened.length >> 1].time, slowest, slowestName, heard: await timeToChange(app) };
+  return {
+    median: opened[opened.length >> 1].time,
+    slowest,
+    slowestName,
+    latency: await measureLatency(app),
+  };
 }
 
-/** The usual one of several turns of a level. */
-async function timeToChange(app: App): Promise<number> {
+/** The median over several changes of a gain. */
+async function measureLatency(app: App): Promise<number> {
   void openEffectDialog(app, getEffect('amplify')!);
   const slider = document.querySelector<HTMLInputElement>('.param-form input[type=range]')!;
   app.engine.tap(true);
-  press('.preview');
+  click('.preview');
   await new Promise((resolve) => setTimeout(resolve, 1000));
   const times: number[] = [];
   for (let turn = 0; turn < 15; turn++) {
     const start = performance.now();
     slider.value = turn % 2 ? '0' : '-6';
     slider.dispatchEvent(new Event('input'));
-    times.push((await changeInOutput(app, turn % 2 ? level * halved : level)) - start);
+    times.push((await waitForLevelChange(app, turn % 2 ? level * reduction : level)) - start);
     await new Promise((resolve) => setTimeout(resolve, 200 + 7 * turn));
   }
   app.stop();
   return times.sort((a, b) => a - b)[7];
 }
 
-/** When the output left a level: the tap brings its last samples now and then, among them those of earlier turns. */
-function changeInOutput({ engine }: App, before: number): Promise<number> {
+/**
+ * Resolves to the time when the output changes from a level. The tap delivers samples in batches, which may include
+ * earlier changes.
+ */
+function waitForLevelChange({ engine }: App, before: number): Promise<number> {
   return new Promise((resolve) => {
     const off = engine.on('tap', ({ L, rate }) => {
       const last = L.findLastIndex((sample) => Math.abs(sample - before) < 0.01);
@@ -73,7 +81,7 @@ function changeInOutput({ engine }: App, before: number): Promise<number> {
   });
 }
 
-function press(selector: string): void {
+function click(selector: string): void {
   document.querySelector<HTMLButtonElement>(selector)!.click();
 }
 

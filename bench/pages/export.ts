@@ -8,13 +8,13 @@ const seconds = 600;
 
 export interface ExportSpeed {
   readonly format: ExportFormatId;
-  /** Times faster than the audio plays. */
+  /** As a multiple of real time. */
   readonly speed: number;
-  /** The longest that the page went without a frame meanwhile, in milliseconds. */
-  readonly longestFrame: number;
+  /** The longest time between two animation frames during the export, in milliseconds. */
+  readonly maxFrameMs: number;
 }
 
-/** Exports ten minutes of stereo in each format that the program encodes itself. */
+/** Exports ten minutes of stereo in each format with a built-in encoder. */
 export async function run(): Promise<ExportSpeed[]> {
   const minute = SampleChannel.fromSamples(
     Float32Array.from({ length: 60 * sampleRate }, (_, i) => 0.4 * Math.sin(i * 0.03) + 0.1 * Math.random()),
@@ -23,27 +23,27 @@ export async function run(): Promise<ExportSpeed[]> {
   const results: ExportSpeed[] = [];
   for (const format of ['wav', 'flac', 'mp3'] as const) {
     const options = defaultExportOptions({ sampleRate, channels: 2, bitDepth: 24 }, format);
-    const frames = watchFrames();
+    const frames = measureFrames();
     const start = performance.now();
     await encodeAudio({ sampleRate, channels: [channel, channel] }, options);
     const speed = (seconds * 1000) / (performance.now() - start);
-    results.push({ format, speed, longestFrame: frames.stop() });
+    results.push({ format, speed, maxFrameMs: frames.stop() });
   }
   return results;
 }
 
-function watchFrames(): { stop(): number } {
-  let longest = 0;
+function measureFrames(): { stop(): number } {
+  let maxFrameMs = 0;
   let last = performance.now();
   let request = requestAnimationFrame(function next(now) {
-    longest = Math.max(longest, now - last);
+    maxFrameMs = Math.max(maxFrameMs, now - last);
     last = now;
     request = requestAnimationFrame(next);
   });
   return {
     stop() {
       cancelAnimationFrame(request);
-      return longest;
+      return maxFrameMs;
     },
   };
 }

@@ -12,7 +12,7 @@ export interface FormatSpeed {
   readonly format: (typeof formats)[number];
   readonly song: number;
   readonly tenMinutes: number;
-  /** What copying the samples of ten minutes once takes. */
+  /** The time to copy ten minutes of samples once. */
   readonly copy: number;
 }
 

@@ -5,17 +5,17 @@ import { getAnalysisPool } from '../../src/engine/analysis/pool';
 import { bestOfAsync } from '../run';
 
 export interface MeasuringTimes {
-  /** All statistics of an hour, and the longest time that the page could not answer meanwhile. */
+  /** Milliseconds for all statistics of an hour, and the longest time that the page was blocked. */
   scan: number;
-  longestHold: number;
-  /** The loudness alone, in one thread. */
+  maxBlockedMs: number;
+  /** Milliseconds for only the loudness, in one thread. */
   reference: number;
 }
 
 const rate = 48000;
 const minute = 60 * rate;
 
-/** An hour of stereo that is loud all the time, so that true peaks lie everywhere. */
+/** Measures an hour of stereo that is loud throughout, so that true peaks can be anywhere. */
 export async function run(): Promise<MeasuringTimes> {
   const channels = [0.031, 0.047].map((pitch) => {
     const samples = new Float32Array(10 * minute);
@@ -27,15 +27,15 @@ export async function run(): Promise<MeasuringTimes> {
   });
   const scan = () => scanAmplitudeStats(channels, rate, 0, 60 * minute);
   const best = await bestOfAsync(3, scan);
-  // Apart, since asking all the time takes time itself.
-  let longestHold = 0;
+  // In a separate run, since polling takes time itself.
+  let maxBlockedMs = 0;
   let done = false;
   const scanning = scan().then(() => {
     done = true;
   });
   for (let last = performance.now(); !done; last = performance.now()) {
     await nextTask();
-    longestHold = Math.max(longestHold, performance.now() - last);
+    maxBlockedMs = Math.max(maxBlockedMs, performance.now() - last);
   }
   await scanning;
   const reference = await bestOfAsync(1, async () => {
@@ -47,5 +47,5 @@ export async function run(): Promise<MeasuringTimes> {
     }
     await measurement.close();
   });
-  return { scan: best, longestHold, reference };
+  return { scan: best, maxBlockedMs, reference };
 }

@@ -14,8 +14,8 @@ import { bestOf } from '../run';
 
 const rate = 48000;
 const blockFrames = 128;
-/** Browsers round their clock to a tenth of a millisecond, so many blocks are timed at once. */
-const blocksAtOnce = 64;
+/** Several blocks are timed together, since browsers round their clock to 0.1 ms. */
+const blocksPerTiming = 64;
 
 interface Settings {
   panLaw?: PanLaw;
@@ -27,7 +27,7 @@ interface Settings {
 const effects = ['parametricEq', 'singleBandCompressor', 'stereoExpander', 'hardLimiter'];
 
 export interface MixSpeed {
-  /** Milliseconds for one block of 64 stereo tracks with moving volume and pan, by the pan law. */
+  /** Milliseconds for a block of 64 stereo tracks with volume and pan automation, for both pan laws. */
   balance: number;
   equalPower: number;
   /** The same with an effect on each track, and with four. */
@@ -37,7 +37,7 @@ export interface MixSpeed {
 
 export async function run(): Promise<MixSpeed> {
   const { exports } = new WebAssembly.Instance(await compileDspModule(), {});
-  // One for all that is played, as in the audio thread: the browser's code for it is made for one.
+  // Shared by all mixers, as in the audio thread: the browser optimizes its code for a single module.
   const host = new EffectHost(exports as unknown as DspExports, rate);
   return {
     balance: timeOfBlock(host),
@@ -54,16 +54,16 @@ function timeOfBlock(host: EffectHost, { panLaw, count = 0 }: Settings = {}): nu
   const mixer = new Mixer(store, { effects: host, metered: true });
   mixer.set(packGraph({ tracks, panLaw }));
   const outputs = [new Float32Array(blockFrames), new Float32Array(blockFrames)];
-  // As after a click anywhere on the timeline.
+  // An arbitrary position, as after a click on the timeline.
   const start = 37;
   let frame = start;
   const time = bestOf(1000, () => {
-    for (let i = 0; i < blocksAtOnce; i++, frame += blockFrames) {
+    for (let i = 0; i < blocksPerTiming; i++, frame += blockFrames) {
       mixer.render(frame, blockFrames, outputs, 0, Number.POSITIVE_INFINITY);
     }
-    if (frame + blocksAtOnce * blockFrames > sourceChunkFrames) frame = start;
+    if (frame + blocksPerTiming * blockFrames > sourceChunkFrames) frame = start;
   });
-  return time / blocksAtOnce;
+  return time / blocksPerTiming;
 }
 
 function automatedTrack(id: string, count: number): MixTrack {

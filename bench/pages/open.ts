@@ -3,15 +3,15 @@ import { AudioEngine } from '../../src/engine/engine';
 import { makeClip, makeTrack } from '../../src/engine/mix/test-graph';
 import { decodeFile } from '../../src/files/decode-file';
 import { Mp3Encoder } from '../../src/files/formats/mp3-encoder';
-import { countLost } from './lost';
+import { measureDropouts } from './dropouts';
 
 const sampleRate = 48000;
 const minute = 60 * sampleRate;
 
 export interface OpenSpeed {
   seconds: number;
-  /** Milliseconds of sound that the device had to do without meanwhile. */
-  lost: number;
+  /** The dropouts in playback during the opening. */
+  dropoutMs: number;
 }
 
 /** Opens an hour-long MP3 while a file plays. */
@@ -27,13 +27,13 @@ export async function run(): Promise<OpenSpeed> {
   const opening = decodeFile(file, 'hour.mp3').finally(() => {
     open = false;
   });
-  const lost = await countLost(engine, () => open);
+  const dropoutMs = await measureDropouts(engine, () => open);
   await opening;
   engine.stop();
-  return { seconds: (performance.now() - start) / 1000, lost };
+  return { seconds: (performance.now() - start) / 1000, dropoutMs };
 }
 
-/** A minute of chords, sixty times over. */
+/** Encodes a minute of chords and repeats it sixty times. */
 async function makeHour(): Promise<Blob> {
   const encoder = await Mp3Encoder.open({ channels: 2, sampleRate, bitrate: 192 });
   for (const [channel, samples] of encoder.input(minute).entries()) {

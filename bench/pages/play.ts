@@ -7,7 +7,10 @@ import { buildFileGraph } from '../../src/waveform/file-graph';
 
 const hour = 3600 * 48000;
 
-/** Milliseconds from Play until an hour-long file is heard, a second after it was opened and later. */
+/**
+ * Measures the time from Play to the first sound of an hour-long file in milliseconds: a second after it was opened,
+ * and later.
+ */
 export async function run(): Promise<{ first: number; later: number }> {
   const app = new App(new AudioEngine(), new Prefs(null));
   app.registerDocumentKind('audio', { graph: buildFileGraph });

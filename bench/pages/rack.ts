@@ -11,10 +11,10 @@ import { renderRack } from '../../src/effects/rack/render-rack';
 import { AudioEngine } from '../../src/engine/engine';
 import { registerTimeline } from '../../src/timeline/registration';
 import { registerEditor } from '../../src/waveform/registration';
-import { countLost } from './lost';
+import { measureDropouts } from './dropouts';
 
 const sampleRate = 48000;
-const mostTurns = 10 * 60;
+const maxTicks = 10 * 60;
 // biome-ignore format: a list stays on as few lines as it fills
 const effects = [
   'parametricEq', 'dehummer', 'deesser', 'singleBandCompressor', 'tubeCompressor', 'multibandCompressor',
@@ -24,19 +24,19 @@ const effects = [
 
 export interface RackSpeed {
   /**
-   * Milliseconds of sound that the device had to do without in 10 s: without the rack, with it while the page draws, and
-   * while slots change.
+   * Dropouts during 10 s of playback, in milliseconds: without effects, with effects while the page draws, and while
+   * slots change.
    */
   plain: number;
   drawing: number;
   changing: number;
-  /** Milliseconds that the page takes for a change of one slot. */
+  /** Milliseconds of script for a change of one slot. */
   change: number;
-  /** How many times faster than it plays a file is rendered through the rack. */
+  /** The speed of rendering a file through the rack, as a multiple of real time. */
   rendering: number;
 }
 
-/** Plays a minute of stereo through sixteen effects. */
+/** Measures playback through sixteen effects. */
 export async function run(): Promise<RackSpeed> {
   const app = new App(new AudioEngine(), new Prefs(null));
   for (const register of [registerCore, registerTimeline, registerEditor, registerEffects]) register(app);
@@ -49,30 +49,30 @@ export async function run(): Promise<RackSpeed> {
     SampleChannel.fromSamples(Float32Array.from({ length: 60 * sampleRate }, tone)),
   );
   const file = app.addDocument(new AudioDocument({ name: 'tone.wav', sampleRate, channels }));
-  await rest();
+  await waitForAudioThread();
 
-  const play = async (turn: (turns: number) => void) => {
+  const play = async (onTick: (tick: number) => void) => {
     await app.play({ from: 0 });
-    const lost = await countLost(app.engine, (turns) => {
-      turn(turns);
-      return turns < mostTurns;
+    const dropoutMs = await measureDropouts(app.engine, (tick) => {
+      onTick(tick);
+      return tick < maxTicks;
     });
     app.stop();
-    return lost;
+    return dropoutMs;
   };
-  const zoom = (turns: number) => file.setView(0, (2 + (turns % 50)) * sampleRate);
+  const zoom = (tick: number) => file.setView(0, (2 + (tick % 50)) * sampleRate);
   const plain = await play(zoom);
   const slots = effects.map((effect) => createRackSlot(effect));
   setRack(app, file, { ...getRack(file), slots });
-  await rest();
+  await waitForAudioThread();
   const drawing = await play(zoom);
   const changes: number[] = [];
-  const changing = await play((turns) => {
+  const changing = await play((tick) => {
     const start = performance.now();
     const rack = getRack(file);
-    const output = turns % 2;
-    if (turns % 20 === 0) {
-      setRack(app, file, { ...rack, slots: toggleRackSlot(rack.slots, (turns / 20) % 16) });
+    const output = tick % 2;
+    if (tick % 20 === 0) {
+      setRack(app, file, { ...rack, slots: toggleRackSlot(rack.slots, (tick / 20) % 16) });
     } else setRack(app, file, { ...rack, output });
     changes.push(performance.now() - start);
   });
@@ -88,7 +88,7 @@ export async function run(): Promise<RackSpeed> {
   };
 }
 
-/** Lets the sound's thread come to rest. */
-function rest(): Promise<void> {
+/** Waits until the audio thread has prepared the new graph. */
+function waitForAudioThread(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, 1000));
 }

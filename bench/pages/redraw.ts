@@ -6,16 +6,16 @@ import { AudioEngine } from '../../src/engine/engine';
 import { bestOf } from '../run';
 
 export interface RedrawTimes {
-  /** The shortest time of a redraw in milliseconds, with so many seconds in view. */
+  /** The shortest time of a redraw in milliseconds, by the visible number of seconds. */
   redraws: { seconds: number; ms: number }[];
-  /** How long it takes to look at every sample of one channel. */
+  /** Milliseconds to read all samples of one channel. */
   everySample: number;
 }
 
-/** Draws an hour of stereo at every zoom in a window of 1440 by 900. */
+/** Measures the redraw of an hour of stereo at several zoom levels in a window of 1440 by 900. */
 export async function run(): Promise<RedrawTimes> {
   document.documentElement.dataset.themeResolved = 'dark';
-  // Style sheets come along only with modules that are loaded late.
+  // Imported dynamically, since only such modules bring their style sheets in this build.
   await import('../../src/styles/base.css');
   const { registerEditor } = await import('../../src/waveform/registration');
   const app = new App(new AudioEngine(), new Prefs(null));
@@ -31,8 +31,8 @@ export async function run(): Promise<RedrawTimes> {
     return tenMinutes.concat(...Array<SampleChannel>(5).fill(tenMinutes));
   });
   const hour = app.addDocument(new AudioDocument({ name: 'An hour', sampleRate: 48000, channels }));
-  const everyPeak = () => channels.every(({ pieces }) => pieces.every(({ block }) => block.peaks));
-  while (!everyPeak()) await new Promise((resolve) => setTimeout(resolve, 50));
+  const hasAllPeaks = () => channels.every(({ pieces }) => pieces.every(({ block }) => block.peaks));
+  while (!hasAllPeaks()) await new Promise((resolve) => setTimeout(resolve, 50));
 
   const redraws = [3600, 1000, 300, 100, 30, 10, 3, 1, 0.1, 0.01, 0.001].map((seconds) => {
     let start = 0;

@@ -9,8 +9,8 @@ const length = seconds * 48000;
 
 export interface RenderSpeed {
   /**
-   * Milliseconds for a minute of a stereo file: alone, while the page is busy half of the time, and eight at once. `kept`
-   * is for a result that stays, where fresh memory takes most of the time.
+   * Milliseconds to render a minute of a stereo file: a single one, with a page that is busy half of the time, and
+   * eight at once. `kept` includes storing the result, where allocating memory takes most of the time.
    */
   one: number;
   busy: number;

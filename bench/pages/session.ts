@@ -4,7 +4,7 @@ import { Prefs } from '../../src/core/prefs';
 import { AudioEngine } from '../../src/engine/engine';
 import { bestOf } from '../run';
 
-/** In milliseconds of script. */
+/** Milliseconds of script. */
 export interface SessionTimes {
   scroll: number;
   zoom: number;
@@ -18,7 +18,7 @@ export interface SessionTimes {
 const rate = 48000;
 const [tracks, clipsPerTrack] = [64, 78];
 
-/** A session of 64 tracks with 5,000 clips in a window of 1440 by 900, while it is scrolled, zoomed and edited. */
+/** Measures scrolling, zooming and editing in a session of 64 tracks with 5,000 clips, in a window of 1440 by 900. */
 export async function run(): Promise<SessionTimes> {
   document.documentElement.dataset.themeResolved = 'dark';
   await import('../../src/styles/base.css');

@@ -9,21 +9,21 @@ import { AudioEngine } from '../../src/engine/engine';
 import { bestOf } from '../run';
 
 export interface SpectralTimes {
-  /** How long it takes until a view of so many seconds has all its spectra. */
+  /** Milliseconds until all tiles are computed, by the visible number of seconds. */
   windows: { seconds: number; ms: number }[];
-  /** How long an edit of one band takes, and the longest time that the page could not answer meanwhile. */
+  /** Milliseconds for an edit of one frequency band, and the longest time that it blocked the page. */
   edit: number;
-  longestHold: number;
+  maxBlockedMs: number;
   reference: number;
 }
 
 const rate = 48000;
 const minute = 60 * rate;
 
-/** In a window of 1440 by 900, with the display as it is when it is first shown. */
+/** Measures the spectral display in a window of 1440 by 900 with default settings. */
 export async function run(): Promise<SpectralTimes> {
   document.documentElement.dataset.themeResolved = 'dark';
-  // Style sheets come along only with modules that are loaded late.
+  // Imported dynamically, since only such modules bring their style sheets in this build.
   await import('../../src/styles/base.css');
   const { registerEditor } = await import('../../src/waveform/registration');
   const { registerSpectral } = await import('../../src/waveform/spectral/registration');
@@ -43,8 +43,8 @@ export async function run(): Promise<SpectralTimes> {
   });
   const hour = app.addDocument(new AudioDocument({ name: 'An hour', sampleRate: rate, channels }));
   const pool = getAnalysisPool();
-  const rest = async (still: number) => {
-    for (let since = performance.now(); performance.now() - since < still; await nextTask()) {
+  const waitUntilIdle = async (idleMs: number) => {
+    for (let since = performance.now(); performance.now() - since < idleMs; await nextTask()) {
       if (pool.pending > 0) since = performance.now();
     }
   };
@@ -53,7 +53,7 @@ export async function run(): Promise<SpectralTimes> {
   for (const seconds of [3600, 600, 60, 10, 1]) {
     const times = [];
     for (let round = 1; round <= 5; round++) {
-      await rest(500);
+      await waitUntilIdle(500);
       const start = performance.now();
       hour.setView(round * 97 * rate, (round * 97 + seconds) * rate);
       while (pool.pending === 0 && performance.now() - start < 200) await nextTask();
@@ -65,7 +65,7 @@ export async function run(): Promise<SpectralTimes> {
 
   const shapes = [{ type: 'rect' as const, t0: 0, t1: minute, f0: 1000, f1: 2000 }];
   let edit = Number.POSITIVE_INFINITY;
-  let longestHold = 0;
+  let maxBlockedMs = 0;
   for (let round = 0; round < 3; round++) {
     app.spectral!.set(hour, { channels: [true, true], shapes });
     const start = performance.now();
@@ -73,19 +73,19 @@ export async function run(): Promise<SpectralTimes> {
     const editing = app.spectral!.apply(hour, 'Delete', 0).then(() => {
       done = true;
     });
-    let hold = 0;
+    let blockedMs = 0;
     for (let last = start; !done; last = performance.now()) {
       await nextTask();
-      hold = Math.max(hold, performance.now() - last);
+      blockedMs = Math.max(blockedMs, performance.now() - last);
     }
     await editing;
     const spent = performance.now() - start;
-    if (spent < edit) [edit, longestHold] = [spent, hold];
+    if (spent < edit) [edit, maxBlockedMs] = [spent, blockedMs];
     hour.history.undo();
   }
 
   const analyzer = (await loadDsp()).analyzer(2048);
   const samples = channels[0].toArray(0, minute);
   const reference = bestOf(2, () => analyzer.columns(samples, 512, Math.floor(minute / 512) - 4));
-  return { windows, edit, longestHold, reference };
+  return { windows, edit, maxBlockedMs, reference };
 }

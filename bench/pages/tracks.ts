@@ -3,60 +3,62 @@ import { AudioEngine } from '../../src/engine/engine';
 import type { MixGraph } from '../../src/engine/mix/graph';
 import type { SourceMap } from '../../src/engine/mix/sources';
 import { makeClip, makeTrack } from '../../src/engine/mix/test-graph';
-import { countLost } from './lost';
+import { measureDropouts } from './dropouts';
 
 const rate = 48000;
-const mostTurns = 20 * 60;
+const maxTicks = 20 * 60;
 const clipSeconds = 2;
-/** Sessions are open for a moment before anybody plays them. The audio thread makes ready in it. */
-const openMs = 4000;
+/** A pause before playback, as in real use, in which the audio thread prepares the session. */
+const settlingMs = 4000;
 
-/** Milliseconds of sound that the device had to do without. */
-export interface Lost {
+/** The dropouts in milliseconds. */
+export interface Dropouts {
   tracks: number;
-  /** Of a plain tone that played meanwhile, with nothing of this program: what the machine loses by itself. */
+  /**
+   * Dropouts of a tone that the browser plays at the same time without this program, as a reference for the machine.
+   */
   tone: number;
 }
 
 export interface TracksSpeed {
-  alone: Lost;
-  /** While a fader moves. */
-  moving: Lost;
+  alone: Dropouts;
+  /** The same while a fader moves. */
+  moving: Dropouts;
 }
 
-/** Plays 64 stereo tracks with 80 clips each, twice 20 s. */
+/** Plays 64 stereo tracks with 80 clips each for 20 s, twice. */
 export async function run(): Promise<TracksSpeed> {
   const engine = new AudioEngine();
   const { graph, sources } = makeSession();
   engine.setGraph(graph, sources);
   const tone = startTone();
-  await new Promise((resolve) => setTimeout(resolve, openMs));
-  const play = async (turn: (turns: number) => void): Promise<Lost> => {
+  await new Promise((resolve) => setTimeout(resolve, settlingMs));
+  const play = async (onTick: (tick: number) => void): Promise<Dropouts> => {
     await engine.play();
-    const before = tone.lostSeconds;
-    const tracks = await countLost(engine, (turns) => {
-      turn(turns);
-      return turns < mostTurns;
+    const before = tone.dropoutSeconds;
+    const tracks = await measureDropouts(engine, (tick) => {
+      onTick(tick);
+      return tick < maxTicks;
     });
     engine.stop();
-    return { tracks, tone: 1000 * (tone.lostSeconds - before) };
+    return { tracks, tone: 1000 * (tone.dropoutSeconds - before) };
   };
-  const moveFader = (turns: number) => {
+  const moveFader = (tick: number) => {
     const [first, ...others] = graph.tracks;
-    const gain = 0.5 + 0.4 * Math.sin(turns / 10);
+    const gain = 0.5 + 0.4 * Math.sin(tick / 10);
     engine.setGraph({ ...graph, tracks: [{ ...first, gain }, ...others] }, sources);
   };
   return { alone: await play(() => {}), moving: await play(moveFader) };
 }
 
-function startTone(): { readonly lostSeconds: number } {
+function startTone(): { readonly dropoutSeconds: number } {
   const context = new AudioContext({ sampleRate: rate, latencyHint: 'interactive' });
   const { playbackStats } = context as AudioContext & { playbackStats: { underrunDuration: number } };
   const tone = new OscillatorNode(context);
   tone.connect(context.destination);
   tone.start();
   return {
-    get lostSeconds() {
+    get dropoutSeconds() {
       return playbackStats.underrunDuration;
     },
   };

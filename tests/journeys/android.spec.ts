@@ -3,7 +3,9 @@ import { nextFileChooser, rampFile } from './files';
 
 test.use({ userAgent: 'Mozilla/5.0 OmbrixQuavelleAndroid' });
 
-/** Stands in for the host: hands over its port and answers requests, the last of an export as `exported` says. */
+/**
+ * Simulates the host: transfers its port and confirms all requests. `exported` is its response to the end of an export.
+ */
 function connectHost(): void {
   const { port1, port2 } = new MessageChannel();
   const host = Object.assign(window, {
@@ -21,7 +23,7 @@ function connectHost(): void {
   dispatchEvent(new MessageEvent('message', { data: 'OMBRIX_QUAVELLE_LOCAL_PORT', ports: [port1] }));
 }
 
-test('inside the Android app a file counts as saved once the host has stored it', async ({ page }) => {
+test('in the Android app, a file counts as saved once the host has stored it', async ({ page }) => {
   await page.goto('/');
   await page.evaluate(connectHost);
   await page.getByText('New Audio File').click();
@@ -49,8 +51,8 @@ test('inside the Android app a file counts as saved once the host has stored it'
   ]);
 });
 
-test('the Android app can have files opened though nothing was pressed in the page', async ({ page }) => {
-  // Whatever Playwright does in the page later counts as a press.
+test('the Android app can open files without a user gesture in the page', async ({ page }) => {
+  // Sent on load, since everything that Playwright does in the page later counts as a user gesture.
   await page.addInitScript(() => {
     addEventListener('load', () => __fabrinReceive({ event: 'command', command: 'file.open' }));
   });

@@ -4,7 +4,7 @@ import { exportFile, openFile, rampFile } from './files';
 const lanes = (page: Page) => page.getByRole('application', { name: 'Waveform of ramp.wav' });
 const playhead = (page: Page) => page.getByRole('button', { name: 'Playhead time' });
 
-/** The ramp, with times counted in samples. */
+/** Opens the ramp, with times displayed in samples. */
 async function openRamp(page: Page): Promise<void> {
   await page.goto('/');
   await openFile(page, 'ramp.wav', rampFile().content);
@@ -13,7 +13,7 @@ async function openRamp(page: Page): Promise<void> {
   await page.getByRole('menuitemcheckbox', { name: 'Samples' }).click();
 }
 
-test('a new file is filled, cut, mended and converted, by mouse and by keys', async ({ page }) => {
+test('a new file can be filled, cut, restored and converted with mouse and keys', async ({ page }) => {
   await page.goto('/');
   const status = page.locator('.status-bar');
   await page.getByText('New Audio File').click();
@@ -43,9 +43,7 @@ test('a new file is filled, cut, mended and converted, by mouse and by keys', as
   await expect(status).toContainText('48000 Hz • 32-bit (float) • Stereo');
 });
 
-test('a selection that was typed is cut out to the sample, and the file that is exported shows it', async ({
-  page,
-}) => {
+test('deleting a typed selection is exact to the sample in the exported file', async ({ page }) => {
   await openRamp(page);
   for (const [edge, frame] of [
     ['end', '2000'],
@@ -62,7 +60,7 @@ test('a selection that was typed is cut out to the sample, and the file that is 
   expect([samples[0], samples[999], samples[1000], samples[94999]]).toEqual([0, 999, 2000, 95999]);
 });
 
-test('Alt with an arrow goes a sample on in the waveform, and from marker to marker elsewhere', async ({
+test('Alt with an arrow key moves by a sample in the waveform, and to the next marker elsewhere', async ({
   page,
 }) => {
   await openRamp(page);

@@ -2,7 +2,7 @@ import { expect, test } from '@playwright/test';
 import { buildWavHeader } from '../../src/files/formats/wav-writer';
 import { exportFile, openFile } from './files';
 
-test('an effect is heard before it is applied, and what is exported holds it', async ({ page }) => {
+test('an effect can be previewed, applied and exported', async ({ page }) => {
   const frames = 96_000;
   const sine = Float32Array.from({ length: frames }, (_, i) => 0.25 * Math.sin(i / 20));
   const header = buildWavHeader({ sampleRate: 48000, channels: 1, frames, bitDepth: 32 });

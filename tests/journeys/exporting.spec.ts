@@ -4,7 +4,7 @@ import { hasTools, runTool } from '../../src/files/formats/test-tools';
 import { utf8Text } from '../../src/files/formats/text';
 import { exportFile, nextFileChooser } from './files';
 
-/** Opens frames of a constant 0.1 as raw data. */
+/** Imports raw data with a constant value of 0.1. */
 async function importConstant(page: Page, frames: number, channels: number): Promise<void> {
   const chooser = nextFileChooser(page);
   await page.getByRole('menuitem', { name: 'File', exact: true }).click();
@@ -19,7 +19,7 @@ async function importConstant(page: Page, frames: number, channels: number): Pro
   await expect(page.locator('.status-bar')).toContainText(channels === 1 ? 'Mono' : 'Stereo');
 }
 
-test('a 16-bit export is the same on every machine, to the last bit', async ({ page }) => {
+test('a dithered 16-bit export is identical on all machines', async ({ page }) => {
   await page.goto('/');
   for (const [channels, triangular, shaped] of [
     [1, 0x19745236, 0x6afaa15b],
@@ -36,10 +36,10 @@ test('a 16-bit export is the same on every machine, to the last bit', async ({ p
   }
 });
 
-test.describe('other programs read', () => {
+test.describe('other programs can read', () => {
   test.skip(!hasTools('flac', 'ffmpeg', 'opusinfo'));
 
-  test('what the program exports in packed formats', async ({ page }) => {
+  test('exports in compressed formats', async ({ page }) => {
     await page.goto('/');
     await importConstant(page, 48000, 2);
     runTool('flac', ['-t', '-s', 'IN'], await exportFile(page, { format: 'FLAC (*.flac)' }));
@@ -54,7 +54,7 @@ test.describe('other programs read', () => {
   });
 });
 
-test('a file saved, converted and saved again opens as it was converted', async ({ page }) => {
+test('a file that is converted and saved again opens with the new sample type', async ({ page }) => {
   const status = page.locator('.status-bar');
   await page.goto('/');
   await importConstant(page, 48000, 2);

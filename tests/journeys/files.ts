@@ -5,8 +5,8 @@ import { buildWavHeader } from '../../src/files/formats/wav-writer';
 const watchedPages = new WeakSet<Page>();
 
 /**
- * The file chooser that opens next. Playwright catches choosers only while somebody listens, and needs a moment to begin:
- * one listener that stays keeps it from losing those that follow.
+ * Returns the next file chooser. Playwright only intercepts choosers while there is a listener, and starts with a
+ * delay: a permanent listener makes sure that later ones aren't missed.
  */
 export function nextFileChooser(page: Page): Promise<FileChooser> {
   if (!watchedPages.has(page)) page.on('filechooser', () => {});
@@ -14,7 +14,7 @@ export function nextFileChooser(page: Page): Promise<FileChooser> {
   return page.waitForEvent('filechooser');
 }
 
-/** Opens a file through the menu and waits until it is in front. */
+/** Opens a file by the menu and waits until it is the active document. */
 export async function openFile(page: Page, name: string, content: Uint8Array): Promise<void> {
   const chooser = nextFileChooser(page);
   await page.getByRole('menuitem', { name: 'File', exact: true }).click();
@@ -23,23 +23,23 @@ export async function openFile(page: Page, name: string, content: Uint8Array): P
   await expect(page).toHaveTitle(`${name} - Quavelle`);
 }
 
-/** Two seconds of mono whose sample i is i / 131072. */
+/** Creates a mono file of two seconds. The value of sample i is i / 131072. */
 export function rampFile(): { samples: Float32Array; content: Uint8Array<ArrayBuffer> } {
   const samples = Float32Array.from({ length: 96_000 }, (_, i) => i / 131_072);
   const header = buildWavHeader({ sampleRate: 48_000, channels: 1, frames: samples.length, bitDepth: 32 });
   return { samples, content: new Uint8Array([...header, ...new Uint8Array(samples.buffer)]) };
 }
 
-export interface Wish {
+export interface ExportChoice {
   readonly format: string;
   readonly bitDepth?: string;
   readonly dither?: string;
 }
 
-/** Exports the open file through the dialog and answers with what arrives as a download. */
+/** Exports the open file by the dialog and returns the download. */
 export async function exportFile(
   page: Page,
-  { format, bitDepth, dither }: Wish,
+  { format, bitDepth, dither }: ExportChoice,
 ): Promise<Uint8Array<ArrayBuffer>> {
   await page.keyboard.press('Control+Shift+E');
   await page.getByLabel('Location:').selectOption('This device (download)');

@@ -2,13 +2,13 @@ import { expect, type Page, test } from '@playwright/test';
 import { buildWavHeader } from '../../src/files/formats/wav-writer';
 import { nextFileChooser } from './files';
 
-/** Presses the key and waits until a screen reader has been told this. */
-async function pressAndHear(page: Page, key: string, words: string): Promise<void> {
+/** Presses a key and waits for its announcement to screen readers. */
+async function pressAndExpectAnnouncement(page: Page, key: string, words: string): Promise<void> {
   await page.keyboard.press(key);
   await expect(page.locator('#live-region')).toHaveText(words);
 }
 
-test('a file is opened, cut, marked, saved and closed without a mouse or a look at the screen', async ({
+test('a file can be opened, cut, marked, saved and closed with keys and a screen reader', async ({
   page,
 }) => {
   const content = Buffer.alloc(44 + 480000 * 2, 64);
@@ -28,26 +28,26 @@ test('a file is opened, cut, marked, saved and closed without a mouse or a look 
   await page.keyboard.press('Control+j');
   await expect(page.getByLabel('Time:')).toBeFocused();
   await page.keyboard.type('2');
-  await pressAndHear(page, 'Enter', 'Playhead 0:02.000');
-  await pressAndHear(page, 'i', 'Selection 0:02.000 to 0:10.000');
-  await pressAndHear(page, 'Control+x', 'Cut');
-  await pressAndHear(page, 'Control+z', 'Undo Cut');
-  await pressAndHear(page, 'm', 'Add Marker');
+  await pressAndExpectAnnouncement(page, 'Enter', 'Playhead 0:02.000');
+  await pressAndExpectAnnouncement(page, 'i', 'Selection 0:02.000 to 0:10.000');
+  await pressAndExpectAnnouncement(page, 'Control+x', 'Cut');
+  await pressAndExpectAnnouncement(page, 'Control+z', 'Undo Cut');
+  await pressAndExpectAnnouncement(page, 'm', 'Add Marker');
   await page.keyboard.press('/');
   await expect(page.getByLabel('Name:')).toBeFocused();
   await page.keyboard.type('Question');
-  await pressAndHear(page, 'Enter', 'Rename Marker');
+  await pressAndExpectAnnouncement(page, 'Enter', 'Rename Marker');
   await expect(waveform).toBeFocused();
 
   await page.keyboard.press('Control+Shift+s');
   await expect(page.getByLabel('File Name:')).toBeFocused();
   await page.keyboard.type('Answer.wav');
-  await pressAndHear(page, 'Enter', 'Saved Answer.wav to ~/Quavelle in this browser');
+  await pressAndExpectAnnouncement(page, 'Enter', 'Saved Answer.wav to ~/Quavelle in this browser');
   await page.keyboard.press('Alt+w');
   await expect(page.locator('.editor-stage').getByRole('button', { name: 'Open' })).toBeFocused();
 });
 
-test('workspaces and commands are reached by keys, which never lose the focus', async ({ page }) => {
+test('keys select workspaces and commands without losing the focus', async ({ page }) => {
   await page.goto('/');
   const tabs = page.getByRole('tablist', { name: 'Workspaces' });
   await tabs.getByRole('tab', { name: 'Default' }).focus();
@@ -56,7 +56,7 @@ test('workspaces and commands are reached by keys, which never lose the focus', 
 
   await page.getByRole('searchbox', { name: 'Search commands' }).focus();
   await page.keyboard.type('about quavell');
-  await pressAndHear(page, 'e', 'About Quavelle');
+  await pressAndExpectAnnouncement(page, 'e', 'About Quavelle');
   await page.keyboard.press('Enter');
   await expect(page.getByRole('dialog', { name: 'About Quavelle' })).toBeVisible();
 });

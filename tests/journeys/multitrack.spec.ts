@@ -5,7 +5,7 @@ async function choose(page: Page, ...names: string[]): Promise<void> {
   for (const name of names) await page.getByRole('menuitem', { name, exact: true }).click();
 }
 
-test('a session is cut, saved, found again and mixed down to the sample', async ({ page }) => {
+test('a session can be edited, saved, reopened and mixed down, exact to the sample', async ({ page }) => {
   const { samples, content } = rampFile();
   await page.goto('/');
   await openFile(page, 'ramp.wav', content);

@@ -2,7 +2,7 @@ import { expect, test } from '@playwright/test';
 import { buildWavHeader } from '../../src/files/formats/wav-writer';
 import { exportFile, openFile } from './files';
 
-test('work can still be converted, saved and opened when the server is gone', async ({ context, page }) => {
+test('files can be converted, saved and opened while the server is offline', async ({ context, page }) => {
   const header = buildWavHeader({ sampleRate: 48000, channels: 1, frames: 4800, bitDepth: 16 });
   await page.goto('/');
   await openFile(page, 'take.wav', new Uint8Array([...header, ...new Uint8Array(9600)]));
@@ -17,10 +17,7 @@ test('work can still be converted, saved and opened when the server is gone', as
   await openFile(page, 'take.mp3', mp3);
 });
 
-test('a file of another rate and a large one open and play when the server is gone', async ({
-  context,
-  page,
-}) => {
+test('resampled and large files open and play while the server is offline', async ({ context, page }) => {
   const makeFile = (sampleRate: number, frames: number) => {
     const file = new Uint8Array(44 + 4 * frames);
     file.set(buildWavHeader({ sampleRate, channels: 2, frames, bitDepth: 16 }));

@@ -3,7 +3,7 @@ import { hasTools, runTool } from '../../src/files/formats/test-tools';
 import { buildWavHeader } from '../../src/files/formats/wav-writer';
 import { openFile } from './files';
 
-test('compressed files open at the rate they were made at', async ({ page }) => {
+test('compressed files open at their own sample rate', async ({ page }) => {
   test.skip(!hasTools('ffmpeg'), 'needs ffmpeg');
   const make = (rate: number, ...format: string[]) =>
     runTool('ffmpeg', ['-f', 'lavfi', '-i', `anoisesrc=r=${rate}:d=2`, '-ac', '2', ...format, 'OUT']);
@@ -11,7 +11,7 @@ test('compressed files open at the rate they were made at', async ({ page }) => 
   const facts = page.locator('.status-bar');
   await openFile(page, 'a.aac', make(44100, '-c:a', 'aac', '-b:a', '320k', '-f', 'adts'));
   await expect(facts).toContainText('44100 Hz');
-  // What describes the sound stands behind it.
+  // The index is behind the audio in this file.
   await openFile(page, 'a.m4a', make(44100, '-c:a', 'aac', '-b:a', '320k', '-f', 'ipod'));
   await expect(facts).toContainText('44100 Hz');
   await openFile(page, 'a.flac', make(96000, '-f', 'flac'));
@@ -19,7 +19,7 @@ test('compressed files open at the rate they were made at', async ({ page }) => 
   await expect(facts).toContainText('0:02.000');
 });
 
-test('a damaged M4A file keeps its length, and a notice tells', async ({ page }) => {
+test('a damaged M4A file keeps its length and shows a notice', async ({ page }) => {
   test.skip(!hasTools('ffmpeg'), 'needs ffmpeg');
   const noise = ['-f', 'lavfi', '-i', 'anoisesrc=r=48000:d=30'];
   const file = runTool('ffmpeg', [...noise, '-c:a', 'aac', '-f', 'ipod', 'OUT']);
@@ -31,7 +31,9 @@ test('a damaged M4A file keeps its length, and a notice tells', async ({ page })
   await expect(page.locator('.status-bar')).toContainText('0:30.000');
 });
 
-test('an opened file is at hand again after a reload, whatever its name says', async ({ page }) => {
+test('a recent file can be reopened after a reload, and HTML in its name is not executed', async ({
+  page,
+}) => {
   const requests: string[] = [];
   page.on('request', (request) => requests.push(request.url()));
   const name = '<img src=x onerror=alert(1)>.wav';

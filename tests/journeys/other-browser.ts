@@ -9,22 +9,22 @@ import { findTool } from '../../scripts/tools.js';
 
 export type Engine = 'Firefox' | 'WebKit';
 
-/** What WebDriver calls each command: the path that WebKit's driver serves, and the name in Firefox. */
+/** The WebDriver commands: the path in WebKit's driver, and the name in Firefox's Marionette protocol. */
 const commands = {
   start: ['', 'WebDriver:NewSession'],
-  size: ['window/rect', 'WebDriver:SetWindowRect'],
-  limit: ['timeouts', 'WebDriver:SetTimeouts'],
+  resize: ['window/rect', 'WebDriver:SetWindowRect'],
+  setTimeouts: ['timeouts', 'WebDriver:SetTimeouts'],
   open: ['url', 'WebDriver:Navigate'],
   run: ['execute/async', 'WebDriver:ExecuteAsyncScript'],
-  act: ['actions', 'WebDriver:PerformActions'],
-  picture: ['screenshot', 'WebDriver:TakeScreenshot'],
+  performActions: ['actions', 'WebDriver:PerformActions'],
+  screenshot: ['screenshot', 'WebDriver:TakeScreenshot'],
 } as const;
 
-// biome-ignore lint/suspicious/noExplicitAny: each command has an answer of its own.
+// biome-ignore lint/suspicious/noExplicitAny: each command returns another type.
 type Send = (command: keyof typeof commands, body?: object) => Promise<any>;
 
-/** Longer than anything takes on a busy machine. */
-const patienceMs = 60_000;
+/** Generous, for busy machines. */
+const timeoutMs = 60_000;
 
 const firefoxPrefs = {
   'marionette.port': 0,
@@ -33,7 +33,7 @@ const firefoxPrefs = {
   'datareporting.policy.dataSubmissionEnabled': false,
 };
 
-/** What Safari has switched on and WebKit alone has not. */
+/** Features that Safari enables and WebKitGTK doesn't. */
 const safariFeatures = [
   'FileSystem',
   'FileSystemWritableStream',
@@ -43,12 +43,12 @@ const safariFeatures = [
   'AllowWebGLInWorkers',
 ];
 
-/** Keys that have no character of their own. */
+/** The WebDriver codes of keys without a character. */
 const keyCodes: Record<string, string> = { Control: '\uE009', Shift: '\uE008', Enter: '\uE007' };
 
 /**
- * A window in one of the browsers that Playwright cannot drive as the system brings them. Its page sees real keys and a
- * real pointer.
+ * Drives a system-installed Firefox or WebKit, which Playwright doesn't support. The page gets real key and pointer
+ * events.
  */
 export class OtherBrowser {
   readonly #processes: ChildProcess[];
@@ -59,7 +59,7 @@ export class OtherBrowser {
     this.#send = send;
   }
 
-  /** `folder` keeps what pages store. `settings` are Firefox's, or the features of WebKit. */
+  /** `folder` is the browser's profile. `settings` are Firefox's preferences, or the features to enable in WebKit. */
   static async start(engine: Engine, folder: string, settings?: object): Promise<OtherBrowser> {
     const processes: ChildProcess[] = [];
     const run = (tool: string, flags: string[], env: NodeJS.ProcessEnv = {}) => {
@@ -72,25 +72,27 @@ export class OtherBrowser {
       return started;
     };
     try {
-      const sound = await startSound(folder, run);
+      const sound = await startSoundServer(folder, run);
       const start = engine === 'Firefox' ? startFirefox : startWebKit;
       const send = await start(folder, run, sound, settings);
-      await send('limit', { script: patienceMs, pageLoad: patienceMs });
-      await send('size', { width: 1440, height: 1000 });
+      await send('setTimeouts', { script: timeoutMs, pageLoad: timeoutMs });
+      await send('resize', { width: 1440, height: 1000 });
       return new OtherBrowser(processes, send);
     } catch (error) {
-      await endAll(processes);
+      await killAll(processes);
       throw error;
     }
   }
 
   async open(url: string): Promise<void> {
     await this.#send('open', { url });
-    // WebKit's driver may be back before the page's scripts have run.
-    await this.until(() => document.readyState === 'complete');
+    // WebKit's driver may return before the page's scripts have run.
+    await this.waitFor(() => document.readyState === 'complete');
   }
 
-  /** Runs a function in the page, where it knows nothing but its arguments, and answers with what it comes to. */
+  /**
+   * Runs a function in the page and returns its result. It has no access to variables outside, only to its arguments.
+   */
   async run<Args extends unknown[], Result>(
     work: (...args: Args) => Result | Promise<Result>,
     ...args: Args
@@ -102,23 +104,23 @@ export class OtherBrowser {
     return value;
   }
 
-  /** Waits until the function answers with something, and passes that on. */
-  async until<Args extends unknown[], Result>(
-    look: (...args: Args) => Result | Promise<Result>,
+  /** Calls a function in the page until its result is truthy, and returns that. */
+  async waitFor<Args extends unknown[], Result>(
+    condition: (...args: Args) => Result | Promise<Result>,
     ...args: Args
   ): Promise<NonNullable<Result>> {
-    const end = Date.now() + patienceMs;
+    const end = Date.now() + timeoutMs;
     for (;;) {
-      const found = await this.run(look, ...args);
+      const found = await this.run(condition, ...args);
       if (found) return found;
-      if (Date.now() > end) throw new Error(`Not seen within a minute: ${look} with ${args.join()}`);
+      if (Date.now() > end) throw new Error(`Not seen within a minute: ${condition} with ${args.join()}`);
       await wait(100);
     }
   }
 
-  /** Clicks what has exactly this name or text, once it is there and nothing lies above it. */
+  /** Clicks the element with exactly this accessible name or text, once it exists and isn't covered. */
   async click(name: string): Promise<void> {
-    const place = await this.until((name) => {
+    const place = await this.waitFor((name) => {
       for (const element of document.querySelectorAll('button, a, input, label, [role], [tabindex]')) {
         if ((element.getAttribute('aria-label') ?? element.textContent!.trim()) !== name) continue;
         const { left, top, width, height } = element.getBoundingClientRect();
@@ -129,9 +131,9 @@ export class OtherBrowser {
     await this.drag(place);
   }
 
-  /** Picks an option of the list that a label names. */
+  /** Selects an option of a list by its label. */
   async select(label: string, option: string): Promise<void> {
-    await this.until(
+    await this.waitFor(
       (label, option) => {
         for (const list of document.querySelectorAll('select')) {
           const name = list.getAttribute('aria-label') ?? list.labels[0]?.textContent?.trim();
@@ -147,26 +149,26 @@ export class OtherBrowser {
     );
   }
 
-  /** Keys held together, such as "Control+Shift+E". */
+  /** Presses a combination of keys, such as "Control+Shift+E". */
   async press(keys: string): Promise<void> {
     const values = keys.split('+').map((key) => keyCodes[key] ?? key);
-    await this.#act('key', [
+    await this.#performActions('key', [
       ...values.map((value) => ({ type: 'keyDown', value })),
       ...values.toReversed().map((value) => ({ type: 'keyUp', value })),
     ]);
   }
 
-  /** Presses the pointer at the first place and lets go of it at the last. */
+  /** Presses the pointer at the first point and releases it at the last. */
   async drag(...places: (readonly [x: number, y: number])[]): Promise<void> {
     const [first, ...others] = places.map(([x, y]) => ({
       ...{ type: 'pointerMove', duration: 50 },
       ...{ x: Math.round(x), y: Math.round(y) },
     }));
     const down = { type: 'pointerDown', button: 0 };
-    await this.#act('pointer', [first, down, ...others, { type: 'pointerUp', button: 0 }]);
+    await this.#performActions('pointer', [first, down, ...others, { type: 'pointerUp', button: 0 }]);
   }
 
-  /** Drops a file on the middle of the window. */
+  /** Drops a file on the centre of the window. */
   async drop(name: string, content: Uint8Array): Promise<void> {
     await this.run(
       (name, packed) => {
@@ -182,40 +184,43 @@ export class OtherBrowser {
   }
 
   async screenshot(path: string): Promise<void> {
-    await writeFile(path, Buffer.from(await this.#send('picture', { full: false }), 'base64'));
+    await writeFile(path, Buffer.from(await this.#send('screenshot', { full: false }), 'base64'));
   }
 
-  /** Ends it with all its processes, without a word to the page. */
-  end(): Promise<void> {
-    return endAll(this.#processes);
+  /** Kills the browser with all its processes, as in a crash. */
+  kill(): Promise<void> {
+    return killAll(this.#processes);
   }
 
-  async #act(type: 'key' | 'pointer', actions: object[]): Promise<void> {
-    await this.#send('act', { actions: [{ type, id: type, actions }] });
+  async #performActions(type: 'key' | 'pointer', actions: object[]): Promise<void> {
+    await this.#send('performActions', { actions: [{ type, id: type, actions }] });
   }
 }
 
 type Run = (tool: string, flags: string[], env?: NodeJS.ProcessEnv) => ChildProcess;
 
-async function endAll(processes: readonly ChildProcess[]): Promise<void> {
-  const living = processes.filter(({ exitCode, signalCode }) => exitCode === null && signalCode === null);
-  const gone = living.map((one) => once(one, 'exit'));
-  for (const { pid } of living) process.kill(-pid!, 'SIGKILL');
-  await Promise.all(gone);
+async function killAll(processes: readonly ChildProcess[]): Promise<void> {
+  const running = processes.filter(({ exitCode, signalCode }) => exitCode === null && signalCode === null);
+  const exits = running.map((one) => once(one, 'exit'));
+  for (const { pid } of running) process.kill(-pid!, 'SIGKILL');
+  await Promise.all(exits);
 }
 
-/** A sound server that plays into nothing, since without one no browser plays. Answers with how to find it. */
-async function startSound(folder: string, run: Run): Promise<NodeJS.ProcessEnv> {
+/**
+ * Starts a sound server with a null output, since browsers don't play without one. Returns the environment variables
+ * for clients.
+ */
+async function startSoundServer(folder: string, run: Run): Promise<NodeJS.ProcessEnv> {
   const socket = join(folder, 'sound');
   const env = { XDG_RUNTIME_DIR: folder };
   const modules = ['module-null-sink', `module-native-protocol-unix auth-anonymous=1 socket=${socket}`];
   const flags = ['-n', '--daemonize=no', '--use-pid-file=no', '--exit-idle-time=-1'];
   run('pulseaudio', [...flags, ...modules.flatMap((module) => ['-L', module])], env);
-  await until(() => access(socket).then(() => true));
+  await retryUntil(() => access(socket).then(() => true));
   return { ...env, PULSE_SERVER: `unix:${socket}` };
 }
 
-/** Firefox takes the commands by itself, on a port that it writes into its folder. */
+/** Starts Firefox, which accepts commands on a port that it writes to its profile. */
 async function startFirefox(folder: string, run: Run, env: NodeJS.ProcessEnv, prefs?: object): Promise<Send> {
   const lines = Object.entries({ ...firefoxPrefs, ...prefs }).map(
     ([name, value]) => `user_pref(${JSON.stringify(name)}, ${JSON.stringify(value)});\n`,
@@ -224,25 +229,25 @@ async function startFirefox(folder: string, run: Run, env: NodeJS.ProcessEnv, pr
   const portFile = join(folder, 'MarionetteActivePort');
   await writeFile(portFile, '');
   run('firefox-esr', ['--headless', '--marionette', '--no-remote', '--profile', folder], env);
-  const port = await until(async () => Number(await readFile(portFile, 'utf8')));
+  const port = await retryUntil(async () => Number(await readFile(portFile, 'utf8')));
   const socket = connect(port, '127.0.0.1');
   await once(socket, 'data');
-  const send = speakTo(socket);
+  const send = createMarionetteClient(socket);
   await send('start', { capabilities: {} });
   return send;
 }
 
-type Answer = [error: { message: string } | null, result: { value?: unknown } | null];
+type MarionetteResponse = [error: { message: string } | null, result: { value?: unknown } | null];
 
-/** Messages are JSON, each behind its length in bytes and a colon. */
-function speakTo(socket: Socket): Send {
-  const waiting = new Map<number, (answer: Answer) => void>();
+/** A client of Firefox's Marionette protocol. Messages are JSON with a prefix: their length in bytes and a colon. */
+function createMarionetteClient(socket: Socket): Send {
+  const pending = new Map<number, (response: MarionetteResponse) => void>();
   let received: Buffer = Buffer.alloc(0);
-  let isGone = false;
+  let isClosed = false;
   socket.on('error', () => {});
   socket.on('close', () => {
-    isGone = true;
-    for (const take of waiting.values()) take([{ message: 'Firefox has gone.' }, null]);
+    isClosed = true;
+    for (const resolve of pending.values()) resolve([{ message: 'Firefox has exited.' }, null]);
   });
   socket.on('data', (data: Buffer) => {
     received = Buffer.concat([received, data]);
@@ -250,26 +255,26 @@ function speakTo(socket: Socket): Send {
       const start = received.indexOf(':') + 1;
       const end = start + Number(received.toString('utf8', 0, start - 1));
       if (start === 0 || received.length < end) return;
-      const [, id, ...answer] = JSON.parse(received.toString('utf8', start, end));
+      const [, id, ...response] = JSON.parse(received.toString('utf8', start, end));
       received = received.subarray(end);
-      waiting.get(id)?.(answer);
+      pending.get(id)?.(response);
     }
   });
   let count = 0;
   return async (command, body = {}) => {
-    if (isGone) throw new Error('Firefox has gone.');
+    if (isClosed) throw new Error('Firefox has exited.');
     const id = ++count;
     const text = JSON.stringify([0, id, commands[command][1], body]);
-    const answered = new Promise<Answer>((resolve) => waiting.set(id, resolve));
+    const response = new Promise<MarionetteResponse>((resolve) => pending.set(id, resolve));
     socket.write(`${Buffer.byteLength(text)}:${text}`);
-    const [error, result] = await answered;
-    waiting.delete(id);
+    const [error, result] = await response;
+    pending.delete(id);
     if (error) throw new Error(`${command}: ${error.message}`);
     return result && 'value' in result ? result.value : result;
   };
 }
 
-/** WebKit has a driver that serves the commands, and needs a display. */
+/** Starts WebKit with its WebDriver server, which needs a display. */
 async function startWebKit(
   folder: string,
   run: Run,
@@ -280,17 +285,17 @@ async function startWebKit(
   const [number] = await once(display.stdio[3]!, 'data');
   const port = await findFreePort();
   const screen = { DISPLAY: `:${String(number).trim()}` };
-  // Without a session, WebKit would wait for a message bus that never comes.
+  // Disabled, since WebKit would otherwise wait for a message bus.
   const noBus = { DBUS_SESSION_BUS_ADDRESS: 'disabled:', DBUS_SYSTEM_BUS_ADDRESS: 'disabled:' };
   run('WebKitWebDriver', [`--port=${port}`], { ...env, ...screen, ...noBus });
   let address = `http://127.0.0.1:${port}`;
-  await until(async () => (await fetch(`${address}/status`)).ok);
+  await retryUntil(async () => (await fetch(`${address}/status`)).ok);
   const send: Send = async (command, body = {}) => {
     const [path] = commands[command];
-    const request = command === 'picture' ? {} : { method: 'POST', body: JSON.stringify(body) };
-    const answer = await fetch(`${address}${path && `/${path}`}`, request);
-    const { value } = await answer.json();
-    if (!answer.ok) throw new Error(`${command}: ${value.message}`);
+    const request = command === 'screenshot' ? {} : { method: 'POST', body: JSON.stringify(body) };
+    const response = await fetch(`${address}${path && `/${path}`}`, request);
+    const { value } = await response.json();
+    if (!response.ok) throw new Error(`${command}: ${value.message}`);
     return value;
   };
   const script = fileURLToPath(new URL('webkit-window.js', import.meta.url));
@@ -310,12 +315,12 @@ async function findFreePort(): Promise<number> {
   return port;
 }
 
-/** Asks again and again until the answer is a good one. */
-async function until<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
-  const end = Date.now() + patienceMs;
+/** Polls a function until its result is truthy. Errors count as failed attempts. */
+async function retryUntil<Result>(attempt: () => Promise<Result>): Promise<Result> {
+  const end = Date.now() + timeoutMs;
   for (;;) {
-    const answer = await ask().catch(() => null);
-    if (answer) return answer;
+    const result = await attempt().catch(() => null);
+    if (result) return result;
     if (Date.now() > end) throw new Error('The browser did not start.');
     await wait(50);
   }

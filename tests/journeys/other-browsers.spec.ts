@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
-import { missingFor } from '../../scripts/tools.js';
+import { missingPackages } from '../../scripts/tools.js';
 import { hasTools, runTool } from '../../src/files/formats/test-tools';
 import { rampFile } from './files';
 import { type Engine, OtherBrowser } from './other-browser';
@@ -13,9 +13,8 @@ let browser: OtherBrowser | undefined;
 test.beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quavelle-'));
 });
-// A browser that hangs ends here, too.
 test.afterEach(async () => {
-  await browser?.end();
+  await browser?.kill();
   browser = undefined;
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
@@ -26,15 +25,15 @@ async function openWindow(engine: Engine, address: string): Promise<OtherBrowser
   return browser;
 }
 
-const seeTitle = (browser: OtherBrowser, title: string) =>
-  browser.until((title) => document.title === `${title} - Quavelle`, title);
+const waitForTitle = (browser: OtherBrowser, title: string) =>
+  browser.waitFor((title) => document.title === `${title} - Quavelle`, title);
 
-const seeStatus = (browser: OtherBrowser, text: string) =>
-  browser.until((text) => document.querySelector('.status-bar')!.textContent!.includes(text), text);
+const waitForStatus = (browser: OtherBrowser, text: string) =>
+  browser.waitFor((text) => document.querySelector('.status-bar')!.textContent!.includes(text), text);
 
 async function openFile(browser: OtherBrowser, name: string, content: Uint8Array): Promise<void> {
   await browser.drop(name, content);
-  await seeTitle(browser, name);
+  await waitForTitle(browser, name);
 }
 
 async function runCommand(browser: OtherBrowser, name: string): Promise<void> {
@@ -43,7 +42,7 @@ async function runCommand(browser: OtherBrowser, name: string): Promise<void> {
   await browser.press('Enter');
 }
 
-/** Exports the open file and answers with what the page hands over as a download. */
+/** Exports the open file and returns what the page offers as a download. */
 async function exportFile(browser: OtherBrowser, format: string): Promise<Uint8Array<ArrayBuffer>> {
   await browser.run(() => {
     Object.assign(window, { offered: undefined });
@@ -58,7 +57,7 @@ async function exportFile(browser: OtherBrowser, format: string): Promise<Uint8A
   await browser.select('Location:', 'This device (download)');
   await browser.select('Format:', format);
   await browser.click('Export');
-  const packed = await browser.until(async () => {
+  const packed = await browser.waitFor(async () => {
     const { offered } = window as { offered?: Blob };
     if (!offered) return null;
     const reader = new FileReader();
@@ -69,87 +68,86 @@ async function exportFile(browser: OtherBrowser, format: string): Promise<Uint8A
   return new Uint8Array(Buffer.from(packed, 'base64'));
 }
 
-/** The samples at the end of a file. */
 function lastSamples(file: Uint8Array<ArrayBuffer>, count: number): Float32Array {
   return new Float32Array(file.slice(-4 * count).buffer);
 }
 
-/** A file's samples as another program reads them. */
+/** Decodes a file with ffmpeg. */
 const decode = (file: Uint8Array<ArrayBuffer>) =>
   new Float32Array(runTool('ffmpeg', ['-i', 'IN', '-f', 'f32le', 'OUT'], file).buffer);
 
 for (const engine of ['Firefox', 'WebKit'] as const) {
   test.describe(engine, () => {
-    test.skip(missingFor(engine).length > 0, `needs ${engine}`);
+    test.skip(missingPackages(engine).length > 0, `needs ${engine}`);
     test.setTimeout(120_000);
 
-    test(`${engine} plays a file, changes and saves it, and finds it again`, async ({ baseURL }) => {
+    test(`${engine} can play, edit, save and reopen a file`, async ({ baseURL }) => {
       const browser = await openWindow(engine, baseURL!);
       await openFile(browser, 'ramp.wav', rampFile().content);
-      // Round and round, so that a slow machine sees it play.
+      // Loops, so that playback doesn't end before a slow machine notices it.
       await browser.press('Control+l');
       await browser.press(' ');
-      await browser.until(
+      await browser.waitFor(
         () => document.querySelector('[aria-label="Playhead time"]')!.textContent !== '0:00.000',
       );
       await browser.press(' ');
 
       await runCommand(browser, 'Graphic Equalizer (10');
-      const { x, y, width, height } = await browser.until(() =>
+      const { x, y, width, height } = await browser.waitFor(() =>
         document.querySelector('.param-slider.vertical > input')?.getBoundingClientRect().toJSON(),
       );
-      const placeAt = (share: number) => [x + width / 2, y + height * share] as const;
-      await browser.drag(placeAt(0.5), placeAt(0.2));
+      const pointAt = (share: number) => [x + width / 2, y + height * share] as const;
+      await browser.drag(pointAt(0.5), pointAt(0.2));
       const sliderValue = () =>
         document.querySelector<HTMLInputElement>('.param-slider.vertical > input')!.value;
       expect(Number(await browser.run(sliderValue))).toBeGreaterThan(10);
       await browser.click('Close');
 
       await runCommand(browser, 'Reverse');
-      await seeTitle(browser, 'ramp.wav *');
+      await waitForTitle(browser, 'ramp.wav *');
       await browser.press('Control+Shift+S');
       await browser.click('Save');
-      await seeStatus(browser, 'Saved ramp.wav to');
+      await waitForStatus(browser, 'Saved ramp.wav to');
       await browser.open(baseURL!);
       for (const name of ['File', 'Open Recent', 'ramp.wav']) await browser.click(name);
-      await seeTitle(browser, 'ramp.wav');
+      await waitForTitle(browser, 'ramp.wav');
     });
 
-    test(`${engine} recovers a file after a crash to the last sample`, async ({ baseURL }) => {
+    test(`${engine} recovers all samples of a file after a crash`, async ({ baseURL }) => {
       const { samples, content } = rampFile();
       let browser = await openWindow(engine, baseURL!);
       await browser.run(() => localStorage.setItem('quavelle:prefs', '{"autosaveInterval":5}'));
       await browser.open(baseURL!);
       await openFile(browser, 'ramp.wav', content);
       await runCommand(browser, 'Reverse');
-      await seeTitle(browser, 'ramp.wav *');
-      await browser.until(async () => {
+      await waitForTitle(browser, 'ramp.wav *');
+      await browser.waitFor(async () => {
         const root = await navigator.storage.getDirectory();
         const folder = await root.getDirectoryHandle('quavelle-autosave', { create: true });
         for await (const [name, file] of folder as unknown as Iterable<[string, FileSystemFileHandle]>) {
           if (name.endsWith('.json') && (await file.getFile()).size > 0) return true;
         }
       });
-      await browser.end();
+      await browser.kill();
       browser = await openWindow(engine, baseURL!);
       await browser.click('Recover');
-      await seeTitle(browser, 'ramp.wav *');
+      await waitForTitle(browser, 'ramp.wav *');
       const file = await exportFile(browser, 'Wave PCM (*.wav)');
       expect(lastSamples(file, samples.length)).toEqual(samples.toReversed());
     });
 
-    test(`${engine} exports files as long as their sound, and mixes a session down`, async ({ baseURL }) => {
+    test(`${engine} exports files of the exact length, and mixes a session down`, async ({ baseURL }) => {
       test.skip(!hasTools('ffmpeg'), 'needs ffmpeg');
       const { samples, content } = rampFile();
       const vorbis = runTool('ffmpeg', ['-i', 'IN', '-c:a', 'libvorbis', '-f', 'ogg', 'OUT'], content);
       const browser = await openWindow(engine, baseURL!);
       await openFile(browser, 'ramp.ogg', vorbis);
-      await seeStatus(browser, '0:02.000');
+      await waitForStatus(browser, '0:02.000');
       const aac = runTool('ffmpeg', ['-i', 'IN', '-ac', '2', '-c:a', 'aac', '-f', 'ipod', 'OUT'], content);
       await openFile(browser, 'ramp.m4a', aac);
       const opened = decode(await exportFile(browser, 'FLAC (*.flac)'));
       const decoded = decode(aac).subarray(0, 2 * samples.length);
-      const difference = decoded.reduce((most, sample, i) => Math.max(most, Math.abs(sample - opened[i])), 0);
+      const difference = decoded.reduce((max, sample, i) => Math.max(max, Math.abs(sample - opened[i])), 0);
       expect(difference).toBeLessThan(0.001);
       await openFile(browser, 'ramp.wav', content);
       const formats = ['FLAC (*.flac)', 'MP3 Audio (*.mp3)', 'Ogg Opus (*.opus)'];
@@ -158,12 +156,12 @@ for (const engine of ['Firefox', 'WebKit'] as const) {
         expect(decode(await exportFile(browser, format)).length, format).toBe(samples.length);
       }
       await runCommand(browser, 'Insert Files');
-      await browser.until(() =>
+      await browser.waitFor(() =>
         document.querySelector('[aria-label="History"]')!.textContent!.includes('Insert'),
       );
       await browser.click('Mixer');
-      // At 0 dB, it stands in the upper half.
-      await browser.until(() => {
+      // At 0 dB, the cap of the fader is in the upper half.
+      await browser.waitFor(() => {
         const [fader, cap] = ['.fader', '.fader .cap'].map((part) =>
           document.querySelector(part)?.getBoundingClientRect(),
         );
@@ -171,7 +169,7 @@ for (const engine of ['Firefox', 'WebKit'] as const) {
       });
       for (const name of ['Multitrack', 'Mixdown Session to New File', 'Entire Session'])
         await browser.click(name);
-      await browser.until(() => document.title.includes('mixdown'));
+      await browser.waitFor(() => document.title.includes('mixdown'));
       const mix = lastSamples(await exportFile(browser, 'Wave PCM (*.wav)'), 2 * samples.length);
       expect(mix.filter((_, i) => i % 2 === 0)).toEqual(samples);
     });

@@ -26,7 +26,7 @@ test('History dragged to the left edge of Levels stays there until the workspace
   expect(await bottomRow()).toEqual({ weights: [1100, 365], panels: ['levels', 'selection'] });
 });
 
-test('a marker is named while the recording goes on', async ({ page }) => {
+test('a marker can be renamed during a recording', async ({ page }) => {
   await page.goto('/');
   await page.keyboard.press('Shift+Space');
   await page.getByRole('dialog').getByRole('button', { name: 'Record' }).click();
@@ -45,7 +45,7 @@ test('a marker is named while the recording goes on', async ({ page }) => {
   await expect(markers.getByText('The second verse')).toBeVisible();
 });
 
-test('the picture fills the screen at once, also when its panel was never open', async ({ page }) => {
+test('the video can enter fullscreen mode before its panel was ever open', async ({ page }) => {
   await page.goto('/');
   await page.keyboard.press('Alt+`');
   await expect.poll(() => page.evaluate(() => document.fullscreenElement?.textContent)).toContain('No video');

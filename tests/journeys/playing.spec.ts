@@ -3,7 +3,7 @@ import { expect, type Page, test } from '@playwright/test';
 const stop = (page: Page) => page.getByRole('button', { name: 'Stop', exact: true });
 const time = (page: Page) => page.getByRole('button', { name: 'Playhead time' });
 
-/** Ten seconds of silence with the playhead at 1.5 s. */
+/** Creates ten seconds of silence with the playhead at 1.5 s. */
 test.beforeEach(async ({ page }) => {
   await page.goto('/');
   await page.keyboard.press('Alt+Shift+N');
@@ -30,16 +30,14 @@ async function play(page: Page) {
   await expect(time(page)).not.toHaveText('0:01.500');
 }
 
-test('a click on Play and a press on Space start, stop and return', async ({ page }) => {
+test('Play starts, and Space stops and returns to the start position', async ({ page }) => {
   await play(page);
   await page.keyboard.press('Space');
   await expect(stop(page)).toBeDisabled();
   await expect(time(page)).toHaveText('0:01.500');
 });
 
-test('Space plays and stops wherever the last click was, with the selection that was typed before', async ({
-  page,
-}) => {
+test('Space plays and stops wherever the focus is, after applying a typed selection', async ({ page }) => {
   await page.getByRole('textbox', { name: 'Selection end' }).fill('9');
   await play(page);
   await expect(page.getByRole('textbox', { name: 'Selection duration' })).toHaveValue('0:09.000');
@@ -59,7 +57,7 @@ test('Space plays and stops wherever the last click was, with the selection that
   }
 });
 
-test('the host may stop playback, but not close a file', async ({ page }) => {
+test('the host can stop playback, but not close a file', async ({ page }) => {
   const send = (id: string) =>
     page.evaluate((detail) => dispatchEvent(new CustomEvent('audio-native-command', { detail })), id);
   await play(page);

@@ -4,13 +4,13 @@ import { expect, type Page, test } from '@playwright/test';
 const status = (page: Page) => page.locator('.status-bar');
 const notice = (page: Page, text: string) => page.locator('.toast', { hasText: text });
 
-/** Waits until the recording has come so far, in seconds. */
-async function reach(page: Page, seconds: number) {
+/** Waits until the recording has passed a time in seconds. */
+async function waitForTime(page: Page, seconds: number) {
   const time = page.getByRole('button', { name: 'Playhead time' });
   await expect.poll(async () => Number((await time.textContent())!.split(':')[1])).toBeGreaterThan(seconds);
 }
 
-test('a recording outlasts a look at another file, and is saved whole when its file closes', async ({
+test('a recording continues while another file is active, and is saved whole when its file closes', async ({
   page,
 }) => {
   await page.goto('/');
@@ -19,7 +19,7 @@ test('a recording outlasts a look at another file, and is saved whole when its f
   expect(name).toMatch(/^Recording \d{4}-\d\d-\d\d \d\d\.\d\d\.\d\d$/);
   await page.keyboard.press('Enter');
   await expect(status(page)).toContainText('Recording...');
-  await reach(page, 1);
+  await waitForTime(page, 1);
 
   await page.keyboard.press('Alt+Shift+N');
   await page.getByLabel('Sample Rate:').selectOption('44100 Hz');
@@ -29,7 +29,7 @@ test('a recording outlasts a look at another file, and is saved whole when its f
   await expect(notice(page, 'Recording goes on.')).toBeVisible();
 
   await page.getByRole('option', { name }).or(page.getByRole('row', { name })).dblclick();
-  await reach(page, 2);
+  await waitForTime(page, 2);
   await page.keyboard.press('Alt+w');
   await page.getByRole('button', { name: 'Stop and Close' }).click();
   await expect(status(page)).toContainText('Recorded');

@@ -18,7 +18,7 @@ test.afterEach(async () => {
   await rm(profile, { recursive: true, force: true, maxRetries: 5 });
 });
 
-/** A window in a browser of its own, which can crash and keeps what it has stored. */
+/** Opens the program in a separate browser, which keeps its profile after a crash. */
 async function openWindow(address: string): Promise<Page> {
   const flags = [
     ...['--headless', '--no-sandbox', '--window-size=1440,900'],
@@ -39,14 +39,14 @@ async function openWindow(address: string): Promise<Page> {
   throw new Error('The browser did not start.');
 }
 
-/** Ends the browser and all its processes without a word to the page. */
+/** Kills the browser with all its processes. */
 async function crash(): Promise<void> {
   if (browser.exitCode !== null || browser.signalCode !== null) return;
   process.kill(-browser.pid!, 'SIGKILL');
   await once(browser, 'exit');
 }
 
-/** Endings and sizes of the copies. One may be replaced by a newer one while they are listed. */
+/** Returns the extensions and sizes of the autosaved files. A file may be replaced while they are listed. */
 function autosavedFiles(page: Page): Promise<{ name: string; size: number }[]> {
   return page.evaluate(async () => {
     const root = await navigator.storage.getDirectory();
@@ -60,8 +60,8 @@ function autosavedFiles(page: Page): Promise<{ name: string; size: number }[]> {
   });
 }
 
-/** What a page that lives has not saved is its own business. */
-async function expectNoOfferBeside(page: Page): Promise<void> {
+/** Expects that another tab doesn't offer the unsaved files of a tab that is alive. */
+async function expectNoOfferInOtherTab(page: Page): Promise<void> {
   const other = await page.context().newPage();
   await other.goto(page.url());
   await other.getByPlaceholder('Search commands').fill('Recover Unsaved');
@@ -69,7 +69,7 @@ async function expectNoOfferBeside(page: Page): Promise<void> {
   await expect(other.getByText('There are no autosaved files to recover.').first()).toBeVisible();
 }
 
-/** Takes up the offer to recover this one file. */
+/** Recovers a file that must be the only one in the offer. */
 async function recover(page: Page, name: string): Promise<void> {
   const offer = page.getByRole('dialog', { name: 'Recover Unsaved Audio' });
   await expect(offer.getByRole('checkbox')).toHaveAccessibleName(`Recover ${name}`);
@@ -78,7 +78,7 @@ async function recover(page: Page, name: string): Promise<void> {
   await offer.getByRole('button', { name: 'Recover', exact: true }).click();
 }
 
-test('an edited file comes back after the browser has crashed', async ({ baseURL }) => {
+test('an edited file can be recovered after a crash of the browser', async ({ baseURL }) => {
   test.slow();
   let page = await openWindow(baseURL!);
   await page.evaluate(() => localStorage.setItem('quavelle:prefs', '{"autosaveInterval":5}'));
@@ -98,7 +98,7 @@ test('an edited file comes back after the browser has crashed', async ({ baseURL
   ];
   await expect.poll(() => autosavedFiles(page)).toEqual(expect.arrayContaining(copy));
 
-  await expectNoOfferBeside(page);
+  await expectNoOfferInOtherTab(page);
 
   await crash();
   page = await openWindow(baseURL!);
@@ -107,7 +107,9 @@ test('an edited file comes back after the browser has crashed', async ({ baseURL
   await expect(page.locator('.status-bar')).toContainText('0:01.000');
 });
 
-test('a recording outlasts a storage that is cleared, and a crash of the browser', async ({ baseURL }) => {
+test('a recording can be recovered after its storage was cleared and the browser crashed', async ({
+  baseURL,
+}) => {
   test.slow();
   let page = await openWindow(baseURL!);
   await page.getByRole('region', { name: 'Editor panel group' }).getByText('Record', { exact: true }).click();
@@ -116,7 +118,7 @@ test('a recording outlasts a storage that is cleared, and a crash of the browser
   await page.getByLabel('Channels:').selectOption('Mono');
   await page.keyboard.press('Enter');
   await expect(page.locator('.status-bar')).toContainText('Recording...');
-  await expectNoOfferBeside(page);
+  await expectNoOfferInOtherTab(page);
   await page.bringToFront();
   const devTools = await page.context().newCDPSession(page);
   const { origin } = new URL(baseURL!);

@@ -14,9 +14,7 @@ async function chooseFile(page: Page, command: string, name: string, text: strin
   await (await chooser).setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(text) });
 }
 
-test('settings go to a file and come back, and a broken file never keeps the program from starting', async ({
-  page,
-}) => {
+test('settings can be exported and imported, and the program starts with invalid ones', async ({ page }) => {
   await page.goto('/');
   await runCommand(page, 'theme.light');
   const download = page.waitForEvent('download');
@@ -44,7 +42,7 @@ test('settings go to a file and come back, and a broken file never keeps the pro
   await expect(page.getByRole('tab', { name: 'Levels' })).toBeVisible();
 });
 
-test('a script works the program, and its output shows', async ({ page }) => {
+test('a script can control the program and show its output', async ({ page }) => {
   await page.goto('/');
   const script = `
     app.eventLog.clear();
@@ -57,7 +55,7 @@ test('a script works the program, and its output shows', async ({ page }) => {
   await expect(page.getByRole('dialog', { name: 'steps.js: Output' })).toContainText('500 Step 1 499');
 });
 
-test('text in a panel is cut and pasted as text, and a panel comes out from behind the maximised editor', async ({
+test('Cut and Paste work on text in panels, and opening a panel restores a maximised editor', async ({
   page,
 }) => {
   await page.goto('/');

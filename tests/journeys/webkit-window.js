@@ -1,6 +1,6 @@
 // @ts-nocheck: it runs in gjs, which brings its own names.
 
-// A window of WebKit for gjs, driven by WebKitWebDriver. The engine's own small browser forgets what pages store.
+// A WebKit window for gjs, driven by WebKitWebDriver. It stores website data on the disk, which MiniBrowser doesn't.
 
 imports.gi.versions.Gtk = '3.0';
 imports.gi.versions.WebKit2 = '4.1';
@@ -9,12 +9,12 @@ const { Gtk, WebKit2 } = imports.gi;
 const [folder, ...features] = ARGV;
 
 Gtk.init(null);
-// A script presses one place faster than a hand can. Those are single clicks, not the double one that new dialogs ignore.
+// Scripts click faster than users. Without this, their clicks would count as double clicks, which new dialogs ignore.
 Gtk.Settings.get_default().gtk_double_click_time = 0;
 const settings = new WebKit2.Settings({ enable_webgl: true });
-const known = WebKit2.Settings.get_all_features();
-for (let i = 0; i < known.get_length(); i++) {
-  const feature = known.get(i);
+const allFeatures = WebKit2.Settings.get_all_features();
+for (let i = 0; i < allFeatures.get_length(); i++) {
+  const feature = allFeatures.get(i);
   if (features.includes(feature.get_identifier())) settings.set_feature_enabled(feature, true);
 }
 const websiteDataManager = new WebKit2.WebsiteDataManager({

@@ -2,7 +2,7 @@ import { gzipSync } from 'node:zlib';
 import { expect, test } from '@playwright/test';
 import { buildWavHeader } from '../../src/files/formats/wav-writer';
 
-test('the window comes up from one small script, without an error, and then rests', async ({ page }) => {
+test('the program starts from one small script without errors, and is idle afterwards', async ({ page }) => {
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(error.message));
   await page.addInitScript(countWork);
@@ -20,7 +20,7 @@ test('the window comes up from one small script, without an error, and then rest
   expect(errors).toEqual([]);
 });
 
-/** Counts every timer and frame that the page asks for. */
+/** Counts the timers and animation frames that the page requests. */
 function countWork() {
   const counted = window as unknown as Record<string, (...args: unknown[]) => unknown> & { work: number };
   counted.work = 0;
@@ -41,7 +41,7 @@ async function workWithin(ms: number) {
   return counted.work - before - 1;
 }
 
-test('a dropped file opens, and the window tells what it is and that it changed', async ({ page }) => {
+test('a dropped file opens, and the window shows its format and whether it has changed', async ({ page }) => {
   const header = buildWavHeader({ sampleRate: 48000, channels: 2, frames: 48000, bitDepth: 24 });
   await page.goto('/');
   const dataTransfer = await page.evaluateHandle(
@@ -62,7 +62,9 @@ test('a dropped file opens, and the window tells what it is and that it changed'
   await expect(page).toHaveTitle('t.wav * - Quavelle');
 });
 
-test('a command found by its name makes a file, which the window then tells about', async ({ page }) => {
+test('a command can be found by its name, and HTML in the name of a file is not executed', async ({
+  page,
+}) => {
   await page.goto('/');
   const search = page.getByPlaceholder('Search commands');
   await search.fill('xyz');
@@ -90,7 +92,7 @@ test.describe('on a phone', () => {
     await expect(page.locator('html')).toHaveAttribute('data-theme-resolved', 'light');
   });
 
-  test('turned and turned back, it shows the panel that was in front', async ({ page }) => {
+  test('rotating it twice restores the active panel', async ({ page }) => {
     await page.goto('/');
     const markers = page.getByRole('tab', { name: 'Markers' });
     await markers.tap();
@@ -100,7 +102,7 @@ test.describe('on a phone', () => {
     await expect(markers).toHaveAttribute('aria-selected', 'true');
   });
 
-  test('turned, it has a place of its own for every button of the waveform', async ({ page }) => {
+  test('no button of the waveform editor is covered in landscape orientation', async ({ page }) => {
     await page.setViewportSize({ width: 844, height: 390 });
     await page.goto('/');
     await page.keyboard.press('Alt+Shift+N');
@@ -111,9 +113,7 @@ test.describe('on a phone', () => {
     }
   });
 
-  test('while its keyboard is open, the panel that is typed in has the room that is left', async ({
-    page,
-  }) => {
+  test('the focused panel fills the space above the virtual keyboard', async ({ page }) => {
     await page.goto('/');
     await page.getByRole('tab', { name: 'Media Browser' }).tap();
     const search = page.getByLabel('Search this folder');
@@ -121,7 +121,7 @@ test.describe('on a phone', () => {
     await page.setViewportSize({ width: 390, height: 440 });
     await expect(page.getByRole('button', { name: 'New Audio File' })).toBeHidden();
     await expect(search).toBeInViewport();
-    // The tap closes the keyboard, and reaches what lay there.
+    // The tap closes the keyboard, and must still select its target.
     const folder = page.getByRole('treeitem', { name: 'Imports' });
     await folder.tap();
     await expect(folder).toHaveAttribute('aria-selected', 'true');
@@ -129,7 +129,7 @@ test.describe('on a phone', () => {
     await expect(page.getByRole('button', { name: 'New Audio File' })).toBeVisible();
   });
 
-  test('turned while its keyboard is open, a tablet has its usual layout once that closes', async ({
+  test('a tablet that was rotated with an open virtual keyboard restores its layout when the keyboard closes', async ({
     page,
   }) => {
     await page.setViewportSize({ width: 820, height: 1180 });

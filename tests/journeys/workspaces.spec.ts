@@ -1,8 +1,6 @@
 import { expect, test } from '@playwright/test';
 
-test('an arrangement of panels lasts through narrow windows and a reload, until it is reset', async ({
-  page,
-}) => {
+test('the layout of panels survives narrow windows and a reload, until it is reset', async ({ page }) => {
   await page.goto('/');
   await page.getByRole('button', { name: 'All workspaces' }).click();
   await page.getByRole('menuitemcheckbox', { name: 'Classic' }).click();

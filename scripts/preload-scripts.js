@@ -1,13 +1,12 @@
 /**
- * Has the page fetch every script of the program, also those that dialogs and encoders load when they are first
- * needed, as soon as the window stands. A page that stays open all day can then still save when its server is gone
- * or has a new version.
+ * Preloads all lazily loaded scripts after the start, including dialogs and encoders. A page that has been open for a
+ * long time can then still save while its server is offline, or after an update.
  *
  * @returns {import('vite').Plugin}
  */
-export function keepAtHand() {
+export function preloadScripts() {
   return {
-    name: 'keep-at-hand',
+    name: 'preload-scripts',
     transformIndexHtml: {
       order: 'post',
       handler: (_, { bundle = {} }) =>
