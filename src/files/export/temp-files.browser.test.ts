@@ -8,7 +8,7 @@ import { openTempFolder } from './temp-file-writer';
 import { deleteOldTempFiles, noteDownload } from './temp-files';
 
 // Tests run in a private window, where the storage doesn't copy files.
-vi.mock('./storage-copies', () => ({ storageCopies: async () => true }));
+vi.mock('./storage-copies', () => ({ storageCopiesFiles: async () => true }));
 
 beforeEach(() => {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();

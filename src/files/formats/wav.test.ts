@@ -107,8 +107,8 @@ test('a file too long for RIFF becomes RF64', () => {
   const frames = 0xfffffff0 - 36 - (buildWavHeader({ ...options, frames: 0 }).length - 8);
   const riff = buildWavHeader({ ...options, frames });
   const rf64 = buildWavHeader({ ...options, frames: frames + 1 });
-  expect([...readChunks(riff, true)].at(-1)).toMatchObject({ id: 'data', announced: frames });
-  expect([...readChunks(rf64, true)].at(-1)).toMatchObject({ id: 'data', announced: frames + 1 });
+  expect([...readChunks(riff, true)].at(-1)).toMatchObject({ id: 'data', declaredSize: frames });
+  expect([...readChunks(rf64, true)].at(-1)).toMatchObject({ id: 'data', declaredSize: frames + 1 });
   expect(readWavHeader(rf64).pcm.frames).toBe(0);
   rf64.set(utf8Bytes('BW64'));
   expect(readWavHeader(rf64).sampleRate).toBe(44100);
