@@ -1,15 +1,15 @@
-/** Sample rates by the index that AAC headers hold. */
+/** Sample rates by their index in AAC headers. */
 export const aacSampleRates = [
   96000, 88200, 64000, 48000, 44100, 32000, 24000, 22050, 16000, 12000, 11025, 8000, 7350,
 ];
 
-/** What an AAC packet decodes to. */
+/** Frames in an AAC packet. */
 export const aacPacketFrames = 1024;
 
-/** The number of plain AAC among its relatives. */
+/** The audio object type of AAC-LC. */
 const lowComplexity = 2;
 
-/** How MP4 files describe plain AAC to a decoder. */
+/** Builds the AudioSpecificConfig of AAC-LC, which MP4 files contain for decoders. */
 export function audioSpecificConfig(sampleRate: number, channels: number): Uint8Array<ArrayBuffer> {
   const index = aacSampleRates.indexOf(sampleRate);
   if (index < 0) return audioSpecificConfig(44100, 2);

@@ -16,7 +16,7 @@ const textChunks = new Map([
   ['ANNO', 'comment'],
 ]);
 
-/** Begins the chunk in which this program says what else it knows about the markers. */
+/** The signature of this program's chunk with additional marker data. */
 export const markerLabelsSignature = 'QVLL';
 
 export function isAiffFile(bytes: Uint8Array): boolean {
@@ -24,7 +24,7 @@ export function isAiffFile(bytes: Uint8Array): boolean {
   return bytes.length >= 12 && fourCc(bytes, 0) === 'FORM' && (type === 'AIFF' || type === 'AIFC');
 }
 
-/** An AIFF or AIFC file with its samples. Decodes all at once; `decodeAudioFile` lets the page breathe. */
+/** Decodes an AIFF or AIFC file at once. `decodeAudioFile` does it without blocking the page. */
 export function readAiff(bytes: Uint8Array): DecodedAudio {
   const { pcm, ...file } = readAiffHeader(bytes);
   return { ...file, channels: decodePcm(bytes, pcm) };
@@ -35,7 +35,7 @@ function readAiffHeader(bytes: Uint8Array): PcmFile {
   return describeAiff(readChunks(bytes, false), fourCc(bytes, 8));
 }
 
-/** What the chunks of an AIFF file say about it. Only files of the form "AIFC" name a compression. */
+/** Parses the chunks of an AIFF file. Only files of the form "AIFC" declare a compression. */
 export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
   let common: Uint8Array | undefined;
   let sound: Chunk | undefined;
@@ -63,7 +63,7 @@ export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
   const { encoding, bitDepth, littleEndian = false } = readEncoding(compression, view.getInt16(6));
   const skipped = 8 + viewOf(sound.body).getUint32(0);
   const present = frameCount(sound.size - skipped, encoding, channels);
-  // A recorder that lost its power has not written how many there are.
+  // Recorders that lose power leave 0 as the number of frames.
   const stated = view.getUint32(2) || present;
   const frames = Math.min(stated, present);
   return {
@@ -81,7 +81,7 @@ export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
 
 const knownChunks = ['COMM', 'SSND', 'MARK', 'NAME', 'AUTH', 'ANNO', 'FVER'];
 
-/** What a file holds beside the things that `describeAiff` reads. */
+/** Returns the metadata that `describeAiff` ignores. */
 export function readForeignAiff(chunks: Iterable<Chunk>): ForeignMetadata[] {
   const parts: ForeignMetadata[] = [];
   let hasSequentialIds = false;
@@ -99,11 +99,11 @@ export function readForeignAiff(chunks: Iterable<Chunk>): ForeignMetadata[] {
       parts.push({ kind: 'aiff-chunk', id, body: body.slice(), validFor });
     }
   }
-  // Markers are written with the numbers from 1 on.
+  // Saved markers are numbered from 1, so references to other numbers would break.
   return hasSequentialIds ? parts : parts.filter(({ validFor }) => !validFor);
 }
 
-/** Loops and comments, which name markers by their numbers. */
+/** Loops and comments, which refer to markers by number. */
 const markerChunks = ['INST', 'COMT'];
 
 function damagedHeader(): Error {
@@ -158,7 +158,7 @@ function readMarkers(body: Uint8Array, labelLists: readonly Uint8Array[]): Marke
   );
   return marks.map(({ id, start, name }) => {
     const label = labels.get(id)!;
-    // Another program may have given the ids to other markers since. Long names are cut in the mark itself.
+    // Another program may have reused the ids for other markers. Marks contain long names truncated.
     return label.name.startsWith(name)
       ? { start, ...label }
       : { start, duration: 0, name, description: '', type: 'cue' };
@@ -175,7 +175,7 @@ function readMarks(body: Uint8Array): { id: number; start: number; name: string 
     const nameLength = body[nameStart - 1];
     const name = chunkText(body.subarray(nameStart, nameStart + nameLength));
     marks.push({ id: view.getUint16(at), start: view.getUint32(at + 2), name });
-    // A name takes an even number of bytes, its length byte included.
+    // Names are padded to an even number of bytes, including the length byte.
     at = nameStart + nameLength + (nameLength % 2 === 0 ? 1 : 0);
   }
   return marks;

@@ -12,12 +12,12 @@ import { cleanMetadata } from './metadata';
 import { PcmWriter, pcmBytes } from './pcm-writer';
 import { fitText, utf8Bytes } from './text';
 
-/** Room kept for all but the samples in a file whose sizes have 32 bits. */
+/** Bytes reserved for everything but the samples in a file with 32-bit sizes. */
 const reservedHeaderBytes = 1024;
 
 const maxMarkers = 65535;
 
-/** Writes AIFF files, and AIFC files for floats, with texts and markers. */
+/** Writes AIFF files, or AIFC for floats, with metadata and markers. */
 export class AiffWriter extends PcmWriter {
   constructor(options: WriterOptions, encoder?: PieceEncoder) {
     const header = buildHeader(options);
@@ -66,7 +66,7 @@ function buildTexts(
   foreign: readonly ForeignMetadata[] | undefined,
 ): Uint8Array[] {
   const tag = buildId3Tag(record, 0, foreign);
-  // Some programs look for the next chunk right behind one of odd length, and then find no sound.
+  // Some programs ignore the padding after a chunk of odd length, and then find no audio.
   const evenTag = tag && buildId3Tag(record, tag.length % 2, foreign);
   const chunks = [
     ['NAME', record.title && utf8Bytes(record.title)],
@@ -77,7 +77,7 @@ function buildTexts(
   return chunks.flatMap(([id, body]) => (body ? [buildAiffChunk(id, body)] : []));
 }
 
-/** The format knows places and names. What else there is to a marker goes to a chunk that other programs pass over. */
+/** Markers of the format only have positions and names. The rest goes to an APPL chunk, which other programs skip. */
 function buildMarkers(markers: readonly MarkerData[], frames: number): Uint8Array[] {
   if (markers.length === 0) return [];
   const stored = markers
@@ -104,7 +104,7 @@ function needsLabel({ duration, description, type, name }: MarkerData): boolean 
 
 const maxNameBytes = 255;
 
-/** A length byte, a UTF-8 text cut to the length that this can tell, and a zero where that makes the whole even. */
+/** Builds a Pascal string: a length byte, UTF-8 text truncated to 255 bytes, and padding to an even length. */
 function pascalString(text: string): Uint8Array<ArrayBuffer> {
   const bytes = fitText(text, Math.min(maxNameBytes, utf8Bytes(text).length));
   const length = bytes.findLastIndex((byte) => byte !== 0) + 1;

@@ -22,7 +22,7 @@ const marker = (start: number, name: string): MarkerData => {
   return { start, duration: 0, name, description: '', type: 'cue' };
 };
 
-test('an AIFF export keeps samples, texts and marker places', async () => {
+test('an AIFF export preserves samples, metadata and markers', async () => {
   const markers: MarkerData[] = [
     marker(0, 'Intro'),
     marker(50, 'Über → 8'),
@@ -47,7 +47,7 @@ test('an AIFF export keeps samples, texts and marker places', async () => {
   expect(() => new AiffWriter(tooLong)).toThrow('AIFF files are limited to 4 GB.');
 });
 
-test('an AIFF recording is all there without its sizes, and one that was cut off says so', async () => {
+test('reads an AIFF recording without sizes, and reports a truncated one', async () => {
   const bytes = await exportSine({ sampleRate: 44100, channels: 1, frames: 100, bitDepth: 16 });
   const soundAt = [...readChunks(bytes, false)].find(({ id }) => id === 'SSND')!.start;
   expect(readAiff(bytes.slice(0, soundAt + 108))).toMatchObject({
@@ -55,12 +55,12 @@ test('an AIFF recording is all there without its sizes, and one that was cut off
     channels: [{ length: 50 }],
   });
   const unfinished = bytes.slice();
-  // The file's size, the number of frames and the size of the sound.
+  // The file size, the number of frames and the size of the samples.
   for (const at of [4, 22, soundAt - 4]) unfinished.fill(0, at, at + 4);
   expect(readAiff(unfinished)).toEqual({ ...readAiff(bytes), flaw: undefined });
 });
 
-test('a float export is AIFC', async () => {
+test('exports floats as AIFC', async () => {
   const bytes = await exportSine({ sampleRate: 96000, channels: 2, frames: 10, bitDepth: 32 });
   expect(Array.from(readChunks(bytes, false), ({ id, size }) => [id, size])).toEqual([
     ['FVER', 4],
@@ -76,7 +76,7 @@ test('a float export is AIFC', async () => {
 });
 
 test.runIf(hasTools('ffmpeg', 'soxi'))(
-  'other programs and this one hear the same in an AIFF file',
+  'other programs decode AIFF files to the same samples',
   { timeout: 60000 },
   async () => {
     const decode = (bytes: Uint8Array<ArrayBuffer>) =>
@@ -86,7 +86,7 @@ test.runIf(hasTools('ffmpeg', 'soxi'))(
       const made = runTool('ffmpeg', [...source, '-c:a', codec, '-f', 'aiff', 'OUT']);
       expect(readAiff(made).channels, codec).toEqual(decode(made));
     }
-    // One of the two texts makes a tag of odd length.
+    // One of the two titles makes a tag of odd length.
     for (const [bitDepth, album] of [[8, 'A'] as const, [24, 'AB'] as const]) {
       const options = { sampleRate: 11025, channels: 3, frames: 333, bitDepth, meta: { album } };
       const made = await exportSine(options);

@@ -5,32 +5,32 @@ import type { ByteSink } from './byte-sink';
 import type { MarkerData } from './decoded-audio';
 import type { ForeignMetadata } from './foreign-metadata';
 
-/** What a writer is told before the first sample. What its format does not store, it leaves out. */
+/** The options of a writer. It ignores what its format can't store. */
 export interface WriterOptions {
   readonly sampleRate: number;
   readonly channels: number;
-  /** Exactly as many as will be written. */
+  /** The exact number of frames that will be written. */
   readonly frames: number;
-  /** 32 means float. Lossy formats have none. */
+  /** 32: float. Absent: lossy. */
   readonly bitDepth?: number;
   readonly dither?: Dither;
   readonly markers?: readonly MarkerData[];
   readonly meta?: MetadataRecord;
-  /** What the file is to hold that this program does not know. */
+  /** Metadata of the original file that this program doesn't use. */
   readonly foreign?: readonly ForeignMetadata[];
-  /** The rate of the document, where the export converts it. */
+  /** The sample rate of the document, if the export resamples it. */
   readonly sourceRate?: number;
   readonly settings?: FormatSettings;
-  /** Gathers the file. By default, that is in the memory. */
+  /** The destination of the encoded bytes. Default: memory. */
   readonly sink?: ByteSink;
 }
 
-/** Encodes one file from start to end: `init`, any number of `write`, then `finish` or `abort`. */
+/** Encodes one file. Call `init`, any number of `write`, then `finish` or `abort`. */
 export interface AudioWriter {
   init?(): Promise<void>;
-  /** Takes the first `frames` samples of each channel. They may be overwritten once it has returned. */
+  /** Encodes the first `frames` samples of each channel. The arrays can be reused once it has returned. */
   write(channels: readonly Float32Array[], frames: number): void | Promise<void>;
   finish(): Blob | Promise<Blob>;
-  /** Frees what the writer holds. No file comes of it. */
+  /** Frees the resources of the writer without a file. */
   abort?(): void;
 }

@@ -5,7 +5,7 @@ import { type ForeignMetadata, foreignOfKind } from './foreign-metadata';
 import { cleanMetadata, cleanTagText } from './metadata';
 import { chunkText, fitText, utf8Bytes } from './text';
 
-/** Text fields of fixed width, one after the other. */
+/** Consecutive text fields of fixed width. */
 type Layout = readonly (readonly [field: string, width: number])[];
 
 const bextLayout: Layout = [
@@ -20,7 +20,7 @@ const umidAt = 348;
 const umidBytes = 64;
 const codingHistoryAt = 602;
 
-/** From offset 4 on. The producer is the program that writes the chunk, and no field of the record. */
+/** Starts at offset 4. The producer is the program that writes the chunk, not a metadata field. */
 const cartLayout: Layout = [
   ['title', 64],
   ['artist', 64],
@@ -37,17 +37,17 @@ const cartLayout: Layout = [
   ['producerVersion', 64],
   ['cartUserDef', 64],
 ];
-/** The level that samples are compared with, and eight places in the sound, such as where the next spot begins. */
+/** The reference level and eight timers, such as the start of the next spot. */
 const cartTimersAt = 680;
 const cartTimersBytes = 68;
 const cartUrlAt = 1024;
 const cartUrlWidth = 1024;
 const tagTextAt = cartUrlAt + cartUrlWidth;
 
-/** What the Broadcast Wave extension of a file says about its origin. */
+/** Parses the Broadcast Wave extension (bext chunk). */
 export function readBext(body: Uint8Array): MetadataRecord {
   if (body.length < timeReferenceAt + 8) return {};
-  // Some programs count from long ago, in more samples than a number holds exactly.
+  // A BigInt, since some programs write more samples than a number represents exactly.
   const timeReference = viewOf(body).getBigUint64(timeReferenceAt, true);
   return cleanMetadata({
     ...readLayout(body, 0, bextLayout),
@@ -56,13 +56,13 @@ export function readBext(body: Uint8Array): MetadataRecord {
   });
 }
 
-/** The identifier of the material, where the chunk has one. */
+/** Returns the UMID (unique material identifier), if any. */
 export function readUmid(body: Uint8Array): ForeignMetadata[] {
   const umid = body.slice(umidAt, umidAt + umidBytes);
   return nonEmptyField(umid, umidBytes, { kind: 'umid', id: '' });
 }
 
-/** What stands in a place of a chunk that always has so many bytes, unless that was left empty. */
+/** Returns the content of a field of fixed width, unless it is missing or all zeros. */
 function nonEmptyField(
   body: Uint8Array<ArrayBuffer>,
   bytes: number,
@@ -90,7 +90,7 @@ export function buildBext(
   return buildChunk('bext', body.finish());
 }
 
-/** What radio playout programs store about a spot. */
+/** Parses the cart chunk, in which radio playout systems store data about a spot. */
 export function readCart(body: Uint8Array): MetadataRecord {
   if (body.length < cartUrlAt) return {};
   return cleanMetadata({
@@ -100,13 +100,13 @@ export function readCart(body: Uint8Array): MetadataRecord {
   });
 }
 
-/** When playout programs talk over a spot, fade it and start the next one, where the chunk says so. */
+/** Returns the timers of the cart chunk, if any. */
 export function readCartTimers(body: Uint8Array): ForeignMetadata[] {
   const timers = body.slice(cartTimersAt, cartTimersAt + cartTimersBytes);
   return nonEmptyField(timers, cartTimersBytes, { kind: 'cart-timers', id: '', validFor: 'same length' });
 }
 
-/** The timers for the same sound at another sample rate. */
+/** Converts the timers to another sample rate. */
 export function resampleCartTimers(
   body: Uint8Array<ArrayBuffer>,
   from: number,
@@ -114,7 +114,7 @@ export function resampleCartTimers(
 ): Uint8Array<ArrayBuffer> {
   const resampled = body.slice();
   const view = viewOf(resampled);
-  // Behind the level, each timer is a name of four letters and a frame.
+  // After the level, each timer consists of a four-letter name and a frame.
   for (let at = 8; at + 4 <= body.length; at += 8) {
     view.setUint32(at, Math.round((view.getUint32(at, true) * to) / from), true);
   }
@@ -149,18 +149,18 @@ function readLayout(body: Uint8Array, start: number, layout: Layout): Record<str
 function writeLayout(body: ByteWriter, layout: Layout, record: Readonly<Record<string, string>>): void {
   for (const [field, width] of layout) {
     const text = record[field] ?? '';
-    // Field recorders list their tracks in such lines, and programs look for them.
+    // Field recorders list their tracks in lines, which other programs parse. Keeps LF only if CRLF doesn't fit.
     const lines = toCrLf(text);
     body.bytes(fitText(utf8Bytes(lines).length <= width ? lines : text, width));
   }
 }
 
-/** The text that fills the rest of a chunk. */
+/** The text at the end of a chunk, which has no fixed width. */
 function trailingText(text = ''): Uint8Array<ArrayBuffer> {
   return utf8Bytes(text && `${toCrLf(text)}\r\n`);
 }
 
-/** Each line ended as the broadcast standards want it. */
+/** Converts line breaks to CRLF, as the broadcast standards require. */
 function toCrLf(text: string): string {
   return text.replace(/\r\n|\r|\n/g, '\r\n');
 }

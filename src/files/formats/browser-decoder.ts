@@ -6,15 +6,15 @@ export interface BrowserAudio {
   readonly channels: Float32Array<ArrayBuffer>[];
 }
 
-/** The most samples a channel that browsers decode in one go. Beyond it some end the whole page. */
+/** The maximum number of samples per channel that browsers decode at once. Some crash the page beyond it. */
 const maxSamples = 2 ** 28;
 
-/** From this size on, browsers read no file as a whole. */
+/** Browsers can't read files of this size or larger into one buffer. */
 const maxBytes = 2 ** 31 - 1;
 
 /**
- * Has the browser decode a whole file at once, at that rate, for what its streaming decoder does not read. Null when
- * the file is too long for that.
+ * Decodes a whole file at once by `decodeAudioData`, for formats that the streaming decoder doesn't support. Null: the
+ * file is too long.
  */
 export async function decodeWithBrowser(file: Blob, sampleRate: number): Promise<BrowserAudio | null> {
   const decoder = openDecoder(sampleRate);
@@ -26,7 +26,7 @@ export async function decodeWithBrowser(file: Blob, sampleRate: number): Promise
   return { sampleRate: decoder.sampleRate, channels };
 }
 
-/** Decoding resamples to the rate of its context, so the context takes the file's own. */
+/** `decodeAudioData` resamples to the rate of its context, so create that at the rate of the file. */
 function openDecoder(sampleRate: number): OfflineAudioContext {
   const defaultRate = 48000;
   try {
@@ -36,7 +36,7 @@ function openDecoder(sampleRate: number): OfflineAudioContext {
   }
 }
 
-/** In seconds; 0 when the file doesn't tell. */
+/** In seconds. 0: unknown. */
 async function readDuration(file: Blob): Promise<number> {
   const read = (start: number, end: number) => readBytes(file, start, end);
   const { duration = 0 } = await probeAudioFile(file.size, read).catch(() => ({ duration: 0 }));

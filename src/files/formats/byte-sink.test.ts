@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { ByteSink } from './byte-sink';
 
-test('pieces of every size come out in the order they went in', async () => {
+test('returns pieces of any size in order', async () => {
   const sink = new ByteSink();
   const sizes = [3, 700_000, 500_000, 500_000, 200_000, 1, 9 * 2 ** 20, 5];
   const expected: Uint8Array[] = [];
@@ -16,7 +16,7 @@ test('pieces of every size come out in the order they went in', async () => {
   expect(written.equals(Buffer.concat(expected))).toBe(true);
 });
 
-test('what a draft has no room for follows in the memory', async () => {
+test('continues in memory when the temporary file is full', async () => {
   const taken: Uint8Array[] = [];
   const room = 2;
   const sink = new ByteSink({

@@ -1,16 +1,16 @@
 const bufferBytes = 2 ** 22;
 
-/** Takes the beginning of a file that is being made, such as on the disk. */
+/** A temporary file for the beginning of an encoded file. */
 export interface TempFile {
-  /** Adds to its end. False when there is no room: it takes nothing more then. */
+  /** Appends bytes. False: the disk is full, and all further calls fail, too. */
   append(bytes: Uint8Array): boolean;
-  /** What it has taken. */
+  /** Returns the bytes that were appended. */
   finish(): Promise<Blob>;
 }
 
 /**
- * Gathers the bytes of a file of any length. Each full buffer is used again: its bytes go to the tempFile or, where there is
- * none or that is full, into a Blob, which some browsers keep in the memory.
+ * Collects the bytes of a file of any length in a reused buffer. Full buffers are flushed to the temporary file or,
+ * without one or if that is full, to blobs, which some browsers keep in memory.
  */
 export class ByteSink {
   readonly #tempFile: TempFile | undefined;
@@ -23,12 +23,12 @@ export class ByteSink {
     this.#tempFile = tempFile;
   }
 
-  /** All bytes pushed so far. */
+  /** The number of bytes pushed so far. */
   get length(): number {
     return this.#length;
   }
 
-  /** Copies the bytes, so the caller may use its buffer again. */
+  /** Copies the bytes, so the caller can reuse its buffer. */
   push(bytes: Uint8Array): void {
     this.#length += bytes.length;
     for (let at = 0; at < bytes.length; ) {
@@ -40,7 +40,7 @@ export class ByteSink {
     }
   }
 
-  /** The bytes in order, as parts for a Blob. Ends the sink. */
+  /** Returns all bytes as parts for a Blob. Ends the sink. */
   async finish(): Promise<Blob[]> {
     this.#flushBuffer();
     const beginning = await this.#tempFile?.finish();

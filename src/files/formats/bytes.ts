@@ -4,12 +4,12 @@ export function viewOf(bytes: Uint8Array): DataView {
   return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 }
 
-/** A 64-bit size or position. Exact up to 2^53, far beyond any file. */
+/** Reads a 64-bit size or position. Exact up to 2^53. */
 export function getUint64(view: DataView, at: number, littleEndian = false): number {
   return Number(view.getBigUint64(at, littleEndian));
 }
 
-/** A part of a file, as far as it goes. */
+/** Reads a range of a file, which may end early. */
 export async function readBytes(
   file: Blob,
   start: number,
@@ -18,15 +18,17 @@ export async function readBytes(
   return new Uint8Array(await file.slice(Math.max(0, start), end).arrayBuffer());
 }
 
-/** Asked for at once where a browser reads into memory of its own: it takes a while to begin with each part. */
+/** The minimum bytes per read in browsers without BYOB readers, since each read has an overhead. */
 const minReadBytes = 2 ** 22;
 
-/** Chromium drops a read whose reader nothing else refers to, and whoever awaits that waits for good. */
+/**
+ * Strong references to active readers. Chromium garbage-collects unreferenced readers, and their reads never resolve.
+ */
 const activeReaders = new Set<ReadableStreamBYOBReader>();
 
 /**
- * A part of a file, `windowBytes` after `windowBytes`, each in the place of the one before where the browser can do that. It
- * is many times faster than asking for one after the other, and takes no more memory than a window.
+ * Reads a range of a file in windows. Reuses one buffer if the browser supports BYOB readers, which is many times
+ * faster than separate reads. Each window is only valid until the next one.
  */
 export async function* readWindows(
   file: Blob,
@@ -64,7 +66,7 @@ export async function* readWindows(
   }
 }
 
-/** Null in browsers that only read into memory of their own. */
+/** Null: the browser doesn't support BYOB readers. */
 function openByteReader(part: Blob): ReadableStreamBYOBReader | null {
   try {
     return part.stream().getReader({ mode: 'byob' });
@@ -83,7 +85,7 @@ export function joinBytes(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer>
   return joined;
 }
 
-/** Builds a header, chunk or tag field by field, in the byte order of its format. */
+/** Builds binary data, such as a header or a chunk, field by field. */
 export class ByteWriter {
   readonly #littleEndian: boolean;
   #bytes = new Uint8Array(256);
@@ -122,7 +124,7 @@ export class ByteWriter {
     return this;
   }
 
-  /** A name of one byte a character, such as a chunk id. */
+  /** Writes Latin-1 text, such as a chunk id. */
   name(text: string): this {
     return this.bytes(latin1Bytes(text));
   }
@@ -138,12 +140,12 @@ export class ByteWriter {
     return this;
   }
 
-  /** What has been written. Nothing may be added afterwards. */
+  /** Returns all bytes. Don't write more afterwards. */
   finish(): Uint8Array<ArrayBuffer> {
     return this.#bytes.subarray(0, this.#length);
   }
 
-  /** Where the next bytes go. Makes room for them, which may replace the view. */
+  /** Returns the offset of the next bytes, and enlarges the buffer if needed, which replaces the view. */
   #grow(count: number): number {
     const at = this.#length;
     this.#length += count;

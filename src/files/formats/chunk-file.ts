@@ -12,7 +12,7 @@ export function isChunkFile(start: Uint8Array): boolean {
   return isWavFile(start) || isAiffFile(start);
 }
 
-/** A WAV or AIFF file, which may be too long for memory. */
+/** The chunks of a WAV or AIFF file, which may be too long for memory. */
 export interface ChunkFile {
   readonly isWav: boolean;
   readonly chunks: readonly Chunk[];
@@ -27,7 +27,7 @@ export async function readChunkFile(file: Blob): Promise<ChunkFile> {
   return { isWav, form: fourCc(start, 8), ...(isWav ? await findTrailingAudio(file, chunks) : { chunks }) };
 }
 
-/** What a WAV or AIFF file says about its samples, and where they lie. */
+/** Returns the properties of a WAV or AIFF file, and the location of its samples. */
 export function describeChunkFile({
   isWav,
   chunks,

@@ -1,35 +1,35 @@
 import { ByteWriter, getUint64, readBytes, viewOf } from './bytes';
 import { fourCc } from './text';
 
-/** How WAV files begin: the second kind may be longer than 4 GiB, and the third as well, as cinema mixes come. */
+/** The signatures of WAV files. The last two may exceed 4 GiB. */
 export const riffForms: readonly string[] = ['RIFF', 'RF64', 'BW64'];
 
 export const chunkName = /^[\x20-\x7e]{4}$/;
 
-/** A named stretch of a WAV or AIFF file. */
+/** A chunk of a WAV or AIFF file. */
 export interface Chunk {
   readonly id: string;
-  /** Where its body starts. */
+  /** The offset of its body in the file. */
   readonly start: number;
-  /** Bytes of the body that are there. */
+  /** The size of the body in bytes, as far as it exists. */
   readonly size: number;
-  /** Bytes of the body that the file announces; infinite when it does not know. */
+  /** The size of the body that the header declares. Infinity: unknown. */
   readonly declaredSize: number;
   readonly body: Uint8Array;
 }
 
-/** The chunks from `start` on, in file order. */
+/** Parses the chunks from `start` on, lazily. */
 export function* readChunks(bytes: Uint8Array, littleEndian: boolean, start = 12): Generator<Chunk> {
   const view = viewOf(bytes);
   const end = bytes.length;
   let largeDataSize = 0;
   for (let at = start; at + 8 <= end; ) {
     const id = fourCc(bytes, at);
-    // Zeros are what a crash or a download left of the space set aside for the file.
+    // Preallocated space that a crash or an incomplete download has left.
     if (id === '\0\0\0\0') return;
     let declaredSize = view.getUint32(at + 4, littleEndian);
     if (id === 'ds64' && at + 24 <= end) largeDataSize = getUint64(view, at + 16, littleEndian);
-    // Streams have no sizes, and a recorder that lost its power has written none: all that follows is sound.
+    // Streams have no sizes, and recorders that lose power leave 0. Then the rest of the file is audio.
     const isUnknown =
       declaredSize === 0xffffffff || (declaredSize === 0 && !isChunkAt(bytes, at + 8, littleEndian));
     if ((id === 'data' || id === 'SSND') && isUnknown) {
@@ -42,35 +42,35 @@ export function* readChunks(bytes: Uint8Array, littleEndian: boolean, start = 12
   }
 }
 
-/** Whether a chunk of a plausible name and size begins at that byte, or nothing more comes. */
+/** Whether an offset is the start of a valid chunk, or the end of the file. */
 function isChunkAt(bytes: Uint8Array, at: number, littleEndian: boolean): boolean {
   if (at + 8 > bytes.length) return at >= bytes.length;
   const size = viewOf(bytes).getUint32(at + 4, littleEndian);
   return chunkName.test(fourCc(bytes, at)) && at + 8 + size <= bytes.length;
 }
 
-/** Between these lie the sizes that programs write when they do not know how much will follow, some in whole frames. */
+/** Programs that don't know the length of a stream write a size in this range. */
 const [minStreamSize, maxStreamSize] = [0x7fffe000, 0x7fffffff];
 
-/** Whether a chunk is what it says, with a name and all of its body, so that it can be written as it stands. */
+/** Whether a chunk is valid and complete, so that it can be copied. */
 export function isComplete({ id, declaredSize, body }: Chunk): boolean {
   return chunkName.test(id) && body.length === declaredSize;
 }
 
-/** Whether the end of a chunk is missing. */
+/** Whether the end of a chunk is missing. False for streams. */
 export function isTruncated({ declaredSize, size }: Chunk): boolean {
   const isStream = declaredSize >= minStreamSize && declaredSize <= maxStreamSize;
   return size < declaredSize && !isStream && declaredSize !== Number.POSITIVE_INFINITY;
 }
 
-/** Read at a time: what describes the sound is rarely longer, but pictures and other programs' chunks are. */
+/** Bytes to read at a time. The larger window is for long chunks, such as pictures. */
 const windowBytes = 2 ** 16;
 const largeWindowBytes = 2 ** 24;
 
-/** More than any file has. */
+/** A limit for damaged files. */
 const maxChunks = 2 ** 16;
 
-/** The same for a file that memory may have no room for. Of its samples, only the first are in the chunk's body. */
+/** Reads the chunks of a file of any length. The body of the data chunk only contains the first samples. */
 export async function readFileChunks(file: Blob, littleEndian: boolean): Promise<Chunk[]> {
   const chunks: Chunk[] = [];
   let window = windowBytes;
@@ -82,7 +82,7 @@ export async function readFileChunks(file: Blob, littleEndian: boolean): Promise
       const needed = chunk.id === 'data' || chunk.id === 'SSND' ? Math.min(8, size) : size;
       const isCut = chunk.size < needed;
       const isEndless = chunk.declaredSize === Number.POSITIVE_INFINITY;
-      // The next window begins with what this one has cut off. Without a size, only what follows can tell it.
+      // The next window starts with the truncated chunk. If the size is unknown, the larger window has to determine it.
       const isForNext = window < largeWindowBytes ? isCut || isEndless : isCut && next > at;
       if (isForNext) break;
       if (chunks.push({ ...chunk, start, size }) === maxChunks) return chunks;
@@ -94,7 +94,7 @@ export async function readFileChunks(file: Blob, littleEndian: boolean): Promise
   return chunks;
 }
 
-/** A whole chunk. One of odd size is followed by a zero that its size does not count. */
+/** Builds a chunk. Odd sizes are padded by a zero that the size doesn't include. */
 export function buildChunk(
   id: string,
   body: Uint8Array,

@@ -6,10 +6,10 @@ import { chunkText, fourCc, utf8Bytes } from './text';
 
 const cuePointBytes = 24;
 
-/** More markers than anybody sets. The window would be busy for long with the millions that a damaged file may hold. */
+/** A limit for damaged files, which may declare millions of markers and block the page. */
 const maxMarkers = 2 ** 16;
 
-/** What a labelled text says that its marker is for. Other programs know the first one alone, as a range. */
+/** The purpose ids of labelled text chunks (ltxt). Other programs only know the first one, for ranges. */
 const purposes: readonly (readonly [type: MarkerType, purpose: string])[] = [
   ['cue', 'rgn '],
   ['cd', 'cdtr'],
@@ -19,13 +19,10 @@ const purposes: readonly (readonly [type: MarkerType, purpose: string])[] = [
 const purposeOf = new Map(purposes);
 const typeOf = new Map(purposes.map(([type, purpose]) => [purpose, type]));
 
-/** What a file knows about a marker beside its place. */
+/** The properties of a marker without its position. */
 export type MarkerLabel = Omit<MarkerData, 'start'>;
 
-/**
- * A WAV file's markers. Their places lie in the body of its "cue " chunk; what else is known about them, in
- * those of its LIST chunks of type adtl.
- */
+/** Parses the markers of a WAV file. Positions are in the "cue " chunk, everything else in LIST chunks of type adtl. */
 export function readCueMarkers(cue: Uint8Array, lists: readonly Uint8Array[]): MarkerData[] {
   const points = readCuePoints(cue);
   const labels = readLabels(
@@ -35,7 +32,7 @@ export function readCueMarkers(cue: Uint8Array, lists: readonly Uint8Array[]): M
   return points.map(({ id, start }) => ({ start, ...labels.get(id)! }));
 }
 
-/** What lists of labels say about the markers with these ids. */
+/** Parses lists of labels, and returns the properties of the markers by id. */
 export function readLabels(ids: readonly number[], lists: readonly Uint8Array[]): Map<number, MarkerLabel> {
   const labels = new Map(
     ids.map((id) => [id, { duration: 0, name: '', description: '', type: 'cue' as MarkerType }]),
@@ -66,7 +63,7 @@ function readCuePoints(cue: Uint8Array): { id: number; start: number }[] {
   });
 }
 
-/** Both chunks for a list of markers. */
+/** Builds both chunks for a list of markers. */
 export function buildCueChunks(markers: readonly MarkerData[]): Uint8Array<ArrayBuffer> {
   const cue = new ByteWriter('little-endian').u32(markers.length);
   markers.forEach(({ start }, index) => {
@@ -82,8 +79,8 @@ export function buildCueChunks(markers: readonly MarkerData[]): Uint8Array<Array
 }
 
 /**
- * The body of the list that says all but the markers' places. The first marker has the id 1. All names come first:
- * some programs stop reading at the first label of another kind.
+ * Builds the body of an adtl list, with ids from 1. All names come first, since some programs stop reading at the first
+ * label of another type.
  */
 export function buildLabelList(markers: readonly MarkerLabel[]): Uint8Array<ArrayBuffer> {
   const list = new ByteWriter('little-endian').name('adtl');

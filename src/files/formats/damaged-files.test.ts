@@ -50,7 +50,7 @@ async function samples() {
   ];
 }
 
-test('a damaged file opens or says why not; it never runs into its own end', async () => {
+test('damaged files open or fail with a clear error, and never with a RangeError', async () => {
   let state = 7;
   const random = (below: number) => (state = (state * 48271) % 0x7fffffff) % below;
   for (const { read, bytes } of await samples()) {

@@ -10,9 +10,9 @@ const silence = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
 const emptyBox = new Uint8Array([0, 0, 0, 8, ...new TextEncoder().encode('mdat')]);
 
 test.each([
-  { what: 'a file that was saved without any', packets: 0, more: [], expected: true },
-  { what: 'a recording with an empty box behind its sound', packets: 9, more: [emptyBox], expected: false },
-])('$what: holds no sound is $expected', async ({ packets, more, expected }) => {
+  { what: 'a file that was saved without audio', packets: 0, more: [], expected: true },
+  { what: 'a recording with an empty box after the audio', packets: 9, more: [emptyBox], expected: false },
+])('$what: contains no audio is $expected', async ({ packets, more, expected }) => {
   const frames = packets * 1024;
   const file = new Mp4AudioFile({ sampleRate: 48000, channels: 1, frames });
   for (let packet = 0; packet < packets; packet++) file.add(silence);
@@ -21,15 +21,12 @@ test.each([
   expect(await containsNoAudio(bytes, track!)).toBe(expected);
 });
 
-test.runIf(hasTools('ffmpeg'))(
-  'a stream that ends with its last packet says how much of that is sound',
-  async () => {
-    const sound = ['-f', 'lavfi', '-i', 'sine=duration=0.05:sample_rate=48000', '-c:a', 'libopus'];
-    const bytes = new Blob([runTool('ffmpeg', [...sound, '-f', 'webm', '-live', '1', 'OUT'])]);
-    const track = await openTrack(bytes, watcher);
-    const packets = new EncodedPacketSink(track!);
-    const last = (await packets.getPacket(Number.POSITIVE_INFINITY))!;
-    // Three packets of 20 ms, of which the encoder's 6.5 ms before the sound come first.
-    expect(await readDeclaredDuration(bytes, track!, last)).toEqual({ padding: 0.0035 });
-  },
-);
+test.runIf(hasTools('ffmpeg'))('reads the padding of the last packet', async () => {
+  const sound = ['-f', 'lavfi', '-i', 'sine=duration=0.05:sample_rate=48000', '-c:a', 'libopus'];
+  const bytes = new Blob([runTool('ffmpeg', [...sound, '-f', 'webm', '-live', '1', 'OUT'])]);
+  const track = await openTrack(bytes, watcher);
+  const packets = new EncodedPacketSink(track!);
+  const last = (await packets.getPacket(Number.POSITIVE_INFINITY))!;
+  // Three packets of 20 ms. They start with 6.5 ms of encoder delay.
+  expect(await readDeclaredDuration(bytes, track!, last)).toEqual({ padding: 0.0035 });
+});

@@ -10,10 +10,10 @@ import { FlacWriter } from './flac-writer';
 import { Mp4AudioFile } from './mp4-writer';
 import { writeWav } from './wav-file';
 
-/** AAC of 1024 frames. */
+/** A packet of 1024 frames. */
 const silentFrame = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
 
-test('a compressed file opens at its own rate, with its tags', async () => {
+test('opens a compressed file at its own sample rate, with its tags', async () => {
   const file = new Mp4AudioFile({ sampleRate: 44100, channels: 1, frames: 20480, meta: { title: 'Still' } });
   for (let packet = 0; packet < 20; packet++) file.add(silentFrame);
   const { channels, ...audio } = await decodeAudioFile(
@@ -33,7 +33,7 @@ test('a compressed file opens at its own rate, with its tags', async () => {
   expect((await decodeAudioFile(twice, 'joined.m4a')).channels[0].length).toBe(2 * 20480);
 });
 
-test('a part of a broadcast is whole, though its time goes on from that of the part before', async () => {
+test('opens a part of a broadcast whose timestamps do not start at 0', async () => {
   const target = new BufferTarget();
   const output = new Output({ format: new Mp4OutputFormat({ fastStart: 'fragmented' }), target });
   const source = new EncodedAudioPacketSource('aac');
@@ -54,7 +54,7 @@ test('a part of a broadcast is whole, though its time goes on from that of the p
   expect([flaw, channels[0].length]).toEqual([undefined, 20480]);
 });
 
-test('a 16-bit FLAC file opens with every sample that it was made of', async () => {
+test('decodes a 16-bit FLAC file exactly', async () => {
   const samples = Float32Array.from({ length: 65536 }, (_, i) => (i - 32768) / 32768);
   const flac = new FlacWriter(
     { sampleRate: 48000, channels: 1, frames: 65536, bitDepth: 16 },
@@ -65,7 +65,7 @@ test('a 16-bit FLAC file opens with every sample that it was made of', async () 
   expect(channels[0].findIndex((sample, i) => sample !== samples[i])).toBe(-1);
 });
 
-/** Twenty-five seconds, more than is decoded in one go, in which no place sounds like another. */
+/** 25 seconds, longer than one piece, without repetitions. */
 async function encodeSweep(format: 'mp3' | 'flac' | 'opus'): Promise<Uint8Array<ArrayBuffer>> {
   const samples = Float32Array.from({ length: 1_200_000 }, (_, i) => Math.sin(i * (0.02 + i * 1e-7)) / 2);
   const channels = [SampleChannel.fromSamples(samples)];
@@ -75,7 +75,7 @@ async function encodeSweep(format: 'mp3' | 'flac' | 'opus'): Promise<Uint8Array<
 }
 
 test.each(['mp3', 'flac', 'opus'] as const)(
-  'a damaged place in a file of kind %s is its own loss, and a missing end is noticed',
+  'damage in %s only silences the damaged part, and a missing end is reported',
   async (format) => {
     const bytes = await encodeSweep(format);
     const whole = await decodeAudioFile(bytes.slice().buffer, `a.${format}`);
@@ -95,7 +95,7 @@ test.each(['mp3', 'flac', 'opus'] as const)(
   },
 );
 
-test('Ogg files that were joined open as one, with each sound from its first sample to its last', async () => {
+test('opens a chained Ogg file completely', async () => {
   const whole = await encodeSweep('opus');
   const alone = (await decodeAudioFile(whole.slice().buffer, 'a.opus')).channels[0];
   const joined = await decodeAudioFile(joinBytes([whole, whole]).buffer, 'radio.ogg');
@@ -106,7 +106,7 @@ test('Ogg files that were joined open as one, with each sound from its first sam
   }
 });
 
-test('a WAV file opens whatever it is called', async () => {
+test('opens a WAV file with any extension', async () => {
   const samples = Float32Array.from({ length: 1000 }, (_, i) => i / 1000);
   const wav = writeWav({ sampleRate: 96000, channels: [samples, samples], bitDepth: 32 });
   const audio = await decodeAudioFile(await wav.arrayBuffer(), 'take.wma');
@@ -120,6 +120,6 @@ test.each([
   ['song.mp3', 'x', '"song.mp3" could not be decoded. It may be damaged'],
   ['clip.mp4', 'x', 'No audio could be read from "clip.mp4". The video may have no audio track'],
   ['', '', '"This file" is empty.'],
-])('what cannot be opened says why: %s', async (name, contents, message) => {
+])('reports why a file cannot be opened: %s', async (name, contents, message) => {
   await expect(decodeAudioFile(await new Blob([contents]).arrayBuffer(), name)).rejects.toThrow(message);
 });

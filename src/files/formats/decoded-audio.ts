@@ -2,26 +2,26 @@ import type { SampleChannel } from '../../audio/samples';
 import type { MetadataRecord } from '../../audio/state';
 import type { Marker } from '../../core/documents/markers';
 
-/** A marker as files hold it: its id comes with the document that takes it. */
+/** A marker without an id, which only documents assign. */
 export type MarkerData = Omit<Marker, 'id'>;
 
-/** What users must know of a file that opens: why it is not all there, or has more than it says. */
+/** A problem of a file that could still be opened. */
 export type FileFlaw =
-  /** Some of it is silent. */
+  /** Damaged parts were replaced by silence. */
   | 'damaged'
   /** Its end is missing. */
   | 'incomplete'
   | 'more tracks'
-  /** Its header is older than the end of its sound. */
+  /** The header declares less audio than there is. All of it was opened. */
   | 'longer than declared'
-  /** The same, and what follows may be no sound. It was left out. */
+  /** There is data after the declared end that may not be audio. It was left out. */
   | 'trailing data';
 
-/** What a file holds, at its own rate. */
+/** The decoded content of a file, at its own sample rate. */
 export interface DecodedAudio {
   readonly sampleRate: number;
   readonly channels: readonly Float32Array<ArrayBuffer>[];
-  /** As stored: 64 for a file of 64-bit floats. */
+  /** The bit depth in the file, such as 64 for 64-bit floats. */
   readonly bitDepth: number;
   readonly float: boolean;
   readonly markers: readonly MarkerData[];
@@ -29,13 +29,13 @@ export interface DecodedAudio {
   readonly flaw?: FileFlaw;
 }
 
-/** What a file says about its samples, which come separately. */
+/** The properties of a file without its samples. */
 export interface FileFacts extends Omit<DecodedAudio, 'channels'> {
-  /** An extension, as documents remember where they came from. */
+  /** The file extension of the format. */
   readonly format: string;
 }
 
-/** What was opened, as documents hold it. */
+/** A decoded file with channels for a document. */
 export interface OpenedAudio extends FileFacts {
   readonly channels: SampleChannel[];
 }

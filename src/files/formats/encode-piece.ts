@@ -4,12 +4,12 @@ import type { AudioPiece, EncodedPiece, FlacCodec, PcmCodec, PieceEncoder } from
 import { flacInput, openFlacEncoder } from './flac-encoder';
 import { packFloats, packIntegers } from './pcm-packer';
 
-/** Packs one piece after the other in this thread. */
+/** An encoder that processes pieces one by one in this thread. */
 export function encodeInThisThread(dsp: DspModule | null = null): PieceEncoder {
   return { maxPending: 1, encode: async (piece) => encodePiece(piece, dsp) };
 }
 
-/** The bytes that a file holds for a piece. Without the DSP module there is no FLAC. */
+/** Encodes a piece. FLAC needs the DSP module. */
 export function encodePiece(piece: AudioPiece, dsp: DspModule | null): EncodedPiece {
   const { codec } = piece;
   if (codec.kind === 'pcm') return encodePcm(piece, codec);
@@ -17,7 +17,7 @@ export function encodePiece(piece: AudioPiece, dsp: DspModule | null): EncodedPi
   return encodeFlac(piece, codec, dsp);
 }
 
-/** Each piece has noise of its own, so that it needs none of the others. */
+/** Each piece has its own dither seed, so that pieces are independent of each other. */
 function openQuantizer(
   bits: number,
   { buffers, index }: AudioPiece,
@@ -27,7 +27,7 @@ function openQuantizer(
   return new Quantizer(bits, buffers.channels.length, dither, { rate: sampleRate, seed });
 }
 
-/** So many frames at a time stay in the processor's own memory. */
+/** Frames to quantize at a time, so that they stay in the processor's cache. */
 const cacheFrames = 4096;
 
 function encodePcm(piece: AudioPiece, codec: PcmCodec): EncodedPiece {
@@ -65,7 +65,7 @@ function encodeFlac(piece: AudioPiece, codec: FlacCodec, dsp: DspModule): Encode
     x.flac_start_part(encoder, (index * channels[0].length) / blockFrames);
     const { integers = new Int32Array(channels.length * channels[0].length) } = buffers;
     const blockBytes: number[] = [];
-    // No block takes more than its samples as they are.
+    // A FLAC block is never larger than its verbatim samples.
     const { encoded = new Uint8Array(5 * integers.length) } = buffers;
     let filled = 0;
     for (let at = 0; at < frames; at += blockFrames) {

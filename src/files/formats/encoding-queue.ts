@@ -15,50 +15,50 @@ export interface FlacCodec {
   readonly level: number;
 }
 
-/** Arrays for the sound of one piece after the other: fresh memory takes longer than most of what is done in it. */
+/** Reusable arrays for a piece. Allocating new ones takes longer than most of the encoding. */
 export interface PieceBuffers {
   readonly channels: Float32Array<ArrayBuffer>[];
-  /** For FLAC, the samples as whole numbers, block by block with one channel after the other. */
+  /** For FLAC: the quantized samples in blocks, each with one channel after the other. */
   readonly integers?: Int32Array<ArrayBuffer>;
-  /** Where the bytes of the file come. */
+  /** The output buffer. */
   readonly encoded?: Uint8Array<ArrayBuffer>;
 }
 
-/** A stretch of the sound that a file is to hold. Any thread can encode it without the others. */
+/** A piece of audio that can be encoded independently in any thread. */
 export interface AudioPiece {
   readonly codec: PcmCodec | FlacCodec;
   readonly buffers: PieceBuffers;
   readonly frames: number;
-  /** How many pieces of the same length lie before it. */
+  /** Its index among all pieces, which have the same length. */
   readonly index: number;
 }
 
 export interface EncodedPiece {
-  /** They lie in the buffers, and are gone once that is filled again. */
+  /** A view of the output buffer, valid until that is reused. */
   readonly bytes: Uint8Array<ArrayBuffer>;
   readonly buffers: PieceBuffers;
   readonly frames: number;
-  /** For FLAC, how many bytes each block takes. */
+  /** For FLAC: the size of each block in bytes. */
   readonly blockBytes: readonly number[];
 }
 
-/** What moves with a piece to another thread. */
+/** The arrays to transfer to another thread. */
 export function arraysToTransfer({ buffers }: AudioPiece | EncodedPiece): ArrayBufferView<ArrayBuffer>[] {
   const { channels, integers, encoded } = buffers;
   return [...channels, integers, encoded].filter((array) => array !== undefined);
 }
 
-/** Who packs the pieces of a file. */
+/** Encodes pieces, in this thread or others. */
 export interface PieceEncoder {
   encode(piece: AudioPiece): Promise<EncodedPiece>;
-  /** How many pieces it takes at once. */
+  /** The maximum number of pieces to encode concurrently. */
   readonly maxPending: number;
 }
 
-/** For all channels together. */
+/** The size of a piece in samples, all channels together. */
 const pieceSamples = 2 ** 18;
 
-/** Cuts the sound of a file into pieces, has them encoded side by side, and hands them over in their order. */
+/** Divides audio into pieces, encodes them concurrently, and returns the results in order. */
 export class EncodingQueue {
   readonly #codec: AudioPiece['codec'];
   readonly #encoder: PieceEncoder;
@@ -70,7 +70,7 @@ export class EncodingQueue {
   #filled = 0;
   #index = 0;
 
-  /** Pieces are whole blocks of `blockFrames`, but for the last one. */
+  /** The length of all pieces but the last is a multiple of `blockFrames`. */
   constructor(
     codec: AudioPiece['codec'],
     { channels, frames, blockFrames = 1 }: { channels: number; frames: number; blockFrames?: number },
@@ -117,7 +117,7 @@ export class EncodingQueue {
     this.#buffers = null;
     this.#filled = 0;
     this.#pending.push(encoded);
-    // A failure stays, and ends the file when the piece's turn comes.
+    // The rejection is handled when the piece is awaited.
     encoded.catch(() => {});
     if (this.#pending.length >= this.#encoder.maxPending) await this.#emitFirst();
   }

@@ -1,6 +1,6 @@
 import { ByteWriter, viewOf } from './bytes';
 
-/** The 80-bit floats in which AIFF files state their sample rate. */
+/** Reads an 80-bit extended float, the format of the sample rate in AIFF files. */
 export function readExtended80(bytes: Uint8Array, at: number): number {
   const view = viewOf(bytes);
   const signAndExponent = view.getUint16(at);

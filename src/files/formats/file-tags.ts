@@ -7,15 +7,15 @@ import { readMovie } from './mp4-movie';
 import { readForeignTags, readTags } from './tags';
 import { readForeignWav } from './wav-reader';
 
-/** Tags lie at the start of a file, and no cover art before them is larger than this. */
+/** The part of a file that is searched for tags, which may include cover art. */
 const tagBytes = 2 ** 24;
 
-/** The tags of a compressed file that memory may have no room for. */
+/** Reads the tags of a compressed file of any length. */
 export async function readFileTags(file: Blob): Promise<MetadataRecord> {
   return readTags(await readTagBytes(file));
 }
 
-/** What a file of any format holds that this program has no use for, and that belongs into the file all the same. */
+/** Reads the metadata of a file that this program doesn't use, but keeps when saving. */
 export async function readForeignMetadata(file: Blob): Promise<ForeignMetadata[]> {
   if (!isChunkFile(await readBytes(file, 0, 12))) {
     return readForeignTags(await readTagBytes(file));

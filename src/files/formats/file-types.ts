@@ -1,4 +1,4 @@
-/** Files that open as audio, by extension. Those of `videoExtensions` open with their sound. */
+/** Extensions of files that open as audio. From video files, the audio track is opened. */
 export const openableExtensions: readonly string[] = [
   ...['wav', 'wave', 'bwf', 'rf64', 'mp3', 'flac', 'ogg', 'oga', 'opus', 'm4a', 'aac'],
   ...['mp4', 'm4v', 'webm', 'weba', 'mkv', 'aif', 'aiff', 'aifc', 'caf', 'mov'],
@@ -6,7 +6,7 @@ export const openableExtensions: readonly string[] = [
 
 export const videoExtensions: readonly string[] = ['mp4', 'm4v', 'webm', 'mkv', 'mov'];
 
-/** Formats that no browser decodes, so that the user can be told what to do instead. */
+/** Formats that no browser decodes. Their names are used in error messages. */
 const undecodableFormats: ReadonlyMap<string, string> = new Map([
   ['wma', 'Windows Media Audio'],
   ['ape', "Monkey's Audio"],
@@ -20,7 +20,7 @@ const undecodableFormats: ReadonlyMap<string, string> = new Map([
   ['dts', 'DTS'],
 ]);
 
-/** What files of some of them begin with, whatever they are called. */
+/** Signatures to detect some of these formats under a wrong extension. */
 const signatures: readonly (readonly [start: string, extension: string])[] = [
   ['0&\xb2u\x8ef\xcf\x11', 'wma'],
   ['#!AMR', 'amr'],
@@ -30,14 +30,14 @@ const signatures: readonly (readonly [start: string, extension: string])[] = [
   ['MThd', 'mid'],
 ];
 
-/** The format of a file that no browser decodes, by its name or, where that is wrong, by its first bytes. */
+/** Returns the name of a format that no browser decodes, by the extension or the signature. */
 export function undecodableFormat(extension: string, head: Uint8Array): string | undefined {
   const start = String.fromCharCode(...head);
   const found = signatures.find(([beginning]) => start.startsWith(beginning));
   return undecodableFormats.get(extension) ?? (found && undecodableFormats.get(found[1]));
 }
 
-/** What a file input is asked to offer. */
+/** The `accept` attribute for audio files. */
 export const audioFileAccept = [
   ...openableExtensions.map((extension) => `.${extension}`),
   'audio/*',

@@ -1,9 +1,9 @@
 import { readBytes } from './bytes';
 
-/** Read at a time, and more than any caller asks for. */
+/** Bytes to read at a time. More than any caller needs at once. */
 const windowBytes = 2 ** 24;
 
-/** Reads a file that may be too long for memory from its start to its end, many short stretches a second. */
+/** A read buffer for parsing a file of any length sequentially in small steps. */
 export class FileWindow {
   readonly #file: Blob;
   #bytes = new Uint8Array();
@@ -13,7 +13,7 @@ export class FileWindow {
     this.#file = file;
   }
 
-  /** The bytes from `at` on, `count` at most, or null where they must be fetched first. */
+  /** Returns up to `count` bytes from `at`. Null: not buffered, use `read`. */
   peek(at: number, count: number): Uint8Array | null {
     const from = at - this.#start;
     const isHere = from >= 0 && Math.min(at + count, this.#file.size) <= this.#start + this.#bytes.length;

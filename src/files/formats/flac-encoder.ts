@@ -1,7 +1,7 @@
 import type { DspModule } from '../../engine/dsp';
 import type { FlacCodec } from './encoding-queue';
 
-/** An encoder of the DSP module. Whoever asked for it frees it. */
+/** Creates an encoder in the DSP module. The caller has to free it. */
 export function openFlacEncoder(
   { sampleRate, bitDepth, level }: FlacCodec,
   channels: number,
@@ -12,7 +12,9 @@ export function openFlacEncoder(
   return encoder;
 }
 
-/** Where an encoder takes its next block, one channel after the other. Good until the next call into the module. */
+/**
+ * Returns the input buffer of an encoder, with one channel after the other. Valid until the next call into the module.
+ */
 export function flacInput(
   encoder: number,
   channels: number,

@@ -1,17 +1,17 @@
-/** The bytes that follow a frame's number, by the codes of its block size and sample rate. */
+/** The sizes of optional header fields, by the codes of the block size and sample rate. */
 const blockSizeBytes: Readonly<Record<number, number>> = { 6: 1, 7: 2 };
 const sampleRateBytes: Readonly<Record<number, number>> = { 12: 1, 13: 2, 14: 2 };
 
-/** Marks a frame whose number is that of its first sample. Otherwise frames are counted. */
+/** The second byte of frames with variable block size, which contain a sample number instead of a frame number. */
 const variableBlocks = 0xf9;
 
 /**
- * The first sample's place in its stream of a FLAC frame that begins with these bytes. Recordings that were cut out of a
- * longer one don't begin with 0. Null when no frame begins here.
+ * Parses a FLAC frame header, and returns the position of its first sample. Recordings that were cut from longer ones
+ * don't start at 0. Null: no valid frame header.
  */
 export function readFlacPosition(bytes: Uint8Array, blockFrames: number): number | null {
   if (bytes[0] !== 0xff || (bytes[1] & 0xfe) !== 0xf8) return null;
-  // Written like a character in UTF-8: the leading ones tell how many bytes there are.
+  // Encoded like UTF-8: the number of leading ones is the number of bytes.
   const ones = Math.clz32(~(bytes[4] << 24));
   const numberBytes = Math.max(1, ones);
   let number = bytes[4] & (0x7f >> ones);

@@ -5,7 +5,7 @@ export interface FlacInfo {
   readonly sampleRate: number;
   readonly channels: number;
   readonly bitDepth: number;
-  /** Per channel; 0 when the encoder did not know. */
+  /** 0: unknown. */
   readonly frames: number;
 }
 
@@ -13,11 +13,11 @@ export function isFlacFile(bytes: Uint8Array): boolean {
   return fourCc(bytes, 0) === 'fLaC';
 }
 
-/** What a FLAC file says about itself in its first block, or null when it is none. */
+/** Parses the STREAMINFO block of a FLAC file. Null: not a FLAC file. */
 export function readFlacInfo(bytes: Uint8Array): FlacInfo | null {
   if (bytes.length < 26 || !isFlacFile(bytes)) return null;
   const view = viewOf(bytes);
-  // 20 bits of rate, 3 of channels, 5 of bit depth, 36 of length.
+  // Bit fields: 20 for the sample rate, 3 for channels, 5 for the bit depth, 36 for the length.
   const packed = view.getUint32(18);
   return {
     sampleRate: packed >>> 12,

@@ -15,10 +15,13 @@ const vendor = 'Quavelle FLAC encoder';
 
 const maxBlockBytes = 2 ** 24 - 1;
 
-/** Room for other programs to change the tags without writing the whole file anew. */
+/** Padding, so that other programs can change the tags without rewriting the file. */
 const paddingBytes = 4096;
 
-/** Writes FLAC files with metadata. Its own encoder only counts in what the encoder has encoded. */
+/**
+ * Writes FLAC files with metadata. Pieces are encoded by an `EncodingQueue`. The encoder here only computes the
+ * STREAMINFO of the whole file.
+ */
 export class FlacWriter implements AudioWriter {
   readonly #options: WriterOptions;
   readonly #dsp: DspModule;
@@ -52,7 +55,7 @@ export class FlacWriter implements AudioWriter {
 
   async finish(): Promise<Blob> {
     await this.#pieces.finish();
-    // Complete only now: it tells the length, the smallest frame and the checksum of all samples.
+    // Complete only now, since it contains the length, the smallest frame and the checksum of all samples.
     const start = this.#dsp.x.flac_streaminfo(this.#encoder) >>> 0;
     const streamInfo = new Uint8Array(this.#dsp.memory, start, streamInfoBytes).slice();
     this.abort();

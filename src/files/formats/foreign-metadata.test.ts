@@ -39,7 +39,7 @@ const options: WriterOptions = {
   meta: { title: 'T' },
 };
 
-test('what this program does not know stays in every kind of file, with its fields beside it', async () => {
+test('every format preserves foreign metadata together with the fields', async () => {
   const foreign = [
     part('wav-chunk', 'iXML', '<BWFXML/>'),
     part('wav-chunk', 'smpl', 'loops'),
@@ -79,7 +79,7 @@ test('what this program does not know stays in every kind of file, with its fiel
   }
 });
 
-test('the code of a recording does not go with a part of it, wherever a file has it', () => {
+test('drops the ISRC from parts of a recording in all formats', () => {
   const kept = [part('vorbis-comment', '', 'LYRICS=ISRC'), part('info', 'ISRC', 'The source')];
   const code = part('id3v2.3', 'TSRC', '\0DEA123456789');
   const atom = '\0\0\0\x1cmean\0\0\0\0com.apple.iTunes\0\0\0\x10name\0\0\0\0ISRC\0\0\0\x1cdata';
@@ -90,7 +90,7 @@ test('the code of a recording does not go with a part of it, wherever a file has
   expect(dropIsrc([...codes, ...kept, tag(code)])).toEqual([...kept, tag()]);
 });
 
-test('channels stay with the speakers that the file named for them', async () => {
+test('preserves the channel mask', async () => {
   const write = async (channels: number, foreign: readonly ForeignMetadata[] = []) => {
     const writer = new WavWriter({ ...options, channels, foreign });
     await writer.write(Array(channels).fill(new Float32Array(4)), 4);
@@ -105,7 +105,7 @@ test('channels stay with the speakers that the file named for them', async () =>
   expect(speakers(await write(6, foreign))).toBe(0x3f);
 });
 
-test('in the XMP packet of another program, only what has changed is written anew', async () => {
+test('only updates the changed properties in the XMP packet of another program', async () => {
   const packet =
     '<rdf:Description dc:source="Tape"><dc:title>T</dc:title><own:rating>5</own:rating></rdf:Description>';
   const save = async (meta: Record<string, string>) => {
@@ -124,7 +124,7 @@ test('in the XMP packet of another program, only what has changed is written ane
   expect((await save({})).meta).toEqual({});
 });
 
-test('the ID3 tag of a WAV file follows what is changed, and keeps what only it says', async () => {
+test('updates the ID3 tag of a WAV file, and preserves its other frames', async () => {
   const tag = buildId3Tag({ title: 'Tür', artist: 'A', album: 'Own' }, 0, [
     part('id3v2.3', 'USLT', '\0eng\0La'),
   ])!;
@@ -143,7 +143,7 @@ test('the ID3 tag of a WAV file follows what is changed, and keeps what only it 
   expect(readForeignTags(changed.body).map(({ id }) => id)).toEqual(['USLT']);
 });
 
-test('whole dates and further artists stay while the year and the first one do', () => {
+test('preserves full dates and additional artists while the field is unchanged', () => {
   const entries = ['DATE=2020-05-04', 'ARTIST=A', 'ARTIST=B', 'ARTIST=C', 'GENRE=G', 'GENRE=H'];
   const body = new ByteWriter('little-endian').u32(0).u32(entries.length);
   for (const entry of entries) body.u32(entry.length).name(entry);
@@ -160,7 +160,7 @@ test('whole dates and further artists stay while the year and the first one do',
   expect(readTags(id3)).toEqual({ year: '2020' });
 });
 
-test('several artists stay apart, and come back as they were unless the text is changed', () => {
+test('preserves separate artists unless the text is changed', () => {
   const artists = buildBox(
     '©ART',
     ...['A', 'B'].map((name) => buildBox('data', utf8Bytes(`\0\0\0\x01____${name}`))),
@@ -193,7 +193,7 @@ test('several artists stay apart, and come back as they were unless the text is 
   }
 });
 
-test('pictures and texts of old ID3 tags are understood by later versions', async () => {
+test('converts frames of ID3v2.2 to later versions', async () => {
   const frames = joinBytes(
     [
       ['PIC', '\0JPG\x03\0bits'],
@@ -215,32 +215,29 @@ test('pictures and texts of old ID3 tags are understood by later versions', asyn
   ]);
 });
 
-test('a damaged chunk is not taken along', async () => {
+test('does not copy damaged chunks', async () => {
   const file = [latin1Bytes('RIFF____WAVE'), buildChunk('iXML', new Uint8Array(9)).subarray(0, 12)];
   expect(await kept(new Blob(file))).toEqual([]);
 });
 
-test.runIf(hasTools('ffmpeg'))(
-  'a picture that another program put into an MP3 file is still one',
-  async () => {
-    const made = runTool('ffmpeg', [
-      ...['-f', 'lavfi', '-i', 'anullsrc', '-f', 'lavfi', '-i', 'color=red:size=16x16', '-t', '0.1'],
-      ...['-frames:v', '1', '-map', '0', '-map', '1', '-c:v', 'png', '-disposition:v', 'attached_pic'],
-      ...['-id3v2_version', '4', '-f', 'mp3', 'OUT'],
-    ]);
-    const foreign = await readForeignMetadata(new Blob([made]));
-    expect(foreign.map(({ id }) => id)).toEqual(['APIC']);
-    const tagged = joinBytes([
-      buildId3Tag({ title: 'Ω', year: '1999' }, 10, foreign)!,
-      made.subarray(id3TagSize(made)),
-    ]);
-    const said = utf8Text(runTool('ffprobe', ['-v', 'error', '-show_streams', '-show_format', 'IN'], tagged));
-    expect(said).toContain('codec_name=png');
-    expect(said).toContain('TAG:title=Ω');
-  },
-);
+test.runIf(hasTools('ffmpeg'))('other programs still read the cover art in a saved MP3 file', async () => {
+  const made = runTool('ffmpeg', [
+    ...['-f', 'lavfi', '-i', 'anullsrc', '-f', 'lavfi', '-i', 'color=red:size=16x16', '-t', '0.1'],
+    ...['-frames:v', '1', '-map', '0', '-map', '1', '-c:v', 'png', '-disposition:v', 'attached_pic'],
+    ...['-id3v2_version', '4', '-f', 'mp3', 'OUT'],
+  ]);
+  const foreign = await readForeignMetadata(new Blob([made]));
+  expect(foreign.map(({ id }) => id)).toEqual(['APIC']);
+  const tagged = joinBytes([
+    buildId3Tag({ title: 'Ω', year: '1999' }, 10, foreign)!,
+    made.subarray(id3TagSize(made)),
+  ]);
+  const said = utf8Text(runTool('ffprobe', ['-v', 'error', '-show_streams', '-show_format', 'IN'], tagged));
+  expect(said).toContain('codec_name=png');
+  expect(said).toContain('TAG:title=Ω');
+});
 
-test('the timers of a spot keep their times at another sample rate', () => {
+test('converts cart timers to another sample rate', () => {
   const timers = (...frames: number[]) =>
     frames.reduce((body, frame) => body.name('SEC1').u32(frame), new ByteWriter('little-endian').u32(32768));
   const body = timers(44_100, 0, 88_201).finish();

@@ -1,23 +1,23 @@
 import type { MetadataRecord } from '../../audio/state';
 import { utf8Bytes, utf8Text } from './text';
 
-/** Where a foreign part stands. Writers take over those of the kinds that their files have. */
+/** The location and format of foreign metadata. Writers copy the kinds that their format supports. */
 export type ForeignMetadataKind =
   | 'wav-chunk'
-  /** The identifier of the material, in the Broadcast Wave extension. */
+  /** The unique material identifier in the Broadcast Wave extension. */
   | 'umid'
-  /** What playout programs do at which time, in the cart chunk of a WAV file. */
+  /** The timers for playout systems in the cart chunk of a WAV file. */
   | 'cart-timers'
-  /** Which speakers the channels of a WAV file are for. */
+  /** The channel mask of a WAV file, which assigns channels to speakers. */
   | 'channel-mask'
-  /** A text in the INFO list of a WAV file. */
+  /** An entry in the INFO list of a WAV file. */
   | 'info'
   | 'aiff-chunk'
-  /** A frame of an ID3 tag, in MP3 and AIFF files. Version 2.4 knows texts that 2.3 does not. */
+  /** A frame of an ID3 tag in MP3 and AIFF files. Version 2.4 has text encodings that 2.3 lacks. */
   | 'id3v2.3'
   | 'id3v2.4'
   | 'xmp'
-  /** The whole date of which the document has the year. */
+  /** The full date, of which the document only contains the year. */
   | 'date'
   | 'flac-block'
   /** "NAME=text" in FLAC and Ogg files. */
@@ -25,12 +25,12 @@ export type ForeignMetadataKind =
   | 'mp4-atom';
 
 /**
- * Something in a file that this program has no use for, such as a cover picture, lyrics or the notes of another program.
- * It is kept as it stands, and goes into the file when that is written anew.
+ * Metadata that this program doesn't use, such as cover art, lyrics or data of another program. It is kept unchanged
+ * and written again when the file is saved.
  */
 export interface ForeignMetadata {
   readonly kind: ForeignMetadataKind;
-  /** The name of its chunk, frame or atom, or the type of its block. */
+  /** The id of its chunk, frame or atom, or the type of its block. */
   readonly id: string;
   readonly body: Uint8Array<ArrayBuffer>;
   /**
@@ -38,15 +38,21 @@ export interface ForeignMetadata {
    * contains positions in frames; and all markers, if it refers to them by number.
    */
   readonly validFor?: 'same duration' | 'same length' | 'same markers';
-  /** A further value of a field, which goes with the first one. */
+  /** For an additional value of a field: the first value. Only kept while that is unchanged. */
   readonly additionalTo?: { readonly field: string; readonly text: string };
-  /** All the values of a field that has several. They stand for the text that the record has of them. */
+  /**
+   * For a field with several values: their joined text in the document. While that is unchanged, the separate values
+   * are written instead.
+   */
   readonly replaces?: { readonly field: string; readonly text: string };
-  /** For a chunk with tags of its own: what the chunks beside it said. What is changed there changes here, too. */
+  /**
+   * For an ID3 chunk: the tags of the other chunks when it was read. Later changes of them are applied to this chunk,
+   * too.
+   */
   readonly otherTags?: MetadataRecord;
 }
 
-/** Several values as a record shows them, in one text. */
+/** Joins several values of a field to one text. */
 export function joinValues(values: readonly string[]): string {
   return values
     .map((value) => value.trim())
@@ -54,7 +60,7 @@ export function joinValues(values: readonly string[]): string {
     .join('; ');
 }
 
-/** The date that a file had, unless it is of another year than the record now says. */
+/** Returns the full date of the original file, or only the year if that has changed. */
 export function fullDate(
   { year = '' }: MetadataRecord,
   parts: readonly ForeignMetadata[] | undefined,
@@ -63,13 +69,13 @@ export function fullDate(
   return year && date?.startsWith(year) ? date : year;
 }
 
-/** What readers of tags leave of a date, for `dateOf`. */
+/** Keeps a full date for `fullDate`. */
 export function foreignDate(date: string): ForeignMetadata[] {
   const text = date.trim();
   return text.length > 4 ? [{ kind: 'date', id: '', body: utf8Bytes(text) }] : [];
 }
 
-/** The parts of one kind, in file order. */
+/** Filters foreign metadata by kind. */
 export function foreignOfKind(
   parts: readonly ForeignMetadata[] | undefined,
   ...kinds: ForeignMetadataKind[]
@@ -78,8 +84,8 @@ export function foreignOfKind(
 }
 
 /**
- * The parts that still hold beside a record, and what of the record is left to write: fields whose several values are
- * among the parts are not.
+ * Selects the foreign metadata that is still valid for the record. `rest` contains the fields that are left to write,
+ * without those whose separate values are kept.
  */
 export function keepMultiValues(
   record: MetadataRecord,

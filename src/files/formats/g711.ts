@@ -1,4 +1,4 @@
-/** The samples of telephone codecs (G.711): a byte each, finer steps for quiet sound. */
+/** Decodes a sample of the telephone codecs μ-law and A-law (G.711). */
 export function decodeMuLaw(byte: number): number {
   const code = ~byte & 0xff;
   const magnitude = (((code & 15) * 8 + 132) << ((code >> 4) & 7)) - 132;

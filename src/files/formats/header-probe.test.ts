@@ -13,7 +13,7 @@ async function probe(bytes: Uint8Array, fileBytes = bytes.length): Promise<Probe
   return { ...info, reads };
 }
 
-test('a WAV file tells its length by what is there, beyond 4 GiB too', async () => {
+test('computes the duration of a WAV file from its actual size, also above 4 GiB', async () => {
   const options = { sampleRate: 48000, channels: 2, bitDepth: 24 };
   const hours = 7 * 3600;
   const large = buildWavHeader({ ...options, frames: hours * 48000 });
@@ -34,7 +34,7 @@ test.runIf(hasTools('ffmpeg')).each<[string, Partial<ProbedAudio>, number, ...st
   ['mp3', { format: 'MP3', sampleRate: 44100, channels: 2 }, 1],
   ['mp3', { format: 'MP3', sampleRate: 44100, channels: 2 }, 2, '-metadata', `title=${'x'.repeat(70000)}`],
   ['mp3', { format: 'MP3', sampleRate: 44100, channels: 2 }, 1, '-write_xing', '0'],
-])('a file of kind %s shows %o', async (format, expected, reads, ...args) => {
+])('probes %s as %o', async (format, expected, reads, ...args) => {
   const noise = ['-f', 'lavfi', '-i', 'anoisesrc=sample_rate=44100:duration=7', '-ac', '2', '-b:a', '128k'];
   const { duration, ...info } = await probe(runTool('ffmpeg', [...noise, ...args, '-f', format, 'OUT']));
   expect(info).toEqual({ ...expected, reads });

@@ -8,9 +8,9 @@ import { findFrame, type MpegFrame, parseMpegFrameHeader } from './mpeg-frame';
 import { fourCc, latin1Text } from './text';
 import { mpegTags } from './wav-reader';
 
-/** What lists show beside a file. Only what its bytes told is set. */
+/** The properties of a file for lists. Absent: unknown. */
 export interface ProbedAudio {
-  /** As people call it, such as "WAV" or "Opus"; empty when nothing was recognised. */
+  /** The name of the format, such as "WAV" or "Opus". Empty: unknown. */
   readonly format: string;
   readonly sampleRate?: number;
   readonly channels?: number;
@@ -19,14 +19,14 @@ export interface ProbedAudio {
   readonly duration?: number;
 }
 
-/** Gives a file's bytes from `start` up to `end`, or fewer where it ends before. */
+/** Reads a range of a file. The result is shorter at the end of the file. */
 export type ReadBytes = (start: number, end: number) => Promise<Uint8Array>;
 
 const windowBytes = 65536;
 
 /**
- * Tells format, rate and duration of an audio file from one or two short reads. Fails on a header that is cut
- * off in the middle of a number.
+ * Reads the format, sample rate and duration of an audio file by one or two short reads. Throws if a header is
+ * truncated.
  */
 export async function probeAudioFile(fileBytes: number, read: ReadBytes): Promise<ProbedAudio> {
   const head = await read(0, Math.min(fileBytes, windowBytes));
@@ -45,7 +45,7 @@ export async function probeAudioFile(fileBytes: number, read: ReadBytes): Promis
   return { format: 'FLAC', ...info, ...durationOf(frames, info.sampleRate) };
 }
 
-/** A duration, unless the header holds no useful numbers. */
+/** Returns a duration in seconds, or nothing if the header contains invalid numbers. */
 function durationOf(amount: number, perSecond: number): { duration?: number } {
   return amount > 0 && perSecond > 0 ? { duration: amount / perSecond } : {};
 }
@@ -58,7 +58,7 @@ function probeWav(head: Uint8Array, fileBytes: number): ProbedAudio {
     if (id === 'fmt ' && size >= 16) {
       const sampleRate = view.getUint32(start + 4, true);
       const isMpeg = mpegTags.includes(view.getUint16(start, true));
-      // A block of MPEG audio lasts longer than a sample.
+      // For MPEG audio, a block is longer than a sample.
       bytesPerSecond = isMpeg
         ? view.getUint32(start + 8, true)
         : sampleRate * (view.getUint16(start + 12, true) || 1);
@@ -91,7 +91,7 @@ function probeAiff(head: Uint8Array): ProbedAudio {
   return { format: 'AIFF' };
 }
 
-/** Where the first packet lies, behind a page header with one segment. */
+/** The offset of the first packet, after a page header with one segment. */
 const oggPacketAt = 28;
 const oggPageBytes = 27;
 
@@ -108,12 +108,12 @@ async function probeOgg(head: Uint8Array, fileBytes: number, read: ReadBytes): P
     format: isOpus ? 'Opus' : 'Vorbis',
     sampleRate,
     channels: packet[isOpus ? 9 : 11],
-    // Opus counts at 48 kHz, whatever rate the recording had.
+    // Opus granule positions are always at 48 kHz.
     ...durationOf(lastGranule(tail) - preSkip, isOpus ? 48000 : sampleRate),
   };
 }
 
-/** The length that the last page of an Ogg file with an end of a packet states, 0 without one. */
+/** Returns the granule position of the last Ogg page on which a packet ends. 0: none. */
 export function lastGranule(tail: Uint8Array): number {
   const view = viewOf(tail);
   for (let at = tail.length - oggPageBytes; at >= 0; at--) {
@@ -126,13 +126,13 @@ export function lastGranule(tail: Uint8Array): number {
 
 const mp4Formats: Readonly<Record<string, string>> = { M4A: 'AAC', M4B: 'AAC', qt: 'MOV' };
 
-/** Boxes passed on the way to the movie's own; there are rarely more than three. */
+/** The maximum number of boxes to skip before `moov`. There are rarely more than three. */
 const maxBoxes = 16;
 
 async function probeMp4(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<ProbedAudio> {
   const format = mp4Formats[fourCc(head, 8).trim()] ?? 'MP4';
   for (let at = 0, passed = 0; at + 16 <= fileBytes && passed < maxBoxes; passed++) {
-    // Most boxes before the movie are small, and already read.
+    // Most boxes before `moov` are small, and already in the buffer.
     const box =
       at + 64 <= head.length ? head.subarray(at) : await read(at, Math.min(fileBytes, at + windowBytes));
     if (fourCc(box, 4) === 'moov') return { format, ...movieDuration(box) };
@@ -157,7 +157,7 @@ const frameSearchBytes = 8192;
 
 async function probeMp3(head: Uint8Array, fileBytes: number, read: ReadBytes): Promise<ProbedAudio> {
   const tagEnd = id3TagSize(head);
-  // Cover art may fill the whole head.
+  // Cover art may be longer than the first read.
   const inHead = tagEnd + frameSearchBytes <= head.length || fileBytes <= head.length;
   const audio = inHead
     ? head.subarray(tagEnd)
@@ -173,7 +173,7 @@ async function probeMp3(head: Uint8Array, fileBytes: number, read: ReadBytes): P
   return { format: 'MP3', sampleRate, channels, duration };
 }
 
-/** The frame count that many encoders put into a silent first frame, or 0. */
+/** Returns the number of frames that a Xing, Info or VBRI header declares. 0: none. */
 function declaredFrames(audio: Uint8Array, at: number, frame: MpegFrame): number {
   const info = readInfoFrame(audio, at, frame);
   if (info) return info.frames;

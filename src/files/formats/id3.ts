@@ -19,7 +19,7 @@ import {
 import { fourCc, latin1Text, utf8Bytes, utf8Text } from './text';
 import { buildNeededXmp, readXmp, xmpOnlyFields } from './xmp';
 
-/** The text frames, named as in version 2.3. The comment has a frame of its own kind. */
+/** Text frames of version 2.3. The comment has another type of frame. */
 const frameNames: TagNames = [
   ['title', 'TIT2'],
   ['artist', 'TPE1'],
@@ -51,7 +51,7 @@ const fieldsByShortFrame = fieldsByName([
   ['key', 'TKE'],
 ]);
 
-/** The fields without a frame of their own, as frames for any text name them. */
+/** Fields without a standard frame, which are stored in user-defined text frames (TXXX). */
 const userTextNames: TagNames = metadataFields
   .map(({ id }) => id)
   .filter((id) => id !== 'comment' && !xmpOnlyFields.includes(id) && !frameNames.some(([own]) => own === id))
@@ -59,19 +59,19 @@ const userTextNames: TagNames = metadataFields
 
 const fieldsByUserTextName = fieldsByName(userTextNames);
 
-/** A private frame's body that holds an XMP packet begins with this. */
+/** The owner identifier of private frames that contain an XMP packet. */
 const xmpOwner = 'XMP\0';
 
 const headerBytes = 10;
 
-/** The length of the ID3v2 tag that a file begins with, 0 without one. */
+/** Returns the size of the ID3v2 tag at the start of a file. 0: none. */
 export function id3TagSize(bytes: Uint8Array): number {
   if (bytes.length < headerBytes || !fourCc(bytes, 0).startsWith('ID3')) return 0;
   const footer = bytes[5] & 0x10 ? headerBytes : 0;
   return headerBytes + readSynchsafe(bytes, 6) + footer;
 }
 
-/** The tag that MP3 files begin with, and that AIFF files hold in a chunk: versions 2.2, 2.3 and 2.4. */
+/** Parses an ID3 tag of version 2.2, 2.3 or 2.4, from an MP3 file or an AIFF chunk. */
 export function readId3(bytes: Uint8Array): MetadataRecord {
   const record: Record<string, string> = {};
   let xmp: MetadataRecord = {};
@@ -93,7 +93,7 @@ function userTextName(body: Uint8Array): string {
   return cleanTagText(decodeText(body[0], body.subarray(1, start)).replace(/\0+$/, ''));
 }
 
-/** Frames about the encoding and the bytes of the file that they were written for. */
+/** Frames about the encoding or byte positions of a file, which are invalid in another one. */
 const fileSpecificFrames = [
   'TLEN',
   'TSIZ',
@@ -108,7 +108,7 @@ const fileSpecificFrames = [
   'AENC',
 ];
 
-/** What timed frames depend on. All but chapters may contain positions in MP3 frames. */
+/** The conditions under which frames with times stay valid. All but chapters may contain positions in MP3 frames. */
 const timedFrames: Readonly<Record<string, ForeignMetadata['validFor']>> = {
   CHAP: 'same duration',
   CTOC: 'same duration',
@@ -117,7 +117,7 @@ const timedFrames: Readonly<Record<string, ForeignMetadata['validFor']>> = {
   ETCO: 'same length',
 };
 
-/** Frames of version 2.2 that are the same in later ones but for their names. */
+/** Frames of version 2.2 that only have another name in later versions. */
 const upgradedNames = new Map([
   ['COM', 'COMM'],
   ['POP', 'POPM'],
@@ -129,7 +129,9 @@ const upgradedNames = new Map([
   ['WXX', 'WXXX'],
 ]);
 
-/** The frames of a tag that no field stands for, such as pictures and lyrics, and those with several values. */
+/**
+ * Returns the frames that no metadata field corresponds to, such as pictures and lyrics, and those with several values.
+ */
 export function readForeignFrames(bytes: Uint8Array): ForeignMetadata[] {
   const version = bytes[3];
   const kind = version === 4 ? 'id3v2.4' : 'id3v2.3';
@@ -157,7 +159,7 @@ export function readForeignFrames(bytes: Uint8Array): ForeignMetadata[] {
   return parts;
 }
 
-/** A picture of version 2.2, which names its kind by three letters. */
+/** Converts a picture frame of version 2.2, whose format is three letters instead of a MIME type. */
 function buildPicture(body: Uint8Array): Uint8Array<ArrayBuffer> {
   const kind = latin1Text(body.subarray(1, 4)).toLowerCase();
   const type = kind === '-->' ? kind : `image/${kind === 'jpg' ? 'jpeg' : kind}`;
@@ -167,7 +169,7 @@ function buildPicture(body: Uint8Array): Uint8Array<ArrayBuffer> {
 interface Frame {
   readonly id: string;
   readonly body: Uint8Array;
-  /** Compressed or encrypted. */
+  /** Whether the frame is compressed or encrypted. */
   readonly isOpaque: boolean;
 }
 
@@ -189,7 +191,7 @@ function* readFrames(bytes: Uint8Array): Generator<Frame> {
     at += frameHeaderBytes;
     const stored = tag.subarray(at, at + size);
     at += size;
-    // Version 2.4 escapes frame by frame, and may put the length before the body.
+    // Version 2.4 applies unsynchronisation to each frame, and may store the length before the body.
     const body =
       version === 4 && (isUnsynchronised || frameFlags & 2) ? removeUnsynchronisation(stored) : stored;
     yield { id, body: frameFlags & 1 ? body.subarray(4) : body, isOpaque };
@@ -210,7 +212,7 @@ function extendedHeaderSize(tag: Uint8Array, version: number): number {
   return version === 4 ? readSynchsafe(tag, 0) : viewOf(tag).getUint32(0) + 4;
 }
 
-/** Takes out the zeros that keep a tag's bytes from looking like the start of an MPEG frame. */
+/** Reverts unsynchronisation: removes the zeros that prevent false MPEG sync words. */
 function removeUnsynchronisation(bytes: Uint8Array): Uint8Array {
   return bytes.filter((byte, i) => byte !== 0 || bytes[i - 1] !== 0xff);
 }
@@ -221,7 +223,7 @@ function frameText(field: string, body: Uint8Array): string {
   return field === 'genre' ? text.replace(/^\((\d+)\)$/, '$1') : text;
 }
 
-/** Zeros stand between the values of a frame. A comment has one, whatever strays into it, and so has a date. */
+/** Splits a frame at zeros into its values. Comments and dates only have one value, so zeros in them are ignored. */
 function valuesOf(field: string, body: Uint8Array): string[] {
   const start =
     field === 'comment'
@@ -234,7 +236,7 @@ function valuesOf(field: string, body: Uint8Array): string[] {
   return text.split('\0').filter((value) => value.trim());
 }
 
-/** Where the text begins in frames that first name it: comments behind their language, free texts at once. */
+/** Returns the start of the text after a null-terminated description. */
 function textAfterName(body: Uint8Array, nameAt: number): number {
   const width = body[0] === 1 || body[0] === 2 ? 2 : 1;
   let at = nameAt;
@@ -250,15 +252,15 @@ function decodeText(encoding: number, bytes: Uint8Array): string {
   return new TextDecoder(bigEndian ? 'utf-16be' : 'utf-16le').decode(whole);
 }
 
-/** Room in MP3 files for other programs to change the tag without writing the whole file anew. */
+/** Padding in MP3 files, so that other programs can change the tag without rewriting the file. */
 export const tagPadding = 256;
 
-/** The most that a tag can say of its size. */
+/** The limit of a synchsafe integer. */
 const maxTagBytes = 2 ** 28;
 
 /**
- * An ID3 tag followed by `padding` zeros, or null when there is nothing for it. Its version is 2.3, which every program
- * reads, unless there are foreign frames of 2.4.
+ * Builds an ID3 tag with `padding` zeros at the end. Null: no metadata. Uses version 2.3, which every program reads,
+ * unless there are foreign frames of 2.4.
  */
 export function buildId3Tag(
   meta: MetadataRecord,
@@ -303,7 +305,10 @@ function buildSynchsafe(size: number): number[] {
   return [21, 14, 7, 0].map((shift) => (size >> shift) & 0x7f);
 }
 
-/** A text frame's body: Latin-1 where it can be, else UTF-16. Comments and free texts have a name before the text. */
+/**
+ * Builds the body of a text frame in Latin-1 if possible, or else UTF-16. Comments and user-defined texts have a name
+ * before the text.
+ */
 function buildText(
   text: string,
   { language = '', name }: { language?: string; name?: string } = {},

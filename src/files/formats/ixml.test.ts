@@ -12,6 +12,6 @@ test.each([
   ['of another time', { bextTimeRef: `${2 ** 32 + 5}` }, notes(96_000, 1, 5)],
   ['of the same time', { bextTimeRef: '7' }, notes(48_000, 0, 7)],
   ['without a time', {}, notes(48_000, 0, 7)],
-])('the notes of a recorder say when the file begins: one %s', (_, record, expected) => {
+])('iXML notes contain the start time of the file: one %s', (_, record, expected) => {
   expect(utf8Text(updateIxml(utf8Bytes(notes(48_000, 0, 7)), record, 96_000))).toBe(expected);
 });

@@ -2,8 +2,8 @@ import type { MetadataRecord } from '../../audio/state';
 import { latin1Bytes, latin1Text } from './text';
 
 /**
- * A field recorder's notes (iXML) as they belong into a file that begins at the record's time of the day. Besides that
- * time they stay as they are, byte by byte.
+ * Updates the time code in the iXML notes of a field recorder to the file's time reference. Everything else stays the
+ * same to the byte.
  */
 export function updateIxml(
   notes: Uint8Array<ArrayBuffer>,

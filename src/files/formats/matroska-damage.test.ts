@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { openTrack, readPackets } from '../decode/track-packets';
 import { hasTools, runTool } from './test-tools';
 
-test.runIf(hasTools('ffmpeg'))('a WebM file tells of its damage, and goes on behind it', async () => {
+test.runIf(hasTools('ffmpeg'))('reports damage in a WebM file, and continues after it', async () => {
   const noise = ['-f', 'lavfi', '-i', 'anoisesrc=duration=30:r=48000'];
   const whole = runTool('ffmpeg', [...noise, '-c:a', 'libopus', '-b:a', '128k', '-f', 'webm', 'OUT']);
   const read = async (bytes: Uint8Array<ArrayBuffer>) => {

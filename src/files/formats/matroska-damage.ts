@@ -2,7 +2,7 @@ import type { ReadingWatcher } from '../decode/packet-run';
 import { ByteWriter } from './bytes';
 import { FileWindow } from './file-window';
 
-/** The ids of all elements that a file, a segment or a cluster holds directly. */
+/** The ids of all direct children of a file, a segment or a cluster. */
 const elements = {
   header: 0x1a45dfa3,
   segment: 0x18538067,
@@ -26,7 +26,7 @@ const elements = {
 };
 const { segment, cluster, padding } = elements;
 const knownElements = new Set(Object.values(elements));
-/** The first byte of a cluster. */
+/** The first byte of a cluster's id. */
 const clusterFirstByte = 0x1f;
 
 interface Element {
@@ -83,7 +83,7 @@ export async function padDamage(file: Blob, watcher: ReadingWatcher): Promise<Bl
       at += element.next;
       continue;
     }
-    // Packets count their time from the beginning of their cluster, and may be those of another one.
+    // Packet times are relative to their cluster, so packets after the damage must not be assigned to a wrong one.
     const behind = clusterEnd > at ? readElement(await window.read(clusterEnd, maxHeaderBytes), 0) : null;
     const isClusterThere = behind !== null || clusterEnd === file.size;
     const next = await findNextElement(file, window, at + 1, isClusterThere);
@@ -125,7 +125,7 @@ async function findNextElement(
   return null;
 }
 
-/** This many valid elements in a row are no coincidence. */
+/** The number of consecutive valid elements that prove the position of one. */
 const requiredElements = 8;
 
 function isElementSequence(bytes: Uint8Array, start: number, isEnd: boolean): boolean {

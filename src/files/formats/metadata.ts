@@ -1,18 +1,18 @@
 import type { MetadataRecord } from '../../audio/state';
 
-/** One text that a file can carry about its audio. */
+/** A metadata field. */
 export interface MetadataField {
   readonly id: string;
   readonly label: string;
-  /** Bytes that the field's chunk has room for. */
+  /** The maximum length in bytes. */
   readonly max?: number;
-  /** Lines end in LF here, whatever the file uses. */
+  /** Whether it may have several lines. Line breaks are LF here, and converted for each format. */
   readonly multiline?: boolean;
-  /** What the text should read like. `date` is YYYY-MM-DD, `time` HH:MM:SS. */
+  /** The required format. `date`: YYYY-MM-DD. `time`: HH:MM:SS. */
   readonly kind?: 'int' | 'date' | 'time';
 }
 
-/** Every field there is, in the order in which records and panels list them. */
+/** All fields, in the order of records and panels. */
 export const metadataFields: readonly MetadataField[] = [
   { id: 'title', label: 'Title' },
   { id: 'artist', label: 'Artist' },
@@ -61,8 +61,8 @@ export const metadataFields: readonly MetadataField[] = [
 ];
 
 /**
- * A record of known fields with trimmed texts, in table order. What is blank or foreign is dropped. Readers
- * end with it and writers begin with it.
+ * Returns a record of known, non-empty fields with trimmed text, in the order of `metadataFields`. Called at the end of
+ * reading and at the start of writing.
  */
 export function cleanMetadata(record: Readonly<Record<string, unknown>> | null | undefined): MetadataRecord {
   const clean: Record<string, string> = {};
@@ -75,20 +75,20 @@ export function cleanMetadata(record: Readonly<Record<string, unknown>> | null |
   return clean;
 }
 
-/** A text from a file's field, without the zeros that pad it or stray into it. */
+/** Removes zeros from a tag's text. */
 export function cleanTagText(text: string): string {
   return text.replaceAll('\0', ' ').trim();
 }
 
-/** Fields and the names that a container has for them, in the order in which they are written. */
+/** Fields and their names in a container format, in the order in which they are written. */
 export type TagNames = readonly (readonly [field: string, name: string])[];
 
-/** What a field is called where any name will do and none is customary: "CART_CUT_ID". */
+/** The name of a field in containers with free names, if there is no customary one: "CART_CUT_ID". */
 export function customTagName(field: string): string {
   return field.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase();
 }
 
-/** Looks up the field by the container's name for it. */
+/** Builds a map from the container's names to fields. */
 export function fieldsByName(names: TagNames): Map<string, string> {
   return new Map(names.map(([field, name]) => [name, field]));
 }

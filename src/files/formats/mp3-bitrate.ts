@@ -3,10 +3,10 @@ import { id3TagSize } from './id3';
 import { readInfoFrame } from './mp3-info-frame';
 import { findFrame, parseMpegFrameHeader } from './mpeg-frame';
 
-/** Enough frames to tell a constant bit rate from a varying one. */
+/** Enough frames to distinguish a constant bit rate from a variable one. */
 const searchedBytes = 2 ** 17;
 
-/** The bit rate of an MP3 file in kbit/s, or the mean over its first seconds where it varies. Null for other files. */
+/** Returns the bit rate of an MP3 file in kbit/s: the average over the first seconds if it varies. Null: not MP3. */
 export async function readMp3Bitrate(file: Blob): Promise<number | null> {
   const start = id3TagSize(await readBytes(file, 0, 10));
   const bytes = await readBytes(file, start, start + searchedBytes);

@@ -1,6 +1,6 @@
 import encoderUrl from 'wasm-media-encoders/wasm/mp3?url&inline';
 
-/** The compiled encoder. Sounds, settings and bytes change hands in its memory. */
+/** The exports of the compiled encoder. Samples, settings and encoded bytes are passed in its memory. */
 interface Exports {
   readonly memory: WebAssembly.Memory;
   _initialize(): void;
@@ -19,13 +19,13 @@ export interface Mp3Settings {
   readonly bitrate: number;
 }
 
-/** Makes one MP3 stream. What it hands out lies in its memory, and is good until the next call. */
+/** Encodes one MP3 stream. The returned arrays are views of its memory, which are valid until the next call. */
 export class Mp3Encoder {
   readonly #exports: Exports;
   readonly #channels: number;
   readonly #encoder: number;
 
-  /** Our own way to it, since that of its package knows no 56 kbit/s. */
+  /** Instantiates the encoder directly, because its package doesn't support 56 kbit/s. */
   static async open(settings: Mp3Settings): Promise<Mp3Encoder> {
     const { instance } = await WebAssembly.instantiate(await (await fetch(encoderUrl)).arrayBuffer(), {
       env: { emscripten_notify_memory_growth() {} },
@@ -49,13 +49,13 @@ export class Mp3Encoder {
     view.setInt32(8, bitrate, true);
     const constant = -1;
     view.setFloat32(12, constant, true);
-    // The rate of the stream. Otherwise it would choose a lower one where it thinks that the bits do not suffice.
+    // The output sample rate. By default, the encoder lowers it for low bit rates.
     view.setInt32(16, sampleRate, true);
     this.#encoder = exports.enc_init(settings);
     if (!this.#encoder) throw new Error('These settings cannot be written as MP3.');
   }
 
-  /** Where it takes the next frames, an array for each channel. */
+  /** Returns the input buffer of each channel for the next frames. */
   input(frames: number): Float32Array<ArrayBuffer>[] {
     const places = this.#exports.enc_get_pcm(this.#encoder, frames);
     const buffer = this.#exports.memory.buffer as ArrayBuffer;
@@ -69,7 +69,7 @@ export class Mp3Encoder {
     return this.#output(this.#exports.enc_encode(this.#encoder, frames));
   }
 
-  /** The end of the stream. */
+  /** Returns the last bytes of the stream. */
   finish(): Uint8Array {
     return this.#output(this.#exports.enc_flush(this.#encoder));
   }

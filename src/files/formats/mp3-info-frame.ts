@@ -2,16 +2,16 @@ import { ByteWriter, viewOf } from './bytes';
 import { type MpegFrame, parseMpegFrameHeader, sideInfoBytes } from './mpeg-frame';
 import { fourCc } from './text';
 
-/** Samples of silence that the encoder puts before the audio. */
+/** Samples of silence that the encoder adds before the audio. */
 const encoderDelay = 576;
 
-/** Frame, byte and seek tables and the quality are all there. */
+/** Flags: frame count, byte count, seek table and quality are present. */
 const allFields = 15;
 
 /**
- * The silent frame that goes before an MP3 stream of constant bit rate. It tells players how long the audio
- * really is; without it they play the encoder's silence too, and loops have a gap. Takes the stream's first four
- * bytes, its length, and the samples a channel that went into it. Null when no frame begins there.
+ * Builds the Info frame of an MP3 stream with constant bit rate. It contains the exact length, so that players skip the
+ * silence that the encoder has added, and loops have no gap. Takes the stream's first four bytes, its length in bytes,
+ * and the encoded samples per channel. Null: no valid frame header.
  */
 export function buildInfoFrame(
   firstHeader: Uint8Array,
@@ -20,7 +20,7 @@ export function buildInfoFrame(
 ): Uint8Array<ArrayBuffer> | null {
   const first = parseMpegFrameHeader(firstHeader, 0);
   if (!first) return null;
-  // Padding keeps the frames at this length on average, to the byte.
+  // The exact average, due to padding.
   const meanLength = ((first.samples / 8) * first.bitrate * 1000) / first.sampleRate;
   const frames = Math.round(streamBytes / meanLength);
   const padding = Math.min(4095, Math.max(0, frames * first.samples - encoderDelay - samples));
@@ -45,7 +45,7 @@ export function buildInfoFrame(
   return frame.zeros(length - frame.length).finish();
 }
 
-/** From its name to its last checksum. */
+/** The size of the tag from "Info" to its last checksum. */
 const tagBytes = 152;
 
 function tagEnd(frame: MpegFrame): number {
@@ -53,8 +53,8 @@ function tagEnd(frame: MpegFrame): number {
 }
 
 /**
- * The header of the stream's own frames, since programs that know nothing of the tag tell the length by the first bit
- * rate that they meet. Only where such a frame is too short for the tag, it is the next rate that has room.
+ * Returns a header with the bit rate of the stream, because programs that ignore the tag compute the duration from the
+ * first frame. If such a frame is too short for the tag, the next bit rate is used.
  */
 function buildHeader(streamHeader: Uint8Array, neededBytes: number): Uint8Array {
   const header = streamHeader.slice(0, 4);
@@ -64,27 +64,27 @@ function buildHeader(streamHeader: Uint8Array, neededBytes: number): Uint8Array 
   return header;
 }
 
-/** What the silent first frame of an MP3 stream tells. */
+/** The content of a Xing or Info frame. */
 export interface Mp3Info {
-  /** Frames that follow it; 0 when it doesn't say. */
+  /** The number of frames after it. 0: unknown. */
   readonly frames: number;
-  /** Samples a channel that went into the stream, where it says so. */
+  /** The exact number of samples per channel. Absent: unknown. */
   readonly samples?: number;
 }
 
-/** Encoders that say how much silence they have put around the sound. */
+/** Encoders that write the exact length of the added silence. */
 const gaplessEncoders = ['LAME', 'Lavf', 'Lavc'];
 
-/** Where the mark of such a frame stands, for each kind of stream, and the marks. */
+/** The possible offsets of the tag, which depend on the MPEG version and channels, and its names. */
 const tagOffsets = [13, 21, 36];
 const tagNames = ['Xing', 'Info', 'VBRI'];
 
-/** Whether an MP3 frame only describes its stream. Files that were joined have some in their middle. */
+/** Whether an MP3 frame only contains a Xing, Info or VBRI tag. Concatenated files have some in the middle. */
 export function isInfoFrame(frame: Uint8Array): boolean {
   return tagOffsets.some((at) => tagNames.includes(fourCc(frame, at)));
 }
 
-/** Null when the frame at that byte is not such a frame. */
+/** Parses a Xing or Info frame. Null: not one. */
 export function readInfoFrame(bytes: Uint8Array, at: number, frame: MpegFrame): Mp3Info | null {
   const tagAt = at + 4 + sideInfoBytes(frame);
   if (!['Xing', 'Info'].includes(fourCc(bytes, tagAt))) return null;
@@ -94,7 +94,7 @@ export function readInfoFrame(bytes: Uint8Array, at: number, frame: MpegFrame): 
   const fieldBytes = [4, 4, 100, 4].reduce((sum, size, bit) => sum + (fields & (1 << bit) ? size : 0), 0);
   const encoderAt = tagAt + 8 + fieldBytes;
   if (!frames || !gaplessEncoders.includes(fourCc(bytes, encoderAt))) return { frames };
-  // Twelve bits for the silence before the sound, and twelve for that after it.
+  // 12 bits for the silence before the audio, and 12 for that after it.
   const silence = view.getUint32(encoderAt + 20) & 0xffffff;
   const samples = frames * frame.samples - (silence >> 12) - (silence & 0xfff);
   return samples < 0 ? { frames } : { frames, samples };

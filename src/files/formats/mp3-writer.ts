@@ -6,20 +6,20 @@ import { buildId3Tag, tagPadding } from './id3';
 import { Mp3Encoder } from './mp3-encoder';
 import { buildInfoFrame } from './mp3-info-frame';
 
-/** Frames handed to the encoder at a time: eight of its own. */
+/** Samples per channel that are encoded at a time: eight MP3 frames. */
 const blockFrames = 9216;
 
-/** What the encoder multiplies its input by. Divided by it, 16-bit steps arrive there as they are. */
+/** The factor by which the encoder scales its input. Dividing by it preserves 16-bit samples exactly. */
 const encoderScale = 32767;
 
-/** It also turns the sound down at lower bit rates: up to each of these, in kbit/s, by so much. */
+/** The encoder also attenuates at lower bit rates. Pairs of the highest bit rate in kbit/s and its gain. */
 const encoderGains = [
   [160, 0.95],
   [192, 0.97],
   [224, 0.98],
 ] as const;
 
-/** Writes MP3 files of constant bit rate, with tags and with what players need to leave out added silence. */
+/** Writes MP3 files of constant bit rate, with tags and an Info frame for gapless playback. */
 export class Mp3Writer implements AudioWriter {
   readonly #options: WriterOptions;
   readonly #channels: 1 | 2;
@@ -27,7 +27,7 @@ export class Mp3Writer implements AudioWriter {
   readonly #sink: ByteSink;
   readonly #integers = new Int32Array(blockFrames);
   #encoder: Mp3Encoder | null = null;
-  /** Between the steps and what the encoder is given. */
+  /** The divisor from 16-bit integers to the encoder's input. */
   readonly #scale: number;
   #frames = 0;
 

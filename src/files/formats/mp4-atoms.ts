@@ -1,6 +1,6 @@
 import type { TagNames } from './metadata';
 
-/** The fields that an MP4 file has room for. */
+/** The metadata fields of MP4 files, with their atoms. */
 export const mp4Atoms: TagNames = [
   ['title', '©nam'],
   ['artist', '©ART'],

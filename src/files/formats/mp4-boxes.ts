@@ -1,7 +1,7 @@
 import { ByteWriter, getUint64, readBytes, viewOf } from './bytes';
 import { fourCc } from './text';
 
-/** A named stretch of an MP4 file: where its body lies. */
+/** A box of an MP4 file, with the offsets of its body. */
 export interface Box {
   readonly type: string;
   readonly start: number;
@@ -9,8 +9,8 @@ export interface Box {
 }
 
 /**
- * The boxes of an MP4 file in file order. Those whose type is a key of `inside` are followed by the boxes
- * they hold, which begin as many bytes into the body as its value says.
+ * Parses the boxes of an MP4 file lazily, in file order. `containers` contains the types whose children are parsed,
+ * too, with the offset of the first child in the body.
  */
 export function* readBoxes(bytes: Uint8Array, containers: Readonly<Record<string, number>>): Generator<Box> {
   const view = viewOf(bytes);
@@ -34,7 +34,7 @@ export function* readBoxes(bytes: Uint8Array, containers: Readonly<Record<string
   }
 }
 
-/** The outermost boxes of a file that may be too long for memory, and where each of them begins. */
+/** Parses the top-level boxes of a file of any length. `at` is the offset of the box. */
 export async function* readFileBoxes(file: Blob): AsyncGenerator<Box & { readonly at: number }> {
   for (let at = 0; ; ) {
     const header = await readBytes(file, at, at + 16);
@@ -63,7 +63,7 @@ export function buildBox(type: string, ...parts: readonly Uint8Array[]): Uint8Ar
   return box.finish();
 }
 
-/** A box whose body begins with a version, always 0 here, and flags. */
+/** Builds a box with a version (always 0) and flags. */
 export function buildFullBox(
   type: string,
   flags: number,

@@ -2,10 +2,10 @@ import { getUint64, joinBytes, readBytes, viewOf } from './bytes';
 import { readBoxes, readFileBoxes } from './mp4-boxes';
 import { fourCc } from './text';
 
-/** Boxes beside the movie's own. A file made in pieces has thousands, but the movie comes before them. */
+/** The maximum number of top-level boxes to check. Fragmented files have thousands, but after `moov`. */
 const maxBoxes = 64;
 
-/** The parts of an MP4 file that describe it, without its sound and pictures. Null when it is none. */
+/** Reads the boxes `ftyp` and `moov`, which describe an MP4 file without its media. Null: not an MP4 file. */
 export async function readMovie(file: Blob): Promise<Uint8Array | null> {
   const parts: Uint8Array[] = [];
   let passed = 0;
@@ -17,7 +17,7 @@ export async function readMovie(file: Blob): Promise<Uint8Array | null> {
   return parts.length > 0 ? joinBytes(parts) : null;
 }
 
-/** The files that were joined to an MP4 file, each with a movie of its own. One that was never joined is its only one. */
+/** Splits concatenated MP4 files, each of which has its own `moov`. Returns the file itself if it is a single one. */
 export async function findMovies(file: Blob): Promise<Blob[]> {
   const starts: number[] = [];
   let passed = 0;
@@ -30,10 +30,10 @@ export async function findMovies(file: Blob): Promise<Blob[]> {
   return starts.map((start, i) => file.slice(start, starts[i + 1]));
 }
 
-/** The boxes that lead to what a track plays. */
+/** The path to the edit list of a track. */
 const pathToEdits = { moov: 0, trak: 0, edts: 0, mdia: 0 };
 
-/** How long the first sound track plays, in seconds, or null when it plays to its end. */
+/** Returns the duration of the first audio track by its edit list, in seconds. Null: it plays to its end. */
 export function editedDuration(movie: Uint8Array): number | null {
   const view = viewOf(movie);
   let timescale = 0;
@@ -47,7 +47,7 @@ export function editedDuration(movie: Uint8Array): number | null {
   return edits && timescale > 0 ? sumEdits(edits) / timescale || null : null;
 }
 
-/** The pauses before the first stretch of the track that plays, and that stretch. */
+/** Sums the edit list up to the end of the first entry with media, including pauses before it. */
 function sumEdits(edits: DataView): number {
   const isLong = edits.getUint8(0) === 1;
   const entryBytes = isLong ? 20 : 12;

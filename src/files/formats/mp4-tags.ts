@@ -17,7 +17,7 @@ const fields = fieldsByName(mp4Atoms);
 
 const pathToItems = { moov: 0, udta: 0, meta: 4, ilst: 0 };
 
-/** Each value of an atom is a box with a type and a locale before the text. */
+/** The offset of the text in a data box, after the type and the locale. */
 const textAt = 8;
 
 export function readMp4Tags(bytes: Uint8Array): MetadataRecord {
@@ -36,10 +36,12 @@ function readValues(atom: Uint8Array): string[] {
     .map(({ start, end }) => utf8Text(atom.subarray(start + textAt, end)));
 }
 
-/** What encoders write about themselves. */
+/** The name of the encoder, which is replaced when saving. */
 const encoderAtom = '©too';
 
-/** The items that no field stands for, such as the cover picture and lyrics, and those with several values. */
+/**
+ * Returns the atoms that no metadata field corresponds to, such as cover art and lyrics, and those with several values.
+ */
 export function readForeignAtoms(bytes: Uint8Array): ForeignMetadata[] {
   const parts: ForeignMetadata[] = [];
   let itemsEnd = 0;
@@ -57,7 +59,7 @@ export function readForeignAtoms(bytes: Uint8Array): ForeignMetadata[] {
   return parts;
 }
 
-/** The user data of an MP4 file, or null when there is nothing for it. */
+/** Builds the `udta` box with the tags of an MP4 file. Null: no metadata. */
 export function buildMp4Tags(
   meta: MetadataRecord,
   foreign?: readonly ForeignMetadata[],

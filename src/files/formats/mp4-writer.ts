@@ -10,21 +10,21 @@ import { utf8Bytes } from './text';
 interface AacTrack {
   readonly sampleRate: number;
   readonly channels: number;
-  /** The encoder's AudioSpecificConfig, where it gives one. */
+  /** The AudioSpecificConfig, if the encoder provides one. */
   readonly config?: Uint8Array;
   /** The length of the audio. */
   readonly frames: number;
-  /** Frames that the encoder puts before the audio, and that players skip. */
+  /** The encoder delay, which players skip. */
   readonly priming?: number;
   /** In bits a second. */
   readonly bitrate?: number;
   readonly meta?: MetadataRecord;
   readonly foreign?: readonly ForeignMetadata[];
-  /** Gathers the packets. */
+  /** The destination of the packets. */
   readonly sink?: ByteSink;
 }
 
-/** Wraps AAC packets in an MP4 file: first what it holds, then all packets as one chunk. */
+/** Muxes AAC packets into an MP4 file: first the metadata, then all packets as one chunk. */
 export class Mp4AudioFile {
   readonly #track: AacTrack;
   readonly #sink: ByteSink;
@@ -44,7 +44,7 @@ export class Mp4AudioFile {
     const mediaBytes = this.#sink.length + 8;
     if (mediaBytes > 0xffffffff) throw new Error('M4A files are limited to 4 GB.');
     const type = buildBox('ftyp', utf8Bytes('M4A \0\0\0\0M4A mp42isom'));
-    // The movie says where the first packet lies, which depends on the movie's own size.
+    // `moov` contains the offset of the first packet, which depends on the size of `moov`.
     const movieBytes = buildMovie(this.#track, this.#packetSizes, 0).length;
     const movie = buildMovie(this.#track, this.#packetSizes, type.length + movieBytes + 8);
     const mediaHeader = new ByteWriter('big-endian').u32(mediaBytes).name('mdat').finish();
@@ -147,7 +147,7 @@ function buildSampleEntry(track: AacTrack, largestPacket: number): Uint8Array<Ar
   );
 }
 
-/** How the decoder is told what it gets: descriptors within descriptors, each with a tag number. */
+/** Builds the elementary stream descriptor for decoders: nested descriptors, each with a tag number. */
 function buildStreamDescriptor(track: AacTrack, largestPacket: number): Uint8Array<ArrayBuffer> {
   const { sampleRate, channels, bitrate = 192000 } = track;
   const config = track.config ?? audioSpecificConfig(sampleRate, channels);

@@ -1,13 +1,13 @@
 import { aacPacketFrames, aacSampleRates } from './aac';
 
-/** One frame of an MP3 stream, as its four header bytes describe it. */
+/** The header of an MP3 frame. */
 export interface MpegFrame {
   readonly version: 1 | 2 | 2.5;
   /** In kbit/s. */
   readonly bitrate: number;
   readonly sampleRate: number;
   readonly channels: 1 | 2;
-  /** In bytes, header included. */
+  /** In bytes, including the header. */
   readonly length: number;
   readonly samples: number;
 }
@@ -18,7 +18,7 @@ const bitrates = [32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320]
 const lowRateBitrates = [8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160];
 const sampleRates = [44100, 48000, 32000];
 
-/** The frame that begins at that byte, or null when none does. */
+/** Parses an MP3 frame header. Null: not a valid one. */
 export function parseMpegFrameHeader(bytes: Uint8Array, at: number): MpegFrame | null {
   if (at + 4 > bytes.length || bytes[at] !== 0xff || bytes[at + 1] < 0xe0) return null;
   const version = versions[(bytes[at + 1] >> 3) & 3];
@@ -40,12 +40,12 @@ export function parseMpegFrameHeader(bytes: Uint8Array, at: number): MpegFrame |
   };
 }
 
-/** What frames of all kinds tell. */
+/** The common properties of MP3 and AAC frames. */
 type StreamFrame = Pick<MpegFrame, 'sampleRate' | 'length' | 'samples'>;
 
 type FrameParser<Frame = StreamFrame> = (bytes: Uint8Array, at: number) => Frame | null;
 
-/** A frame of a plain AAC stream. */
+/** Parses the header of an ADTS frame, as in plain AAC streams. */
 function parseAdtsHeader(bytes: Uint8Array, at: number): StreamFrame | null {
   if (at + 7 > bytes.length || bytes[at] !== 0xff || (bytes[at + 1] & 0xf6) !== 0xf0) return null;
   const sampleRate = aacSampleRates[(bytes[at + 2] >> 2) & 15];
@@ -54,8 +54,8 @@ function parseAdtsHeader(bytes: Uint8Array, at: number): StreamFrame | null {
 }
 
 /**
- * The first frame at or after `start` that another one of the same rate follows, and where it is. One header
- * alone proves nothing: a few bytes of any file look like one.
+ * Finds the first frame from `start` on that is followed by another one of the same sample rate. A single header proves
+ * nothing, since random bytes often match.
  */
 export function findFrame<Frame extends StreamFrame>(
   bytes: Uint8Array,
@@ -74,7 +74,7 @@ export function findFrame<Frame extends StreamFrame>(
   return null;
 }
 
-/** A plain MP3 or AAC stream: its first frame, where that begins, and what reads those that follow. */
+/** A plain MP3 or AAC stream: its first frame with its offset, and the parser for its frames. */
 export interface MpegStream {
   readonly at: number;
   readonly frame: StreamFrame;
@@ -92,7 +92,7 @@ export function findStream(bytes: Uint8Array): MpegStream | undefined {
   return found.sort((a, b) => a.at - b.at).at(0);
 }
 
-/** What stands between a frame's header and its sound; in a first frame without sound, its tag follows. */
+/** The size of the side information between the header and the main data. In an Info frame, the tag follows it. */
 export function sideInfoBytes({ version, channels }: MpegFrame): number {
   if (version === 1) return channels === 1 ? 17 : 32;
   return channels === 1 ? 9 : 17;

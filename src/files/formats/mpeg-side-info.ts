@@ -3,30 +3,30 @@ import { type MpegFrame, sideInfoBytes } from './mpeg-frame';
 const headerBytes = 4;
 const checksumBytes = 2;
 
-/** A frame holds no more pairs of frequencies. */
+/** The valid maximum of big_values, the number of frequency pairs. */
 const maxBigValues = 288;
 
-/** A window other than the usual one, and then the usual one. */
+/** Window switching is on, but the block type is that of normal windows, which the standard reserves. */
 const invalidBlockType = 0b100;
 
-/** Where the sound of an MP3 frame lies. */
+/** The location of the audio data of an MP3 frame. */
 export interface MpegSideInfo {
-  /** The side information lies from here up to `end`. Filled with zeros, it gives silence. */
+  /** The offset of the granules' side information. Zeros from here up to `end` give silence. */
   readonly start: number;
-  /** Where the main data of the frame begins. */
+  /** The offset of the main data. */
   readonly end: number;
-  /** The bit reservoir: how many bytes earlier its own main data begins, within previous frames. */
+  /** The size of the bit reservoir that the frame uses: the bytes of its main data within previous frames. */
   readonly mainDataBegin: number;
 }
 
-/** Null for a frame with a valid header but impossible side information, which decoders would turn into noise. */
+/** Parses the side information of an MP3 frame. Null: invalid, and decoders would produce noise. */
 export function readSideInfo(bytes: Uint8Array, frame: MpegFrame): MpegSideInfo | null {
   const infoStart = headerBytes + (bytes[1] & 1 ? 0 : checksumBytes);
   const end = infoStart + sideInfoBytes(frame);
   if (end > bytes.length) return null;
   const isFull = frame.version === 1;
   const mainDataBegin = readBits(bytes, 8 * infoStart, isFull ? 9 : 8);
-  // One part for each channel, and for each half of a full frame, stands at the end.
+  // The side information ends with a part for each granule and channel.
   const partBits = isFull ? 59 : 63;
   const parts = frame.channels * (isFull ? 2 : 1);
   let soundBits = 0;
@@ -41,7 +41,7 @@ export function readSideInfo(bytes: Uint8Array, frame: MpegFrame): MpegSideInfo 
   return { start: end - Math.ceil((parts * partBits) / 8), end, mainDataBegin };
 }
 
-/** Up to 16 bits from any bit on. */
+/** Reads up to 16 bits at a bit offset. */
 function readBits(bytes: Uint8Array, at: number, count: number): number {
   const byte = at >> 3;
   const word = (bytes[byte] << 16) | ((bytes[byte + 1] ?? 0) << 8) | (bytes[byte + 2] ?? 0);

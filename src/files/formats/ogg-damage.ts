@@ -4,8 +4,8 @@ import { readOggPages } from './ogg-pages';
 import { latin1Text } from './text';
 
 /**
- * What of an Ogg file is sound, each with the stream's headers as a file of its own: pages without damage that follow
- * each other. Their time stamps tell where they belong.
+ * Splits an Ogg file at damaged places into undamaged files, each with the stream's headers. Their granule positions
+ * tell where they belong.
  */
 export async function splitAtDamage(file: Blob, watcher: ReadingWatcher): Promise<Blob[]> {
   const sounds: Blob[] = [];
@@ -14,7 +14,7 @@ export async function splitAtDamage(file: Blob, watcher: ReadingWatcher): Promis
   let end = 0;
   for await (const page of readOggPages(file, watcher)) {
     if (page.followsGap && end > start) sounds.push(file.slice(start, end));
-    // A packet whose beginning is lost would be taken for a whole one.
+    // A packet that continues from a lost page would be decoded as a whole one.
     if (page.followsGap || start === end) start = page.flags & continuedPacket ? page.end : page.start;
     if (page.granule === 0 && sounds.length === 0) headerEnd = page.end;
     end = page.end;
@@ -25,11 +25,11 @@ export async function splitAtDamage(file: Blob, watcher: ReadingWatcher): Promis
   return [first, ...others.map((sound) => new Blob([headers, sound]))];
 }
 
-/** What marks FLAC in its first packet, and stands before what every FLAC file begins with. */
+/** The signature of FLAC in Ogg. The first packet has it before the usual FLAC signature. */
 const flacSignature = '\x7fFLAC';
 const flacHeaderBytes = 9;
 
-/** A FLAC stream that lies in an Ogg file, as a file of its own. Null for any other stream. */
+/** Extracts a FLAC stream from an Ogg file. Null: another type of stream. */
 export async function unwrapOggFlac(file: Blob, watcher: ReadingWatcher): Promise<Blob | null> {
   const packets: Uint8Array<ArrayBuffer>[] = [];
   for await (const { start, body } of readOggPages(file, watcher)) {
@@ -37,7 +37,7 @@ export async function unwrapOggFlac(file: Blob, watcher: ReadingWatcher): Promis
       packets.push(body);
       continue;
     }
-    // The first page is damaged, or of another stream.
+    // The first page is missing, or belongs to another codec.
     if (start > 0 || !latin1Text(body.subarray(0, flacSignature.length)).startsWith(flacSignature))
       return null;
     packets.push(body.subarray(flacHeaderBytes));

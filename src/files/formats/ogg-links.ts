@@ -3,12 +3,12 @@ import { firstPage } from './ogg-page';
 import { fourCc } from './text';
 
 const headerBytes = 27;
-/** With as many lengths of segments as there can be. */
+/** With the maximum number of lacing values. */
 const maxHeaderBytes = headerBytes + 255;
 
 /**
- * The files that were joined to an Ogg file, as recordings of internet radio are for each song: every one has headers,
- * a beginning and an end of its own. A file that was never joined is its only one.
+ * Splits a chained Ogg file into its links, such as the songs in a recording of internet radio. Each has its own
+ * headers. Returns the file itself if it has a single link.
  */
 export async function findOggLinks(file: Blob): Promise<Blob[]> {
   const starts: number[] = [];
@@ -18,12 +18,12 @@ export async function findOggLinks(file: Blob): Promise<Blob[]> {
     const bytes = window.peek(at, maxHeaderBytes) ?? (await window.read(at, maxHeaderBytes));
     if (fourCc(bytes, 0) !== 'OggS') {
       if (at === 0) return [file];
-      // Behind a damaged place, the next page may begin anywhere.
+      // After damage, the next page may start anywhere.
       const next = bytes.indexOf(0x4f, 1);
       at += next > 0 ? next : bytes.length;
       continue;
     }
-    // Several streams, such as a picture and its sound, begin together.
+    // Multiplexed streams, such as video and audio, start together.
     const begins = (bytes[5] & firstPage) !== 0;
     if (begins && !isBeginning) starts.push(at);
     isBeginning = begins;

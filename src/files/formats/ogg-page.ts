@@ -12,7 +12,7 @@ export const maxLacingValues = 255;
 
 interface OggPage {
   readonly flags: number;
-  /** Samples that are decoded once the last packet that ends here is. */
+  /** The granule position: the number of samples up to the end of the last packet that ends on this page. */
   readonly granule: number;
   readonly serial: number;
   readonly sequence: number;
@@ -20,7 +20,7 @@ interface OggPage {
   readonly body: readonly Uint8Array[];
 }
 
-/** A packet's length in the page header: full segments of 255 bytes, then the rest, even when that is none. */
+/** Returns the lacing values of a packet: 255 for each full segment, then the rest, even if that is 0. */
 export function lacingValues(packetBytes: number): number[] {
   return [...Array(Math.floor(packetBytes / 255)).fill(255), packetBytes % 255];
 }
@@ -50,10 +50,10 @@ export function buildOggPage({
 
 const polynomial = 0x04c11db7;
 
-/** So many bytes are worked into the checksum at a time: one by one takes four times as long. */
+/** Slicing-by-8: processes 8 bytes at a time, which is four times faster than one by one. */
 const stride = 8;
 
-/** What the checksum makes of each byte with 0, 1 and up to 7 more behind it; highest bit first, unlike in ZIP files. */
+/** Tables with the CRC of each byte followed by 0 to 7 zero bytes. Highest bit first, unlike in ZIP files. */
 const crcTables = Array.from({ length: stride }, () => new Uint32Array(256));
 for (let byte = 0; byte < 256; byte++) {
   let value = byte << 24;
@@ -63,7 +63,7 @@ for (let byte = 0; byte < 256; byte++) {
   }
 }
 
-/** Of a whole page whose own checksum is 0. */
+/** Computes the CRC-32 of a page whose checksum field is 0. */
 export function oggChecksum(bytes: Uint8Array): number {
   const [t0, t1, t2, t3, t4, t5, t6, t7] = crcTables;
   let sum = 0;

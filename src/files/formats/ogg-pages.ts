@@ -4,7 +4,7 @@ import { FileWindow } from './file-window';
 import { oggChecksum } from './ogg-page';
 import { fourCc } from './text';
 
-/** A page as it stands in a file, from `start` up to `end`. */
+/** A page of an Ogg file, from offset `start` up to `end`. */
 export interface ParsedPage {
   readonly start: number;
   readonly end: number;
@@ -12,9 +12,9 @@ export interface ParsedPage {
   readonly granule: number;
   readonly serial: number;
   readonly sequence: number;
-  /** Whether something before it is damaged or missing. */
+  /** Whether data before this page is damaged or missing. */
   readonly followsGap: boolean;
-  /** How its body is cut into packets. */
+  /** The lacing values, which divide the body into packets. */
   readonly lacing: Uint8Array<ArrayBuffer>;
   readonly body: Uint8Array<ArrayBuffer>;
 }
@@ -22,13 +22,16 @@ export interface ParsedPage {
 const headerBytes = 27;
 const maxPageBytes = headerBytes + 255 + 255 * 255;
 
-/** The pages whose checksum holds. */
+/** Reads all pages with a valid checksum. */
 export async function* readOggPages(
   file: Blob,
   watcher?: Pick<ReadingWatcher, 'onDamage' | 'onBreak'>,
 ): AsyncGenerator<ParsedPage> {
   const window = new FileWindow(file);
-  /** Of the last page of each stream with sound. Those who join a broadcast late get its headers, and then what is on. */
+  /**
+   * The last sequence number of each stream, excluding headers: a recording of a broadcast has these first, and then
+   * pages from the middle of the stream.
+   */
   const sequences = new Map<number, number>();
   let end = 0;
   for (let at = 0; at + headerBytes <= file.size; ) {
@@ -44,7 +47,7 @@ export async function* readOggPages(
     }
     at = page ? page.end : at + nextPageAt(bytes);
   }
-  // Less than a page that begins with no page's mark is a tag, or only fills the file up.
+  // A short rest without a page signature is a tag or padding, not damage.
   const rest = file.size - end;
   if (rest > maxPageBytes || fourCc(await readBytes(file, end, end + 4), 0) === 'OggS') watcher?.onBreak();
 }
@@ -71,7 +74,7 @@ function readPage(bytes: Uint8Array, start: number): Omit<ParsedPage, 'followsGa
   };
 }
 
-/** How far away another page may begin. */
+/** Returns the distance to the next possible page. */
 function nextPageAt(bytes: Uint8Array): number {
   for (let at = bytes.indexOf(0x4f, 1); at >= 0; at = bytes.indexOf(0x4f, at + 1)) {
     if (fourCc(bytes, at) === 'OggS' || at > bytes.length - 4) return at;

@@ -2,24 +2,24 @@ import { dbToGain } from '../../core/decibels';
 import { viewOf } from './bytes';
 import { sortXiphChannels } from './xiph-channels';
 
-/** Opus counts at this rate, whatever rate the recording had. */
+/** The sample rate of all Opus timing, independent of the original. */
 export const opusRate = 48000;
 
 const preSkipAt = 10;
 
-/** Frames that the encoder put before the sound, from the header that describes an Opus stream. */
+/** Returns the pre-skip of an Opus header: the encoder delay that decoders drop. */
 export function opusPreSkip(head: Uint8Array): number {
   return viewOf(head).getUint16(preSkipAt, true);
 }
 
-/** How long each kind of Opus frame is, at that rate. */
+/** Frame lengths at 48 kHz, by the configuration number. */
 const frameLengths = [
   ...Array(3).fill([480, 960, 1920, 2880]),
   ...Array(2).fill([480, 960]),
   ...Array(4).fill([120, 240, 480, 960]),
 ].flat();
 
-/** How many frames of sound a packet holds, as its first bytes tell. */
+/** Returns the length of a packet in frames at 48 kHz. */
 export function opusPacketFrames(packet: Uint8Array): number {
   const count = [1, 2, 2, packet[1] & 63][packet[0] & 3];
   return count * frameLengths[packet[0] >> 3];
@@ -28,10 +28,10 @@ export function opusPacketFrames(packet: Uint8Array): number {
 const gainAt = 16;
 const familyAt = 18;
 
-/** What a decoder must know of an Opus stream. */
+/** The decoder configuration of an Opus stream. */
 export interface OpusLayout {
   readonly channels: number;
-  /** Which streams a file of several channels is made of, and which channel each of them gives. */
+  /** For multichannel files: the number of streams, and the stream channel for each output channel. */
   readonly streamCount?: number;
   readonly coupledStreamCount?: number;
   readonly channelMappingTable?: number[];
@@ -45,7 +45,7 @@ export function readOpusLayout(head: Uint8Array): OpusLayout {
   return { channels, streamCount, coupledStreamCount, channelMappingTable };
 }
 
-/** The factor by which the sound is to be made louder, which is stored in 256ths of a decibel. */
+/** Returns the output gain as a factor. The header contains it in 1/256 dB. */
 export function opusGain(head: Uint8Array): number {
   return dbToGain(viewOf(head).getInt16(gainAt, true) / 256);
 }

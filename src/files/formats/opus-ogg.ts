@@ -14,26 +14,26 @@ import {
 import { utf8Bytes } from './text';
 import { buildVorbisComment } from './vorbis-comment';
 
-/** Players find the end of a stream by its number, which need only differ within one file. */
+/** The serial number of the stream, which only has to be unique within a file. */
 const serial = 0x51564f50;
 
-/** A page is closed once it holds more than this, so that seeking stays fine. */
+/** A page is finished when it exceeds this size. Larger pages make seeking coarser. */
 const targetPageBytes = 4096;
 
 interface OpusStream {
   readonly channels: number;
-  /** Samples that the decoder drops before the audio begins. */
+  /** The encoder delay in samples, which decoders drop. */
   readonly preSkip?: number;
   readonly inputRate?: number;
   /** The length of the audio at 48 kHz. */
   readonly frames: number;
   readonly meta?: MetadataRecord;
   readonly foreign?: readonly ForeignMetadata[];
-  /** Gathers the pages. */
+  /** The destination of the pages. */
   readonly sink?: ByteSink;
 }
 
-/** Lays Opus packets out as an Ogg file, a page at a time. */
+/** Muxes Opus packets into an Ogg file. */
 export class OggOpusFile {
   readonly #sink: ByteSink;
   readonly #endGranule: number;
@@ -53,7 +53,7 @@ export class OggOpusFile {
     this.#sequence += tags.length;
   }
 
-  /** Takes the packet over. `samples` is what it decodes to. */
+  /** Adds a packet, which must not change afterwards. `samples` is its decoded length. */
   add(packet: Uint8Array, samples: number): void {
     const lacing = lacingValues(packet.length);
     const pageBytes = this.#packets.reduce((sum, { length }) => sum + length, 0);
@@ -81,7 +81,7 @@ export class OggOpusFile {
   }
 }
 
-/** The pages behind the first one of a stream: the texts, as a Vorbis comment holds them. */
+/** Builds the pages after the first one of a stream, which contain the tags as a Vorbis comment. */
 export function buildOpusTagPages(serial: number, comment: Uint8Array): Uint8Array<ArrayBuffer>[] {
   const packet = joinBytes([utf8Bytes('OpusTags'), comment]);
   const lacing = lacingValues(packet.length);

@@ -14,7 +14,7 @@ interface Page {
   readonly packets: Uint8Array[];
 }
 
-/** The pages of an Ogg file, by the rules of its standard. */
+/** Parses the pages of an Ogg file independently. */
 function readPages(bytes: Uint8Array): Page[] {
   const pages: Page[] = [];
   for (let at = 0; at < bytes.length; ) {
@@ -60,7 +60,7 @@ async function bytesOf(parts: BlobPart[]): Promise<Uint8Array<ArrayBuffer>> {
 }
 
 test.runIf(hasTools('ffmpeg', 'opusinfo'))(
-  'Opus packets become an Ogg file that players accept',
+  'muxes Opus packets into a valid Ogg file',
   { timeout: 60000 },
   async () => {
     const made = runTool('ffmpeg', [...clickAt1000, '-c:a', 'libopus', '-f', 'ogg', 'OUT']);
@@ -95,7 +95,7 @@ test.runIf(hasTools('ffmpeg', 'opusinfo'))(
 );
 
 test.runIf(hasTools('ffmpeg'))(
-  'AAC packets become an M4A file that plays from the first frame',
+  'muxes AAC packets into an M4A file that plays from the first frame',
   { timeout: 60000 },
   async () => {
     const adts = runTool('ffmpeg', [...clickAt1000, '-c:a', 'aac', '-f', 'adts', 'OUT']);

@@ -1,15 +1,15 @@
 import { viewOf } from './bytes';
 
-/** How samples lie in a PCM file. */
+/** The sample format of a PCM file. */
 export interface PcmFormat {
   readonly bitDepth: number;
   readonly float: boolean;
   readonly littleEndian: boolean;
-  /** 8-bit samples are stored from 0 to 255, with silence at 128. */
+  /** Whether 8-bit samples are unsigned, with silence at 128. */
   readonly unsigned8?: boolean;
 }
 
-/** The first `frames` of all channels as interleaved 32-bit floats. */
+/** Interleaves the first `frames` of all channels as 32-bit floats. */
 export function packFloats(
   channels: readonly Float32Array[],
   frames: number,
@@ -26,7 +26,7 @@ export function packFloats(
   return bytes;
 }
 
-/** Whole numbers of a bit depth, already interleaved, as bytes. */
+/** Converts interleaved integers to bytes. */
 export function packIntegers(
   integers: Int32Array,
   { bitDepth, littleEndian, unsigned8 }: PcmFormat,

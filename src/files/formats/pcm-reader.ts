@@ -2,11 +2,11 @@ import { viewOf } from './bytes';
 import type { DecodedAudio } from './decoded-audio';
 import { aLawSamples, muLawSamples } from './g711';
 
-/** Unsigned, signed and float samples by their bits, and the two telephone codecs. */
+/** Unsigned, signed and float samples with their bits, and the telephone codecs (G.711). */
 export type SampleEncoding =
   'u8' | 'u16' | 'u24' | 'u32' | 's8' | 's16' | 's24' | 's32' | 'f32' | 'f64' | 'ulaw' | 'alaw';
 
-/** Where interleaved samples lie among a file's bytes. */
+/** The location and format of interleaved samples in a file. */
 export interface PcmLayout {
   readonly encoding: SampleEncoding;
   readonly littleEndian: boolean;
@@ -15,10 +15,10 @@ export interface PcmLayout {
   readonly frames: number;
 }
 
-/** More channels than any recorder writes. A damaged header may claim thousands, each with a place in the window. */
+/** A limit for damaged headers, which may declare thousands of channels. */
 export const maxChannels = 256;
 
-/** Everything about a file but its samples, and where those lie. */
+/** The properties of a file, and the location of its samples. */
 export interface PcmFile extends Omit<DecodedAudio, 'channels'> {
   readonly pcm: PcmLayout;
 }
@@ -27,15 +27,15 @@ export function bytesPerSample(encoding: SampleEncoding): number {
   return encoding.endsWith('law') ? 1 : Number(encoding.slice(1)) / 8;
 }
 
-/** The whole frames that `byteLength` bytes hold. */
+/** Returns the number of whole frames in `byteLength` bytes. */
 export function frameCount(byteLength: number, encoding: SampleEncoding, channels: number): number {
   return Math.max(0, Math.floor(byteLength / (bytesPerSample(encoding) * channels)));
 }
 
-/** Frames decoded in one go: the bytes of all their channels stay in the processor's cache. */
+/** Frames to decode at a time, so that the bytes of all channels stay in the processor's cache. */
 const sliceFrames = 4096;
 
-/** One array of samples per channel, in -1..1 for whole numbers. */
+/** Decodes samples to one array per channel. Integers become -1 to 1. */
 export function decodePcm(bytes: Uint8Array, layout: PcmLayout): Float32Array<ArrayBuffer>[] {
   const channels = emptyChannels(layout);
   for (let start = 0; start < layout.frames; start += sliceFrames)
@@ -58,7 +58,7 @@ function decodeSlice(bytes: Uint8Array, layout: PcmLayout, channels: Float32Arra
   });
 }
 
-/** Fills `samples` from every `stride`-th byte on. One plain loop an encoding, since this is what opening waits for. */
+/** Decodes one channel. A separate loop for each encoding, since this dominates the time of opening a file. */
 function decodeRun(
   view: DataView,
   at: number,
@@ -114,7 +114,7 @@ function decodeRun(
   }
 }
 
-/** Silence where a broken program wrote no number: one such sample would silence every filter after it for good. */
+/** Replaces NaN and infinity by silence: one such sample would permanently silence all filters after it. */
 function finiteOrZero(value: number): number {
   return Number.isFinite(Math.fround(value)) ? value : 0;
 }

@@ -4,12 +4,12 @@ import { encodeInThisThread } from './encode-piece';
 import { EncodingQueue } from './encoding-queue';
 
 interface PcmContainer {
-  /** As messages name it. */
+  /** The name for error messages. */
   readonly name: string;
   readonly type: string;
   readonly littleEndian: boolean;
   readonly unsigned8?: boolean;
-  /** What stands before the samples and after them. */
+  /** The bytes before and after the samples. */
   readonly header: Uint8Array<ArrayBuffer>;
   readonly trailer: Uint8Array<ArrayBuffer>;
 }
@@ -18,7 +18,7 @@ export function pcmBytes({ frames, channels, bitDepth = 16 }: WriterOptions): nu
   return (frames * channels * bitDepth) / 8;
 }
 
-/** Writes the samples of a file whose header tells their number in advance. */
+/** Writes a file with uncompressed samples, whose number is already in the header. */
 export class PcmWriter implements AudioWriter {
   readonly #container: PcmContainer;
   readonly #expected: number;

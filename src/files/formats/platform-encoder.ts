@@ -6,16 +6,16 @@ import { opusPacketFrames, opusPreSkip } from './opus-head';
 import { OggOpusFile } from './opus-ogg';
 import { latin1Text } from './text';
 
-/** The formats whose sound the browser encodes, in a file that is laid out here. */
+/** The formats that the browser's encoder (WebCodecs) supports. The container is written here. */
 export type PlatformFormat = 'opus' | 'm4a';
 
-/** Blocks that may wait in the encoder, so that it never holds more than a few seconds of audio. */
+/** Backpressure: the maximum number of blocks queued in the encoder, which amounts to a few seconds of audio. */
 const maxQueuedBlocks = 8;
 
-/** Silence fed behind the audio, longer than any encoder runs late. */
+/** Silence encoded after the audio, longer than the delay of any encoder. */
 const flushFrames = 4096;
 
-/** Frames by which AAC comes out later than it went in. */
+/** The delay of AAC encoders, in frames. */
 const aacDelay = isWebKitOnLinux ? 1600 : 2112;
 
 const defaultBitrates = { opus: 128, m4a: 192 };
@@ -47,20 +47,20 @@ export async function canEncodeWithPlatformEncoder(
   );
 }
 
-/** A file that encoded packets go into. */
+/** A muxer for encoded packets. */
 interface PacketFile {
   add(packet: Uint8Array, samples: number): void;
   finish(): Promise<BlobPart[]>;
 }
 
-/** Hands the audio to the browser's encoder, and the packets that come back to a file. */
+/** Encodes audio by the browser's encoder, and muxes the packets. */
 abstract class PlatformEncoderWriter implements AudioWriter {
   protected readonly options: WriterOptions;
   protected readonly channels: number;
   protected readonly bitrate: number;
   protected abstract readonly codecName: string;
   protected abstract readonly type: string;
-  /** Samples that decoding adds before the audio. */
+  /** The encoder delay in samples, which appears before the decoded audio. */
   protected abstract priming: number;
   readonly #format: PlatformFormat;
   #encoder: AudioEncoder | null = null;
@@ -76,10 +76,13 @@ abstract class PlatformEncoderWriter implements AudioWriter {
     this.bitrate = Math.round((options.settings?.bitrate ?? defaultBitrates[format]) * 1000);
   }
 
-  /** Begins the file, with what the encoder tells a decoder about the stream, if anything. */
+  /** Creates the muxer, with the decoder configuration if the encoder provides one. */
   protected abstract begin(description: Uint8Array | undefined): PacketFile;
 
-  /** What a packet decodes to. Its own duration is no help: some encoders give that of what they were fed. */
+  /**
+   * Returns the decoded length of a packet. The packet's own duration is unreliable: some encoders report that of their
+   * input.
+   */
   protected abstract samplesOf(packet: Uint8Array): number;
 
   async init(): Promise<void> {
@@ -122,7 +125,7 @@ abstract class PlatformEncoderWriter implements AudioWriter {
 
   async finish(): Promise<Blob> {
     if (this.#framesIn > 0) {
-      // The encoder runs late by its priming: without this, the end of the audio would stay inside it.
+      // Flushes the encoder delay. Otherwise the end of the audio would stay in the encoder.
       await this.write(Array(this.channels).fill(new Float32Array(flushFrames)), flushFrames);
       await this.#encoder!.flush().catch((error) => (this.#failure ??= error));
     }
@@ -191,7 +194,7 @@ export class OpusWriter extends PlatformEncoderWriter {
   }
 }
 
-/** Writes M4A files with AAC sound. */
+/** Writes M4A files with AAC audio. */
 export class M4aWriter extends PlatformEncoderWriter {
   protected readonly codecName = 'AAC';
   protected readonly type = 'audio/mp4';
@@ -205,7 +208,10 @@ export class M4aWriter extends PlatformEncoderWriter {
     this.priming = aacDelay + this.#leadIn;
   }
 
-  /** Many readers play the last packet whole. Silence in front, which all of them skip, lets the audio end with it. */
+  /**
+   * Adds silence at the start so that the audio ends with a whole packet. All players skip silence at the start, but
+   * many play the last packet to its end.
+   */
   override async init(): Promise<void> {
     await super.init();
     if (this.#leadIn > 0)

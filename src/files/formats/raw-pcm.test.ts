@@ -21,7 +21,7 @@ test.each([
   expect(channels.map(([first]) => first)[1]).toBe(value);
 });
 
-test('only whole frames count, and no stored setting asks for what cannot be read', () => {
+test('counts whole frames only, and replaces invalid settings', () => {
   const format = fitRawFormat({ channels: 2, encoding: 's16' });
   expect(rawFrameCount(1001, format)).toBe(250);
   expect(rawFrameCount(1001, { ...format, offset: 1001 })).toBe(0);

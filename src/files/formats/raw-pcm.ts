@@ -1,7 +1,7 @@
 import { isRecord } from '../../core/setting-validators';
 import { bytesPerSample, frameCount, type PcmLayout, type SampleEncoding } from './pcm-reader';
 
-/** What a file without a header may hold. */
+/** The sample types of files without a header. */
 export const rawSampleTypes = [
   { id: 'u8', label: '8-bit unsigned integer' },
   { id: 's8', label: '8-bit signed integer' },
@@ -20,19 +20,19 @@ export const rawSampleRates: readonly number[] = [
   8000, 11025, 16000, 22050, 32000, 44100, 48000, 88200, 96000, 192000,
 ];
 
-/** How to read a file without a header, as the user describes it. */
+/** The format of a file without a header, as entered by the user. */
 export interface RawFormat {
   readonly rate: number;
   readonly channels: number;
   readonly encoding: RawSampleType;
   readonly order: 'le' | 'be';
-  /** The byte at which the samples start. */
+  /** The offset of the first sample in bytes. */
   readonly offset: number;
 }
 
 const defaults: RawFormat = { rate: 44100, channels: 2, encoding: 's16', order: 'le', offset: 0 };
 
-/** A format that can be read, from a stored setting or from what a form holds. */
+/** Validates a format from a stored setting or a form. */
 export function fitRawFormat(given: unknown): RawFormat {
   const { rate, channels, encoding, order, offset } = { ...defaults, ...(isRecord(given) ? given : {}) };
   return {
@@ -44,23 +44,23 @@ export function fitRawFormat(given: unknown): RawFormat {
   };
 }
 
-/** The whole frames that a file of that size holds. */
+/** Returns the number of whole frames in a file. */
 export function rawFrameCount(fileBytes: number, { encoding, channels, offset }: RawFormat): number {
   return frameCount(fileBytes - offset, encoding, channels);
 }
 
-/** Whether the byte order makes a difference. */
+/** Whether samples have more than one byte. */
 export function hasByteOrder({ encoding }: RawFormat): boolean {
   return bytesPerSample(encoding) > 1;
 }
 
-/** The bit depth that a document made of such samples has. */
+/** Returns the bit depth of a document with these samples. */
 export function rawBitDepth({ encoding }: RawFormat): number {
   if (encoding.endsWith('law')) return 16;
   return Math.min(32, bytesPerSample(encoding) * 8);
 }
 
-/** Where the samples of a file of that size lie. */
+/** Returns the location and format of the samples in a file. */
 export function rawLayout(fileBytes: number, format: RawFormat): PcmLayout {
   const { encoding, order, channels, offset } = format;
   const frames = rawFrameCount(fileBytes, format);

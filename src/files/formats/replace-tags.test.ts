@@ -24,7 +24,7 @@ const build = {
 const bytesOf = async (file: Blob | null) => new Uint8Array(await file!.arrayBuffer());
 
 test.each(['opus', 'm4a'] as const)(
-  '%s: other texts make the file that would have been written with them',
+  '%s: replacing tags gives the same file as writing it with them',
   async (format) => {
     const texts: MetadataRecord[] = [{ title: 'Side A' }, { title: 'The first side', artist: 'Someone' }, {}];
     let file = new Blob(await build[format](texts[0]));

@@ -14,10 +14,7 @@ type NewTags = readonly [meta: MetadataRecord, foreign: readonly ForeignMetadata
 
 export type LossyFormatId = 'mp3' | 'opus' | 'm4a';
 
-/**
- * For formats that lose some of the sound whenever it is packed: the same file with other texts, its sound as it was. Null
- * for a file that is laid out in a way that is not known here.
- */
+/** Replaces the tags of lossy files without encoding the audio again. Null: the file has an unsupported structure. */
 export const replaceTags: Readonly<
   Record<LossyFormatId, (file: Blob, ...texts: NewTags) => Promise<Blob | null>>
 > = {
@@ -26,7 +23,7 @@ export const replaceTags: Readonly<
   m4a: retagM4a,
 };
 
-/** How far behind the tag an MP3 stream may begin. */
+/** The bytes after the tag that are searched for the first MP3 frame. */
 const audioSearchBytes = 4096;
 
 async function retagMp3(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob | null> {
@@ -34,7 +31,7 @@ async function retagMp3(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob |
   const start = await readBytes(file, tagBytes, tagBytes + 2 * audioSearchBytes);
   const first = findFrame(start, 0, audioSearchBytes, parseMpegFrameHeader);
   if (!first) return null;
-  // The short tag at the end repeats what the one at the start says, unless it is the only one.
+  // Removes the ID3v1 tag at the end, which repeats the new one, unless it is the only tag.
   const end = file.size - 128;
   const hasEndTag = tagBytes > 0 && latin1Text(await readBytes(file, end, end + 3)) === 'TAG';
   const sound = file.slice(tagBytes + first.at, hasEndTag ? end : file.size);
@@ -56,7 +53,7 @@ async function retagOpus(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob 
     if (oldPages++ === 0) vendor = utf8Text(body.subarray(12, 12 + viewOf(body).getUint32(8, true)));
     if (lacing.at(-1) === 255) continue;
     const pages = buildOpusTagPages(serial, buildVorbisComment(meta, vendor, foreign));
-    // Those behind them are numbered.
+    // The pages after them have sequence numbers, so the number of pages must stay the same.
     if (pages.length !== oldPages) return null;
     return new Blob([file.slice(0, tagsAt), ...pages, file.slice(end)], { type: 'audio/ogg' });
   }
@@ -67,7 +64,7 @@ async function retagM4a(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob |
   const place = await findMovie(file);
   if (!place) return null;
   const old = readChildren(await readBytes(file, place.start, place.end));
-  // A movie made in pieces says in each where it lies.
+  // Fragmented files contain absolute offsets in every fragment.
   if (old.some(({ type }) => type === 'mvex')) return null;
   const userData = readChildren(old.find(({ type }) => type === 'udta')?.body ?? new Uint8Array());
   const tags = buildMp4Tags(meta, foreign);
@@ -90,10 +87,10 @@ function readChildren(body: Uint8Array): { type: string; body: Uint8Array }[] {
   return [...readBoxes(body, {})].map(({ type, start, end }) => ({ type, body: body.subarray(start, end) }));
 }
 
-/** The boxes that lead to where the sound lies. */
+/** The path to the chunk offsets of a track. */
 const pathToChunks = { moov: 0, trak: 0, mdia: 0, minf: 0, stbl: 0 };
 
-/** Sound that lies behind the movie moves when that grows or shrinks. */
+/** Updates the chunk offsets of media after `moov` when that changes its size. */
 function shiftChunkOffsets(movie: Uint8Array, movedFrom: number, by: number): void {
   const view = viewOf(movie);
   for (const { type, start, end } of readBoxes(movie, pathToChunks)) {

@@ -23,7 +23,7 @@ const names: TagNames = [
 ];
 const fields = fieldsByName(names);
 
-/** The texts of a WAV file's LIST chunk of type INFO. */
+/** Parses the INFO list of a WAV file. */
 export function readInfo(list: Uint8Array): MetadataRecord {
   const record: Record<string, string> = {};
   for (const { id, body } of readChunks(list, true, 4)) {
@@ -33,14 +33,14 @@ export function readInfo(list: Uint8Array): MetadataRecord {
   return cleanMetadata(record);
 }
 
-/** The texts of such a chunk that no field stands for. */
+/** Returns the entries that no metadata field corresponds to. */
 export function readForeignInfo(list: Uint8Array): ForeignMetadata[] {
   return Array.from(readChunks(list, true, 4))
     .filter(({ id }) => !fields.has(id))
     .map(({ id, body }) => ({ kind: 'info', id, body: body.slice() }));
 }
 
-/** That chunk, or nothing when it would be empty. */
+/** Builds an INFO list. Null: empty. */
 export function buildInfo(
   record: MetadataRecord,
   foreign?: readonly ForeignMetadata[],

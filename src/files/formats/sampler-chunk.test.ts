@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { ByteWriter, viewOf } from './bytes';
 import { resampleLoops } from './sampler-chunk';
 
-test('loops keep their times and their seam at another sample rate', () => {
+test('converts loops to another sample rate without a gap', () => {
   const writer = new ByteWriter('little-endian');
   const head = [0, 0, 22676, 60, 0, 0, 0, 2, 0];
   const loops = [1, 0, 0, 44099, 0, 0, 2, 0, 22050, 33074, 0, 0];

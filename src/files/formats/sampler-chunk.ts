@@ -3,7 +3,7 @@ import { viewOf } from './bytes';
 const loopsAt = 36;
 const loopBytes = 24;
 
-/** What a WAV file tells samplers (its 'smpl' chunk), for the same sound at another sample rate: loops go along. */
+/** Converts the sampler chunk (smpl) of a WAV file to another sample rate, including its loops. */
 export function resampleLoops(
   body: Uint8Array<ArrayBuffer>,
   from: number,
@@ -18,7 +18,7 @@ export function resampleLoops(
   for (let i = 0; i < loops; i++) {
     const at = loopsAt + i * loopBytes;
     view.setUint32(at + 8, scale(view.getUint32(at + 8, true)), true);
-    // The last frame of the loop, and not the one behind it.
+    // The end of a loop is inclusive.
     view.setUint32(at + 12, scale(view.getUint32(at + 12, true) + 1) - 1, true);
   }
   return resampled;

@@ -10,13 +10,13 @@ import { buildXmpPacket, readXmp } from './xmp';
 
 const sevenBits = (size: number) => [21, 14, 7, 0].map((shift) => (size >> shift) & 127);
 
-/** Keeps bytes from looking like the start of an MPEG frame, as tags with the flag 0x80 do. */
+/** Applies unsynchronisation, as in tags with the flag 0x80. */
 const escapeSync = (bytes: Uint8Array) =>
   Uint8Array.from([...bytes].flatMap((byte) => (byte === 0xff ? [byte, 0] : [byte])));
 
 type Frame = [id: string, ...body: (string | readonly number[])[]];
 
-/** An ID3 tag as another program writes it. */
+/** Builds an ID3 tag as other programs write it. */
 function id3(frames: readonly Frame[], version = 3, escaped = false): Uint8Array<ArrayBuffer> {
   const tag = new ByteWriter('big-endian');
   for (const [id, ...pieces] of frames) {
@@ -112,7 +112,7 @@ test.each<[string, Uint8Array, Record<string, string>]>([
   expect(readTags(bytes)).toEqual(expected);
 });
 
-test('frames win over the XMP packet that a tag carries, and what only XMP holds comes through', () => {
+test('ID3 frames have priority over the XMP packet in the tag', () => {
   const packet = buildXmpPacket({ title: 'XMP', description: 'Deep' })!;
   const tag = id3([
     ['PRIV', 'XMP\0', [...utf8Bytes(packet)]],
@@ -121,7 +121,7 @@ test('frames win over the XMP packet that a tag carries, and what only XMP holds
   expect(readTags(tag)).toEqual({ title: 'Frame', description: 'Deep' });
 });
 
-test('an XMP packet is read in every form that programs write', () => {
+test('reads XMP properties as elements and attributes', () => {
   const packet = `<rdf:Description dc:source="Tape &amp; &#x41;" xdc:title="no"
     dc:identifier="7&#x110000;">
     <dc:title><rdf:Alt><rdf:li xml:lang="de">Eins</rdf:li><rdf:li xml:lang="x-default">One</rdf:li></rdf:Alt></dc:title>
@@ -140,14 +140,14 @@ test('an XMP packet is read in every form that programs write', () => {
   });
 });
 
-test('lists are split into items, and markup in a text stays text', () => {
+test('splits lists into items, and escapes markup', () => {
   const packet = buildXmpPacket({ keywords: 'one, two; three', artist: 'A, B; C', source: '<b> & "c"' })!;
   expect(packet).toContain('<rdf:li>one</rdf:li><rdf:li>two</rdf:li><rdf:li>three</rdf:li>');
   expect(packet).toContain('<rdf:li>A, B</rdf:li><rdf:li>C</rdf:li>');
   expect(readXmp(packet)).toEqual({ keywords: 'one, two, three', artist: 'A, B; C', source: '<b> & "c"' });
 });
 
-test('damaged packets take no longer than sound ones', () => {
+test('reads damaged packets in linear time', () => {
   const start = performance.now();
   for (const piece of ['<dc:title ', '<dc:title>', '<dc:title />', '<rdf:li>', ' dc:title="', '&#']) {
     readXmp(`<dc:title>${piece.repeat(200000)}/></dc:title>`);
@@ -155,7 +155,7 @@ test('damaged packets take no longer than sound ones', () => {
   expect(performance.now() - start).toBeLessThan(5000);
 });
 
-test('Vorbis comments are read in any letter case, the first of each name, up to the damage', () => {
+test('reads Vorbis comments case-insensitively, the first of each name, up to the damage', () => {
   const comment = (...entries: string[]) => {
     const body = new ByteWriter('little-endian').u32(0).u32(99);
     for (const entry of entries) body.u32(utf8Bytes(entry).length).bytes(utf8Bytes(entry));
@@ -174,7 +174,7 @@ test('Vorbis comments are read in any letter case, the first of each name, up to
   expect(readVorbisComment(buildVorbisComment(expected))).toEqual(expected);
 });
 
-test('records keep known fields with text, in table order', () => {
+test('records contain known non-empty fields in order', () => {
   const record = { bpm: 120, artist: '  ', title: ' A ', constructor: 'x', comment: 'one\r\ntwo' };
   expect(Object.entries(cleanMetadata(record))).toEqual([
     ['title', 'A'],
@@ -184,7 +184,7 @@ test('records keep known fields with text, in table order', () => {
   expect(cleanMetadata(null)).toEqual({});
 });
 
-test.runIf(hasTools('ffmpeg'))('tags go to other programs and come back', { timeout: 60000 }, () => {
+test.runIf(hasTools('ffmpeg'))('other programs preserve the tags', { timeout: 60000 }, () => {
   const meta = {
     title: 'Ω title',
     artist: 'Björk',

@@ -6,7 +6,7 @@ import { readForeignAtoms, readMp4Tags } from './mp4-tags';
 import { fourCc, latin1Text } from './text';
 import { readForeignComments, readVorbisComment } from './vorbis-comment';
 
-/** The tags of an MP3, FLAC, Ogg or MP4 file. A damaged tag never keeps a file from opening. */
+/** Reads the tags of an MP3, FLAC, Ogg or MP4 file. Damaged tags are ignored, so that the file can still be opened. */
 export function readTags(bytes: Uint8Array): MetadataRecord {
   try {
     const start = fourCc(bytes, 0);
@@ -15,12 +15,12 @@ export function readTags(bytes: Uint8Array): MetadataRecord {
     if (start === 'OggS') return readVorbisComment(findOggComments(bytes));
     if (fourCc(bytes, 4) === 'ftyp') return readMp4Tags(bytes);
   } catch {
-    // Read past its end: the audio may be sound all the same.
+    // The tag is truncated. The audio may still be intact.
   }
   return {};
 }
 
-/** What the tags of the same files hold otherTags the fields that are known here. */
+/** Reads the tags that no metadata field corresponds to. */
 export function readForeignTags(bytes: Uint8Array): ForeignMetadata[] {
   try {
     const start = fourCc(bytes, 0);
@@ -30,15 +30,12 @@ export function readForeignTags(bytes: Uint8Array): ForeignMetadata[] {
     if (start === 'OggS') return readForeignComments(findOggComments(bytes));
     if (fourCc(bytes, 4) === 'ftyp') return readForeignAtoms(bytes);
   } catch {
-    // The same damage as above.
+    // As above.
   }
   return [];
 }
 
-/**
- * A chunk as it belongs into a file with these texts: an ID3 tag gets the fields that have changed since it was read. Null
- * when nothing is left of it.
- */
+/** Updates a foreign chunk: the changed metadata fields are applied to an ID3 tag. Null: nothing is left of it. */
 export function updateTagChunk(
   { body, otherTags }: ForeignMetadata,
   record: MetadataRecord,
@@ -52,7 +49,7 @@ export function updateTagChunk(
   return buildId3Tag({ ...readTags(body), ...changes }, 0, readForeignTags(body));
 }
 
-/** Without the code (ISRC) that names the one recording which a file was, for files with parts of it. */
+/** Removes the ISRC, which identifies a whole recording, for files that contain only a part of it. */
 export function dropIsrc(parts: readonly ForeignMetadata[]): ForeignMetadata[] {
   return parts.flatMap((part) => {
     if (isIsrc(part)) return [];
@@ -98,10 +95,10 @@ function readForeignBlocks(bytes: Uint8Array): ForeignMetadata[] {
     }));
 }
 
-/** Comments lie near the start, and no cover art within them is larger than this. */
+/** The part of a file that is searched for comments, which may include cover art. */
 const oggTagBytes = 2 ** 24;
 
-/** The second packet of an Ogg stream holds its comments. */
+/** Comments are in the second packet of an Ogg stream. */
 function findOggComments(bytes: Uint8Array): Uint8Array {
   const packet = secondOggPacket(bytes.subarray(0, oggTagBytes));
   const start = latin1Text(packet.subarray(0, 8));

@@ -2,7 +2,7 @@ const utf8Encoder = new TextEncoder();
 const utf8Decoder = new TextDecoder();
 const strictDecoder = new TextDecoder('utf-8', { fatal: true });
 
-/** Bytes read of one text. What claims to be longer is damage, not a tag. */
+/** The maximum length of a text in bytes. Longer ones are damaged. */
 const maxTextBytes = 4 * 2 ** 20;
 
 export function utf8Bytes(text: string): Uint8Array<ArrayBuffer> {
@@ -13,10 +13,7 @@ export function utf8Text(bytes: Uint8Array): string {
   return utf8Decoder.decode(bytes.subarray(0, maxTextBytes));
 }
 
-/**
- * A text from a chunk that names no encoding, without the zeros that fill it up: UTF-8, or Latin-1 as older
- * programs write it.
- */
+/** Decodes text of unknown encoding, without trailing zeros: UTF-8, or else Latin-1 as in older programs. */
 export function chunkText(bytes: Uint8Array): string {
   let end = Math.min(bytes.length, maxTextBytes);
   while (end > 0 && bytes[end - 1] === 0) end--;
@@ -28,12 +25,12 @@ export function chunkText(bytes: Uint8Array): string {
   }
 }
 
-/** One byte a character. Characters beyond Latin-1 become question marks. */
+/** Encodes Latin-1. Other characters become question marks. */
 export function latin1Bytes(text: string): Uint8Array<ArrayBuffer> {
   return Uint8Array.from(text, (character) => (character <= 'ÿ' ? character.charCodeAt(0) : 63));
 }
 
-/** One character a byte. (The platform's "latin1" decoder reads Windows-1252 instead.) */
+/** Decodes Latin-1. The browser's "latin1" decoder is Windows-1252 instead. */
 export function latin1Text(bytes: Uint8Array): string {
   const end = Math.min(bytes.length, maxTextBytes);
   let text = '';
@@ -43,12 +40,12 @@ export function latin1Text(bytes: Uint8Array): string {
   return text;
 }
 
-/** The four characters by which chunks, boxes and pages are named. Past the end of the bytes it has zeros. */
+/** Reads a four-character code (FourCC), the id of chunks, boxes and pages. Pads with zeros at the end. */
 export function fourCc(bytes: Uint8Array, at: number): string {
   return String.fromCharCode(bytes[at], bytes[at + 1], bytes[at + 2], bytes[at + 3]);
 }
 
-/** The UTF-8 bytes of a text in a field of fixed width: filled with zeros, or cut between characters. */
+/** Encodes UTF-8 for a field of fixed width: padded with zeros, or truncated between characters. */
 export function fitText(text: string, width: number): Uint8Array<ArrayBuffer> {
   const bytes = utf8Bytes(text);
   let end = Math.min(bytes.length, width);
@@ -58,7 +55,7 @@ export function fitText(text: string, width: number): Uint8Array<ArrayBuffer> {
   return fitted;
 }
 
-/** Text for an XML document. Control characters have no place in one, however they are written. */
+/** Escapes text for XML. Removes control characters, which XML can't represent. */
 export function escapeXml(value: string | number): string {
   return (
     String(value)

@@ -17,7 +17,7 @@ const standardNames: TagNames = [
   ['copyright', 'COPYRIGHT'],
   ['bpm', 'BPM'],
   ['key', 'KEY'],
-  // The plain name is read as a comment.
+  // Readers treat "DESCRIPTION" as a comment.
   ['description', 'LONG_DESCRIPTION'],
 ];
 
@@ -30,7 +30,7 @@ const names: TagNames = [
 
 const fields = fieldsByName([...names, ['comment', 'DESCRIPTION'], ['year', 'YEAR']]);
 
-/** The texts that FLAC and Ogg files carry. What a damaged block still holds is kept. */
+/** Parses a Vorbis comment, the tags of FLAC and Ogg files. Reads a damaged one as far as possible. */
 export function readVorbisComment(body: Uint8Array): MetadataRecord {
   const record: Record<string, string> = {};
   for (const entry of readEntries(body)) {
@@ -43,13 +43,13 @@ export function readVorbisComment(body: Uint8Array): MetadataRecord {
 
 const maxNameBytes = 256;
 
-/** What encoders write about themselves. */
+/** Entries about the encoder, which are replaced when saving. */
 const encoderNames = ['', 'ENCODER', 'ENCODER_OPTIONS'];
 
 /** The names of chapters, cue sheets and synchronized lyrics, which contain times. */
 const timedNames = /^(CHAPTER\d|CUESHEET$|SYNCEDLYRICS$)/;
 
-/** The texts that no field stands for, pictures among them, and further values of those that one does. */
+/** Returns the entries that no metadata field corresponds to, such as pictures, and additional values of fields. */
 export function readForeignComments(body: Uint8Array): ForeignMetadata[] {
   const record = readVorbisComment(body);
   const parts: ForeignMetadata[] = [];
@@ -69,7 +69,7 @@ export function readForeignComments(body: Uint8Array): ForeignMetadata[] {
   return parts;
 }
 
-/** The name in upper case, since letter case has no meaning there. */
+/** Names are case-insensitive, so they are converted to upper case. */
 function splitEntry(entry: string): [name: string, text: string] {
   const equals = entry.indexOf('=');
   return [entry.slice(0, Math.max(0, equals)).toUpperCase(), entry.slice(equals + 1)];
@@ -90,7 +90,7 @@ function* readEntries(body: Uint8Array): Generator<Uint8Array> {
   }
 }
 
-/** The same block for a file that this program, or an encoder named as its vendor, writes. */
+/** Builds a Vorbis comment. `vendor` is the name of the encoder. */
 export function buildVorbisComment(
   meta: MetadataRecord,
   vendor = 'Quavelle',

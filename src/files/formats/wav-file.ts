@@ -8,18 +8,18 @@ const blockFrames = 65536;
 
 interface WavFile {
   readonly sampleRate: number;
-  /** All of the same length. */
+  /** All channels have the same length. */
   readonly channels: readonly (Float32Array | SampleChannel)[];
   readonly bitDepth?: 8 | 16 | 24 | 32;
-  /** 32-bit only. */
+  /** Only for 32 bits. */
   readonly float?: boolean;
   readonly markers?: readonly MarkerData[];
   readonly dither?: boolean;
 }
 
 /**
- * A plain WAV file made in one go, for previews and for what the program hands to itself: below 4 GiB and
- * without metadata. Files for people are exported through `WavWriter`.
+ * Builds a plain WAV file at once, for previews and internal use: below 4 GiB and without metadata. Exports use
+ * `WavWriter`.
  */
 export function writeWav(file: WavFile): Blob {
   const { sampleRate, channels, bitDepth = 16, markers = [] } = file;
@@ -42,7 +42,7 @@ export function writeWav(file: WavFile): Blob {
   return new Blob([...parts, pad, markerChunks], { type: 'audio/wav' });
 }
 
-/** What stands before interleaved 32-bit floats to make them a WAV file. */
+/** Builds the header of a WAV file with 32-bit floats. */
 export function floatWavHeader(
   sampleRate: number,
   channels: number,
@@ -80,7 +80,7 @@ function readBlock(channel: Float32Array | SampleChannel, start: number, count: 
   return channel.read(start, new Float32Array(count));
 }
 
-/** Interleaved, with full scale reached on both sides. */
+/** Quantizes and interleaves samples. Both 1 and -1 map to full scale. */
 function roundBlock(block: readonly Float32Array[], bitDepth: number, noise: () => number): Int32Array {
   const steps = new Int32Array(block.length * (block[0]?.length ?? 0));
   const above = 2 ** (bitDepth - 1) - 1;
@@ -94,7 +94,7 @@ function roundBlock(block: readonly Float32Array[], bitDepth: number, noise: () 
   return steps;
 }
 
-/** Triangular noise of one step to each side, the same for every file. */
+/** Triangular dither (TPDF) with a fixed seed, in the range of ±1 LSB. */
 function ditherNoise(stepsToFullScale: number): () => number {
   let state = 22222;
   const draw = () => {

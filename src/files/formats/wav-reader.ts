@@ -11,14 +11,14 @@ import { readForeignInfo, readInfo } from './riff-info';
 import { fourCc, utf8Text } from './text';
 import { readXmp } from './xmp';
 
-/** A format tag that only says: the real one is further on. */
+/** The tag of WAVE_FORMAT_EXTENSIBLE, which contains the real tag at a later offset. */
 const extensible = 0xfffe;
 
 export function isWavFile(bytes: Uint8Array): boolean {
   return bytes.length >= 12 && riffForms.includes(fourCc(bytes, 0)) && fourCc(bytes, 8) === 'WAVE';
 }
 
-/** A WAV, Broadcast Wave or RF64 file with its samples. Decodes all at once; `decodeAudioFile` lets the page breathe. */
+/** Decodes a WAV, Broadcast Wave or RF64 file at once. `decodeAudioFile` does it without blocking the page. */
 export function readWav(bytes: Uint8Array): DecodedAudio {
   const { pcm, ...file } = readWavHeader(bytes);
   return { ...file, channels: decodePcm(bytes, pcm) };
@@ -29,7 +29,7 @@ export function readWavHeader(bytes: Uint8Array): PcmFile {
   return describeWav(readChunks(bytes, true));
 }
 
-/** What the chunks of a WAV file say about it. */
+/** Parses the chunks of a WAV file. */
 export function describeWav(chunks: Iterable<Chunk>): PcmFile {
   const { format, data, ...notes } = collectChunks(chunks);
   const { channels, encoding, ...kind } = readFormat(format);
@@ -47,10 +47,10 @@ export function describeWav(chunks: Iterable<Chunk>): PcmFile {
   };
 }
 
-/** Layer II, in which radio stations keep their archives, and MP3. */
+/** The format tags of MPEG Layer II, which radio archives use, and MP3. */
 export const mpegTags = [0x50, 0x55];
 
-/** Where the stream lies in a WAV file that holds MPEG audio, and what the file notes otherTags it. Null for any other. */
+/** Returns the location of the stream in a WAV file that contains MPEG audio, with its metadata. Null: other audio. */
 export function findMpegInWav(
   chunks: Iterable<Chunk>,
 ): (Pick<DecodedAudio, 'markers' | 'meta'> & Pick<Chunk, 'start' | 'size'>) | null {
@@ -88,7 +88,7 @@ function collectChunks(chunks: Iterable<Chunk>) {
 
 const knownChunks = ['fmt ', 'data', 'cue ', 'bext', 'cart', '_PMX', 'ds64'];
 
-/** Room without meaning, and what describes samples that are about to be others. */
+/** Chunks that are not kept: padding, and properties of the old samples. */
 const droppedChunks = [
   'fact',
   'PEAK',
@@ -103,10 +103,10 @@ const droppedChunks = [
   'wavl',
 ];
 
-/** Loops and beats. */
+/** Chunks with loops or beats. */
 const timedChunks = ['smpl', 'acid', 'strc', 'plst'];
 
-/** What a file holds otherTags the things that `describeWav` reads. */
+/** Returns the metadata that `describeWav` ignores. */
 export function readForeignWav(chunks: readonly Chunk[]): ForeignMetadata[] {
   const parts: ForeignMetadata[] = [];
   for (const chunk of chunks) {
@@ -131,7 +131,7 @@ export function readForeignWav(chunks: readonly Chunk[]): ForeignMetadata[] {
   return parts;
 }
 
-/** The channel mask of an extensible header, behind the number of channels that it is for. */
+/** Returns the number of channels and the channel mask of an extensible header. */
 function readChannelMask(format: Uint8Array): ForeignMetadata[] {
   if (format.length < 40 || viewOf(format).getUint16(0, true) !== extensible) return [];
   return [

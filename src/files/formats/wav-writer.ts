@@ -14,14 +14,14 @@ import { buildInfo } from './riff-info';
 import { updateTagChunk } from './tags';
 import { buildNeededXmp } from './xmp';
 
-/** The largest size that a RIFF file may state; from there on it is an RF64 file. */
+/** The maximum size of a RIFF file. Larger ones are RF64 files. */
 const maxRiffBytes = 0xfffffff0;
 const ds64Bytes = 36;
 
-/** The last 14 bytes of the ids by which an extensible header names its sample format. */
+/** The last 14 bytes of the sample format's GUID in an extensible header. */
 const formatGuidTail = [0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x71];
 
-/** Writes WAV files, and RF64 files where they grow beyond 4 GiB, with metadata and markers. */
+/** Writes WAV files, or RF64 above 4 GiB, with metadata and markers. */
 export class WavWriter extends PcmWriter {
   constructor(options: WriterOptions, encoder?: PieceEncoder) {
     const { frames, markers = [] } = options;
@@ -35,7 +35,7 @@ export class WavWriter extends PcmWriter {
   }
 }
 
-/** Everything up to the samples, for a file in which `trailerBytes` follow them. */
+/** Builds everything before the samples. `trailerBytes` is the size of what follows them. */
 export function buildWavHeader(options: WriterOptions, trailerBytes = 0): Uint8Array<ArrayBuffer> {
   const { sampleRate, channels, frames, bitDepth = 16, meta = {}, foreign } = options;
   const dataBytes = pcmBytes(options);
@@ -85,7 +85,10 @@ function buildFormat(
   return body.u16(22).u16(bitDepth).u32(speakers).u16(encoding).bytes(formatGuidTail).finish();
 }
 
-/** Those that the file named which the sound came from, such as four around the listener or, by 0, none at all. */
+/**
+ * Returns the channel mask of the original file, if the number of channels is the same. It may be 0: no assigned
+ * speakers.
+ */
 function channelMaskOf(
   channels: number,
   foreign: readonly ForeignMetadata[] | undefined,
@@ -117,7 +120,7 @@ function buildTagChunks(
   return joinBytes(chunks.filter((chunk) => chunk !== null));
 }
 
-/** No marker reaches beyond the last frame. */
+/** Limits markers to the length of the audio. */
 function fitMarkers(markers: readonly MarkerData[], frames: number): MarkerData[] {
   return markers.map((marker) => {
     const start = Math.min(marker.start, frames);

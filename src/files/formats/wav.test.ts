@@ -19,7 +19,7 @@ async function bytesOf(file: Blob): Promise<Uint8Array<ArrayBuffer>> {
   return new Uint8Array(await file.arrayBuffer());
 }
 
-/** A different ramp on each channel. */
+/** Exports a different ramp on each channel. */
 function ramps(channels: number, frames: number): Float32Array[] {
   return Array.from({ length: channels }, (_, channel) =>
     Float32Array.from({ length: frames }, (_, i) => ((i % 200) / 100 - 1) / (channel + 1)),
@@ -39,7 +39,7 @@ function largestDifference(a: Float32Array, b: Float32Array): number {
 
 const point: MarkerData = { start: 12000, duration: 0, name: 'A', description: '', type: 'cue' };
 
-test('an export has the chunks that other programs look for, and comes back whole', async () => {
+test('an export has the usual chunks, and is read back exactly', async () => {
   const options = { sampleRate: 48000, channels: 2, frames: 48000, bitDepth: 24 };
   const bytes = await exportRamps({ ...options, meta: { title: 'T' }, markers: [point] });
   expect(bytes.length).toBe(288128);
@@ -64,7 +64,7 @@ test('an export has the chunks that other programs look for, and comes back whol
   });
 });
 
-test('markers and every field that WAV has room for survive a save', async () => {
+test('preserves markers and all supported fields', async () => {
   const absent = ['albumArtist', 'composer', 'bpm', 'key'];
   const stored = metadataFields.filter(({ id }) => !absent.includes(id));
   const texts = {
@@ -86,7 +86,7 @@ test('markers and every field that WAV has room for survive a save', async () =>
   expect(audio.markers).toEqual([markers[0], { ...markers[1], duration: 4 }, markers[2], markers[3]]);
 });
 
-test('the tracks that a field recorder lists stay in lines of their own, unless they only fit closer', () => {
+test('writes CRLF line breaks in the bext chunk, or LF if only that fits', () => {
   const written = (bextDescription: string) =>
     utf8Text(buildWavHeader({ sampleRate: 8000, channels: 1, frames: 0, meta: { bextDescription } }));
   expect(written('sTAKE=3\nsTRK1=Boom')).toContain('sTAKE=3\r\nsTRK1=Boom\0');
@@ -94,7 +94,7 @@ test('the tracks that a field recorder lists stay in lines of their own, unless 
   expect(written(full)).toContain(full);
 });
 
-test('markers by the hundred survive a save', async () => {
+test('preserves hundreds of markers', async () => {
   const markers = Array.from({ length: 300 }, (_, i): MarkerData => {
     return { start: i, duration: i % 3, name: `Take ${i}`, description: '', type: 'cue' };
   });
@@ -102,7 +102,7 @@ test('markers by the hundred survive a save', async () => {
   expect(readWav(bytes).markers).toEqual(markers);
 });
 
-test('a file too long for RIFF becomes RF64', () => {
+test('writes RF64 if a file is too long for RIFF', () => {
   const options = { sampleRate: 44100, channels: 1, bitDepth: 8, meta: { title: 'T' } };
   const frames = 0xfffffff0 - 36 - (buildWavHeader({ ...options, frames: 0 }).length - 8);
   const riff = buildWavHeader({ ...options, frames });
@@ -114,7 +114,7 @@ test('a file too long for RIFF becomes RF64', () => {
   expect(readWavHeader(rf64).sampleRate).toBe(44100);
 });
 
-test('INFO texts win over all others, then the first chunk that has the field', () => {
+test('INFO entries have priority, then the first chunk with the field', () => {
   const header = buildWavHeader({ sampleRate: 8000, channels: 1, frames: 0 });
   const xmp = buildChunk('_PMX', utf8Bytes(buildXmpPacket({ title: 'XMP', source: 'Tape' })!));
   const tagged = (meta: Record<string, string>) => {
@@ -125,7 +125,7 @@ test('INFO texts win over all others, then the first chunk that has the field', 
   expect(tagged({ cartCutId: '7' })).toEqual({ title: 'XMP', source: 'Tape', cartCutId: '7' });
 });
 
-test('the in-memory writer takes sample channels of any length and pads odd data', async () => {
+test('writes sample channels of any length in memory, and pads odd data', async () => {
   const samples = Float32Array.from({ length: 70001 }, (_, i) => Math.sin(i));
   const channel = SampleChannel.fromSamples(samples);
   const whole = await bytesOf(writeWav({ sampleRate: 8000, channels: [channel], bitDepth: 32 }));
@@ -140,24 +140,24 @@ test('the in-memory writer takes sample channels of any length and pads odd data
   expect([...new Int16Array(steps.buffer, 44)]).toEqual([32767, -32768, 32767, 16384]);
 });
 
-test('a recording is all there though its recorder lost power before it wrote the sizes', async () => {
+test('reads a recording without sizes after a loss of power', async () => {
   const bytes = await exportRamps({ sampleRate: 8000, channels: 1, frames: 4 });
   const view = new DataView(bytes.buffer);
-  // A right size, or one that was written before the sound.
+  // A correct size, or one that was written before the audio.
   for (const riffSize of [bytes.length - 8, 0, 36]) {
     view.setUint32(4, riffSize, true);
     view.setUint32(40, 0, true);
     const { channels, flaw } = readWav(bytes);
     expect([channels[0].length, flaw]).toEqual([4, undefined]);
   }
-  // What some write into a stream of frames of six bytes.
+  // The size that some programs write for a stream with frames of six bytes.
   view.setUint32(40, 0x7fffeffc, true);
   expect(readWav(bytes)).toMatchObject({ flaw: undefined });
   const empty = await exportRamps({ sampleRate: 8000, channels: 1, frames: 0, markers: [point] });
   expect(readWav(empty)).toMatchObject({ channels: [new Float32Array()], markers: [{ name: 'A' }] });
 });
 
-test('sound that a recorder had not noted when it lost its power is opened, and nothing else is taken for it', async () => {
+test('finds audio after the declared end, and ignores other data there', async () => {
   const bytes = await exportRamps({ sampleRate: 8000, channels: 2, frames: 20_000, bitDepth: 24 });
   const notes = buildChunk('iXML', utf8Bytes('<TRACK>Boom</TRACK>'.repeat(500)));
   const picture = new Uint8Array(2 ** 20).map((_, i) => (i * i * 40503) >> 7);
@@ -178,7 +178,7 @@ test('sound that a recorder had not noted when it lost its power is opened, and 
   expect([Number(frames) > 19_000, Number(frames) <= 20_000, flaw]).toEqual([true, true, 'trailing data']);
 });
 
-test('a file longer than what is read at a time comes out whole, with what follows its samples', async () => {
+test('reads a file longer than one window, and the chunks after its samples', async () => {
   const frames = 6_000_001;
   const bytes = await exportRamps({ sampleRate: 8000, channels: 1, frames, bitDepth: 24, markers: [point] });
   const file = new Blob([bytes]);
@@ -197,20 +197,20 @@ test('a file longer than what is read at a time comes out whole, with what follo
 test.each([
   ['Layer II', 0x50],
   ['MP3', 0x55],
-])('%s lies in a WAV file where its decoder is sent to', async (_, tag) => {
+])('finds the %s stream in a WAV file', async (_, tag) => {
   const file = await bytesOf(writeWav({ sampleRate: 48000, channels: [new Float32Array(100)] }));
   expect(findMpegInWav(readChunks(file, true))).toBeNull();
   file[20] = tag;
   expect(findMpegInWav(readChunks(file, true))).toMatchObject({ start: 44, size: 200 });
 });
 
-test('a sample that is no number is silent', async () => {
+test('reads NaN as silence', async () => {
   const samples = new Float32Array([0.5, Number.NaN, Number.POSITIVE_INFINITY, -2]);
   const bytes = await bytesOf(writeWav({ sampleRate: 8000, channels: [samples], bitDepth: 32 }));
   expect([...readWav(bytes).channels[0]]).toEqual([0.5, 0, 0, -2]);
 });
 
-test('damaged and unknown files say what is wrong', async () => {
+test('reports what is wrong with damaged and unknown files', async () => {
   const bytes = await exportRamps({ sampleRate: 8000, channels: 1, frames: 4 });
   const patched = (at: number, ...values: number[]) => {
     const copy = bytes.slice();
@@ -228,7 +228,7 @@ test('damaged and unknown files say what is wrong', async () => {
 });
 
 test.runIf(hasTools('sox'))(
-  'other programs and this one hear the same in a WAV file',
+  'other programs decode WAV files to the same samples',
   { timeout: 60000 },
   async () => {
     const floats = (bytes: Uint8Array) => new Float32Array(new Uint8Array(bytes).buffer);

@@ -1,6 +1,6 @@
 /**
- * Where the channels of a recorder's file are among those of Opus and Vorbis, which have the middle one second and the
- * lowest last.
+ * The channel order of Opus and Vorbis, by the number of channels, as indices for WAV order. The centre is second
+ * there, and LFE last.
  */
 const channelOrders: Readonly<Record<number, readonly number[]>> = {
   3: [0, 2, 1],
@@ -10,7 +10,7 @@ const channelOrders: Readonly<Record<number, readonly number[]>> = {
   8: [0, 2, 1, 7, 5, 6, 3, 4],
 };
 
-/** What a stream of these formats has for each channel, in the order in which a recorder's file has them. */
+/** Sorts the channels of an Opus or Vorbis stream into WAV order. */
 export function sortXiphChannels<Channel>(channels: readonly Channel[]): readonly Channel[] {
   return channelOrders[channels.length]?.map((place) => channels[place]) ?? channels;
 }

@@ -3,7 +3,7 @@ import { type ForeignMetadata, foreignOfKind } from './foreign-metadata';
 import { cleanMetadata } from './metadata';
 import { escapeXml, utf8Bytes, utf8Text } from './text';
 
-/** How a property holds its values: by language, in order, without order, or as plain text. */
+/** The type of a property's values: alternatives by language, ordered, unordered, or plain text. */
 type Container = 'alt' | 'seq' | 'bag' | 'text';
 
 const properties: readonly (readonly [field: string, property: string, container: Container])[] = [
@@ -21,10 +21,10 @@ const properties: readonly (readonly [field: string, property: string, container
   ['relation', 'dc:relation', 'bag'],
 ];
 
-/** Names what `dc:` stands for. */
+/** The XML namespace of `dc:`. */
 const dublinCore = 'xmlns:dc="http://purl.org/dc/elements/1.1/"';
 
-/** Fields that no other tag can hold, so that only they make an XMP packet necessary. */
+/** Fields that only XMP can store. Without any of them, no XMP packet is written. */
 export const xmpOnlyFields: readonly string[] = [
   'description',
   'publisher',
@@ -36,8 +36,8 @@ export const xmpOnlyFields: readonly string[] = [
 ];
 
 /**
- * The packet that a file needs, or null where other tags hold everything. One that another program wrote is only brought
- * up to date, since it may hold much more than is known here.
+ * Builds an XMP packet, if the file needs one. A packet of another program is only updated, since it may contain more
+ * data. Null: other tags store everything.
  */
 export function buildNeededXmp(
   record: MetadataRecord,
@@ -53,7 +53,7 @@ export function buildNeededXmp(
 
 const descriptionEnd = '</rdf:Description>';
 
-/** Changes the properties that no longer say what the record says. Null where one has no place. */
+/** Updates the properties that differ from the record. Null: a property can't be inserted. */
 function updateXmp(packet: string, record: MetadataRecord): string | null {
   const said = cleanMetadata(readXmp(packet));
   let updated = packet;
@@ -77,7 +77,7 @@ function updateXmp(packet: string, record: MetadataRecord): string | null {
   return updated;
 }
 
-/** The properties found in an XMP packet, by field. */
+/** Parses the properties of an XMP packet. */
 export function readXmp(packet: string): MetadataRecord {
   const record: Record<string, string> = {};
   for (const [field, property, container] of properties) {
@@ -89,7 +89,7 @@ export function readXmp(packet: string): MetadataRecord {
   return record;
 }
 
-/** An XMP packet with every property that has a value, or null without any. */
+/** Builds an XMP packet with all non-empty properties. Null: none. */
 export function buildXmpPacket(record: MetadataRecord): string | null {
   const clean = cleanMetadata(record);
   const lines = properties
@@ -129,7 +129,7 @@ interface Element {
   readonly end: number;
 }
 
-/** The next element of that name. Looks at no part of the text twice, however damaged it is. */
+/** Finds the next element with a name. Scans the text only once, even if it is damaged. */
 function findElement(xml: string, name: string, from = 0): Element | null {
   for (let at = from; ; ) {
     const start = xml.indexOf(`<${name}`, at);
@@ -159,7 +159,7 @@ function elementValue(content: string, container: Container): string {
   return items.map((item) => plainText(item.content)).join(container === 'bag' ? ', ' : '; ');
 }
 
-/** Short forms of a packet write a property as an attribute of its description. */
+/** Reads a property from an attribute, as in the short form of a packet. */
 function attributeValue(packet: string, property: string): string {
   return plainText(attributePattern(property).exec(packet)?.[1] ?? '');
 }

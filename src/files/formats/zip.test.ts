@@ -15,7 +15,7 @@ async function unpack(bytes: Uint8Array<ArrayBuffer>): Promise<Record<string, st
   return Object.fromEntries(await Promise.all(texts));
 }
 
-test('an archive gives back its files, also behind a comment', async () => {
+test('extracts the files of an archive, also with a comment', async () => {
   const files = { 'Mädchen/1.wav': 'one', 'list.txt': '' };
   const bytes = await archive(files);
   expect(await unpack(bytes)).toEqual(files);
@@ -25,7 +25,7 @@ test('an archive gives back its files, also behind a comment', async () => {
   await expect(readZip(new Blob(['no archive']))).rejects.toThrow('Not a ZIP file');
 });
 
-test('files that other programs compressed are left out, and local headers may differ from the directory', async () => {
+test('skips compressed files, and accepts local headers that differ from the directory', async () => {
   const first = await archive({ 'a.wav': 'AAAA' });
   const directoryAt = viewOf(first).getUint32(first.length - 6, true);
   const extra = new Uint8Array(5);
@@ -38,7 +38,7 @@ test('files that other programs compressed are left out, and local headers may d
   expect(await unpack(shifted)).toEqual({});
 });
 
-test('of an archive with many files, only the directory is read to list them', async () => {
+test('lists an archive by reading only its directory', async () => {
   const names = Array.from({ length: 500 }, (_, i) => [`${i}.txt`, 'x']);
   const file = new Blob([await archive(Object.fromEntries(names))]);
   const read = vi.spyOn(file, 'slice');
@@ -46,10 +46,10 @@ test('of an archive with many files, only the directory is read to list them', a
   expect(read.mock.calls.length).toBeLessThan(5);
 });
 
-test('an archive can hold more than 4 GB', async () => {
+test('supports archives above 4 GB', async () => {
   const size = 2 ** 32 + 5;
   const next = 'next'.repeat(20_000);
-  // Blobs take in the text of what they do not know.
+  // Blobs convert unknown objects to text.
   const large = { size, slice: () => new Blob(), toString: () => '' } as unknown as Blob;
   const entries = [
     { name: 'large', data: large },
@@ -60,7 +60,7 @@ test('an archive can hold more than 4 GB', async () => {
   expect(await files.get('next')!.text()).toBe(next);
 });
 
-/** An archive as if so many more bytes stood at a place. */
+/** Simulates an archive with that many additional bytes at an offset. */
 function withHole(archive: Blob, at: number, length: number): Blob {
   const place = (byte: number) => (byte <= at ? byte : Math.max(at, byte - length));
   const slice = (start: number, end: number) =>
@@ -68,7 +68,7 @@ function withHole(archive: Blob, at: number, length: number): Blob {
   return { size: archive.size + length, slice } as unknown as Blob;
 }
 
-test.runIf(hasTools('unzip'))('other programs accept the archive, and its names', async () => {
+test.runIf(hasTools('unzip'))('other programs read the archive and its file names', async () => {
   const command = ['LC_ALL=C.UTF-8', 'unzip', '-t', 'IN'];
   const report = utf8Text(runTool('env', command, await archive({ 'ä/1': 'x', b: 'yy' })));
   expect(report).toContain('No errors detected');

@@ -3,7 +3,7 @@ import { ByteWriter, getUint64, readBytes, readWindows, viewOf } from './bytes';
 import { utf8Bytes, utf8Text } from './text';
 
 export interface ZipEntry {
-  /** May hold "/" for folders. */
+  /** May contain "/" for folders. */
   readonly name: string;
   readonly data: Blob;
 }
@@ -20,16 +20,16 @@ const zip64EndBytes = 56;
 const maxCommentBytes = 65535;
 const utf8Names = 0x800;
 
-/** Some programs take names for UTF-8 only where the archive comes from a Unix system. Its files then tell who may read them. */
+/** Declares a Unix system, since some programs only then decode names as UTF-8. Then entries need file permissions. */
 const madeOnUnix = (3 << 8) | 20;
 const readableFile = 0o100644 * 0x10000;
 
-/** What stands in place of a number that is too large for its field. The number itself stands in another one. */
+/** Placeholders for numbers that are too large for their field. The real number is in a ZIP64 field. */
 const tooLarge16 = 0xffff;
 const tooLarge32 = 0xffffffff;
 const zip64FieldId = 1;
 
-/** An archive of files as they are, without compression: audio hardly gets smaller. Reports the share that is read. */
+/** Builds an archive without compression, since audio hardly gets smaller. Reports progress from 0 to 1. */
 export async function writeZip(
   entries: readonly ZipEntry[],
   { onProgress, signal }: { onProgress?(fraction: number): void; signal?: AbortSignal } = {},
@@ -47,7 +47,7 @@ export async function writeZip(
   for (const { name, data } of entries) {
     const nameBytes = utf8Bytes(name);
     const sum = await crc32(data, count);
-    // Version, flags, method, time and date; then the sizes, which are the same without compression.
+    // Version, flags, method, time and date. The compressed and uncompressed sizes are equal.
     const describe = (extra: Uint8Array) =>
       new ByteWriter('little-endian')
         .u16(extra.length > 0 ? 45 : 20)
@@ -74,14 +74,14 @@ export async function writeZip(
   return new Blob([...parts, directory.finish(), end], { type: 'application/zip' });
 }
 
-/** Local time in steps of two seconds, and the day: as archives have them, which know no time zones. */
+/** Encodes local time in steps of two seconds, and the date. Archives have no time zone. */
 function packedTime(date: Date): [time: number, day: number] {
   const time = (date.getHours() << 11) | (date.getMinutes() << 5) | (date.getSeconds() >> 1);
   const day = ((date.getFullYear() - 1980) << 9) | ((date.getMonth() + 1) << 5) | date.getDate();
   return [time, day];
 }
 
-/** An extra field with those of the numbers that 32 bits cannot hold. Empty when there are none. */
+/** Builds the ZIP64 extra field with all numbers that exceed 32 bits. Empty: none. */
 function buildZip64Field(...numbers: readonly number[]): Uint8Array {
   const large = numbers.filter((number) => number >= tooLarge32);
   const field = new ByteWriter('little-endian');
@@ -90,7 +90,7 @@ function buildZip64Field(...numbers: readonly number[]): Uint8Array {
   return field.finish();
 }
 
-/** What stands last: how many entries there are, and where their directory is. */
+/** Builds the end record, with the number of entries and the location of the directory. */
 function describeEnd(count: number, length: number, offset: number): Uint8Array<ArrayBuffer> {
   const end = new ByteWriter('little-endian');
   if (count >= tooLarge16 || length >= tooLarge32 || offset >= tooLarge32) {
@@ -104,18 +104,18 @@ function describeEnd(count: number, length: number, offset: number): Uint8Array<
   return end.u32(Math.min(length, tooLarge32)).u32(Math.min(offset, tooLarge32)).u16(0).finish();
 }
 
-/** A file in an archive, as the directory there tells of it. */
+/** An entry of an archive's directory. */
 export interface ArchivedFile {
   readonly name: string;
-  /** As other programs do it. */
+  /** Whether it is compressed, as in archives of other programs. */
   readonly isCompressed: boolean;
   readonly checksum: number;
-  /** Where its own header stands, and how long it is behind that, in bytes. */
+  /** The offset of its local header, and its size in bytes without that. */
   readonly at: number;
   readonly size: number;
 }
 
-/** The files of an archive by name. Compressed ones are left out. */
+/** Returns the files of an archive by name, without compressed ones. */
 export async function readZip(archive: Blob): Promise<Map<string, Blob>> {
   const files = (await listZip(archive)).filter(({ isCompressed }) => !isCompressed);
   return new Map(
@@ -123,7 +123,10 @@ export async function readZip(archive: Blob): Promise<Map<string, Blob>> {
   );
 }
 
-/** All that an archive says it holds, as far as it is there. Nothing but its directory is read: some hold 100,000 files. */
+/**
+ * Lists the files of an archive that are not truncated. Reads only the directory, since some archives contain 100,000
+ * files.
+ */
 export async function listZip(archive: Blob): Promise<ArchivedFile[]> {
   const read = (start: number, end: number) => readBytes(archive, start, end);
   const { count, length, offset } = await findDirectory(archive, read);
@@ -147,20 +150,20 @@ export async function listZip(archive: Blob): Promise<ArchivedFile[]> {
   return files;
 }
 
-/** A file that is not compressed, as a window onto its archive. */
+/** Returns an uncompressed file as a slice of the archive. */
 export async function extractFile(archive: Blob, { at, size }: ArchivedFile): Promise<Blob> {
-  // Its own header may have another extra field than the directory.
+  // The extra field of the local header may differ in length from that of the directory.
   const lengths = viewOf(await readBytes(archive, at + 26, at + localHeaderBytes));
   const start = at + localHeaderBytes + lengths.getUint16(0, true) + lengths.getUint16(2, true);
   return archive.slice(start, start + size);
 }
 
-/** Whether a file came out as it was packed. Reads all of it. */
+/** Verifies the checksum of an extracted file. Reads all of it. */
 export async function matchesChecksum(unpacked: Blob, { checksum }: ArchivedFile): Promise<boolean> {
   return (await crc32(unpacked, () => {})) === checksum;
 }
 
-/** The numbers of an entry, with those that were too large for their fields read from the extra ones. */
+/** Replaces placeholders in an entry's numbers by the values of its ZIP64 field. */
 function readZip64Field(numbers: readonly number[], extra: Uint8Array): number[] {
   const view = viewOf(extra);
   let at = 0;
@@ -205,7 +208,7 @@ async function findDirectory(
   return { count, length, offset };
 }
 
-/** Where that stands which comes last in an archive, but for a comment. */
+/** Finds the end record, which is at the end of the archive except for a comment. */
 function findEndRecord(tail: Uint8Array<ArrayBuffer>): number {
   const view = viewOf(tail);
   for (let at = tail.length - endRecordBytes; at >= 0; at--) {
@@ -214,7 +217,7 @@ function findEndRecord(tail: Uint8Array<ArrayBuffer>): number {
   throw new Error('Not a ZIP file');
 }
 
-/** What the checksum makes of each byte; lowest bit first. */
+/** The CRC-32 table. Lowest bit first. */
 const crcTable = Uint32Array.from({ length: 256 }, (_, byte) => {
   let value = byte;
   for (let bit = 0; bit < 8; bit++) value = (value >>> 1) ^ (value & 1 ? 0xedb88320 : 0);
