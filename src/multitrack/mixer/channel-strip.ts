@@ -9,8 +9,8 @@ import { formatPan } from '../level-text';
 import { createPanKnob, createVolumeField } from '../tracks/level-controls';
 import { LevelMeter } from '../tracks/level-meter';
 import { TrackSendsControl } from '../tracks/sends';
+import { effectParts, replaceEffects, selectOnUse, TrackParts } from '../tracks/shared-controls';
 import { TrackEqControl } from '../tracks/track-eq';
-import { effectParts, replaceEffects, selectOnUse, TrackParts } from '../tracks/track-parts';
 import type { TrackStrip } from '../tracks/track-strips';
 import { createVerticalFader } from './vertical-fader';
 

@@ -14,8 +14,8 @@ import { LevelMeter } from './level-meter';
 import { TrackSendsControl } from './sends';
 import { TrackEqControl } from './track-eq';
 import './track-header.css';
+import { effectParts, replaceEffects, selectOnUse, TrackParts } from './shared-controls';
 import { createTrackMenu, setMenuOptions } from './track-menu';
-import { effectParts, replaceEffects, selectOnUse, TrackParts } from './track-parts';
 import type { TrackStrip } from './track-strips';
 
 /** Which of a track's controls the headers show. */
