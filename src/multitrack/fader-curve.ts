@@ -1,7 +1,7 @@
 import { silentVolume } from '../session/records';
 
 /** In dB. */
-export const loudestVolume = 15;
+export const maxVolume = 15;
 
 /** The scale of every volume fader: dB against the position, from 0 at the bottom to 1 at the top. */
 const faderCurve: readonly (readonly [db: number, position: number])[] = [
@@ -15,13 +15,13 @@ const faderCurve: readonly (readonly [db: number, position: number])[] = [
   [0, 0.78],
   [5, 0.87],
   [10, 0.94],
-  [loudestVolume, 1],
+  [maxVolume, 1],
 ];
 
 export function faderDbToPosition(db: number): number {
   // Written so that what is no number counts as silence.
   if (!(db > silentVolume)) return 0;
-  if (db >= loudestVolume) return 1;
+  if (db >= maxVolume) return 1;
   const above = faderCurve.findIndex(([rowDb]) => rowDb >= db);
   const [[lowDb, low], [highDb, high]] = [faderCurve[above - 1], faderCurve[above]];
   return low + ((db - lowDb) / (highDb - lowDb)) * (high - low);
@@ -29,7 +29,7 @@ export function faderDbToPosition(db: number): number {
 
 export function faderPositionToDb(position: number): number {
   if (position <= 0) return silentVolume;
-  if (position >= 1) return loudestVolume;
+  if (position >= 1) return maxVolume;
   const above = faderCurve.findIndex(([, rowPosition]) => rowPosition >= position);
   const [[lowDb, low], [highDb, high]] = [faderCurve[above - 1], faderCurve[above]];
   return lowDb + ((position - low) / (high - low)) * (highDb - lowDb);
@@ -37,13 +37,13 @@ export function faderPositionToDb(position: number): number {
 
 /** The scale of knobs and of lanes over time: 0 dB stands in the middle. */
 export function knobDbToPosition(db: number): number {
-  if (db >= 0) return 0.5 + 0.5 * Math.min(1, db / loudestVolume);
+  if (db >= 0) return 0.5 + 0.5 * Math.min(1, db / maxVolume);
   return db <= -60 ? 0 : 0.5 * (1 - (-db / 60) ** 0.6);
 }
 
 export function knobPositionToDb(position: number): number {
   const p = Math.min(1, Math.max(0, position));
-  if (p >= 0.5) return ((p - 0.5) / 0.5) * loudestVolume;
+  if (p >= 0.5) return ((p - 0.5) / 0.5) * maxVolume;
   return p <= 0.001 ? silentVolume : -60 * (1 - p / 0.5) ** (1 / 0.6);
 }
 

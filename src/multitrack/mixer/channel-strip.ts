@@ -9,14 +9,19 @@ import { formatPan } from '../level-text';
 import { createPanKnob, createVolumeField } from '../tracks/level-controls';
 import { LevelMeter } from '../tracks/level-meter';
 import { TrackSendsControl } from '../tracks/sends';
-import { effectParts, replaceEffects, selectOnUse, TrackParts } from '../tracks/shared-controls';
+import {
+  describeTrackEffect,
+  replaceEffects,
+  SharedTrackControls,
+  selectOnUse,
+} from '../tracks/shared-controls';
 import { TrackEqControl } from '../tracks/track-eq';
 import type { TrackStrip } from '../tracks/track-strips';
 import { createVerticalFader } from './vertical-fader';
 
-export const fewestEffectRows = 4;
+export const minEffectRows = 4;
 /** In pixels. Below this, a fader has no room for all its marks. */
-const lowFader = 170;
+const minFaderHeightForMarks = 170;
 const faderScaleMarks = [15, 10, 5, 0, -5, -10, -20, -30, -40, -60];
 const meterScaleMarks = [0, -12, -24, -36, -48, -60];
 
@@ -26,16 +31,16 @@ export class ChannelStrip implements TrackStrip {
   readonly meter = new LevelMeter();
   track: Track;
   /** The effects that the rows are for. */
-  #listed: Track['fx'] | null = null;
+  #listedEffects: Track['fx'] | null = null;
   readonly #doc: SessionDocument;
-  readonly #parts: TrackParts;
+  readonly #sharedControls: SharedTrackControls;
   readonly #effects = buildElement('div.effect-rows');
   readonly #sends: TrackSendsControl | null;
   readonly #eq: TrackEqControl;
   readonly #name = buildElement('span', { translate: 'no' });
   readonly #panText = buildElement('span.pan-text');
   /** The one that the text says. The knob is ahead of it while it is turned. */
-  #toldPan = Number.NaN;
+  #displayedPan = Number.NaN;
   readonly #pan = createPanKnob({
     label: 'Pan',
     size: 26,
@@ -55,8 +60,8 @@ export class ChannelStrip implements TrackStrip {
   constructor(app: App, doc: SessionDocument, track: Track) {
     this.#doc = doc;
     this.track = track;
-    const parts = new TrackParts(app, doc, track);
-    this.#parts = parts;
+    const shared = new SharedTrackControls(app, doc, track);
+    this.#sharedControls = shared;
     const { type } = track;
     const isAudio = type === 'audio';
     const isMaster = type === 'master';
@@ -75,12 +80,12 @@ export class ChannelStrip implements TrackStrip {
       { dataset: { type } },
       buildElement(
         'div.section.io',
-        parts.input ? line(createIcon('log-in', 14), parts.input) : line(),
+        shared.input ? line(createIcon('log-in', 14), shared.input) : line(),
         line(
           createIcon('log-out', 14),
-          parts.output,
+          shared.output,
           spacer(),
-          parts.addSwitch('invert', 'Invert polarity', 'Invert Polarity'),
+          shared.addSwitch('invert', 'Invert polarity', 'Invert Polarity'),
         ),
       ),
       buildElement(
@@ -88,7 +93,7 @@ export class ChannelStrip implements TrackStrip {
         line(
           'Effects',
           spacer(),
-          parts.addSwitch('fxPower', 'Effects power', 'Effects Power'),
+          shared.addSwitch('fxPower', 'Effects power', 'Effects Power'),
           buildIconButton('pencil', 'Edit effects', {
             size: 14,
             title: 'Edit Effects',
@@ -100,20 +105,20 @@ export class ChannelStrip implements TrackStrip {
       buildElement('div.section.sends', this.#sends?.el),
       buildElement('div.section.eq', this.#eq.el),
       buildElement('div.pan', !isMaster && [this.#pan, this.#panText]),
-      buildElement('div.automation', parts.mode),
+      buildElement('div.automation', shared.mode),
       buildElement(
         'div.switches',
-        parts.addSwitch('mute', 'Mute'),
-        !isMaster && parts.addSwitch('solo', 'Solo'),
-        isAudio && parts.addSwitch('arm', 'Arm for Record'),
-        isAudio && parts.addSwitch('monitor', 'Monitor input', 'Monitor Input'),
+        shared.addSwitch('mute', 'Mute'),
+        !isMaster && shared.addSwitch('solo', 'Solo'),
+        isAudio && shared.addSwitch('arm', 'Arm for Record'),
+        isAudio && shared.addSwitch('monitor', 'Monitor input', 'Monitor Input'),
       ),
       buildElement(
         'div.level',
-        scale(faderScaleMarks, faderDbToPosition, (db) => (db > 0 ? `+${db}` : String(db))),
+        buildScale(faderScaleMarks, faderDbToPosition, (db) => (db > 0 ? `+${db}` : String(db))),
         this.#fader,
         this.meter.el,
-        scale(meterScaleMarks, (db) => (60 + db) / 60, String),
+        buildScale(meterScaleMarks, (db) => (60 + db) / 60, String),
       ),
       buildElement('div.volume', this.#volume),
       buildElement('div.name', typeIcon && createIcon(typeIcon, 14), this.#name),
@@ -121,7 +126,7 @@ export class ChannelStrip implements TrackStrip {
     selectOnUse(this.el, () => doc.selectTrack(track.id));
     // A container query would be asked anew at every layout, and lay out the strip twice.
     new ResizeObserver(([{ contentRect }]) => {
-      this.el.classList.toggle('low', contentRect.height < lowFader);
+      this.el.classList.toggle('low', contentRect.height < minFaderHeightForMarks);
     }).observe(this.#fader);
     this.update(track);
   }
@@ -135,23 +140,23 @@ export class ChannelStrip implements TrackStrip {
     this.el.classList.toggle('muted', track.mute);
     this.#fader.ariaLabel = `${name} volume`;
     this.meter.label = `${name} level`;
-    this.#parts.update(track);
+    this.#sharedControls.update(track);
     this.#sends?.update(track);
     this.#eq.update(track);
-    if (track.fx !== this.#listed) this.#listEffects();
+    if (track.fx !== this.#listedEffects) this.#listEffects();
     this.updateValues();
   }
 
   #listEffects(): void {
     const { fx, id } = this.track;
-    this.#listed = fx;
+    this.#listedEffects = fx;
     const rows = fx.flatMap((slot, index) => {
       if (!slot) return [];
-      const { name: effect, on, power } = effectParts(this.#doc, id, slot, index);
+      const { name: effect, on, power } = describeTrackEffect(this.#doc, id, slot, index);
       const label = `${effect}, edit effects${on ? '' : ' (off)'}`;
       return [effectRow(on ? '' : 'off', effect, label, power)];
     });
-    for (let row = rows.length; row < fewestEffectRows; row++) {
+    for (let row = rows.length; row < minEffectRows; row++) {
       rows.push(effectRow('free', '', `Empty effect slot ${row + 1}, add an effect`));
     }
     replaceEffects(this.#effects, rows);
@@ -166,8 +171,8 @@ export class ChannelStrip implements TrackStrip {
     this.#fader.classList.toggle('automated', controls.automated(track, 'volume'));
     const pan = controls.value(track, 'pan');
     this.#pan.setValue(pan);
-    if (pan === this.#toldPan) return;
-    this.#toldPan = pan;
+    if (pan === this.#displayedPan) return;
+    this.#displayedPan = pan;
     this.#panText.textContent = formatPan(pan);
   }
 
@@ -186,9 +191,9 @@ function effectRow(state: string, name: string, label: string, power?: HTMLEleme
   return buildElement('div.effect-row', { class: `effect-row ${state}` }, power, edit);
 }
 
-function scale(
+function buildScale(
   marks: readonly number[],
-  placeOf: (db: number) => number,
+  positionOf: (db: number) => number,
   format: (db: number) => string,
 ): HTMLElement {
   return buildElement(
@@ -197,7 +202,7 @@ function scale(
     marks.map((db) =>
       buildElement(
         db === 0 ? 'span.zero' : 'span',
-        { style: { '--place': String(placeOf(db)) } },
+        { style: { '--place': String(positionOf(db)) } },
         format(db),
       ),
     ),

@@ -7,7 +7,7 @@ import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import type { SessionDocument } from '../../session/document';
 import { TrackStrips } from '../tracks/track-strips';
-import { ChannelStrip, fewestEffectRows } from './channel-strip';
+import { ChannelStrip, minEffectRows } from './channel-strip';
 import './mixer-panel.css';
 
 const sections = [
@@ -42,10 +42,10 @@ export function createMixerPanel(app: App): PanelInstance {
   const el = buildElement('div.mixer-panel', board, empty);
   const { redraw, show, hide } = redrawWhileShown(draw);
   let session: SessionDocument | null = null;
-  let shown = false;
+  let isShown = false;
   /** The selected track, once its strip was brought into sight. */
-  let revealed: string | null = null;
-  let pressed = false;
+  let revealedTrack: string | null = null;
+  let isPressed = false;
 
   function toggleSection(id: string): void {
     const collapsed = prefs.get('mixerCollapsed');
@@ -65,14 +65,14 @@ export function createMixerPanel(app: App): PanelInstance {
   }
 
   function rebuild(): void {
-    const wanted = isSession(app.active) ? app.active : null;
+    const nextSession = isSession(app.active) ? app.active : null;
     // Also while it is hidden: a closed session would stay in memory with all its audio.
-    if (wanted !== session) {
+    if (nextSession !== session) {
       strips.clear();
-      place([]);
-      session = wanted;
+      arrangeStrips([]);
+      session = nextSession;
     }
-    if (!shown) return;
+    if (!isShown) return;
     board.hidden = !session;
     empty.hidden = session !== null;
     if (!session) return;
@@ -80,20 +80,20 @@ export function createMixerPanel(app: App): PanelInstance {
     const tracks = [...state.tracks, state.master].filter(
       ({ hidden }) => !hidden || !prefs.get('visibilityInMixer'),
     );
-    const effects = Math.max(fewestEffectRows, ...tracks.map(({ fx }) => fx.filter(Boolean).length));
+    const effects = Math.max(minEffectRows, ...tracks.map(({ fx }) => fx.filter(Boolean).length));
     el.style.setProperty('--effects', String(effects));
     const all = strips.sync(session, tracks);
-    place(all);
+    arrangeStrips(all);
     // What is being pressed stays under the pointer.
-    if (selectedTrack !== revealed && !pressed) {
+    if (selectedTrack !== revealedTrack && !isPressed) {
       const selected = all.find(({ track }) => track.id === selectedTrack);
       selected?.el.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     }
-    revealed = selectedTrack;
+    revealedTrack = selectedTrack;
     redraw();
   }
 
-  function place(shown: readonly ChannelStrip[]): void {
+  function arrangeStrips(shown: readonly ChannelStrip[]): void {
     const isMaster = ({ track }: ChannelStrip) => track.type === 'master';
     const elements = (strips: readonly ChannelStrip[]) => strips.map(({ el }) => el);
     arrangeChildren(row, elements(shown.filter((strip) => !isMaster(strip))));
@@ -102,28 +102,28 @@ export function createMixerPanel(app: App): PanelInstance {
 
   function draw(): void {
     if (!session) return;
-    const plays = app.transport.plays(session);
-    if (plays) strips.updateValues();
-    if (strips.drawMeters() || plays) redraw();
+    const isPlaying = app.transport.plays(session);
+    if (isPlaying) strips.updateValues();
+    if (strips.drawMeters() || isPlaying) redraw();
   }
 
   const press = () => {
-    pressed = true;
+    isPressed = true;
   };
   const release = () => {
-    pressed = false;
+    isPressed = false;
   };
   el.addEventListener('pointerdown', press, true);
   for (const end of ['pointerup', 'pointercancel']) addEventListener(end, release, true);
 
   engine.on('meters', (levels) => {
-    if (!shown || !session || app.active !== session) return;
+    if (!isShown || !session || app.active !== session) return;
     strips.feed(levels);
     redraw();
   });
   engine.on('input-meter', (peaks) => {
-    if (!shown || !session || app.active !== session) return;
-    strips.feedArmed(session, peaks);
+    if (!isShown || !session || app.active !== session) return;
+    strips.feedInput(session, peaks);
     redraw();
   });
   app.on('active', rebuild);
@@ -143,15 +143,15 @@ export function createMixerPanel(app: App): PanelInstance {
   return {
     el,
     show() {
-      const opens = !shown;
-      shown = true;
+      const opens = !isShown;
+      isShown = true;
       rebuild();
       show();
       // Where not all has room, the faders come first.
       if (opens) board.scrollTop = board.scrollHeight;
     },
     hide() {
-      shown = false;
+      isShown = false;
       hide();
     },
   };

@@ -3,12 +3,12 @@ import { dragThreshold, onDrag } from '../../core/ui/drag';
 import { buildElement } from '../../core/ui/element';
 import { createManualAnimation } from '../../core/ui/manual-animation';
 import { silentVolume } from '../../session/records';
-import { faderDbToPosition, faderPositionToDb, loudestVolume } from '../fader-curve';
+import { faderDbToPosition, faderPositionToDb, maxVolume } from '../fader-curve';
 import { formatVolumeDb } from '../level-text';
 
 /** What lies below can't be told from silence, and is. */
-const lowestDb = -60;
-const fineDrag = 0.2;
+const minDb = -60;
+const fineFactor = 0.2;
 
 interface FaderOptions {
   readonly value: number;
@@ -38,13 +38,13 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
       'aria-label': options.label,
       'aria-orientation': 'vertical',
       'aria-valuemin': silentVolume,
-      'aria-valuemax': loudestVolume,
+      'aria-valuemax': maxVolume,
     },
     carriage,
   );
 
   // Automation moves many caps at once. A transform for each would have the browser sort the page's layers anew.
-  const way = createManualAnimation(
+  const capAnimation = createManualAnimation(
     carriage,
     { translate: ['0', '0 -100%'] },
     { duration: 1000, fill: 'both' },
@@ -52,14 +52,14 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
 
   const setValue = (next: number) => {
     value = faderValue(next);
-    way.currentTime = 1000 * faderDbToPosition(value);
+    capAnimation.currentTime = 1000 * faderDbToPosition(value);
     fader.ariaValueNow = String(value);
     fader.ariaValueText = formatVolumeDb(value);
   };
-  const set = (next: number, ends = true) => {
+  const set = (next: number, isFinal = true) => {
     const before = value;
     setValue(next);
-    if (ends) options.onChange(value);
+    if (isFinal) options.onChange(value);
     else if (value !== before) options.onInput(value);
   };
 
@@ -71,22 +71,22 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
     const before = value;
     const { top, height } = fader.getBoundingClientRect();
     // A finger may be on its way across the mixer, and hides where it landed: the fader waits until it moves up or down.
-    let follows = press.pointerType !== 'touch';
-    if (follows && press.target !== cap) set(faderPositionToDb(1 - (press.clientY - top) / height), false);
-    let place = faderDbToPosition(value);
+    let isDragging = press.pointerType !== 'touch';
+    if (isDragging && press.target !== cap) set(faderPositionToDb(1 - (press.clientY - top) / height), false);
+    let position = faderDbToPosition(value);
     let y = press.clientY;
-    const finish = () => follows && set(value);
+    const finish = () => isDragging && set(value);
     return {
       move({ clientY, shiftKey }) {
-        if (!follows && Math.abs(clientY - y) < dragThreshold(press)) return;
-        if (follows) place += ((y - clientY) / height) * (shiftKey ? fineDrag : 1);
-        follows = true;
+        if (!isDragging && Math.abs(clientY - y) < dragThreshold(press)) return;
+        if (isDragging) position += ((y - clientY) / height) * (shiftKey ? fineFactor : 1);
+        isDragging = true;
         y = clientY;
-        set(faderPositionToDb(place), false);
+        set(faderPositionToDb(position), false);
       },
       end: finish,
       cancel: finish,
-      revert: () => follows && set(before),
+      revert: () => isDragging && set(before),
     };
   });
   fader.addEventListener('dblclick', () => set(0));
@@ -101,13 +101,13 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
 }
 
 function faderValue(value: number): number {
-  const rounded = Math.min(loudestVolume, Math.round(value * 10) / 10);
-  return rounded >= lowestDb ? rounded + 0 : silentVolume;
+  const rounded = Math.min(maxVolume, Math.round(value * 10) / 10);
+  return rounded >= minDb ? rounded + 0 : silentVolume;
 }
 
 function valueAfterKey(value: number, { key, shiftKey }: KeyboardEvent): number | null {
-  const up = (by: number) => (value < lowestDb ? lowestDb : value + by);
-  const down = (by: number) => (Math.round((value - by) * 10) / 10 <= lowestDb ? silentVolume : value - by);
+  const up = (by: number) => (value < minDb ? minDb : value + by);
+  const down = (by: number) => (Math.round((value - by) * 10) / 10 <= minDb ? silentVolume : value - by);
   const step = shiftKey ? 0.1 : 0.5;
   switch (key) {
     case 'ArrowUp':
@@ -121,7 +121,7 @@ function valueAfterKey(value: number, { key, shiftKey }: KeyboardEvent): number 
     case 'PageDown':
       return down(3);
     case 'Home':
-      return loudestVolume;
+      return maxVolume;
     case 'End':
       return silentVolume;
     case '0':

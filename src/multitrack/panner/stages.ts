@@ -31,9 +31,9 @@ export function stereoStagePan(x: number, y: number): number {
 
 /** Degrees count clockwise from straight ahead, the distance is in percent of the way to the ring. */
 export function pannerStagePoint(angle: number, distance: number, radius = pannerStageRadius): Point {
-  const way = (distance / 100) * radius;
+  const stageDistance = (distance / 100) * radius;
   const [x, y] = pannerStageCenter;
-  return [x + way * Math.sin(angle * degree), y - way * Math.cos(angle * degree)];
+  return [x + stageDistance * Math.sin(angle * degree), y - stageDistance * Math.cos(angle * degree)];
 }
 
 export function pannerStagePosition(x: number, y: number): Pick<SurroundSettings, 'angle' | 'radius'> {

@@ -10,10 +10,10 @@ import { createPanField } from '../tracks/level-controls';
 import { stereoStageCenter, stereoStagePan, stereoStagePoint, stereoStageRadius } from './stages';
 
 /** So near to the centre, the pointer catches on it. */
-const centerSnap = 3;
+const centerSnapRange = 3;
 
 /** An arc on which a track is put between left and right. */
-export function createStereoPanner(app: App, send: (pan: number, phase: 'input' | 'change') => void) {
+export function createStereoPanner(app: App, onPan: (pan: number, phase: 'input' | 'change') => void) {
   const stage = buildStage();
   const pad = buildElement(
     'div.pad',
@@ -35,7 +35,7 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
     ),
   );
   let pan = 0;
-  let dragging = false;
+  let isDragging = false;
 
   function draw(value: number): void {
     pan = value;
@@ -51,23 +51,23 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
   function set(value: number, phase: 'input' | 'change' = 'change'): void {
     const next = Math.min(100, Math.max(-100, Math.round(value)));
     draw(next);
-    send(next, phase);
+    onPan(next, phase);
   }
 
   onDrag(pad, (press) => {
-    dragging = true;
+    isDragging = true;
     const before = pan;
-    const follow = (event: PointerEvent) => {
-      const place = toSvgPoint(stage.el, event);
-      const value = stereoStagePan(place.x, place.y);
-      set(!event.shiftKey && Math.abs(value) <= centerSnap ? 0 : value, 'input');
+    const moveTo = (event: PointerEvent) => {
+      const point = toSvgPoint(stage.el, event);
+      const value = stereoStagePan(point.x, point.y);
+      set(!event.shiftKey && Math.abs(value) <= centerSnapRange ? 0 : value, 'input');
     };
     const finish = (value = pan) => {
-      dragging = false;
+      isDragging = false;
       set(value);
     };
-    follow(press);
-    return { move: follow, end: () => finish(), cancel: () => finish(), revert: () => finish(before) };
+    moveTo(press);
+    return { move: moveTo, end: () => finish(), cancel: () => finish(), revert: () => finish(before) };
   });
   pad.addEventListener('dblclick', () => set(0));
   onValueKeys(pad, {
@@ -81,7 +81,7 @@ export function createStereoPanner(app: App, send: (pan: number, phase: 'input' 
     el,
     /** Shows where the track stands, unless a hand is just moving it. */
     show(value: number): void {
-      if (!dragging) draw(Math.round(value));
+      if (!isDragging) draw(Math.round(value));
     },
   };
 }

@@ -63,15 +63,15 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
     levels,
   );
   let settings: SurroundSettings = { ...surroundDefaults };
-  let stereo = true;
-  let dragging = false;
+  let isStereo = true;
+  let isDragging = false;
 
   function draw(): void {
-    stage.show(settings, stereo);
+    stage.show(settings, isStereo);
     fields.show(settings);
-    el.classList.toggle('mono', !stereo);
+    el.classList.toggle('mono', !isStereo);
     levels.replaceChildren(
-      ...speakerLevels(settings, stereo ? 2 : 1).map(({ name, db }) =>
+      ...speakerLevels(settings, isStereo ? 2 : 1).map(({ name, db }) =>
         buildElement('span', name, buildElement('output', { 'aria-live': 'off' }, formatDb(db))),
       ),
     );
@@ -80,9 +80,9 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
   function edit(change: Partial<SurroundSettings>, phase: 'input' | 'change' = 'change'): void {
     settings = normalizeSurround({ ...settings, ...change });
     draw();
-    const wanted = target();
-    if (!wanted) return;
-    const { document, track } = wanted;
+    const current = target();
+    if (!current) return;
+    const { document, track } = current;
     const coalesce = `surround:${track.id}`;
     document.changeTrack('Surround Pan', track.id, { surround: settings }, { coalesce });
     if (phase === 'change') document.endGesture();
@@ -90,22 +90,22 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
 
   onDrag(pad, (press) => {
     if (!target()) return undefined;
-    dragging = true;
+    isDragging = true;
     const before = settings;
-    const follow = (event: PointerEvent) => {
-      const place = toSvgPoint(stage.el, event);
-      edit(pannerStagePosition(place.x, place.y), 'input');
+    const moveTo = (event: PointerEvent) => {
+      const point = toSvgPoint(stage.el, event);
+      edit(pannerStagePosition(point.x, point.y), 'input');
     };
     const finish = () => {
-      dragging = false;
+      isDragging = false;
       target()?.document.endGesture();
     };
-    const takeBack = () => {
-      dragging = false;
+    const revert = () => {
+      isDragging = false;
       edit(before);
     };
-    follow(press);
-    return { move: follow, end: finish, cancel: finish, revert: takeBack };
+    moveTo(press);
+    return { move: moveTo, end: finish, cancel: finish, revert };
   });
   pad.addEventListener('dblclick', () => edit({ angle: 0, radius: 100 }));
   beforeEachPress(pad, () => target()?.document.endGesture());
@@ -122,8 +122,8 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
     el,
     /** Shows where the track stands, unless a hand is just moving it. */
     render({ channels, surround }: Track): void {
-      if (dragging) return;
-      stereo = channels !== 1;
+      if (isDragging) return;
+      isStereo = channels !== 1;
       settings = normalizeSurround(surround ?? surroundDefaults);
       draw();
     },

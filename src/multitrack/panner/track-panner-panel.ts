@@ -31,9 +31,9 @@ export function createTrackPannerPanel(app: App): PanelInstance {
     'div.empty-state',
     'Select an audio or bus track in a multitrack session to pan it here.',
   );
-  const faces = [stereo.el, surround.el, note];
+  const contents = [stereo.el, surround.el, note];
   const head = buildElement('div.panner-head', menu, badge);
-  const el = buildElement('div.track-panner', head, faces, empty);
+  const el = buildElement('div.track-panner', head, contents, empty);
   const { redraw, show, hide } = redrawWhileShown(render);
 
   function target(): PannerTarget | null {
@@ -47,7 +47,7 @@ export function createTrackPannerPanel(app: App): PanelInstance {
     head.hidden = !shown;
     empty.hidden = shown !== null;
     if (!shown) {
-      for (const face of faces) face.hidden = true;
+      for (const face of contents) face.hidden = true;
       return;
     }
     const { document, track } = shown;
@@ -56,7 +56,7 @@ export function createTrackPannerPanel(app: App): PanelInstance {
     setMenuOptions(menu, names, track.id);
     el.style.setProperty('--track-color', track.color);
     const face = master.channels !== 6 ? stereo.el : track.channels === 6 ? note : surround.el;
-    for (const other of faces) other.hidden = other !== face;
+    for (const other of contents) other.hidden = other !== face;
     const { controls } = document;
     badge.hidden = face !== stereo.el || !controls.automated(track, 'pan');
     if (face === surround.el) surround.render(track);

@@ -20,32 +20,32 @@ export class AutomationPass {
   readonly #rate: number;
   readonly #segments: Segment[] = [];
   #value: number;
-  #last: number;
+  #lastFrame: number;
 
   constructor(trackId: string, level: TrackLevel, rate: number, frame: number, value: number) {
     this.trackId = trackId;
     this.level = level;
     this.#rate = rate;
     this.#value = value;
-    this.#last = frame;
-    this.#begin(frame);
+    this.#lastFrame = frame;
+    this.#startSegment(frame);
   }
 
   move(frame: number, value: number): void {
-    const t = Math.max(frame, this.#last);
+    const t = Math.max(frame, this.#lastFrame);
     const { points } = this.#segments[this.#segments.length - 1];
-    if (t - this.#last > this.#rate * pauseSeconds) points.push({ t: t - 1, v: this.#value });
+    if (t - this.#lastFrame > this.#rate * pauseSeconds) points.push({ t: t - 1, v: this.#value });
     points.push({ t, v: value });
     this.#value = value;
-    this.#last = t;
+    this.#lastFrame = t;
   }
 
   /** Playback went on elsewhere: what lies between was never played, and stays as it is. */
   jump(from: number, to: number): void {
     if (this.released) return;
-    this.#hold(from);
-    this.#last = to;
-    this.#begin(to);
+    this.#holdUntil(from);
+    this.#lastFrame = to;
+    this.#startSegment(to);
   }
 
   /**
@@ -53,44 +53,44 @@ export class AutomationPass {
    * and after sounds as it did: like the lane, or like `level` where that was empty.
    */
   write(lane: Envelope, end: number, level: number): Envelope {
-    if (!this.released) this.#hold(end);
+    if (!this.released) this.#holdUntil(end);
     return this.#segments.reduce((written, { start, points }) => {
       const last = points[points.length - 1];
       return replaceEnvelopeRange(written, start, last.t, [
-        ...this.#cornerBeside('before', written, start - 1, points[0].v, level),
+        ...this.#boundaryPoint('before', written, start - 1, points[0].v, level),
         ...points,
         // What was held to the end of a new lane goes on.
-        ...this.#cornerBeside('behind', written, last.t + 1, last.v, this.released ? level : last.v),
+        ...this.#boundaryPoint('behind', written, last.t + 1, last.v, this.released ? level : last.v),
       ]);
     }, lane);
   }
 
   /** Where the lane has to stay as it was next to a value that was written. Without that, it would become a ramp there. */
-  #cornerBeside(
+  #boundaryPoint(
     side: 'before' | 'behind',
     lane: Envelope,
     t: number,
-    written: number,
-    empty: number,
+    writtenLevel: number,
+    defaultLevel: number,
   ): Envelope {
     if (t < 0 || lane.some((point) => point.t === t)) return [];
     const [left, right] =
       lane.length > 0
         ? cutPoints(lane, this.level, t)
         : [
-            { t, v: empty },
-            { t, v: empty },
+            { t, v: defaultLevel },
+            { t, v: defaultLevel },
           ];
-    const corner = side === 'before' ? left : right;
-    return corner.v === written ? [] : [corner];
+    const boundary = side === 'before' ? left : right;
+    return boundary.v === writtenLevel ? [] : [boundary];
   }
 
-  #begin(start: number): void {
+  #startSegment(start: number): void {
     this.#segments.push({ start, points: [{ t: start, v: this.#value }] });
   }
 
   /** The control has stood still up to a frame. */
-  #hold(frame: number): void {
+  #holdUntil(frame: number): void {
     const { points } = this.#segments[this.#segments.length - 1];
     if (frame > points[points.length - 1].t) points.push({ t: frame, v: this.#value });
   }

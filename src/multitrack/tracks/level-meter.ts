@@ -4,16 +4,16 @@ import { buildElement } from '../../core/ui/element';
 import { meterZones } from './meter-zones';
 
 const rangeDb = 60;
-const holdMs = 1500;
-const holdFallsAfterMs = 2000;
-const fallDbPerSecond = 24;
+const peakHoldMs = 1500;
+const peakReleaseAfterMs = 2000;
+const releaseDbPerSecond = 24;
 /** -80 dB: from there on a bar is empty. */
-const quietest = 0.0001;
+const minLevel = 0.0001;
 
 interface Bar {
   level: number;
-  hold: number;
-  heldAt: number;
+  peak: number;
+  peakTime: number;
 }
 
 /** Two bars that rise at once and fall evenly, with the highest peaks held for a while. */
@@ -25,8 +25,8 @@ export class LevelMeter {
     this.#canvas,
   );
   readonly #vertical: boolean;
-  readonly #bars: readonly Bar[] = [0, 1].map(() => ({ level: 0, hold: 0, heldAt: 0 }));
-  #last = 0;
+  readonly #bars: readonly Bar[] = [0, 1].map(() => ({ level: 0, peak: 0, peakTime: 0 }));
+  #lastDrawTime = 0;
   #size = { width: 0, height: 0 };
 
   constructor({ vertical = true, label = 'Level' } = {}) {
@@ -36,7 +36,7 @@ export class LevelMeter {
     new ResizeObserver(([{ contentRect }]) => {
       // Out of sight the bars don't fall, so what they showed there is no longer true.
       if (this.#size.width === 0 || this.#size.height === 0) {
-        for (const bar of this.#bars) bar.level = bar.hold = 0;
+        for (const bar of this.#bars) bar.level = bar.peak = 0;
       }
       this.#size = { width: contentRect.width, height: contentRect.height };
       this.draw();
@@ -53,9 +53,9 @@ export class LevelMeter {
     this.#bars.forEach((bar, index) => {
       const level = levels[index] ?? levels[0] ?? 0;
       bar.level = Math.max(bar.level, level);
-      if (level < bar.hold && now - bar.heldAt <= holdMs) return;
-      bar.hold = level;
-      bar.heldAt = now;
+      if (level < bar.peak && now - bar.peakTime <= peakHoldMs) return;
+      bar.peak = level;
+      bar.peakTime = now;
     });
   }
 
@@ -64,18 +64,18 @@ export class LevelMeter {
     const { width, height } = this.#size;
     if (width === 0 || height === 0) return false;
     this.#paint(width, height);
-    const elapsed = this.#last === 0 ? 16 : Math.min(100, now - this.#last);
-    const fall = dbToGain((-fallDbPerSecond * elapsed) / 1000);
+    const elapsed = this.#lastDrawTime === 0 ? 16 : Math.min(100, now - this.#lastDrawTime);
+    const releaseGain = dbToGain((-releaseDbPerSecond * elapsed) / 1000);
     for (const bar of this.#bars) {
-      bar.level = fallen(bar.level * fall);
-      if (now - bar.heldAt > holdFallsAfterMs) bar.hold = fallen(bar.hold * fall);
+      bar.level = clearBelowMin(bar.level * releaseGain);
+      if (now - bar.peakTime > peakReleaseAfterMs) bar.peak = clearBelowMin(bar.peak * releaseGain);
     }
-    const loudest = Math.max(...this.#bars.map(({ hold }) => hold));
+    const loudest = Math.max(...this.#bars.map(({ peak }) => peak));
     const value = String(loudest > 0 ? Math.max(-rangeDb, Math.round(gainToDb(loudest))) : -rangeDb);
     if (this.el.ariaValueNow !== value) this.el.ariaValueNow = value;
-    const moves = this.#bars.some(({ level, hold }) => level > 0 || hold > 0);
-    this.#last = moves ? now : 0;
-    return moves;
+    const isMoving = this.#bars.some(({ level, peak }) => level > 0 || peak > 0);
+    this.#lastDrawTime = isMoving ? now : 0;
+    return isMoving;
   }
 
   #paint(width: number, height: number): void {
@@ -88,33 +88,38 @@ export class LevelMeter {
     context.setTransform(dpr, 0, 0, dpr, 0, 0);
     const length = this.#vertical ? height : width;
     const thickness = ((this.#vertical ? width : height) - 1) / 2;
-    const caution = placeOf(meterZones.caution) * length;
-    const warning = Math.max(caution, placeOf(meterZones.warning) * length);
-    this.#bars.forEach(({ level, hold }, index) => {
-      const across = index * (thickness + 1);
+    const caution = positionOf(meterZones.caution) * length;
+    const warning = Math.max(caution, positionOf(meterZones.warning) * length);
+    this.#bars.forEach(({ level, peak }, index) => {
+      const barOffset = index * (thickness + 1);
       const fill = (color: string, from: number, to: number) => {
         if (to <= from) return;
         context.fillStyle = readCssVar(color);
-        if (this.#vertical) context.fillRect(across, length - to, thickness, to - from);
-        else context.fillRect(from, across, to - from, thickness);
+        if (this.#vertical) context.fillRect(barOffset, length - to, thickness, to - from);
+        else context.fillRect(from, barOffset, to - from, thickness);
       };
-      const reached = placeOf(gainToDb(level)) * length;
+      const levelLength = positionOf(gainToDb(level)) * length;
       fill('--meter-bg', 0, length);
-      fill('--meter-green', 0, Math.min(reached, caution));
-      fill('--meter-yellow', caution, Math.min(reached, warning));
-      fill('--meter-red', warning, reached);
-      const held = placeOf(gainToDb(hold)) * length;
-      const color = held >= warning ? '--meter-red' : held >= caution ? '--meter-yellow' : '--meter-green';
-      if (held > 1) fill(color, held - 2, held);
+      fill('--meter-green', 0, Math.min(levelLength, caution));
+      fill('--meter-yellow', caution, Math.min(levelLength, warning));
+      fill('--meter-red', warning, levelLength);
+      const peakPosition = positionOf(gainToDb(peak)) * length;
+      const color =
+        peakPosition >= warning
+          ? '--meter-red'
+          : peakPosition >= caution
+            ? '--meter-yellow'
+            : '--meter-green';
+      if (peakPosition > 1) fill(color, peakPosition - 2, peakPosition);
     });
   }
 }
 
 /** From 0 at the quiet end to 1 at full scale. */
-function placeOf(db: number): number {
+function positionOf(db: number): number {
   return Math.min(1, Math.max(0, (db + rangeDb) / rangeDb));
 }
 
-function fallen(level: number): number {
-  return level < quietest ? 0 : level;
+function clearBelowMin(level: number): number {
+  return level < minLevel ? 0 : level;
 }

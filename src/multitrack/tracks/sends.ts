@@ -8,11 +8,17 @@ import { sendCount, type Track, type TrackSend } from '../../session/records';
 import { formatDbShort, formatPan } from '../level-text';
 import { createPanKnob, createVolumeField, createVolumeKnob } from './level-controls';
 import './sends.css';
-import { busRoutes, createTrackMenu, type MenuOption, reachableBuses, setMenuOptions } from './track-menu';
+import {
+  busRoutingKey,
+  createTrackMenu,
+  type MenuOption,
+  reachableBuses,
+  setMenuOptions,
+} from './track-menu';
 
-const loudest = 12;
+const maxSendLevel = 12;
 
-interface ControlPlace {
+interface SendsOptions {
   /** One line for the header of a track, in place of the mixer's form. */
   readonly compact?: boolean;
 }
@@ -46,15 +52,15 @@ export class TrackSendsControl {
   readonly #showLevels: (level: number, pan: number) => void;
   #index = 0;
   #track: Track;
-  #shown: readonly unknown[] = [];
+  #displayedInputs: readonly unknown[] = [];
 
-  constructor(doc: SessionDocument, track: Track, { compact = false }: ControlPlace = {}) {
+  constructor(doc: SessionDocument, track: Track, { compact = false }: SendsOptions = {}) {
     this.#doc = doc;
     this.#track = track;
     const destination = [createIcon('corner-down-right', 14), this.#target];
     const setLevel = (level: number, phase: 'input' | 'change') => this.#edit({ level }, phase);
     if (compact) {
-      const level = createVolumeField({ label: 'Send level (dB)', loudest, set: setLevel });
+      const level = createVolumeField({ label: 'Send level (dB)', max: maxSendLevel, set: setLevel });
       this.#showLevels = (value) => level.setValue(value);
       this.el = buildElement(
         'div.track-sends.compact',
@@ -69,7 +75,7 @@ export class TrackSendsControl {
         buildElement('div.line', ...destination),
       );
     } else {
-      const level = createVolumeKnob({ label: 'Send level', size: 22, loudest, set: setLevel });
+      const level = createVolumeKnob({ label: 'Send level', size: 22, max: maxSendLevel, set: setLevel });
       const pan = createPanKnob({
         label: 'Send pan',
         size: 22,
@@ -101,9 +107,9 @@ export class TrackSendsControl {
   update(track: Track): void {
     this.#track = track;
     const { state } = this.#doc;
-    const wanted = [this.#index, track.sends, busRoutes(state)];
-    if (wanted.every((part, i) => part === this.#shown[i])) return;
-    this.#shown = wanted;
+    const inputs = [this.#index, track.sends, busRoutingKey(state)];
+    if (inputs.every((part, i) => part === this.#displayedInputs[i])) return;
+    this.#displayedInputs = inputs;
     const { send } = this;
     const busOf = (slot: number) => state.tracks.find(({ id }) => id === track.sends[slot]?.target);
     const slots = Array.from({ length: sendCount }, (_, slot): MenuOption => {

@@ -11,15 +11,15 @@ import { automationModes, type Track } from '../../session/records';
 import type { TrackSwitch } from '../../session/track-controls';
 import { createTrackMenu, reachableBuses, setMenuOptions } from './track-menu';
 
-const letters: Partial<Record<TrackSwitch, string>> = { mute: 'M', solo: 'S', arm: 'R' };
-const glyphs: Partial<Record<TrackSwitch, IconName>> = {
+const switchLetters: Partial<Record<TrackSwitch, string>> = { mute: 'M', solo: 'S', arm: 'R' };
+const switchIcons: Partial<Record<TrackSwitch, IconName>> = {
   monitor: 'headphones',
   invert: 'polarity',
   fxPower: 'power',
 };
 
 /** What a track offers both beside its lane and in the mixer: its switches, its routing and its automation mode. */
-export class TrackParts {
+export class SharedTrackControls {
   readonly input: HTMLSelectElement | null;
   readonly output: HTMLSelectElement;
   readonly mode: HTMLSelectElement;
@@ -52,7 +52,7 @@ export class TrackParts {
         dataset: { switch: property },
         onclick: () => this.#doc.controls.toggle(this.#id, property),
       },
-      letters[property] ?? createIcon(glyphs[property]!, 14),
+      switchLetters[property] ?? createIcon(switchIcons[property]!, 14),
     );
     this.#switches.set(property, button);
     return button;
@@ -79,7 +79,7 @@ export class TrackParts {
 }
 
 /** Keys that turn a knob, move a fader or change a number. */
-const turningKeys = /^(Arrow|Page|Home|End|Delete|Backspace|[\d.,+-]$)/;
+const valueKeys = /^(Arrow|Page|Home|End|Delete|Backspace|[\d.,+-]$)/;
 
 /** Selects a track when any of its controls is used, by whatever means. Passing over them with Tab selects nothing. */
 export function selectOnUse(controls: HTMLElement, select: () => void): void {
@@ -87,15 +87,16 @@ export function selectOnUse(controls: HTMLElement, select: () => void): void {
   controls.addEventListener(
     'keydown',
     ({ target, key, ctrlKey, metaKey, altKey }) => {
-      const turns = (target as Element).matches('[role=slider], [role=spinbutton]') && turningKeys.test(key);
-      if (turns && !ctrlKey && !metaKey && !altKey) select();
+      const changesValue =
+        (target as Element).matches('[role=slider], [role=spinbutton]') && valueKeys.test(key);
+      if (changesValue && !ctrlKey && !metaKey && !altKey) select();
     },
     { capture: true },
   );
 }
 
 /** The name of an effect on a track, and its power. */
-export function effectParts(doc: SessionDocument, trackId: string, slot: RackSlot, index: number) {
+export function describeTrackEffect(doc: SessionDocument, trackId: string, slot: RackSlot, index: number) {
   const on = isSlotOn(slot);
   const name = getEffect(slot.effect)?.name ?? 'Effect';
   const power = buildIconButton('power', `${name} power`, {

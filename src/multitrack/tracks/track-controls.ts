@@ -9,9 +9,9 @@ import type { MovePhase, TrackControls, TrackSwitch } from '../../session/track-
 import { AutomationPass } from './automation-pass';
 
 /** In these modes, moves during playback are written into the automation. */
-const writeModes: ReadonlySet<AutomationMode> = new Set(['write', 'latch', 'touch']);
+const automationWriteModes: ReadonlySet<AutomationMode> = new Set(['write', 'latch', 'touch']);
 /** A point that is set by hand takes the place of those around it. */
-const pointSeconds = 0.005;
+const replacedSeconds = 0.005;
 
 const switchNames: Record<TrackSwitch, string> = {
   mute: 'Mute',
@@ -28,11 +28,11 @@ export class LiveTrackControls implements TrackControls {
   readonly #doc: SessionDocument;
   /** In the order in which they began. */
   #passes: AutomationPass[] = [];
-  #begun = false;
+  #hasBegun = false;
   /** The controls that moved automation during playback and have not been released since. */
-  readonly #held = new Set<string>();
+  readonly #heldControls = new Set<string>();
   /** Those of the mixer that have not been heard yet. */
-  #jumps: { readonly from: number; readonly to: number }[] = [];
+  #pendingJumps: { readonly from: number; readonly to: number }[] = [];
 
   constructor(app: App, doc: SessionDocument) {
     this.#app = app;
@@ -45,8 +45,8 @@ export class LiveTrackControls implements TrackControls {
   }
 
   value(track: Track, level: TrackLevel, frame = this.#playhead): number {
-    const live = this.#doc.overrides.get(track.id)?.[level];
-    if (live !== undefined) return live;
+    const override = this.#doc.overrides.get(track.id)?.[level];
+    if (override !== undefined) return override;
     const lane = track.automation[level];
     return this.automated(track, level) ? levelAt(lane, level, frame) : track[level];
   }
@@ -59,8 +59,8 @@ export class LiveTrackControls implements TrackControls {
     const doc = this.#doc;
     const track = findTrack(doc.state, trackId);
     if (!track) return;
-    const writes = this.playing && writeModes.has(track.mode);
-    if (this.#outlastsPlayback(`${level}:${trackId}`, phase, writes || this.automated(track, level))) {
+    const writes = this.playing && automationWriteModes.has(track.mode);
+    if (this.#endsAfterPlayback(`${level}:${trackId}`, phase, writes || this.automated(track, level))) {
       // The control goes back to where its automation is.
       doc.emit('change', { kind: 'automation' });
       return;
@@ -72,8 +72,8 @@ export class LiveTrackControls implements TrackControls {
     const name = level === 'pan' ? 'Pan' : 'Volume';
     if (this.automated(track, level)) {
       const t = Math.round(this.#playhead);
-      const reach = Math.round(doc.sampleRate * pointSeconds);
-      const others = track.automation[level].filter((point) => Math.abs(point.t - t) > reach);
+      const replacedFrames = Math.round(doc.sampleRate * replacedSeconds);
+      const others = track.automation[level].filter((point) => Math.abs(point.t - t) > replacedFrames);
       const lane = [...others, { t, v: value }].sort((a, b) => a.t - b.t);
       doc.apply(`${name} Automation`, setTrackAutomation(doc.state, trackId, level, lane), {
         coalesce: `auto:${trackId}:${level}`,
@@ -85,7 +85,7 @@ export class LiveTrackControls implements TrackControls {
   }
 
   release(trackId: string, level: TrackLevel): void {
-    this.#held.delete(`${level}:${trackId}`);
+    this.#heldControls.delete(`${level}:${trackId}`);
     const track = findTrack(this.#doc.state, trackId);
     if (track && this.#passOf(track, level)) this.#record(track, level, this.value(track, level), 'change');
     this.#doc.endGesture();
@@ -98,16 +98,16 @@ export class LiveTrackControls implements TrackControls {
     const next = on ?? !track[property];
     let state = updateTrack(doc.state, trackId, { [property]: next });
     if (property === 'solo' && next && this.#app.prefs.get('soloExclusive')) {
-      state = silenceOtherSolos(state, trackId);
+      state = clearOtherSolos(state, trackId);
     }
     doc.endGesture();
     doc.apply(`${switchNames[property]} ${next ? 'On' : 'Off'}`, state);
   }
 
   begin(): void {
-    if (!this.playing || this.#begun) return;
-    this.#begun = true;
-    this.#held.clear();
+    if (!this.playing || this.#hasBegun) return;
+    this.#hasBegun = true;
+    this.#heldControls.clear();
     for (const track of allTracks(this.#doc.state)) {
       if (track.mode !== 'write') continue;
       for (const level of levelsOf(track)) this.#record(track, level, this.value(track, level), 'input');
@@ -115,25 +115,25 @@ export class LiveTrackControls implements TrackControls {
   }
 
   jump(from: number, to: number): void {
-    if (this.#begun) this.#jumps.push({ from: Math.round(from), to: Math.round(to) });
+    if (this.#hasBegun) this.#pendingJumps.push({ from: Math.round(from), to: Math.round(to) });
     this.follow();
   }
 
   follow(): void {
     const frame = this.#app.engine.position;
     // What is mixed is heard a little later, and controls go by what is heard.
-    while (this.#jumps.length > 0) {
-      const [{ from, to }] = this.#jumps;
+    while (this.#pendingJumps.length > 0) {
+      const [{ from, to }] = this.#pendingJumps;
       if (Math.abs(frame - to) > Math.abs(frame - from)) break;
       for (const pass of this.#passes) pass.jump(from, to);
-      this.#jumps.shift();
+      this.#pendingJumps.shift();
     }
   }
 
   commit(end = this.#doc.cursor): void {
-    this.#begun = false;
+    this.#hasBegun = false;
     this.follow();
-    this.#jumps = [];
+    this.#pendingJumps = [];
     const passes = this.#passes;
     if (passes.length === 0) return;
     this.#passes = [];
@@ -153,11 +153,11 @@ export class LiveTrackControls implements TrackControls {
    * Whether a move belongs to a gesture that moved automation while that played. Playback is over, and the playhead back
    * at its start as a rule, where the hand never meant to change anything.
    */
-  #outlastsPlayback(control: string, phase: MovePhase, automated: boolean): boolean {
-    const outlasts = !this.playing && this.#held.has(control);
-    if (phase === 'change') this.#held.delete(control);
-    else if (this.playing && automated) this.#held.add(control);
-    return outlasts;
+  #endsAfterPlayback(control: string, phase: MovePhase, automated: boolean): boolean {
+    const endsAfterPlayback = !this.playing && this.#heldControls.has(control);
+    if (phase === 'change') this.#heldControls.delete(control);
+    else if (this.playing && automated) this.#heldControls.add(control);
+    return endsAfterPlayback;
   }
 
   get #playhead(): number {
@@ -177,13 +177,13 @@ export class LiveTrackControls implements TrackControls {
     if (pass) pass.move(frame, value);
     else this.#passes.push((pass = new AutomationPass(track.id, level, doc.sampleRate, frame, value)));
     const overrides = new Map(doc.overrides);
-    const own = { ...overrides.get(track.id), [level]: value };
+    const trackOverrides = { ...overrides.get(track.id), [level]: value };
     if (phase === 'change' && track.mode === 'touch') {
       // Playback returns to the lane, and the next touch is a pass of its own.
       pass.released = true;
-      delete own[level];
+      delete trackOverrides[level];
     }
-    overrides.set(track.id, own);
+    overrides.set(track.id, trackOverrides);
     doc.overrides = overrides;
     doc.emit('change', { kind: 'automation' });
   }
@@ -193,7 +193,7 @@ function levelsOf({ type }: Track): TrackLevel[] {
   return type === 'master' ? ['volume'] : ['volume', 'pan'];
 }
 
-function silenceOtherSolos(state: SessionState, trackId: string): SessionState {
+function clearOtherSolos(state: SessionState, trackId: string): SessionState {
   const others = state.tracks.filter(({ id, solo }) => solo && id !== trackId);
   return others.reduce((next, { id }) => updateTrack(next, id, { solo: false }), state);
 }

@@ -29,7 +29,7 @@ export class TrackEqControl {
     },
   });
   #track: Track;
-  #drawn: Track['eq'] | null = null;
+  #drawnEq: Track['eq'] | null = null;
   #size = { width: 0, height: 0 };
 
   constructor(app: App, doc: SessionDocument, track: Track, { compact = false } = {}) {
@@ -71,7 +71,7 @@ export class TrackEqControl {
   update(track: Track): void {
     this.#track = track;
     setPressed(this.#power, track.eq.on);
-    if (track.eq !== this.#drawn) this.draw();
+    if (track.eq !== this.#drawnEq) this.draw();
   }
 
   #edit(change: Partial<Track['eq']>, label = 'Track EQ'): void {
@@ -103,7 +103,7 @@ export class TrackEqControl {
     const { eq } = this.#track;
     const { width, height } = this.#size;
     if (width < 8 || height < 8) return;
-    this.#drawn = eq;
+    this.#drawnEq = eq;
     const dpr = window.devicePixelRatio || 1;
     canvas.width = Math.round(width * dpr);
     canvas.height = Math.round(height * dpr);

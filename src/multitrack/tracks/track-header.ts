@@ -14,19 +14,19 @@ import { LevelMeter } from './level-meter';
 import { TrackSendsControl } from './sends';
 import { TrackEqControl } from './track-eq';
 import './track-header.css';
-import { effectParts, replaceEffects, selectOnUse, TrackParts } from './shared-controls';
+import { describeTrackEffect, replaceEffects, SharedTrackControls, selectOnUse } from './shared-controls';
 import { createTrackMenu, setMenuOptions } from './track-menu';
 import type { TrackStrip } from './track-strips';
 
 /** Which of a track's controls the headers show. */
 export type HeaderMode = 'io' | 'fx' | 'sends' | 'eq';
 
-const [leastHeight, mostHeight, usualHeight] = [28, 600, 124];
+const [minHeight, maxHeight, defaultHeight] = [28, 600, 124];
 const reorderPixels = 4;
-const mostChips = 6;
+const maxChips = 6;
 
 /** What of a header there is room for, by the height of its lane. */
-const sizes: readonly (readonly [below: number, name: string])[] = [
+const headerSizes: readonly (readonly [below: number, name: string])[] = [
   [46, 'xs'],
   [76, 'sm'],
   [118, 'md'],
@@ -37,7 +37,7 @@ const sizes: readonly (readonly [below: number, name: string])[] = [
 export class TrackHeader implements TrackStrip {
   track: Track;
   /** The effects that the chips are for. */
-  #listed: Track['fx'] | null = null;
+  #listedEffects: Track['fx'] | null = null;
   readonly el: HTMLElement;
   readonly #view: MultitrackView;
   readonly meter = new LevelMeter();
@@ -52,7 +52,7 @@ export class TrackHeader implements TrackStrip {
     title: 'Track color',
     onclick: () => this.#openColorMenu(),
   });
-  readonly #parts: TrackParts;
+  readonly #sharedControls: SharedTrackControls;
   readonly #levels = new Map<TrackLevel, { knob: Knob; number: HotNumber }>();
   readonly #power: HTMLButtonElement;
   readonly #effects = buildElement('div.effect-chips');
@@ -70,8 +70,8 @@ export class TrackHeader implements TrackStrip {
     const isMaster = type === 'master';
     const run = (command: string, args: object = {}) =>
       app.commands.run(command, { id: this.track.id, ...args });
-    const parts = new TrackParts(app, doc, track);
-    this.#parts = parts;
+    const shared = new SharedTrackControls(app, doc, track);
+    this.#sharedControls = shared;
 
     const grip = createIcon(
       isMaster ? 'mode-multitrack' : type === 'bus' ? 'track-bus' : 'grip-vertical',
@@ -79,8 +79,8 @@ export class TrackHeader implements TrackStrip {
     );
     const handle = buildElement('span.grip', { title: isMaster ? undefined : 'Drag to reorder' }, grip);
     if (!isMaster) onDrag(handle, (event) => this.#reorder(event));
-    const invert = parts.addSwitch('invert', 'Invert polarity', 'Invert Polarity');
-    this.#power = parts.addSwitch('fxPower', 'Track effects power', 'Track Effects Power');
+    const invert = shared.addSwitch('invert', 'Invert polarity', 'Invert Polarity');
+    this.#power = shared.addSwitch('fxPower', 'Track effects power', 'Track Effects Power');
     this.#sends = isMaster ? null : new TrackSendsControl(doc, track, { compact: true });
     this.#eq = new TrackEqControl(app, doc, track, { compact: true });
     this.#laneToggle = buildIconButton('chevron-right', 'Show automation lane', {
@@ -110,10 +110,10 @@ export class TrackHeader implements TrackStrip {
           'name-line',
           handle,
           this.#name,
-          parts.addSwitch('mute', 'Mute'),
-          !isMaster && parts.addSwitch('solo', 'Solo'),
-          isAudio && parts.addSwitch('arm', 'Arm for recording', 'Arm for Record'),
-          isAudio && parts.addSwitch('monitor', 'Monitor input', 'Monitor Input'),
+          shared.addSwitch('mute', 'Mute'),
+          !isMaster && shared.addSwitch('solo', 'Solo'),
+          isAudio && shared.addSwitch('arm', 'Arm for recording', 'Arm for Record'),
+          isAudio && shared.addSwitch('monitor', 'Monitor input', 'Monitor Input'),
         ),
         line(
           'level-line',
@@ -125,8 +125,8 @@ export class TrackHeader implements TrackStrip {
         ),
         buildElement(
           'div.mode.io',
-          parts.input && line('input-line', createIcon('log-in', 14), parts.input, invert),
-          line('output-line', createIcon('log-out', 14), parts.output, !parts.input && invert),
+          shared.input && line('input-line', createIcon('log-in', 14), shared.input, invert),
+          line('output-line', createIcon('log-out', 14), shared.output, !shared.input && invert),
         ),
         buildElement('div.mode.fx', createIcon('fx', 14), this.#effects, editEffects),
         buildElement(
@@ -134,7 +134,7 @@ export class TrackHeader implements TrackStrip {
           this.#sends?.el ?? buildElement('span.hint', 'No sends on the master'),
         ),
         buildElement('div.mode.eq', this.#eq.el),
-        line('automation-line', this.#laneToggle, parts.mode, this.#param),
+        line('automation-line', this.#laneToggle, shared.mode, this.#param),
       ),
       this.meter.el,
       this.#resizeHandle(),
@@ -149,7 +149,7 @@ export class TrackHeader implements TrackStrip {
     this.el.style.setProperty('--track-color', color);
     if (document.activeElement !== this.#name) this.#name.value = name;
     this.el.ariaLabel = `${{ master: 'Master track', bus: 'Bus track', audio: 'Track' }[type]} ${name}`;
-    this.#parts.update(track);
+    this.#sharedControls.update(track);
     this.#power.hidden = !track.fx.some(Boolean);
     this.el.classList.toggle('muted', track.mute);
     if (this.#param)
@@ -162,7 +162,7 @@ export class TrackHeader implements TrackStrip {
         track.autoParam,
       );
     this.#laneToggle.ariaExpanded = String(track.showAutomation);
-    if (track.fx !== this.#listed) this.#listEffects();
+    if (track.fx !== this.#listedEffects) this.#listEffects();
     this.#sends?.update(track);
     this.#eq.update(track);
     this.meter.label = `${name} level`;
@@ -174,7 +174,7 @@ export class TrackHeader implements TrackStrip {
   }
 
   setHeight(lane: number, automation: number): void {
-    const size = sizes.find(([below]) => lane < below)![1];
+    const size = headerSizes.find(([below]) => lane < below)![1];
     this.el.style.height = `${lane + automation}px`;
     this.el.dataset.size = size;
     this.el.classList.toggle('with-lane', automation > 0);
@@ -239,14 +239,14 @@ export class TrackHeader implements TrackStrip {
 
   #listEffects(): void {
     const { fx, id } = this.track;
-    this.#listed = fx;
+    this.#listedEffects = fx;
     const chips = fx.flatMap((slot, index) => {
       if (!slot) return [];
-      const { name, on, power } = effectParts(this.#view.doc, id, slot, index);
+      const { name, on, power } = describeTrackEffect(this.#view.doc, id, slot, index);
       return [buildElement(on ? 'span.chip' : 'span.chip.off', power, buildElement('span', name))];
     });
     const hint = buildElement('span.hint', 'No effects');
-    replaceEffects(this.#effects, chips.length > 0 ? chips.slice(0, mostChips) : [hint]);
+    replaceEffects(this.#effects, chips.length > 0 ? chips.slice(0, maxChips) : [hint]);
   }
 
   #openColorMenu(): void {
@@ -265,14 +265,14 @@ export class TrackHeader implements TrackStrip {
       return {
         move: ({ clientY }) => {
           const wanted = Math.round(height + (clientY - press.clientY) / amp);
-          this.#view.setTrackHeight(this.track.id, Math.min(mostHeight, Math.max(leastHeight, wanted)));
+          this.#view.setTrackHeight(this.track.id, Math.min(maxHeight, Math.max(minHeight, wanted)));
         },
         revert: () => this.#view.setTrackHeight(this.track.id, height),
       };
     });
     handle.addEventListener('dblclick', () => {
       const { id, minimized } = this.track;
-      this.#view.setTrackHeight(id, minimized ? usualHeight : leastHeight, { minimize: !minimized });
+      this.#view.setTrackHeight(id, minimized ? defaultHeight : minHeight, { minimize: !minimized });
     });
     return handle;
   }

@@ -15,7 +15,7 @@ export function createTrackMenu(
   return menu;
 }
 
-const shown = new WeakMap<HTMLSelectElement, string>();
+const optionKeys = new WeakMap<HTMLSelectElement, string>();
 
 /** Shows these options, and leaves a menu alone that has them already: it may be open. */
 export function setMenuOptions(
@@ -24,8 +24,8 @@ export function setMenuOptions(
   value: string | null,
 ): void {
   const key = JSON.stringify(options);
-  if (shown.get(menu) !== key) {
-    shown.set(menu, key);
+  if (optionKeys.get(menu) !== key) {
+    optionKeys.set(menu, key);
     menu.replaceChildren(
       ...options.map(([option, label, title]) => buildElement('option', { value: option, title }, label)),
     );
@@ -46,7 +46,7 @@ export function reachableBuses(
 }
 
 /** The same as long as tracks have the same buses to choose from. */
-export function busRoutes({ tracks }: SessionState): string {
+export function busRoutingKey({ tracks }: SessionState): string {
   const buses = tracks.filter(({ type }) => type === 'bus');
   return JSON.stringify(
     buses.map(({ id, name, output, sends }) => [id, name, output, ...sends.map(({ target }) => target)]),

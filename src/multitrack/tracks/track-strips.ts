@@ -3,7 +3,7 @@ import type { SessionDocument } from '../../session/document';
 import { armedTracks } from '../../session/queries';
 import type { Track } from '../../session/records';
 import type { LevelMeter } from './level-meter';
-import { busRoutes } from './track-menu';
+import { busRoutingKey } from './track-menu';
 
 /** The controls of one track with its meter, in whatever shape. */
 export interface TrackStrip {
@@ -24,7 +24,7 @@ const silence = [0, 0];
 export class TrackStrips<Strip extends TrackStrip> {
   readonly #create: (track: Track) => Strip;
   readonly #strips = new Map<string, Strip>();
-  #routes = '';
+  #routingKey = '';
 
   constructor(create: (track: Track) => Strip) {
     this.#create = create;
@@ -36,15 +36,15 @@ export class TrackStrips<Strip extends TrackStrip> {
 
   /** The strips of these tracks, in their order. Those that are there stay, with whatever has the focus in them. */
   sync({ state, selectedTrack }: SessionDocument, tracks: readonly Track[]): Strip[] {
-    const routes = busRoutes(state);
-    const isRerouted = routes !== this.#routes;
-    this.#routes = routes;
+    const routingKey = busRoutingKey(state);
+    const isRerouted = routingKey !== this.#routingKey;
+    this.#routingKey = routingKey;
     const ids = new Set(tracks.map(({ id }) => id));
     for (const id of this.#strips.keys()) if (!ids.has(id)) this.#strips.delete(id);
     const strips = tracks.map((track) => {
-      const known = this.#strips.get(track.id);
-      if (known && (isRerouted || known.track !== track)) known.update(track);
-      const strip = known ?? this.#create(track);
+      const existing = this.#strips.get(track.id);
+      if (existing && (isRerouted || existing.track !== track)) existing.update(track);
+      const strip = existing ?? this.#create(track);
       this.#strips.set(track.id, strip);
       return strip;
     });
@@ -68,16 +68,16 @@ export class TrackStrips<Strip extends TrackStrip> {
   }
 
   /** Takes in what comes in. It is shown where it will be recorded. */
-  feedArmed({ state }: SessionDocument, peaks: readonly number[]): void {
+  feedInput({ state }: SessionDocument, peaks: readonly number[]): void {
     for (const { id } of armedTracks(state)) this.#strips.get(id)?.meter.feed(peaks);
   }
 
   /** True while a meter still moves. */
   drawMeters(): boolean {
     const now = performance.now();
-    let moves = false;
-    for (const { meter } of this) moves = meter.draw(now) || moves;
-    return moves;
+    let isMoving = false;
+    for (const { meter } of this) isMoving = meter.draw(now) || isMoving;
+    return isMoving;
   }
 
   updateValues(): void {

@@ -24,36 +24,36 @@ export function createTracksPanel(app: App): PanelInstance {
   const search = buildSearchField('Search tracks', () => draw());
   const toolbar = buildElement('div.toolbar', [showAll, visibility, search.el]);
   const list = buildElement('div.list', { role: 'listbox', 'aria-label': 'Tracks' });
-  const withoutSession = createInvitation(app);
+  const emptyState = createEmptyState(app);
   const { redraw, show, hide } = redrawWhileShown(draw);
 
   /** What the rows were made from. A new selection keeps them, or a double click would miss its row. */
-  let drawn: unknown[] = [];
+  let drawnInputs: unknown[] = [];
   /** The row that keys act on: the selected track's, until they go to a hidden one. */
-  let current: string | null = null;
+  let currentRow: string | null = null;
   let selected: string | null = null;
 
   function draw(): void {
     const session = activeSession(app);
     toolbar.hidden = !session;
     list.hidden = !session;
-    withoutSession.hidden = Boolean(session);
+    emptyState.hidden = Boolean(session);
     if (!session) {
       list.replaceChildren();
-      drawn = [];
+      drawnInputs = [];
       return;
     }
     showAll.disabled = !app.commands.isEnabled('mt.showAll');
     const query = normalizeForSearch(search.input.value.trim());
-    const wanted = [session, session.state.tracks, query];
+    const inputs = [session, session.state.tracks, query];
     const hadFocus = list.contains(document.activeElement);
-    if (wanted.some((part, i) => part !== drawn[i])) fillList(session, query);
-    drawn = wanted;
+    if (inputs.some((part, i) => part !== drawnInputs[i])) fillList(session, query);
+    drawnInputs = inputs;
     if (session.selectedTrack !== selected) {
       selected = session.selectedTrack;
       // Hiding a track selects another one, but the same key is to show it again.
-      const staysHere = hadFocus && session.state.tracks.some(({ id, hidden }) => id === current && hidden);
-      if (!staysHere) current = selected;
+      const keepsRow = hadFocus && session.state.tracks.some(({ id, hidden }) => id === currentRow && hidden);
+      if (!keepsRow) currentRow = selected;
     }
     showCurrent(hadFocus);
   }
@@ -70,17 +70,17 @@ export function createTracksPanel(app: App): PanelInstance {
 
   function showCurrent(focus: boolean): void {
     const rows = [...list.querySelectorAll<HTMLElement>('[role=option]')];
-    const reached = rows.find((row) => row.dataset.id === current) ?? rows[0];
+    const focusable = rows.find((row) => row.dataset.id === currentRow) ?? rows[0];
     for (const row of rows) {
       row.ariaSelected = String(row.dataset.id === selected);
-      row.tabIndex = row === reached ? 0 : -1;
+      row.tabIndex = row === focusable ? 0 : -1;
     }
-    if (focus) reached?.focus();
+    if (focus) focusable?.focus();
   }
 
   /** A hidden track is not selected: what is pasted there or deleted would come and go unseen. */
-  function choose(session: SessionDocument, { id, hidden }: Track): void {
-    current = id;
+  function activateRow(session: SessionDocument, { id, hidden }: Track): void {
+    currentRow = id;
     if (!hidden) session.selectTrack(id);
     showCurrent(true);
   }
@@ -104,7 +104,7 @@ export function createTracksPanel(app: App): PanelInstance {
         // Else its button's name would be read, too.
         ariaLabel: hidden ? `${name} (hidden)` : name,
         dataset: { id },
-        onclick: () => choose(session, track),
+        onclick: () => activateRow(session, track),
         ondblclick: () => app.commands.run('mt.renameTrack', { id }),
         onkeydown: (event: KeyboardEvent) => handleKey(event, id, toggle),
       },
@@ -128,13 +128,13 @@ export function createTracksPanel(app: App): PanelInstance {
   keepSpaceForPlayback(list);
   app.on('active', redraw);
   app.on('doc-change', (document, { kind }) => {
-    const concerns = ['edit', 'history', 'clip-selection', 'selection'].includes(kind);
-    if (document === app.active && concerns) redraw();
+    const isRelevant = ['edit', 'history', 'clip-selection', 'selection'].includes(kind);
+    if (document === app.active && isRelevant) redraw();
   });
-  return { el: buildElement('div.tracks-panel', toolbar, list, withoutSession), show, hide };
+  return { el: buildElement('div.tracks-panel', toolbar, list, emptyState), show, hide };
 }
 
-function createInvitation(app: App): HTMLElement {
+function createEmptyState(app: App): HTMLElement {
   const open = () => {
     const session = app.documents.some(isSession);
     return app.commands.run(session ? 'view.multitrack' : 'file.newSession');

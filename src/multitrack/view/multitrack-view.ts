@@ -105,7 +105,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     acceptDrops(this);
     this.#subscriptions = [
       app.engine.on('meters', (levels) => this.#feedMeters(levels)),
-      app.engine.on('input-meter', (peaks) => this.#feedArmed(peaks)),
+      app.engine.on('input-meter', (peaks) => this.#feedInputMeters(peaks)),
       app.on('take-data', () => this.invalidate('overlay')),
       app.on('active', () => this.#headerColumn.refreshTools()),
       app.on('tool', (tool) => {
@@ -386,9 +386,9 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     this.app.requestRender?.();
   }
 
-  #feedArmed(peaks: readonly number[]): void {
+  #feedInputMeters(peaks: readonly number[]): void {
     if (this.app.active !== this.doc) return;
-    this.#headerColumn.headers.feedArmed(this.doc, peaks);
+    this.#headerColumn.headers.feedInput(this.doc, peaks);
     this.app.requestRender?.();
   }
 
