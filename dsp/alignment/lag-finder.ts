@@ -133,25 +133,25 @@ export class LagFinder {
     const step = (-2 * Math.PI * lag) / frames.size;
     const stepRe = Math.cos(step);
     const stepIm = Math.sin(step);
-    let turnRe: f64 = 1;
-    let turnIm: f64 = 0;
+    let rotationRe: f64 = 1;
+    let rotationIm: f64 = 0;
     for (let bin = 0; bin < frames.bins; bin++) {
       const phaseRe = floatAt(this.weightedRe, bin);
       const phaseIm = floatAt(this.weightedIm, bin);
-      setFloat(re, bin, <f32>(phaseRe * turnRe - phaseIm * turnIm));
-      setFloat(im, bin, <f32>(phaseRe * turnIm + phaseIm * turnRe));
-      const next = turnRe * stepRe - turnIm * stepIm;
-      turnIm = turnRe * stepIm + turnIm * stepRe;
-      turnRe = next;
+      setFloat(re, bin, <f32>(phaseRe * rotationRe - phaseIm * rotationIm));
+      setFloat(im, bin, <f32>(phaseRe * rotationIm + phaseIm * rotationRe));
+      const next = rotationRe * stepRe - rotationIm * stepIm;
+      rotationIm = rotationRe * stepIm + rotationIm * stepRe;
+      rotationRe = next;
     }
     this.sums.load(this.weightedMagnitudes, frames.bins);
     this.sumsRe.load(re, frames.bins);
     this.sumsIm.load(im, frames.bins);
     for (let bin = 0; bin < frames.bins; bin++) {
-      const reach = 1 + bin / 16;
-      const whole = max<f32>(this.sums.mean(bin, reach), 1e-20);
-      setFloat(re, bin, this.sumsRe.mean(bin, reach) / whole);
-      setFloat(im, bin, this.sumsIm.mean(bin, reach) / whole);
+      const radius = 1 + bin / 16;
+      const whole = max<f32>(this.sums.mean(bin, radius), 1e-20);
+      setFloat(re, bin, this.sumsRe.mean(bin, radius) / whole);
+      setFloat(im, bin, this.sumsIm.mean(bin, radius) / whole);
     }
   }
 
@@ -178,21 +178,21 @@ export class LagFinder {
     const end = pointerTo(0, frames.bins);
     let strongest = f32x4.splat(0);
     for (let at: usize = 0; at < end; at += 16) strongest = f32x4.max(strongest, this.strength(at));
-    const least = f32x4.mul(strongest, f32x4.splat(minRelativePower));
+    const minStrength = f32x4.mul(strongest, f32x4.splat(minRelativePower));
     let sum = f32x4.splat(0);
     let counts = f32x4.splat(0);
     let squares = f32x4.splat(0);
     for (let at: usize = 0; at < end; at += 16) {
       const strength = this.strength(at);
       const root = f32x4.sqrt(strength);
-      const factor = v128.and(f32x4.gt(strength, least), f32x4.div(one, root));
+      const factor = v128.and(f32x4.gt(strength, minStrength), f32x4.div(one, root));
       v128.store(this.weightedRe + at, f32x4.mul(factor, v128.load(this.crossRe + at)));
       v128.store(this.weightedIm + at, f32x4.mul(factor, v128.load(this.crossIm + at)));
       const whole = f32x4.mul(factor, strength);
       v128.store(this.weightedMagnitudes + at, whole);
       sum = f32x4.add(sum, whole);
       squares = f32x4.add(squares, f32x4.mul(whole, whole));
-      counts = f32x4.add(counts, v128.and(f32x4.gt(strength, least), one));
+      counts = f32x4.add(counts, v128.and(f32x4.gt(strength, minStrength), one));
     }
     // The DC offset has no phase.
     setFloat(this.weightedRe, 0, 0);
@@ -242,6 +242,6 @@ function windowOverlap(lag: i32, frames: OverlapAdd): f32 {
 }
 
 /** Adds the value of a frame to an exponential average. */
-function accumulate(place: usize, past: v128, value: v128): void {
-  v128.store(place, f32x4.add(f32x4.mul(past, v128.load(place)), value));
+function accumulate(target: usize, past: v128, value: v128): void {
+  v128.store(target, f32x4.add(f32x4.mul(past, v128.load(target)), value));
 }

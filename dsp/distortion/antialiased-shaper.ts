@@ -42,11 +42,11 @@ export class AntialiasedShaper {
    * Sets the smoothing from 0, where the curves shape every wave, to 1, where they only set the level, like a slow
    * compressor. Ramps for `count` samples. 0: at once.
    */
-  setSmoothing(share: f32, count: i32): void {
-    const frames = <f64>(share * share * maxAveragingSeconds * this.rate);
+  setSmoothing(smoothing: f32, count: i32): void {
+    const frames = <f64>(smoothing * smoothing * maxAveragingSeconds * this.rate);
     const memory = frames > 0 ? 1 / (1 - Math.exp(-1 / frames)) - 1 : 0;
     // The level of a steady sine is its peak.
-    const levelGain = 1 + (Math.SQRT2 - 1) * Math.min(1, 4 * <f64>share);
+    const levelGain = 1 + (Math.SQRT2 - 1) * Math.min(1, 4 * <f64>smoothing);
     if (count == 0) {
       this.averagedSamples = memory;
       this.levelGain = levelGain;

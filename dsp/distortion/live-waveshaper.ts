@@ -39,8 +39,8 @@ export class LiveWaveshaper implements CrossfadedSets {
   tune(drive: f32, smoothing: f32, frames: i32): void {
     this.drive = drive;
     this.smoothing = smoothing;
-    if (!this.isOutdated) this.shapers[this.latest].aim(drive, smoothing);
-    for (let set = 0; set < 2; set++) this.shapers[set].slide(frames);
+    if (!this.isOutdated) this.shapers[this.latest].setTarget(drive, smoothing);
+    for (let set = 0; set < 2; set++) this.shapers[set].rampToTarget(frames);
   }
 
   /** Processes any number of frames in place. */
@@ -56,8 +56,8 @@ export class LiveWaveshaper implements CrossfadedSets {
     this.isOutdated = false;
     this.latest = set;
     this.shapers[set].restart(this.upper, this.lower);
-    this.shapers[set].aim(this.drive, this.smoothing);
-    this.shapers[set].slide(0);
+    this.shapers[set].setTarget(this.drive, this.smoothing);
+    this.shapers[set].rampToTarget(0);
   }
 
   latencyFrames(): i32 {

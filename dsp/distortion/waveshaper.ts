@@ -58,13 +58,13 @@ export class Waveshaper {
    * Sets the drive, and the smoothing from 0, where the curves shape every wave, to 1, where they only set the level,
    * like a slow compressor.
    */
-  aim(drive: f32, smoothing: f32): void {
+  setTarget(drive: f32, smoothing: f32): void {
     this.targetDrive = drive;
     this.targetSmoothing = smoothing;
   }
 
   /** Ramps to the new settings in `frames` frames. 0: at once. */
-  slide(frames: i32): void {
+  rampToTarget(frames: i32): void {
     if (frames == 0) this.drive = this.targetDrive;
     this.slope = frames > 0 ? (this.targetDrive - this.drive) / <f32>(frames * oversampling) : 0;
     for (let channel = 0; channel < this.channels; channel++) {

@@ -38,8 +38,8 @@ export class AdaptiveNoiseReduction extends NoiseEffect {
 
   protected estimateNoise(frames: OverlapAdd, channel: i32): void {
     // While only noise sounds, its level is below its median for half of the time.
-    const share = min<f32>(0.5, max<f32>(0.02, this.value(noisiness) / 200));
-    this.trackNoise(frames, channel, share, this.value(noiseFloor));
+    const quantile = min<f32>(0.5, max<f32>(0.02, this.value(noisiness) / 200));
+    this.trackNoise(frames, channel, quantile, this.value(noiseFloor));
   }
 
   protected setGate(gate: SpectralGate, frames: OverlapAdd): void {

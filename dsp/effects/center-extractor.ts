@@ -114,7 +114,7 @@ export class CenterExtractor extends SpectralEffect {
     const perPhase = f32x4.splat(phaseWeight / max<f32>(phaseTolerance, 0.01));
     const perBorder = f32x4.splat(1 / (minTransition + maxTransition * (this.value(bleed) / 100)));
     const steps = <f32>frames.hop / (this.rate * decaySeconds);
-    const kept = f32x4.splat(<f32>Math.pow(this.value(decay) / 100, steps));
+    const memory = f32x4.splat(<f32>Math.pow(this.value(decay) / 100, steps));
     const leftShare = f32x4.splat(left);
     const rightShare = f32x4.splat(right);
     const memberships = this.membershipsOf(frames);
@@ -140,7 +140,7 @@ export class CenterExtractor extends SpectralEffect {
       const beyond = f32x4.mul(f32x4.sub(f32x4.sqrt(errors), one), perBorder);
       const inside = f32x4.min(one, f32x4.max(zero, f32x4.sub(one, beyond)));
       const eased = f32x4.mul(f32x4.mul(inside, inside), f32x4.sub(three, f32x4.mul(two, inside)));
-      v128.store(memberships + at, f32x4.max(eased, f32x4.mul(kept, v128.load(memberships + at))));
+      v128.store(memberships + at, f32x4.max(eased, f32x4.mul(memory, v128.load(memberships + at))));
     }
   }
 

@@ -82,9 +82,9 @@ export class ChorusFlanger extends ModulatedEffect {
   /** Smooths the range of the chorus towards `target`, or towards what its frequency allows. */
   private smoothRange(target: f32): f32 {
     const limited = min(target, maxRangeSpeed / clamp(this.setting(speed), minSpeed, maxSpeed));
-    const share: f32 = this.isCleared ? 1 : <f32>lfoFrames / (settlingSeconds * this.rate);
-    this.nextRange += share * (limited - this.nextRange);
-    this.chorusRange += share * (this.nextRange - this.chorusRange);
+    const smoothing: f32 = this.isCleared ? 1 : <f32>lfoFrames / (settlingSeconds * this.rate);
+    this.nextRange += smoothing * (limited - this.nextRange);
+    this.chorusRange += smoothing * (this.nextRange - this.chorusRange);
     return this.chorusRange;
   }
 

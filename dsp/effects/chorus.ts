@@ -73,10 +73,10 @@ export class Chorus extends ModulatedEffect {
     for (let i = 0; i < planned; i++) {
       const voice = this.voices[i];
       // While the number of voices changes, the last one fades.
-      const share = clamp(count - <f32>i, 0, 1);
+      const gain = clamp(count - <f32>i, 0, 1);
       voice.planDelay(centreDelay - delayRange / 2 + spreadRange * voice.phase, delayRange, speed, atOnce);
       voice.planLevel(
-        share,
+        gain,
         clamp(this.value(depth), 0, 15),
         clamp(this.value(levelSpeed), 0.02, 30),
         clamp(this.value(width) / 100, 0, 1),
@@ -97,16 +97,16 @@ export class Chorus extends ModulatedEffect {
   protected renderModulated(left: usize, right: usize, from: i32, count: i32): void {
     while (count > 0) {
       // A block must not be longer than the shortest delay.
-      const piece = max(1, min(count, <i32>this.minDelay - tapHalfWidth));
-      this.renderPiece(left, right, from, piece);
-      left = pointerTo(left, piece);
-      right = pointerTo(right, piece);
-      from += piece;
-      count -= piece;
+      const block = max(1, min(count, <i32>this.minDelay - tapHalfWidth));
+      this.renderBlock(left, right, from, block);
+      left = pointerTo(left, block);
+      right = pointerTo(right, block);
+      from += block;
+      count -= block;
     }
   }
 
-  private renderPiece(left: usize, right: usize, from: i32, count: i32): void {
+  private renderBlock(left: usize, right: usize, from: i32, count: i32): void {
     const halfWidth = this.isOn(quality) ? tapHalfWidth : shortHalfWidth;
     const sum = this.sum;
     sum.clear();

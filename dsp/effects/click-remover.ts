@@ -28,9 +28,9 @@ export class ClickRemover extends Effect {
 
   render(samples: usize, stride: usize, frames: i32): void {
     const ratio: f32 = 2 + 0.2 * clamp(this.setting(threshold), 1, 100);
-    const longest = <i32>clamp(this.setting(complexity), 1, <f32>maxLiveClick);
+    const maxLength = <i32>clamp(this.setting(complexity), 1, <f32>maxLiveClick);
     for (let channel = 0; channel < this.channels; channel++) {
-      this.removers[channel].process(samples + <usize>channel * stride, frames, ratio, longest);
+      this.removers[channel].process(samples + <usize>channel * stride, frames, ratio, maxLength);
     }
   }
 }

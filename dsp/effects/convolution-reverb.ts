@@ -55,7 +55,7 @@ export class ConvolutionReverb extends DryWetEffect {
   private send: StereoMatrix = new StereoMatrix();
   private front: StereoMatrix = new StereoMatrix();
   private back: StereoMatrix = new StereoMatrix();
-  private spare: usize = allocateFloats(maxWetFrames);
+  private copy: usize = allocateFloats(maxWetFrames);
 
   constructor(rate: f32, channels: i32) {
     super(rate, channels, convolverLatency);
@@ -78,7 +78,7 @@ export class ConvolutionReverb extends DryWetEffect {
 
   tune(frames: i32): void {
     this.room.delay = this.setting(preDelay) / 1000;
-    this.setMix(this.part(mix, 1), decibelsToGain(clamp(this.value(gain), -24, 18)), frames);
+    this.setMix(this.factor(mix, 1), decibelsToGain(clamp(this.value(gain), -24, 18)), frames);
     const side = clamp(this.value(balance) / 100, -1, 1);
     const left = min<f32>(1, 1 - side);
     const right = min<f32>(1, 1 + side);
@@ -90,21 +90,21 @@ export class ConvolutionReverb extends DryWetEffect {
   private tuneSurround(left: f32, right: f32, behind: f32, frames: i32): void {
     const front = speakerShare * min<f32>(1, 1 - behind);
     const back = speakerShare * min<f32>(1, 1 + behind);
-    this.centerIn.rampTo(this.part(centerSend, 1) * halfPower, frames);
-    this.lfeIn.rampTo(this.part(lfeSend, 1) * halfPower, frames);
-    slideWidth(this.front, left * front, right * front, 1, this.part(width, 3), frames);
-    slideWidth(this.back, left * back, right * back, 1, this.part(surroundWidth, 3), frames);
-    this.centerOut.rampTo(front * this.part(centerWet, 1), frames);
+    this.centerIn.rampTo(this.factor(centerSend, 1) * halfPower, frames);
+    this.lfeIn.rampTo(this.factor(lfeSend, 1) * halfPower, frames);
+    rampToWidth(this.front, left * front, right * front, 1, this.factor(width, 3), frames);
+    rampToWidth(this.back, left * back, right * back, 1, this.factor(surroundWidth, 3), frames);
+    this.centerOut.rampTo(front * this.factor(centerWet, 1), frames);
     this.lfeOut.rampTo(speakerShare * halfPower, frames);
   }
 
   private tuneStereo(left: f32, right: f32, behind: f32, frames: i32): void {
     const front: f32 = 1 - behind / 2;
-    const middle: f32 = 0.5 + this.part(centerWet, 1);
-    const sides = this.part(width, 3);
-    this.send.rampToWidth(this.part(centerSend, 1), 1, frames);
-    slideWidth(this.front, left * front, right * front, middle, sides, frames);
-    slideWidth(this.back, left * behind, right * behind, middle, sides, frames);
+    const middle: f32 = 0.5 + this.factor(centerWet, 1);
+    const sides = this.factor(width, 3);
+    this.send.rampToWidth(this.factor(centerSend, 1), 1, frames);
+    rampToWidth(this.front, left * front, right * front, middle, sides, frames);
+    rampToWidth(this.back, left * behind, right * behind, middle, sides, frames);
   }
 
   protected renderWet(samples: usize, stride: usize, frames: i32): void {
@@ -127,9 +127,9 @@ export class ConvolutionReverb extends DryWetEffect {
     this.front.apply(room.output(front), room.output(front + 1), count);
     this.back.apply(room.output(rear), room.output(rear + 1), count);
     for (let side = min(2, this.channels) - 1; side >= 0; side--) {
-      const own = side ? other : samples;
-      copyFloats(own, room.output(front + side), count);
-      addFloats(own, room.output(rear + side), count);
+      const output = side ? other : samples;
+      copyFloats(output, room.output(front + side), count);
+      addFloats(output, room.output(rear + side), count);
     }
   }
 
@@ -151,23 +151,30 @@ export class ConvolutionReverb extends DryWetEffect {
   }
 
   private sendToBoth(samples: usize, level: Gain, count: i32): void {
-    copyFloats(this.spare, samples, count);
-    level.apply(this.spare, count);
-    addFloats(this.room.input(0), this.spare, count);
-    addFloats(this.room.input(1), this.spare, count);
+    copyFloats(this.copy, samples, count);
+    level.apply(this.copy, count);
+    addFloats(this.room.input(0), this.copy, count);
+    addFloats(this.room.input(1), this.copy, count);
   }
 
   /** Converts a percentage to a factor. */
-  private part(index: i32, most: f32): f32 {
-    return clamp(this.value(index) / 100, 0, most);
+  private factor(index: i32, maxFactor: f32): f32 {
+    return clamp(this.value(index) / 100, 0, maxFactor);
   }
 }
 
 /**
  * Makes a matrix scale the mid signal by `middle` and the side signal by `sides`, and then each channel by its level.
  */
-function slideWidth(matrix: StereoMatrix, left: f32, right: f32, middle: f32, sides: f32, frames: i32): void {
-  const own = (middle + sides) / 2;
-  const other = (middle - sides) / 2;
-  matrix.rampTo(left * own, left * other, right * other, right * own, frames);
+function rampToWidth(
+  matrix: StereoMatrix,
+  left: f32,
+  right: f32,
+  middle: f32,
+  sides: f32,
+  frames: i32,
+): void {
+  const sameGain = (middle + sides) / 2;
+  const crossGain = (middle - sides) / 2;
+  matrix.rampTo(left * sameGain, left * crossGain, right * crossGain, right * sameGain, frames);
 }

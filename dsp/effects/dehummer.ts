@@ -38,9 +38,9 @@ export class DeHummer extends StereoEffect {
       else section.rampToBypass(frames);
       depth *= slope;
     }
-    const share = clamp(this.value(humOnly), 0, 1);
-    this.humSlope = step > 0 ? (share - this.humAmount) / <f32>step : 0;
-    if (step == 0) this.humAmount = share;
+    const amount = clamp(this.value(humOnly), 0, 1);
+    this.humSlope = step > 0 ? (amount - this.humAmount) / <f32>step : 0;
+    if (step == 0) this.humAmount = amount;
   }
 
   /** Designs a notch from poles and zeros at the same angle. Their radii determine its width and depth. */
@@ -73,10 +73,10 @@ export class DeHummer extends StereoEffect {
 }
 
 /** Crossfades from the filtered sample to the removed hum. */
-function mixHum(output: usize, input: usize, i: i32, share: f32): void {
+function mixHum(output: usize, input: usize, i: i32, amount: f32): void {
   const filtered = floatAt(output, i);
   const hum = floatAt(input, i) - filtered;
-  setFloat(output, i, filtered + share * (hum - filtered));
+  setFloat(output, i, filtered + amount * (hum - filtered));
 }
 
 /** The squared distance of a point on the unit circle from one at `radius`, `angle` further round. */

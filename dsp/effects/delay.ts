@@ -44,11 +44,11 @@ export class Delay extends Effect {
   private tuneChannel(channel: DelayedChannel, index: i32, step: i32): void {
     const latency = this.latency();
     const first = channelParameters * index;
-    const share = clamp(this.value(first + mix) / 100, 0, 1);
+    const wetAmount = clamp(this.value(first + mix) / 100, 0, 1);
     channel.dryTap.setDelay(latency);
     channel.wetTap.setDelay(latency + this.frames(index));
-    channel.dry.rampTo(1 - share, step);
-    channel.wet.rampTo(share * (1 - 2 * clamp(this.value(first + invert), 0, 1)), step);
+    channel.dry.rampTo(1 - wetAmount, step);
+    channel.wet.rampTo(wetAmount * (1 - 2 * clamp(this.value(first + invert), 0, 1)), step);
   }
 
   render(samples: usize, stride: usize, frames: i32): void {

@@ -14,7 +14,7 @@ const fullDepth: f32 = 40;
 /**
  * The quantile for the noise floor: only noise sounds in about a third of a recording, half of that below its median.
  */
-const quietShare: f32 = 0.15;
+const noiseQuantile: f32 = 0.15;
 
 /** Kind 132: estimates the noise by itself and attenuates it, by 40 dB at the full amount. */
 export class DeNoise extends NoiseEffect {
@@ -33,7 +33,7 @@ export class DeNoise extends NoiseEffect {
   }
 
   protected estimateNoise(frames: OverlapAdd, channel: i32): void {
-    this.trackNoise(frames, channel, quietShare, 0);
+    this.trackNoise(frames, channel, noiseQuantile, 0);
   }
 
   protected setGate(gate: SpectralGate, frames: OverlapAdd): void {

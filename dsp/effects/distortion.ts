@@ -67,16 +67,16 @@ export class Distortion extends DryWetEffect {
 
   /** Computes the curves again if a setting has changed. */
   private updateCurves(): void {
-    const isSeparate = this.isOn(symmetric) ? 0 : 1;
+    const lowerSlot = this.isOn(symmetric) ? 0 : 1;
     const smoothing = <i32>clamp(this.setting(curveSmoothing), 0, 100);
     const upper = this.shapeAt(positive);
-    const lower = this.shapeAt(isSeparate ? negative : positive);
-    const choices = (smoothing << 16) + (isSeparate << 8) + (upper << 4) + lower;
+    const lower = this.shapeAt(lowerSlot ? negative : positive);
+    const choices = (smoothing << 16) + (lowerSlot << 8) + (upper << 4) + lower;
     if (choices == this.drawnChoices) return;
     this.drawnChoices = choices;
-    const share = <f64>smoothing / 100;
-    writeShape(this.shaper.upper, upper, share, this.table(0), this.tableLength(0));
-    writeShape(this.shaper.lower, lower, share, this.table(isSeparate), this.tableLength(isSeparate));
+    const smoothingAmount = <f64>smoothing / 100;
+    writeShape(this.shaper.upper, upper, smoothingAmount, this.table(0), this.tableLength(0));
+    writeShape(this.shaper.lower, lower, smoothingAmount, this.table(lowerSlot), this.tableLength(lowerSlot));
     this.shaper.updateCurves();
   }
 

@@ -38,9 +38,9 @@ export abstract class DryWetEffect extends Effect {
   }
 
   /** Sets the share of the wet copy, and the level of the mix. */
-  protected setMix(share: f32, level: f32, frames: i32): void {
-    this.dry.rampTo((1 - share) * level, frames);
-    this.wet.rampTo(share * level, frames);
+  protected setMix(wetAmount: f32, level: f32, frames: i32): void {
+    this.dry.rampTo((1 - wetAmount) * level, frames);
+    this.wet.rampTo(wetAmount * level, frames);
   }
 
   render(samples: usize, stride: usize, frames: i32): void {

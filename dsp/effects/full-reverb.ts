@@ -77,11 +77,11 @@ export class FullReverb extends ReverbEffect {
 
   /** Pans both channels towards one side, which also gets the sound of the other. */
   private panDry(level: f32, position: f32, frames: i32): void {
-    const share = abs(position);
-    const oppositeGain = level * Mathf.cos(share * 1.4);
+    const amount = abs(position);
+    const oppositeGain = level * Mathf.cos(amount * 1.4);
     // Sound that both channels share would gain 3 dB in one of them.
-    const crossGain = level * share * Mathf.SQRT1_2;
-    const ownGain = level * (1 - share * (1 - Mathf.SQRT1_2));
+    const crossGain = level * amount * Mathf.SQRT1_2;
+    const ownGain = level * (1 - amount * (1 - Mathf.SQRT1_2));
     if (position > 0) this.reverb.dry.rampTo(oppositeGain, 0, crossGain, ownGain, frames);
     else this.reverb.dry.rampTo(ownGain, crossGain, 0, oppositeGain, frames);
   }

@@ -102,9 +102,9 @@ export class GuitarSuite extends DryWetEffect {
   private tuneCabinet(frames: i32, rampFrames: i32): void {
     const type = this.isOn(cabinetBypass) ? 0 : <i32>clamp(this.setting(cabinetType), 0, <f32>lastCabinet);
     tuneCabinet(this.cabinet, this.design, type, rampFrames);
-    const share = this.factor(cabinetAmount);
-    this.cabinetLevel.rampTo(share, frames);
-    this.directLevel.rampTo(1 - share, frames);
+    const amount = this.factor(cabinetAmount);
+    this.cabinetLevel.rampTo(amount, frames);
+    this.directLevel.rampTo(1 - amount, frames);
   }
 
   private tuneFilter(rampFrames: i32): void {

@@ -18,7 +18,7 @@ const hissOnly = 6;
 const capturedSize: f32 = 4096;
 /** The level above the floor, in dB, around which bins open. The dialog draws its line there. */
 const margin: f32 = 4;
-const quietShare: f32 = 0.15;
+const noiseQuantile: f32 = 0.15;
 
 /** Kind 131: attenuates hiss below the captured floor of each channel, or below one that it estimates by itself. */
 export class HissReduction extends CapturedNoiseEffect {
@@ -27,7 +27,7 @@ export class HissReduction extends CapturedNoiseEffect {
   }
 
   protected estimateNoise(frames: OverlapAdd, channel: i32): void {
-    if (this.tableLength(min(channel, 1)) < 2) this.trackNoise(frames, channel, quietShare, 0);
+    if (this.tableLength(min(channel, 1)) < 2) this.trackNoise(frames, channel, noiseQuantile, 0);
     else copyFloats(this.noise, this.capturedNoise(frames, channel), frames.bins);
   }
 

@@ -58,12 +58,12 @@ export abstract class NoiseEffect extends SpectralEffect {
   }
 
   /** Estimates the noise during playback by a `NoiseFloor`, raised by `offset` dB. */
-  protected trackNoise(frames: OverlapAdd, channel: i32, share: f32, offset: f32): void {
+  protected trackNoise(frames: OverlapAdd, channel: i32, quantile: f32, offset: f32): void {
     const floor = this.floors[frames.firstState + channel];
     const seconds = <f32>frames.hop / this.rate;
     const overlap = <f32>frames.synthesisLength / <f32>frames.hop;
-    if (!frames.isPartial) floor.update(this.powers, this.levels, frames.bins, seconds, overlap, share);
-    floor.write(this.noise, frames.bins, share, offset);
+    if (!frames.isPartial) floor.update(this.powers, this.levels, frames.bins, seconds, overlap, quantile);
+    floor.write(this.noise, frames.bins, quantile, offset);
   }
 
   /**
@@ -91,9 +91,9 @@ export abstract class NoiseEffect extends SpectralEffect {
     const removed = this.removedAmount();
     const factor = this.makeupGain(gate, frames, channel);
     const offset = f32x4.splat(factor * removed);
-    const share = f32x4.splat(factor * (1 - 2 * removed));
+    const slope = f32x4.splat(factor * (1 - 2 * removed));
     for (let at: usize = 0, end = pointerTo(0, frames.bins); at < end; at += 16) {
-      const gain = f32x4.add(offset, f32x4.mul(share, v128.load(gate.gains + at)));
+      const gain = f32x4.add(offset, f32x4.mul(slope, v128.load(gate.gains + at)));
       v128.store(re + at, f32x4.mul(v128.load(re + at), gain));
       v128.store(im + at, f32x4.mul(v128.load(im + at), gain));
     }

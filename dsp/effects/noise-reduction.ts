@@ -35,11 +35,11 @@ export class NoiseReduction extends CapturedNoiseEffect {
   }
 
   protected setGate(gate: SpectralGate, frames: OverlapAdd): void {
-    const share = this.value(reduction) / 100;
-    gate.depth = this.hasPrint() ? share * this.value(reduceBy) : 0;
+    const strength = this.value(reduction) / 100;
+    gate.depth = this.hasPrint() ? strength * this.value(reduceBy) : 0;
     gate.smoothing = <i32>this.setting(smoothing);
     gate.maxClosing = this.closingStep(frames, decaySeconds(this.value(decay)));
-    this.openAround(gate, 6 * share, this.value(transition));
+    this.openAround(gate, 6 * strength, this.value(transition));
   }
 
   protected removedAmount(): f32 {

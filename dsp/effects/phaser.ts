@@ -127,9 +127,9 @@ export class Phaser extends ModulatedEffect {
     let remaining = count;
     for (let state = this.states; state < end; state += 16, remaining--) {
       // While the number of stages changes, the last one fades.
-      const share = f64x2.splat(min<f32>(1, remaining));
-      const through = f64x2.add(one, f64x2.mul(share, f64x2.sub(pass, one)));
-      stateSum = f64x2.add(f64x2.mul(through, stateSum), f64x2.mul(share, v128.load(state)));
+      const stageGain = f64x2.splat(min<f32>(1, remaining));
+      const through = f64x2.add(one, f64x2.mul(stageGain, f64x2.sub(pass, one)));
+      stateSum = f64x2.add(f64x2.mul(through, stateSum), f64x2.mul(stageGain, v128.load(state)));
       directGain = f64x2.mul(directGain, through);
     }
     let output = f64x2.div(
@@ -138,12 +138,12 @@ export class Phaser extends ModulatedEffect {
     );
     remaining = count;
     for (let state = this.states; state < end; state += 16, remaining--) {
-      const share = f64x2.splat(min<f32>(1, remaining));
-      const through = f64x2.add(one, f64x2.mul(share, f64x2.sub(pass, one)));
+      const stageGain = f64x2.splat(min<f32>(1, remaining));
+      const through = f64x2.add(one, f64x2.mul(stageGain, f64x2.sub(pass, one)));
       const before = v128.load(state);
       const passed = f64x2.add(f64x2.mul(pass, output), before);
       v128.store(state, f64x2.sub(output, f64x2.mul(pass, passed)));
-      output = f64x2.add(f64x2.mul(through, output), f64x2.mul(share, before));
+      output = f64x2.add(f64x2.mul(through, output), f64x2.mul(stageGain, before));
     }
     return output;
   }

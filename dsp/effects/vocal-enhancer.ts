@@ -36,12 +36,12 @@ export class VocalEnhancer extends StereoEffect {
 
   tune(_frames: i32): void {
     const frames = this.rampFrames;
-    const share = clamp(this.setting(amount) / 100, 0, 1);
+    const strength = clamp(this.setting(amount) / 100, 0, 1);
     let field = fields * <i32>clamp(this.setting(mode), 0, 2);
     for (let i = 0; i < bells + 2; i++, field += 2) {
       const section = this.sections.at(i);
       const frequency = voicings[field];
-      const gain = voicings[field + 1] * share;
+      const gain = voicings[field + 1] * strength;
       if (i == 0) this.design.lowShelf(section, frequency, Math.SQRT1_2, gain, frames);
       else if (i <= bells) this.design.bell(section, frequency, 0.9, gain, frames);
       else this.design.highShelf(section, frequency, Math.SQRT1_2, gain, frames);

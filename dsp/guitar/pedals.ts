@@ -46,8 +46,8 @@ export const pedalSections: i32 = 2;
 
 /** The drive in dB at a distortion from 0 to 1. */
 export function pedalDrive(pedal: i32, distortion: f32): f32 {
-  const least = settings[columns * pedal];
-  return least + distortion * (settings[columns * pedal + 1] - least);
+  const minGain = settings[columns * pedal];
+  return minGain + distortion * (settings[columns * pedal + 1] - minGain);
 }
 
 /** Writes the transfer curve of a half-wave: 0 is the upper one, 1 the lower one. */

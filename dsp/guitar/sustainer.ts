@@ -25,8 +25,8 @@ export class Sustainer {
   }
 
   /** Sets the amount from 0, which is off, to 1, where the knee is at -40 dB. */
-  set amount(share: f32) {
-    this.inputGain = share * share * 10000;
+  set amount(value: f32) {
+    this.inputGain = value * value * 10000;
     this.makeUpGain = 1 / compressionGain(unityPower * this.inputGain);
   }
 

@@ -5,7 +5,7 @@ import { smoothstep } from './smoothstep';
 const fadeSeconds: f32 = 0.02;
 
 /** The longest block that both sets process at a time. */
-const piece = 256;
+const maxFrames = 256;
 
 /** Two sets of processors, 0 and 1, for settings that can't change while one runs, such as its latency. */
 export interface CrossfadedSets {
@@ -27,14 +27,14 @@ export class Crossfader {
   private elapsed: i32 = -1;
   private latency: i32 = 0;
   private copies: usize;
-  private copyStride: usize = pointerTo(0, piece);
+  private copyStride: usize = pointerTo(0, maxFrames);
   private fadeFrames: f32;
 
   constructor(
     private channels: i32,
     rate: f32,
   ) {
-    this.copies = allocateFloats(channels * piece);
+    this.copies = allocateFloats(channels * maxFrames);
     this.fadeFrames = max<f32>(1, rate * fadeSeconds);
   }
 
@@ -56,7 +56,7 @@ export class Crossfader {
         this.elapsed = 0;
         this.latency = sets.latencyFrames();
       }
-      const count = this.elapsed < 0 ? frames : min(frames, piece);
+      const count = this.elapsed < 0 ? frames : min(frames, maxFrames);
       if (this.elapsed < 0) sets.run(this.active, samples, stride, count);
       else this.runBoth(sets, samples, stride, count);
       samples = pointerTo(samples, count);
@@ -84,8 +84,8 @@ export class Crossfader {
       const copy = this.copies + channel * this.copyStride;
       const mixed = samples + channel * stride;
       for (let i = 0; i < count; i++) {
-        const share = smoothstep(min<f32>(1, max<f32>(0, <f32>(waited + i) / this.fadeFrames)));
-        setFloat(mixed, i, floatAt(mixed, i) + share * (floatAt(copy, i) - floatAt(mixed, i)));
+        const gain = smoothstep(min<f32>(1, max<f32>(0, <f32>(waited + i) / this.fadeFrames)));
+        setFloat(mixed, i, floatAt(mixed, i) + gain * (floatAt(copy, i) - floatAt(mixed, i)));
       }
     }
   }

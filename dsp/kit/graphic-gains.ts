@@ -116,8 +116,8 @@ export class GraphicGains {
     const levels = pointerTo(this.levels, bell * this.rowLength);
     for (let i: usize = 0; i < pointerTo(0, this.rowLength); i += 16) {
       const distance = v128.load(distances + i);
-      const share = f32x4.div(f32x4.add(distance, power), f32x4.add(distance, f32x4.splat(1)));
-      const level = f32x4.mul(sign, powersToDecibels(share));
+      const response = f32x4.div(f32x4.add(distance, power), f32x4.add(distance, f32x4.splat(1)));
+      const level = f32x4.mul(sign, powersToDecibels(response));
       const residual = f32x4.add(v128.load(this.residual + i), v128.load(levels + i));
       v128.store(this.residual + i, f32x4.sub(residual, level));
       v128.store(levels + i, level);

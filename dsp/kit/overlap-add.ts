@@ -180,19 +180,19 @@ export class OverlapAdd {
   process(samples: usize, stride: usize, count: i32, processor: SpectralProcessor): void {
     while (count > 0) {
       while (this.elapsed == this.due) this.advance(processor);
-      let piece = min(count, this.due - this.elapsed);
-      if (this.silentSamples > 0) piece = min(piece, this.silentSamples);
+      let part = min(count, this.due - this.elapsed);
+      if (this.silentSamples > 0) part = min(part, this.silentSamples);
       for (let channel = 0; channel < this.channels; channel++) {
         const sound = samples + <usize>channel * stride;
-        copyFloats(pointerTo(this.input(channel), this.analysisLength + this.elapsed), sound, piece);
-        if (this.silentSamples > 0) clearFloats(sound, piece);
-        else copyFloats(sound, pointerTo(this.output(channel), this.sent), piece);
+        copyFloats(pointerTo(this.input(channel), this.analysisLength + this.elapsed), sound, part);
+        if (this.silentSamples > 0) clearFloats(sound, part);
+        else copyFloats(sound, pointerTo(this.output(channel), this.sent), part);
       }
-      if (this.silentSamples > 0) this.silentSamples -= piece;
-      this.elapsed += piece;
-      this.sent += piece;
-      samples = pointerTo(samples, piece);
-      count -= piece;
+      if (this.silentSamples > 0) this.silentSamples -= part;
+      this.elapsed += part;
+      this.sent += part;
+      samples = pointerTo(samples, part);
+      count -= part;
     }
   }
 
@@ -266,8 +266,11 @@ export class OverlapAdd {
       clearFloats(pointerTo(output, kept), this.hop);
       const end = pointerTo(0, this.synthesisLength);
       for (let i: usize = 0; i < end; i += 16) {
-        const part = f32x4.mul(f32x4.mul(v128.load(signal + i), v128.load(this.synthesisWindow + i)), scale);
-        v128.store(output + i, f32x4.add(v128.load(output + i), part));
+        const windowed = f32x4.mul(
+          f32x4.mul(v128.load(signal + i), v128.load(this.synthesisWindow + i)),
+          scale,
+        );
+        v128.store(output + i, f32x4.add(v128.load(output + i), windowed));
       }
     }
     this.sent = 0;

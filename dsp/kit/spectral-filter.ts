@@ -106,15 +106,15 @@ export class SpectralFilter {
   process(samples: usize, stride: usize, count: i32, source: ResponseSource): void {
     while (count > 0) {
       while (this.elapsed == this.due) this.advance(source);
-      const piece = min(count, this.due - this.elapsed);
+      const part = min(count, this.due - this.elapsed);
       for (let channel = 0; channel < this.channels; channel++) {
         const sound = samples + <usize>channel * stride;
-        copyFloats(pointerTo(this.input(channel), 2 * this.size + this.elapsed), sound, piece);
-        copyFloats(sound, pointerTo(this.output(channel), this.elapsed), piece);
+        copyFloats(pointerTo(this.input(channel), 2 * this.size + this.elapsed), sound, part);
+        copyFloats(sound, pointerTo(this.output(channel), this.elapsed), part);
       }
-      this.elapsed += piece;
-      samples = pointerTo(samples, piece);
-      count -= piece;
+      this.elapsed += part;
+      samples = pointerTo(samples, part);
+      count -= part;
     }
   }
 
@@ -217,8 +217,8 @@ export class SpectralFilter {
   private taper(): void {
     const half = this.size / 2;
     const flat = <i32>(this.flatShare * <f32>half);
-    const turnRe = Math.cos(Math.PI / (half - flat));
-    const turnIm = Math.sin(Math.PI / (half - flat));
+    const stepRe = Math.cos(Math.PI / (half - flat));
+    const stepIm = Math.sin(Math.PI / (half - flat));
     let re: f64 = 1;
     let im: f64 = 0;
     for (let i = flat; i < half; i++) {
@@ -226,8 +226,8 @@ export class SpectralFilter {
       const before = this.fft.size - i;
       setFloat(this.signal, i, floatAt(this.signal, i) * factor);
       if (i > 0) setFloat(this.signal, before, floatAt(this.signal, before) * factor);
-      const next = re * turnRe - im * turnIm;
-      im = re * turnIm + im * turnRe;
+      const next = re * stepRe - im * stepIm;
+      im = re * stepIm + im * stepRe;
       re = next;
     }
     clearFloats(pointerTo(this.signal, half), this.fft.size - 2 * half + 1);

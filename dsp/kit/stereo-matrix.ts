@@ -32,9 +32,9 @@ export class StereoMatrix {
 
   /** Scales the mid signal by `middle` and the side signal by `side`. */
   rampToWidth(middle: f32, side: f32, frames: i32): void {
-    const own = (middle + side) / 2;
-    const other = (middle - side) / 2;
-    this.rampTo(own, other, other, own, frames);
+    const sameGain = (middle + side) / 2;
+    const crossGain = (middle - side) / 2;
+    this.rampTo(sameGain, crossGain, crossGain, sameGain, frames);
   }
 
   /** Mixes two channels in place. */

@@ -15,19 +15,19 @@ export class ToeplitzSolver {
   }
 
   /**
-   * Replaces two right sides, `one` and `other`, by the solutions. `factors` contains the diagonals of the matrix,
-   * from that at a distance of `reach` to the main one. Others are 0. Returns false if there is no unique solution.
+   * Replaces two right sides, `one` and `other`, by the solutions. `factors` contains the diagonals of the matrix, from
+   * that at a distance of `bandwidth` to the main one. Others are 0. Returns false if there is no unique solution.
    */
-  solve(factors: usize, reach: i32, count: i32, one: usize, other: usize): bool {
+  solve(factors: usize, bandwidth: i32, count: i32, one: usize, other: usize): bool {
     const forward = this.forward;
     let backward = pointerToDouble(this.backward, this.maxCount - 1);
-    let power = doubleAt(factors, reach);
+    let power = doubleAt(factors, bandwidth);
     setDouble(forward, 0, 1);
     setDouble(backward, 0, 1);
     for (let row = 0; row < count; row++) {
-      const nearCount = min(row, reach);
+      const nearCount = min(row, bandwidth);
       const far = row - nearCount;
-      const nearFactors = pointerToDouble(factors, reach - nearCount);
+      const nearFactors = pointerToDouble(factors, bandwidth - nearCount);
       if (row > 0) {
         const reflection = -dotDoubles(nearFactors, pointerToDouble(forward, far), nearCount) / power;
         setDouble(forward, row, 0);

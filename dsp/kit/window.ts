@@ -12,14 +12,14 @@ export const blackmanHarrisWindow = 3;
  */
 export function writeWindow(target: usize, size: i32, shape: i32, count: i32 = size): void {
   // Effects write windows in real time: a complex rotation per sample is faster than a cosine.
-  const turnRe = Math.cos((2 * Math.PI) / size);
-  const turnIm = Math.sin((2 * Math.PI) / size);
+  const stepRe = Math.cos((2 * Math.PI) / size);
+  const stepIm = Math.sin((2 * Math.PI) / size);
   let re: f64 = 1;
   let im: f64 = 0;
   for (let i = 0; i < count; i++) {
     setFloat(target, i, <f32>windowAt(re, shape));
-    const next = re * turnRe - im * turnIm;
-    im = re * turnIm + im * turnRe;
+    const next = re * stepRe - im * stepIm;
+    im = re * stepIm + im * stepRe;
     re = next;
   }
 }

@@ -34,11 +34,11 @@ export class DrawnCurve extends LevelCurve {
   advanceRamp(step: i32, frames: i32): void {
     if (this.isConstant) return;
     this.isConstant = frames <= step;
-    const share: f32 = this.isConstant ? 1 : <f32>step / <f32>frames;
+    const progress: f32 = this.isConstant ? 1 : <f32>step / <f32>frames;
     for (let i = 0; i <= steps; i++) {
       const gain = floatAt(this.gains, i);
       const target = floatAt(this.targets, i);
-      setFloat(this.gains, i, this.isConstant ? target : gain + share * (target - gain));
+      setFloat(this.gains, i, this.isConstant ? target : gain + progress * (target - gain));
     }
   }
 

@@ -49,7 +49,7 @@ export class SpeechLevel {
     if (level < this.level - pauseDepth && this.pauseSeconds > breathSeconds) this.speechCount = 0;
     this.pauseCount = 0;
     this.speechCount++;
-    const share = Math.max(1 / <f64>this.speechCount, 1 / (meanSeconds * levelsPerSecond));
-    this.power += share * (Math.pow(10, level / 10) - this.power);
+    const smoothing = Math.max(1 / <f64>this.speechCount, 1 / (meanSeconds * levelsPerSecond));
+    this.power += smoothing * (Math.pow(10, level / 10) - this.power);
   }
 }

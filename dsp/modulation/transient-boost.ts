@@ -13,14 +13,14 @@ const threshold: f32 = 1.5;
 export class TransientBoost {
   private fastEnvelope: f32 = silence;
   private slowEnvelope: f32 = silence;
-  private fastReleaseShare: f32;
-  private slowAttackShare: f32;
-  private slowReleaseShare: f32;
+  private fastReleaseCoefficient: f32;
+  private slowAttackCoefficient: f32;
+  private slowReleaseCoefficient: f32;
 
   constructor(rate: f32) {
-    this.fastReleaseShare = 1 - Mathf.exp(-1 / (fastRelease * rate));
-    this.slowAttackShare = 1 - Mathf.exp(-1 / (slowAttack * rate));
-    this.slowReleaseShare = 1 - Mathf.exp(-1 / (slowRelease * rate));
+    this.fastReleaseCoefficient = 1 - Mathf.exp(-1 / (fastRelease * rate));
+    this.slowAttackCoefficient = 1 - Mathf.exp(-1 / (slowAttack * rate));
+    this.slowReleaseCoefficient = 1 - Mathf.exp(-1 / (slowRelease * rate));
   }
 
   clear(): void {
@@ -29,11 +29,12 @@ export class TransientBoost {
   }
 
   /** Returns the gain for a sample of this magnitude: 1, and up to `1 + 3 * amount` during a transient. */
-  next(size: f32, amount: f32): f32 {
-    const fallen = this.fastEnvelope + this.fastReleaseShare * (size - this.fastEnvelope);
-    this.fastEnvelope = max(silence, max(size, fallen));
-    const share = this.fastEnvelope > this.slowEnvelope ? this.slowAttackShare : this.slowReleaseShare;
-    this.slowEnvelope += share * (this.fastEnvelope - this.slowEnvelope);
+  next(magnitude: f32, amount: f32): f32 {
+    const fallen = this.fastEnvelope + this.fastReleaseCoefficient * (magnitude - this.fastEnvelope);
+    this.fastEnvelope = max(silence, max(magnitude, fallen));
+    const coefficient =
+      this.fastEnvelope > this.slowEnvelope ? this.slowAttackCoefficient : this.slowReleaseCoefficient;
+    this.slowEnvelope += coefficient * (this.fastEnvelope - this.slowEnvelope);
     const above = this.fastEnvelope - threshold * this.slowEnvelope;
     return above > 0 ? 1 + amount * maxBoost * (above / this.fastEnvelope) : 1;
   }

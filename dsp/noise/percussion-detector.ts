@@ -56,8 +56,8 @@ export class PercussionDetector {
       setFloat(now, band, power);
       this.loudest = max(this.loudest, power);
     }
-    const share = <f32>growing / <f32>this.bands;
-    this.breadth += min<f32>(1, learningRate * seconds) * share * (share - this.breadth);
+    const breadth = <f32>growing / <f32>this.bands;
+    this.breadth += min<f32>(1, learningRate * seconds) * breadth * (breadth - this.breadth);
     const certainty = (this.breadth - voiceBreadth) / (percussionBreadth - voiceBreadth);
     return min<f32>(1, max<f32>(0, certainty));
   }

@@ -129,9 +129,9 @@ export class ClickDetector extends SampleErrors {
 
   /** Whether a run with the largest error `error` is a click and no part of the sound. */
   private isClick(start: i32, end: i32, error: f32, level: f32): bool {
-    const own = max(this.maxErrorIn(start, end), floatAt(this.steps, start));
+    const peakError = max(this.maxErrorIn(start, end), floatAt(this.steps, start));
     return (
-      !this.isPeriodic(start, end, own) &&
+      !this.isPeriodic(start, end, peakError) &&
       this.isIsolated(start, end, error) &&
       !this.isOnset(start, end, level)
     );

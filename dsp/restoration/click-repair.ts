@@ -90,9 +90,9 @@ export class ClickRepair {
   /** Returns the index of the gap among the lost samples, or -1 if there is no plausible solution. */
   private solve(taps: i32, samples: usize, length: i32, start: i32, count: i32): i32 {
     const end = start + count;
-    const reach = min(context, minContext + 16 * count);
-    const first = max(0, start - reach);
-    const last = min(length, end + reach);
+    const contextLength = min(context, minContext + 16 * count);
+    const first = max(0, start - contextLength);
+    const last = min(length, end + contextLength);
     if (last - first - count < minKnown) return -1;
     this.robustPredictor.learn(pointerTo(samples, first), last - first, taps, start - first, end - first);
 
@@ -123,9 +123,9 @@ export class ClickRepair {
 
   /** The peak on both sides of a gap, without other clicks. */
   private peakBeside(samples: usize, first: i32, last: i32, start: i32, end: i32): f32 {
-    const reach = levelSpanBeside(end - start);
+    const span = levelSpanBeside(end - start);
     let peak: f32 = 0;
-    for (let i = max(first, start - reach); i < min(last, end + reach); i++) {
+    for (let i = max(first, start - span); i < min(last, end + span); i++) {
       if (i == start) i = end;
       if (i < last && !this.robustPredictor.isClick(i - first)) peak = max(peak, abs(floatAt(samples, i)));
     }

@@ -49,14 +49,14 @@ function findBestMatch(samples: usize, length: i32, start: i32, end: i32, sign: 
   const last = min(length - matchedSamples - maxDrift - (end - start), start + maxDistance);
   if (start < first || start > last) return 0;
   const closest = max(minDistance, end - start);
-  let least = maxChangeBeside * powerBeside(samples, start, end);
+  let minChange = maxChangeBeside * powerBeside(samples, start, end);
   let distance = 0;
-  for (let place = first; place < last; place++) {
-    if (abs(place - start) < closest) continue;
-    const change = differenceBeside(samples, start, end, place - start, sign);
-    if (change >= least) continue;
-    least = change;
-    distance = place - start;
+  for (let position = first; position < last; position++) {
+    if (abs(position - start) < closest) continue;
+    const change = differenceBeside(samples, start, end, position - start, sign);
+    if (change >= minChange) continue;
+    minChange = change;
+    distance = position - start;
   }
   return distance;
 }
@@ -87,10 +87,10 @@ function differenceBeside(samples: usize, start: i32, end: i32, distance: i32, s
 }
 
 /** The forward prediction error of a sample. */
-function errorAt(samples: usize, place: i32, factors: usize, taps: i32): f32 {
+function errorAt(samples: usize, position: i32, factors: usize, taps: i32): f32 {
   let error: f64 = 0;
   for (let tap = 0; tap <= taps; tap++) {
-    error += doubleAt(factors, tap) * floatAt(samples, place - tap);
+    error += doubleAt(factors, tap) * floatAt(samples, position - tap);
   }
   return <f32>error;
 }

@@ -7,7 +7,8 @@ export function dotProduct(a: usize, b: usize, count: i32): f32 {
   for (; a < end; a += 16, b += 16) sums = f32x4.add(sums, f32x4.mul(v128.load(a), v128.load(b)));
   const pairs = f32x4.add(sums, v128.shuffle<f32>(sums, sums, 2, 3, 0, 1));
   let sum = f32x4.extract_lane(pairs, 0) + f32x4.extract_lane(pairs, 1);
-  for (let rest = count & 3; rest > 0; rest--, a += 4, b += 4) sum += load<f32>(a) * load<f32>(b);
+  for (let remaining = count & 3; remaining > 0; remaining--, a += 4, b += 4)
+    sum += load<f32>(a) * load<f32>(b);
   return sum;
 }
 

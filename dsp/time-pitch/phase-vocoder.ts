@@ -153,8 +153,8 @@ export class PhaseVocoder {
   }
 
   private fade(i: i32, distance: i32): void {
-    const share = max<f32>(0, <f32>1 - <f32>distance / <f32>this.fadeLength);
-    setFloat(this.window, i, floatAt(this.window, i) * share);
+    const gain = max<f32>(0, <f32>1 - <f32>distance / <f32>this.fadeLength);
+    setFloat(this.window, i, floatAt(this.window, i) * gain);
   }
 
   /**

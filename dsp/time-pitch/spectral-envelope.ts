@@ -120,8 +120,8 @@ export class SpectralEnvelope {
     }
     this.period += periodSmoothing * (<f32>period - this.period);
     for (let quefrency = 0; quefrency <= points; quefrency++) {
-      const share = min<f32>(1, max<f32>(0, 2 - (3.2 * <f32>quefrency) / this.period));
-      setFloat(this.lifter, quefrency, share * share * (3 - 2 * share));
+      const weight = min<f32>(1, max<f32>(0, 2 - (3.2 * <f32>quefrency) / this.period));
+      setFloat(this.lifter, quefrency, weight * weight * (3 - 2 * weight));
     }
   }
 

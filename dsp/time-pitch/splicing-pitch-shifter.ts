@@ -153,9 +153,9 @@ export class SplicingPitchShifter {
 
   /** The normalized cross-correlation with the current segment at an offset. */
   private correlationAt(offset: i32, templateEnergy: f32): f32 {
-    const sounds = pointerTo(this.region, offset);
-    const size = sqrt(templateEnergy * dotProduct(sounds, sounds, templateLength)) + 1e-12;
-    return dotProduct(sounds, this.template, templateLength) / size;
+    const candidate = pointerTo(this.region, offset);
+    const energy = sqrt(templateEnergy * dotProduct(candidate, candidate, templateLength)) + 1e-12;
+    return dotProduct(candidate, this.template, templateLength) / energy;
   }
 
   /**

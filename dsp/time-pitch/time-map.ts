@@ -114,12 +114,12 @@ export class TimeMap {
 
   private preservedFrames(limit: f64, transient: f64, next: f64): f64 {
     // When time is compressed, less of it can keep its speed.
-    const reach = limit * Math.min(1, 2 * this.curve.ratioAt(transient));
-    if (next == noTransient) return reach;
+    const length = limit * Math.min(1, 2 * this.curve.ratioAt(transient));
+    if (next == noTransient) return length;
     const gap = Math.min(
       next - transient,
       this.curve.outputTimeAt(next) - this.curve.outputTimeAt(transient),
     );
-    return Math.min(reach, maxGapShare * gap);
+    return Math.min(length, maxGapShare * gap);
   }
 }

@@ -108,9 +108,10 @@ export class WsolaStretcher extends Stretcher {
   /** Whether a transient lies near the crossfade to a segment. Random phases would smear it. */
   private isNearTransient(position: i64): bool {
     const centre = <f64>(position + this.hop);
-    const reach = <f64>(2 * this.hop);
+    const distance = <f64>(2 * this.hop);
     return (
-      this.map.transientAfter(centre) < centre + reach || this.map.transientBefore(centre) > centre - reach
+      this.map.transientAfter(centre) < centre + distance ||
+      this.map.transientBefore(centre) > centre - distance
     );
   }
 
@@ -121,10 +122,10 @@ export class WsolaStretcher extends Stretcher {
   private findBestMatch(target: i64, offset: i32): i64 {
     const factor = this.decimation;
     const hop = this.hop;
-    const reach = this.tolerance + factor;
-    const range = 2 * reach + hop;
+    const radius = this.tolerance + factor;
+    const range = 2 * radius + hop;
     this.downmix(this.template, this.position, hop, true);
-    this.downmix(this.region, target - reach, range, false);
+    this.downmix(this.region, target - radius, range, false);
     const coarseHop = decimate(this.coarseTemplate, this.template, hop, factor);
     const lastOffset = decimate(this.coarseRegion, this.region, range, factor) - coarseHop;
     const coarseMatch = this.findMaxCorrelation(
@@ -133,12 +134,12 @@ export class WsolaStretcher extends Stretcher {
       coarseHop,
       0,
       lastOffset,
-      (reach + offset) / factor,
+      (radius + offset) / factor,
       distancePenalty,
     );
     const first = max(0, (coarseMatch - 1) * factor);
     const last = min(range - hop, (coarseMatch + 1) * factor);
-    return target - reach + this.findMaxCorrelation(this.region, this.template, hop, first, last, first, 0);
+    return target - radius + this.findMaxCorrelation(this.region, this.template, hop, first, last, first, 0);
   }
 
   /**
