@@ -20,17 +20,17 @@ import type { TrackStrip } from '../tracks/track-strips';
 import { createVerticalFader } from './vertical-fader';
 
 export const minEffectRows = 4;
-/** In pixels. Below this, a fader has no room for all its marks. */
+/** In pixels. Shorter faders show fewer scale marks. */
 const minFaderHeightForMarks = 170;
 const faderScaleMarks = [15, 10, 5, 0, -5, -10, -20, -30, -40, -60];
 const meterScaleMarks = [0, -12, -24, -36, -48, -60];
 
-/** One track in the mixer, from where its sound comes in at the top to its level at the bottom. */
+/** The mixer channel of a track, in the order of the signal flow: inputs at the top, level at the bottom. */
 export class ChannelStrip implements TrackStrip {
   readonly el: HTMLElement;
   readonly meter = new LevelMeter();
   track: Track;
-  /** The effects that the rows are for. */
+  /** The effects for which the rows were created. */
   #listedEffects: Track['fx'] | null = null;
   readonly #doc: SessionDocument;
   readonly #sharedControls: SharedTrackControls;
@@ -39,7 +39,7 @@ export class ChannelStrip implements TrackStrip {
   readonly #eq: TrackEqControl;
   readonly #name = buildElement('span', { translate: 'no' });
   readonly #panText = buildElement('span.pan-text');
-  /** The one that the text says. The knob is ahead of it while it is turned. */
+  /** The pan in the text. During a drag, the knob changes first. */
   #displayedPan = Number.NaN;
   readonly #pan = createPanKnob({
     label: 'Pan',
@@ -124,7 +124,7 @@ export class ChannelStrip implements TrackStrip {
       buildElement('div.name', typeIcon && createIcon(typeIcon, 14), this.#name),
     );
     selectOnUse(this.el, () => doc.selectTrack(track.id));
-    // A container query would be asked anew at every layout, and lay out the strip twice.
+    // A container query would be evaluated at each layout, and lay out the strip twice.
     new ResizeObserver(([{ contentRect }]) => {
       this.el.classList.toggle('low', contentRect.height < minFaderHeightForMarks);
     }).observe(this.#fader);

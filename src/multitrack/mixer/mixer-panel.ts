@@ -17,7 +17,7 @@ const sections = [
   ['eq', 'EQ', 'sliders-horizontal'],
 ] as const;
 
-/** The session in front as a row of channel strips, with its master apart at the right. */
+/** Shows the active session as a row of channel strips, with the master fixed at the right. */
 export function createMixerPanel(app: App): PanelInstance {
   const { prefs, engine, commands } = app;
   const strips = new TrackStrips((track) => new ChannelStrip(app, session!, track));
@@ -43,7 +43,7 @@ export function createMixerPanel(app: App): PanelInstance {
   const { redraw, show, hide } = redrawWhileShown(draw);
   let session: SessionDocument | null = null;
   let isShown = false;
-  /** The selected track, once its strip was brought into sight. */
+  /** The selected track to whose strip the mixer has scrolled. */
   let revealedTrack: string | null = null;
   let isPressed = false;
 
@@ -66,7 +66,7 @@ export function createMixerPanel(app: App): PanelInstance {
 
   function rebuild(): void {
     const nextSession = isSession(app.active) ? app.active : null;
-    // Also while it is hidden: a closed session would stay in memory with all its audio.
+    // Also while the panel is hidden, or a closed session would stay in memory with all of its audio.
     if (nextSession !== session) {
       strips.clear();
       arrangeStrips([]);
@@ -84,7 +84,7 @@ export function createMixerPanel(app: App): PanelInstance {
     el.style.setProperty('--effects', String(effects));
     const all = strips.sync(session, tracks);
     arrangeStrips(all);
-    // What is being pressed stays under the pointer.
+    // A pressed control must stay under the pointer.
     if (selectedTrack !== revealedTrack && !isPressed) {
       const selected = all.find(({ track }) => track.id === selectedTrack);
       selected?.el.scrollIntoView({ block: 'nearest', inline: 'nearest' });
@@ -147,7 +147,7 @@ export function createMixerPanel(app: App): PanelInstance {
       isShown = true;
       rebuild();
       show();
-      // Where not all has room, the faders come first.
+      // If the panel is too low for all sections, the faders are visible first.
       if (opens) board.scrollTop = board.scrollHeight;
     },
     hide() {

@@ -6,7 +6,7 @@ import { showSession } from '../test-session';
 import { createMixerPanel } from './mixer-panel';
 import { createVerticalFader } from './vertical-fader';
 
-test('a fader moves on its scale by pointer and keys, and is silent below -60 dB', async () => {
+test('moves a fader by pointer and keys, and mutes below -60 dB', async () => {
   const onInput = vi.fn();
   const onChange = vi.fn();
   const fader = createVerticalFader({ value: -59.8, label: 'Volume', onInput, onChange });
@@ -39,12 +39,12 @@ test('a fader moves on its scale by pointer and keys, and is silent below -60 dB
     return fader.getValue();
   };
   expect(await swipe([2, 180], [12, 181], [24, 180])).toBe(0);
-  // As far as it went, and not to where it landed.
+  // Relative to the start of the swipe, not to the touched position.
   expect(await swipe([13, 150], [13, 160], [13, 169])).toBeCloseTo(-2, 0);
   fader.remove();
 });
 
-test('the mixer has a strip for each track in sight, which follows names, routes and levels', async () => {
+test('shows a strip per visible track, with its current name, routing and levels', async () => {
   const { app, session } = await showSession({});
   const { el, show, hide } = createMixerPanel(app);
   Object.assign(el.style, { height: '700px' });
@@ -67,7 +67,7 @@ test('the mixer has a strip for each track in sight, which follows names, routes
   expect(session.state.tracks[0].volume).toBe(first.volume - 3);
   expect(strip.querySelector('.volume')!.textContent).toBe('-3');
 
-  // A key that is held leaves as few steps as a drag, and the text beside the knob says what it does.
+  // A held key adds as few undo steps as a drag, and the text follows the knob.
   const pan = strip.querySelector<HTMLElement>('.knob[aria-label="Pan"]')!;
   const steps = session.history.index;
   pan.focus();
@@ -75,7 +75,7 @@ test('the mixer has a strip for each track in sight, which follows names, routes
   expect([session.state.tracks[0].pan, session.history.index]).toEqual([20, steps + 2]);
   expect(strip.querySelector('.pan-text')!.textContent).toBe('R20');
 
-  // Escape takes a drag back, and leaves no step behind.
+  // Escape cancels a drag without an undo step.
   const { index } = session.history;
   Object.assign(el.style, { position: 'fixed', bottom: '0' });
   const release = await press(fader, [13, 40], [13, 90], [13, 120]);
@@ -93,7 +93,7 @@ test('the mixer has a strip for each track in sight, which follows names, routes
   el.remove();
 });
 
-test('the mixer goes to a track that is selected elsewhere, and stays where a finger is', async () => {
+test('scrolls to a track that is selected elsewhere, but not during a touch', async () => {
   const { app, session } = await showSession({});
   const { el, show } = createMixerPanel(app);
   Object.assign(el.style, { position: 'fixed', inset: '0 auto auto 0', width: '400px', height: '700px' });
@@ -110,7 +110,7 @@ test('the mixer goes to a track that is selected elsewhere, and stays where a fi
   el.remove();
 });
 
-test('a finger turns a knob upwards and scrolls the mixer sideways', async () => {
+test('by touch, a vertical drag turns a knob and a horizontal one scrolls the mixer', async () => {
   const { app, session } = await showSession({});
   const { el, show } = createMixerPanel(app);
   Object.assign(el.style, { position: 'fixed', inset: '0 auto auto 0', width: '400px', height: '700px' });
@@ -129,7 +129,7 @@ test('a finger turns a knob upwards and scrolls the mixer sideways', async () =>
   el.remove();
 });
 
-test('an empty effect slot offers the effects at once', async () => {
+test('an empty effect slot opens the menu of effects', async () => {
   const { app, session } = await showSession({});
   const { el, show } = createMixerPanel(app);
   document.body.append(el);
@@ -142,7 +142,7 @@ test('an empty effect slot offers the effects at once', async () => {
   el.remove();
 });
 
-test("the master's Mute silences what is heard", async () => {
+test('muting the master silences the output', async () => {
   const { app, session } = await showSession({});
   session.controls.toggle(session.state.master.id, 'mute');
   let loudest = 0;

@@ -6,26 +6,26 @@ import { silentVolume } from '../../session/records';
 import { faderDbToPosition, faderPositionToDb, maxVolume } from '../fader-curve';
 import { formatVolumeDb } from '../level-text';
 
-/** What lies below can't be told from silence, and is. */
+/** Lower levels are inaudible, and count as silence. */
 const minDb = -60;
 const fineFactor = 0.2;
 
 interface FaderOptions {
   readonly value: number;
   readonly label: string;
-  /** Called while it moves. */
+  /** Called during a movement. */
   onInput(value: number): void;
-  /** Called where a move ends. */
+  /** Called at the end of a movement. */
   onChange(value: number): void;
 }
 
 export interface VerticalFader extends HTMLElement {
-  /** Shows another value and tells nobody. */
+  /** Changes the value without calling the listeners. */
   setValue(value: number): void;
   getValue(): number;
 }
 
-/** A volume fader in dB, on the scale that mixers have: fine around 0 dB, coarse where it is quiet. */
+/** A volume fader in dB with the usual taper of mixers: fine around 0 dB, coarse at low levels. */
 export function createVerticalFader(options: FaderOptions): VerticalFader {
   let value = faderValue(options.value);
   const cap = buildElement('div.cap');
@@ -43,7 +43,8 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
     carriage,
   );
 
-  // Automation moves many caps at once. A transform for each would have the browser sort the page's layers anew.
+  // Automation moves many caps at once. With a transform style for each, the browser would compute the page's layers
+  // again; a paused animation avoids that.
   const capAnimation = createManualAnimation(
     carriage,
     { translate: ['0', '0 -100%'] },
@@ -70,7 +71,8 @@ export function createVerticalFader(options: FaderOptions): VerticalFader {
     }
     const before = value;
     const { top, height } = fader.getBoundingClientRect();
-    // A finger may be on its way across the mixer, and hides where it landed: the fader waits until it moves up or down.
+    // A touch may be a horizontal swipe that scrolls the mixer, and the finger hides the fader. So the fader only moves
+    // after a vertical drag, relative to its position.
     let isDragging = press.pointerType !== 'touch';
     if (isDragging && press.target !== cap) set(faderPositionToDb(1 - (press.clientY - top) / height), false);
     let position = faderDbToPosition(value);

@@ -7,7 +7,7 @@ import {
   stereoStagePoint,
 } from './stages';
 
-test('places on the drawings and what they stand for lead to each other', () => {
+test('converts positions in the drawings to pan values and back', () => {
   expect(stereoStagePan(160, 50)).toBe(53);
   expect(stereoStagePan(0, 116)).toBe(-100);
   for (const pan of [-100, -47, 0, 12, 100]) expect(stereoStagePan(...stereoStagePoint(pan))).toBe(pan);
@@ -17,7 +17,7 @@ test('places on the drawings and what they stand for lead to each other', () => 
   expect(pannerStagePosition(100, 100)).toEqual({ angle: 0, radius: 0 });
 });
 
-test('the levels of speakers are those of the loudest channel', () => {
+test('returns the level of the loudest input channel per speaker', () => {
   const ahead = speakerLevels({ angle: 0, lfe: 100 }, 1);
   expect(ahead.map(({ name, db }) => [name, Math.round(db)])).toEqual([
     ['L', Number.NEGATIVE_INFINITY],

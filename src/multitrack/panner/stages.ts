@@ -4,24 +4,24 @@ import { surroundChannelNames, surroundMatrix } from '../../engine/mix/surround'
 
 type Point = readonly [x: number, y: number];
 
-/** The stereo panner's drawing is 200 by 116 units: an arc over the listener. */
+/** The drawing of the stereo panner has 200 by 116 units: an arc above the listener. */
 export const stereoStageCenter: Point = [100, 104];
 export const stereoStageRadius = 84;
 
-/** The surround panner's drawing is 200 by 200 units: a ring around the listener. */
+/** The drawing of the surround panner has 200 by 200 units: a circle around the listener. */
 export const pannerStageCenter: Point = [100, 100];
 export const pannerStageRadius = 78;
 
 const degree = Math.PI / 180;
 
-/** Where a pan from -100 to 100 lies on the arc. */
+/** Returns the position of a pan from -100 to 100 on the arc. */
 export function stereoStagePoint(pan: number, radius = stereoStageRadius): Point {
   const angle = (90 - pan * 0.9) * degree;
   const [x, y] = stereoStageCenter;
   return [x + radius * Math.cos(angle), y - radius * Math.sin(angle)];
 }
 
-/** The pan in whose direction a point lies. */
+/** Returns the pan in the direction of a point. */
 export function stereoStagePan(x: number, y: number): number {
   const across = x - stereoStageCenter[0];
   const up = Math.max(0, stereoStageCenter[1] - y);
@@ -29,7 +29,10 @@ export function stereoStagePan(x: number, y: number): number {
   return Math.round(((90 - Math.atan2(up, across) / degree) / 90) * 100) + 0;
 }
 
-/** Degrees count clockwise from straight ahead, the distance is in percent of the way to the ring. */
+/**
+ * Returns the position of a source. The angle is in degrees, clockwise from the front; the distance is in percent of
+ * the circle's radius.
+ */
 export function pannerStagePoint(angle: number, distance: number, radius = pannerStageRadius): Point {
   const stageDistance = (distance / 100) * radius;
   const [x, y] = pannerStageCenter;
@@ -43,7 +46,7 @@ export function pannerStagePosition(x: number, y: number): Pick<SurroundSettings
   return { radius, angle: radius === 0 ? 0 : Math.round(Math.atan2(across, up) / degree) + 0 };
 }
 
-/** How loud each speaker plays what comes in loudest there, in dB. */
+/** Returns the gain of the loudest input channel per speaker, in dB. */
 export function speakerLevels(
   settings: Partial<SurroundSettings>,
   channels: 1 | 2,

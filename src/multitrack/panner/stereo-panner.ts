@@ -9,10 +9,10 @@ import { formatPan } from '../level-text';
 import { createPanField } from '../tracks/level-controls';
 import { stereoStageCenter, stereoStagePan, stereoStagePoint, stereoStageRadius } from './stages';
 
-/** So near to the centre, the pointer catches on it. */
+/** Closer to the center, the pointer snaps to it. */
 const centerSnapRange = 3;
 
-/** An arc on which a track is put between left and right. */
+/** A panner with an arc between the left and the right speaker. */
 export function createStereoPanner(app: App, onPan: (pan: number, phase: 'input' | 'change') => void) {
   const stage = buildStage();
   const pad = buildElement(
@@ -21,7 +21,7 @@ export function createStereoPanner(app: App, onPan: (pan: number, phase: 'input'
     stage.el,
   );
   const field = createPanField({ label: 'Pan', set });
-  // They follow the automation, so that nobody reads them out.
+  // Not announced by screen readers, since they follow the automation.
   const [left, right] = [1, 2].map(() => buildElement('output', { 'aria-live': 'off' }));
   const el = buildElement(
     'div.stereo-panner',
@@ -79,14 +79,14 @@ export function createStereoPanner(app: App, onPan: (pan: number, phase: 'input'
 
   return {
     el,
-    /** Shows where the track stands, unless a hand is just moving it. */
+    /** Shows the pan of the track, except during a drag. */
     show(value: number): void {
       if (!isDragging) draw(Math.round(value));
     },
   };
 }
 
-/** An arc over the listener, and the track on it. */
+/** Builds the drawing with the listener, the arc and the position of the track. */
 function buildStage() {
   const [x, y] = stereoStageCenter;
   const fill = buildSvg('path', { class: 'fill' });
@@ -133,7 +133,7 @@ function panAfterKey(pan: number, { key, shiftKey }: KeyboardEvent): number | nu
   return ['Delete', 'Backspace', '0', 'c', 'C'].includes(key) ? 0 : null;
 }
 
-/** The path from one pan to another, further to the right. */
+/** Returns the SVG path of an arc from a pan to another one further to the right. */
 function arc(from: number, to: number, part = 1): string {
   const radius = stereoStageRadius * part;
   const [start, end] = [stereoStagePoint(from, radius), stereoStagePoint(to, radius)];

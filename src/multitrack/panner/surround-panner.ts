@@ -41,7 +41,7 @@ const settingFields: readonly (readonly [
 
 type Edit = (change: Partial<SurroundSettings>, phase?: 'input' | 'change') => void;
 
-/** Puts a track among the speakers of a 5.1 mix. */
+/** A surround panner, which positions a track among the speakers of a 5.1 mix. */
 export function createSurroundPanner(target: () => PannerTarget | null) {
   const stage = buildStage();
   const fields = buildSettingFields(edit);
@@ -120,7 +120,7 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
 
   return {
     el,
-    /** Shows where the track stands, unless a hand is just moving it. */
+    /** Shows the position of the track, except during a drag. */
     render({ channels, surround }: Track): void {
       if (isDragging) return;
       isStereo = channels !== 1;
@@ -130,7 +130,7 @@ export function createSurroundPanner(target: () => PannerTarget | null) {
   };
 }
 
-/** The speakers around the listener, and the track among them. */
+/** Builds the drawing with the speakers, the listener and the position of the track. */
 function buildStage() {
   const [x, y] = pannerStageCenter;
   const ray = buildSvg('line', { class: 'ray', x1: x, y1: y });

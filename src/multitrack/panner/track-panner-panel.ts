@@ -9,7 +9,7 @@ import { createStereoPanner } from './stereo-panner';
 import { createSurroundPanner, type PannerTarget } from './surround-panner';
 import './track-panner-panel.css';
 
-/** Pans the selected track on a drawing: between two speakers or, in a 5.1 mix, among all of them. */
+/** Pans the selected track: between two speakers or, in a 5.1 mix, between all of them. */
 export function createTrackPannerPanel(app: App): PanelInstance {
   const menu = createTrackMenu('Track', 'Track', (id) => activeSession(app)?.selectTrack(id));
   const badge = buildElement(

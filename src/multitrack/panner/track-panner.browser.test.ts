@@ -20,7 +20,7 @@ async function open() {
   return { app, session, id, panel, press, outputs, track: () => session.state.tracks[0] };
 }
 
-test('a stereo track is panned by keys and shows what is heard under the pan law', async () => {
+test('pans a stereo track by keys, and shows the channel levels of the pan law', async () => {
   const { app, session, id, panel, press, outputs, track } = await open();
   session.controls.set(id, 'pan', 49);
   await nextFrames(2);
@@ -35,7 +35,7 @@ test('a stereo track is panned by keys and shows what is heard under the pan law
   expect(panel.el.querySelector<HTMLElement>('.empty-state')!.hidden).toBe(false);
 });
 
-test('a track in a 5.1 mix is turned around the listener', async () => {
+test('rotates a track around the listener of a 5.1 mix', async () => {
   const { session, press, track } = await open();
   const { state } = session;
   session.apply('5.1', { ...state, master: { ...state.master, channels: 6 } });

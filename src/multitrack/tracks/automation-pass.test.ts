@@ -5,7 +5,7 @@ const rate = 1000;
 const points = (...pairs: [t: number, v: number][]) => pairs.map(([t, v]) => ({ t, v }));
 const lane = Array.from({ length: 61 }, (_, second) => ({ t: second * rate, v: -10 }));
 
-test('what was held from start to stop takes the place of the lane there', () => {
+test('replaces the automation between start and stop by a held value', () => {
   const pass = new AutomationPass('t', 'volume', rate, 0, -3);
   expect(pass.write([], 5000, -3)).toEqual(points([0, -3], [5000, -3]));
   expect(pass.write(points([2000, 1], [6000, 1]), 5000, 0)).toEqual(
@@ -13,7 +13,7 @@ test('what was held from start to stop takes the place of the lane there', () =>
   );
 });
 
-test('a touch leaves the level as it was before and after', () => {
+test('a touch keeps the level before and after it', () => {
   const pass = new AutomationPass('t', 'volume', rate, 2000, -8);
   pass.move(2040, -9);
   pass.released = true;
@@ -22,14 +22,14 @@ test('a touch leaves the level as it was before and after', () => {
   expect(pass.write(points([0, -5]), 9000, -1)).toEqual([...points([0, -5]), ...touched(-5)]);
 });
 
-test('a pause holds the old value up to the new one, and a quick move does not', () => {
+test('holds the value during a pause, and interpolates quick movements', () => {
   const pass = new AutomationPass('t', 'volume', rate, 0, -3);
   pass.move(20, -4);
   pass.move(120, -5);
   expect(pass.write([], 120, -3)).toEqual(points([0, -3], [20, -4], [119, -4], [120, -5]));
 });
 
-test('what playback jumped over stays untouched', () => {
+test('keeps the automation in a range that playback has skipped', () => {
   const pass = new AutomationPass('t', 'volume', rate, 0, -3);
   pass.jump(2000, 50_000);
   const written = pass.write(lane, 52_000, 0);
@@ -37,7 +37,7 @@ test('what playback jumped over stays untouched', () => {
   expect(untouched).toEqual([...Array(61).keys()].filter((s) => (s > 2 && s < 50) || s > 52));
 });
 
-test('in a loop, the last round is what stays', () => {
+test('keeps the last pass through a loop', () => {
   const pass = new AutomationPass('t', 'pan', rate, 10_000, 0);
   pass.move(12_000, 50);
   pass.jump(14_000, 10_000);

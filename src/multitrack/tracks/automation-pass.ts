@@ -2,20 +2,23 @@ import { replaceEnvelopeRange } from '../../session/edits/envelopes';
 import { cutPoints } from '../../session/graph/levels';
 import type { Envelope, EnvelopePoint, TrackLevel } from '../../session/records';
 
-/** After a pause this long, the old value held until just before the new one. Without that, slow moves become ramps. */
+/**
+ * After a longer pause, the old value is held until just before the new one. Without that point, the pause would become
+ * a slow ramp.
+ */
 const pauseSeconds = 0.05;
 
-/** Playback without a jump, and where the control stood in it. */
+/** The recorded points of a section that was played without a jump. */
 interface Segment {
   readonly start: number;
   readonly points: EnvelopePoint[];
 }
 
-/** What one control of a track did during a playback. Nothing reaches the track's automation before it is written. */
+/** Records the movements of one track control during playback. `write` merges them into the automation. */
 export class AutomationPass {
   readonly trackId: string;
   readonly level: TrackLevel;
-  /** The playback's lane goes on behind it. */
+  /** Whether the control was released before playback stopped. The existing automation continues from there. */
   released = false;
   readonly #rate: number;
   readonly #segments: Segment[] = [];
@@ -40,7 +43,7 @@ export class AutomationPass {
     this.#lastFrame = t;
   }
 
-  /** Playback went on elsewhere: what lies between was never played, and stays as it is. */
+  /** Handles a jump of the playhead. The skipped range keeps its automation. */
   jump(from: number, to: number): void {
     if (this.released) return;
     this.#holdUntil(from);
@@ -49,8 +52,9 @@ export class AutomationPass {
   }
 
   /**
-   * The lane with the pass in it. One that is still held lasts up to `end`, where playback has stopped. What comes before
-   * and after sounds as it did: like the lane, or like `level` where that was empty.
+   * Returns the automation with the recorded points merged into it. If the control is still held, its last value
+   * extends to `end`. Before and after the pass, the level doesn't change: it follows the automation or, without any,
+   * is `level`.
    */
   write(lane: Envelope, end: number, level: number): Envelope {
     if (!this.released) this.#holdUntil(end);
@@ -59,13 +63,16 @@ export class AutomationPass {
       return replaceEnvelopeRange(written, start, last.t, [
         ...this.#boundaryPoint('before', written, start - 1, points[0].v, level),
         ...points,
-        // What was held to the end of a new lane goes on.
+        // A value that was held until the end of a new automation continues after it.
         ...this.#boundaryPoint('behind', written, last.t + 1, last.v, this.released ? level : last.v),
       ]);
     }, lane);
   }
 
-  /** Where the lane has to stay as it was next to a value that was written. Without that, it would become a ramp there. */
+  /**
+   * Returns a point next to the written range that keeps the existing value there. Without it, the automation would
+   * ramp towards the written value.
+   */
   #boundaryPoint(
     side: 'before' | 'behind',
     lane: Envelope,
@@ -89,7 +96,7 @@ export class AutomationPass {
     this.#segments.push({ start, points: [{ t: start, v: this.#value }] });
   }
 
-  /** The control has stood still up to a frame. */
+  /** Extends the last value up to a frame. */
   #holdUntil(frame: number): void {
     const { points } = this.#segments[this.#segments.length - 1];
     if (frame > points[points.length - 1].t) points.push({ t: frame, v: this.#value });

@@ -6,7 +6,7 @@ import { formatDbShort, formatPan, formatVolumeDb, parseDb, parsePan } from '../
 
 interface LevelOptions {
   readonly label: string;
-  /** Hears of values on the way, and of those that are to stay. */
+  /** Called for each value during a gesture with "input", and for the final one with "change". */
   set(value: number, phase: 'input' | 'change'): void;
 }
 
@@ -14,7 +14,7 @@ interface VolumeOptions extends LevelOptions {
   readonly max?: number;
 }
 
-/** A knob that is turned down all the way means silence. */
+/** The minimum of the knob, which stands for silence. */
 const minKnobVolume = -60;
 
 const volumeRange = { step: 0.1, value: 0, defaultValue: 0 };
@@ -67,7 +67,7 @@ function valueCallbacks(set: LevelOptions['set']) {
   };
 }
 
-/** While a session plays, levels are shown anew with every frame. Only those that moved are drawn. */
+/** Makes `setValue` ignore unchanged values, since playback sets all levels in each display frame. */
 function skipUnchanged<Control extends Knob | HotNumber>(
   control: Control,
   toDisplayed = (value: number) => value,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { LevelMeter } from './level-meter';
 
-test('a meter that was out of sight shows no level from before', async () => {
+test('a meter that was hidden shows no outdated level', async () => {
   const meter = new LevelMeter();
   Object.assign(meter.el.style, { width: '9px', height: '60px' });
   document.body.append(meter.el);

@@ -7,7 +7,7 @@ const rangeDb = 60;
 const peakHoldMs = 1500;
 const peakReleaseAfterMs = 2000;
 const releaseDbPerSecond = 24;
-/** -80 dB: from there on a bar is empty. */
+/** -80 dB. Lower levels count as silence. */
 const minLevel = 0.0001;
 
 interface Bar {
@@ -16,7 +16,7 @@ interface Bar {
   peakTime: number;
 }
 
-/** Two bars that rise at once and fall evenly, with the highest peaks held for a while. */
+/** A stereo peak meter with instant attack, slow release and peak hold. */
 export class LevelMeter {
   readonly #canvas = buildElement('canvas');
   readonly el = buildElement(
@@ -32,9 +32,9 @@ export class LevelMeter {
   constructor({ vertical = true, label = 'Level' } = {}) {
     this.#vertical = vertical;
     this.label = label;
-    // Asked for at every frame, the size would hold up the page for each meter.
+    // Reading the size in each frame would force a layout for each meter.
     new ResizeObserver(([{ contentRect }]) => {
-      // Out of sight the bars don't fall, so what they showed there is no longer true.
+      // Hidden bars aren't updated, so their last levels are outdated.
       if (this.#size.width === 0 || this.#size.height === 0) {
         for (const bar of this.#bars) bar.level = bar.peak = 0;
       }
@@ -47,7 +47,7 @@ export class LevelMeter {
     this.el.ariaLabel = label;
   }
 
-  /** Takes in linear peaks. A single one counts for both bars. */
+  /** Sets the current linear peaks. A single one applies to both bars. */
   feed(levels: readonly number[] = []): void {
     const now = performance.now();
     this.#bars.forEach((bar, index) => {
@@ -59,7 +59,7 @@ export class LevelMeter {
     });
   }
 
-  /** Draws the bars and lets them fall. False once they are at rest, or out of sight. */
+  /** Draws the bars and applies the release. Returns false once they are empty or hidden. */
   draw(now = performance.now()): boolean {
     const { width, height } = this.#size;
     if (width === 0 || height === 0) return false;
@@ -115,7 +115,7 @@ export class LevelMeter {
   }
 }
 
-/** From 0 at the quiet end to 1 at full scale. */
+/** Converts dB to a position from 0 to 1, for full scale. */
 function positionOf(db: number): number {
   return Math.min(1, Math.max(0, (db + rangeDb) / rangeDb));
 }

@@ -1,2 +1,2 @@
-/** Where the meters of tracks change their colour, in dBFS. The settings keep this record in step. */
+/** The levels in dBFS at which track meters change their color. Updated from the settings. */
 export const meterZones = { caution: -12, warning: -3 };

@@ -19,11 +19,11 @@ import {
 const maxSendLevel = 12;
 
 interface SendsOptions {
-  /** One line for the header of a track, in place of the mixer's form. */
+  /** The compact form for track headers. Default: the form for the mixer. */
   readonly compact?: boolean;
 }
 
-/** Edits the sends of a track, one slot at a time. */
+/** Edits the sends of a track, one at a time. */
 export class TrackSendsControl {
   readonly el: HTMLElement;
   readonly #doc: SessionDocument;
@@ -99,7 +99,7 @@ export class TrackSendsControl {
     this.update(track);
   }
 
-  /** The one that is shown, once there is one in its slot. */
+  /** The displayed send. Undefined for an empty slot. */
   get send(): TrackSend | undefined {
     return this.#track.sends[this.#index];
   }

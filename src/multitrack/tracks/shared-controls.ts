@@ -18,7 +18,7 @@ const switchIcons: Partial<Record<TrackSwitch, IconName>> = {
   fxPower: 'power',
 };
 
-/** What a track offers both beside its lane and in the mixer: its switches, its routing and its automation mode. */
+/** The controls of a track that its header and its mixer strip share: switches, routing and automation mode. */
 export class SharedTrackControls {
   readonly input: HTMLSelectElement | null;
   readonly output: HTMLSelectElement;
@@ -65,7 +65,7 @@ export class SharedTrackControls {
         'default',
         track.channels === 1 ? 'Default Mono Input' : 'Default Stereo Input',
       ] as const;
-      // An armed track is recorded into, whatever was chosen before.
+      // An armed track always records the default input.
       if (track.arm) setMenuOptions(this.input, [device], 'default');
       else setMenuOptions(this.input, [['none', 'None'], device], track.input);
     }
@@ -78,10 +78,13 @@ export class SharedTrackControls {
   }
 }
 
-/** Keys that turn a knob, move a fader or change a number. */
+/** The keys that change the value of a knob, fader or number. */
 const valueKeys = /^(Arrow|Page|Home|End|Delete|Backspace|[\d.,+-]$)/;
 
-/** Selects a track when any of its controls is used, by whatever means. Passing over them with Tab selects nothing. */
+/**
+ * Selects a track when one of its controls is used by pointer or keyboard. Moving the focus with Tab does not select
+ * it.
+ */
 export function selectOnUse(controls: HTMLElement, select: () => void): void {
   for (const use of ['pointerdown', 'click', 'change']) controls.addEventListener(use, select);
   controls.addEventListener(
@@ -95,7 +98,7 @@ export function selectOnUse(controls: HTMLElement, select: () => void): void {
   );
 }
 
-/** The name of an effect on a track, and its power. */
+/** Returns the name and state of a track effect, and its power button. */
 export function describeTrackEffect(doc: SessionDocument, trackId: string, slot: RackSlot, index: number) {
   const on = isSlotOn(slot);
   const name = getEffect(slot.effect)?.name ?? 'Effect';
@@ -108,7 +111,7 @@ export function describeTrackEffect(doc: SessionDocument, trackId: string, slot:
   return { name, on, power };
 }
 
-/** Shows a track's effects anew. The button that has the focus keeps it: it may be the one that was just pressed. */
+/** Replaces the list of effects. The focus stays on the same button, which may just have been pressed. */
 export function replaceEffects(list: HTMLElement, effects: readonly HTMLElement[]): void {
   const buttons = () => [...list.querySelectorAll('button')];
   const focused = buttons().indexOf(document.activeElement as HTMLButtonElement);
@@ -116,7 +119,6 @@ export function replaceEffects(list: HTMLElement, effects: readonly HTMLElement[
   buttons()[focused]?.focus({ preventScroll: true });
 }
 
-/** Switches one effect of a track on or off. */
 export function toggleTrackEffect(doc: SessionDocument, trackId: string, index: number): void {
   const track = findTrack(doc.state, trackId);
   const slot = track?.fx[index];

@@ -17,7 +17,7 @@ async function open(fields: Partial<Track>) {
   return { app, session, view, id, track, steps, playTo };
 }
 
-test('in "write", untouched controls write where they stand, from start to stop', async () => {
+test('"write" mode records untouched controls from start to stop', async () => {
   const { app, session, track, steps, playTo } = await open({ mode: 'write', volume: -3, pan: 20 });
   await app.play();
   await playTo(second / 4);
@@ -38,7 +38,7 @@ test('in "write", untouched controls write where they stand, from start to stop'
   expect(steps()).toEqual(['Write Automation']);
 });
 
-test('a seek leaves the automation alone that it passes over', async () => {
+test('a seek keeps the automation of the skipped range', async () => {
   const volume = Array.from({ length: 61 }, (_, s) => ({ t: s * second, v: -s / 10 }));
   const { app, view, track, playTo } = await open({ mode: 'write', automation: { volume, pan: [] } });
   await app.play();
@@ -51,7 +51,7 @@ test('a seek leaves the automation alone that it passes over', async () => {
 });
 
 test.each(['latch', 'read'] as const)(
-  'a fader that outlasts playback in "%s" leaves the beginning as it was',
+  'in "%s" mode, a fader that is held after playback stops changes nothing at the start',
   async (mode) => {
     const volume = [{ t: 0, v: 0 }];
     const { app, session, id, track, playTo } = await open({ mode, automation: { volume, pan: [] } });
@@ -71,7 +71,7 @@ test.each(['latch', 'read'] as const)(
   },
 );
 
-test('in "touch", the lane continues once a control is released', async () => {
+test('in "touch" mode, the existing automation continues after the release', async () => {
   const volume = [{ t: 0, v: -10 }];
   const { app, session, id, track, playTo } = await open({ mode: 'touch', automation: { volume, pan: [] } });
   await app.play();
@@ -87,7 +87,7 @@ test('in "touch", the lane continues once a control is released', async () => {
   expect(written.at(-1)!.t).toBeLessThan(0.9 * second);
 });
 
-test('with a lane that plays, a move by hand sets the point at the playhead', async () => {
+test('with existing automation, a control changes the point at the playhead', async () => {
   const volume = [48_000, 48_192].map((t) => ({ t, v: 0 }));
   const { session, id, track } = await open({ volume: -1, automation: { volume, pan: [] } });
   session.setCursor(48_096);

@@ -8,9 +8,9 @@ import type { AutomationMode, SessionState, Track, TrackLevel } from '../../sess
 import type { MovePhase, TrackControls, TrackSwitch } from '../../session/track-controls';
 import { AutomationPass } from './automation-pass';
 
-/** In these modes, moves during playback are written into the automation. */
+/** The modes in which movements during playback are recorded as automation. */
 const automationWriteModes: ReadonlySet<AutomationMode> = new Set(['write', 'latch', 'touch']);
-/** A point that is set by hand takes the place of those around it. */
+/** A manually set point replaces all points within this distance. */
 const replacedSeconds = 0.005;
 
 const switchNames: Record<TrackSwitch, string> = {
@@ -22,16 +22,19 @@ const switchNames: Record<TrackSwitch, string> = {
   invert: 'Invert Polarity',
 };
 
-/** Decides what a moved control changes: the track, a point of its automation, or what playback writes there. */
+/**
+ * The faders and switches of a session. A movement changes the level of the track, a point of its automation, or the
+ * recorded automation pass.
+ */
 export class LiveTrackControls implements TrackControls {
   readonly #app: App;
   readonly #doc: SessionDocument;
-  /** In the order in which they began. */
+  /** In the order of their start. */
   #passes: AutomationPass[] = [];
   #hasBegun = false;
-  /** The controls that moved automation during playback and have not been released since. */
+  /** The controls that have changed automation during playback and weren't released since. */
   readonly #heldControls = new Set<string>();
-  /** Those of the mixer that have not been heard yet. */
+  /** Jumps in the mix that aren't audible yet, because of the output latency. */
   #pendingJumps: { readonly from: number; readonly to: number }[] = [];
 
   constructor(app: App, doc: SessionDocument) {
@@ -61,7 +64,7 @@ export class LiveTrackControls implements TrackControls {
     if (!track) return;
     const writes = this.playing && automationWriteModes.has(track.mode);
     if (this.#endsAfterPlayback(`${level}:${trackId}`, phase, writes || this.automated(track, level))) {
-      // The control goes back to where its automation is.
+      // Moves the control back to its automated value.
       doc.emit('change', { kind: 'automation' });
       return;
     }
@@ -121,7 +124,7 @@ export class LiveTrackControls implements TrackControls {
 
   follow(): void {
     const frame = this.#app.engine.position;
-    // What is mixed is heard a little later, and controls go by what is heard.
+    // The mix is ahead of the output by its latency. Controls follow the audible position.
     while (this.#pendingJumps.length > 0) {
       const [{ from, to }] = this.#pendingJumps;
       if (Math.abs(frame - to) > Math.abs(frame - from)) break;
@@ -150,8 +153,8 @@ export class LiveTrackControls implements TrackControls {
   }
 
   /**
-   * Whether a move belongs to a gesture that moved automation while that played. Playback is over, and the playhead back
-   * at its start as a rule, where the hand never meant to change anything.
+   * Whether a gesture that changed automation during playback continues after its end. The playhead has usually
+   * returned to the start by then, and the user did not mean to change anything there.
    */
   #endsAfterPlayback(control: string, phase: MovePhase, automated: boolean): boolean {
     const endsAfterPlayback = !this.playing && this.#heldControls.has(control);
@@ -164,7 +167,7 @@ export class LiveTrackControls implements TrackControls {
     return this.#app.transport.playheadOf(this.#doc);
   }
 
-  /** The pass that a control is writing. */
+  /** The current automation pass of a control. */
   #passOf({ id }: Track, level: TrackLevel): AutomationPass | undefined {
     return this.#passes.find((pass) => !pass.released && pass.trackId === id && pass.level === level);
   }
@@ -179,7 +182,7 @@ export class LiveTrackControls implements TrackControls {
     const overrides = new Map(doc.overrides);
     const trackOverrides = { ...overrides.get(track.id), [level]: value };
     if (phase === 'change' && track.mode === 'touch') {
-      // Playback returns to the lane, and the next touch is a pass of its own.
+      // The existing automation takes over. The next touch starts a new pass.
       pass.released = true;
       delete trackOverrides[level];
     }

@@ -13,7 +13,7 @@ import './track-eq.css';
 
 const rangeDb = 18;
 
-/** The equalizer that every track has: its curve, its switch and the way to its dialog. */
+/** The built-in equalizer of a track: its response curve, its switch, and a button that opens its dialog. */
 export class TrackEqControl {
   readonly el: HTMLElement;
   readonly #app: App;
@@ -60,7 +60,7 @@ export class TrackEqControl {
           ),
           this.#curve,
         );
-    // Asked for at every change of the track, the size would hold up the page.
+    // Reading the size at each change of the track would force a layout.
     new ResizeObserver(([{ contentRect }]) => {
       this.#size = { width: Math.round(contentRect.width), height: Math.round(contentRect.height) };
       this.draw();
@@ -80,7 +80,7 @@ export class TrackEqControl {
     if (eq) this.#doc.changeTrack(label, id, { eq: { ...eq, ...change } }, { coalesce: `eq:${id}` });
   }
 
-  /** All that is changed until the dialog closes is one step. */
+  /** Opens the dialog. All changes in it are one undo step. */
   async #openDialog(): Promise<void> {
     const { openEffectDialog } = await import('../../effect-ui/dialog/effect-dialog');
     const { name, eq } = this.#track;
@@ -97,7 +97,7 @@ export class TrackEqControl {
     this.#doc.endGesture();
   }
 
-  /** Draws the curve, also anew in another theme. */
+  /** Draws the response curve. Also called after a change of the theme. */
   draw(): void {
     const canvas = this.#curve;
     const { eq } = this.#track;

@@ -18,14 +18,14 @@ import { describeTrackEffect, replaceEffects, SharedTrackControls, selectOnUse }
 import { createTrackMenu, setMenuOptions } from './track-menu';
 import type { TrackStrip } from './track-strips';
 
-/** Which of a track's controls the headers show. */
+/** The group of controls that the headers show. */
 export type HeaderMode = 'io' | 'fx' | 'sends' | 'eq';
 
 const [minHeight, maxHeight, defaultHeight] = [28, 600, 124];
 const reorderPixels = 4;
 const maxChips = 6;
 
-/** What of a header there is room for, by the height of its lane. */
+/** The layout of a header, by the height of its lane. */
 const headerSizes: readonly (readonly [below: number, name: string])[] = [
   [46, 'xs'],
   [76, 'sm'],
@@ -33,10 +33,10 @@ const headerSizes: readonly (readonly [below: number, name: string])[] = [
   [Number.POSITIVE_INFINITY, 'lg'],
 ];
 
-/** The controls of one track, beside its lane. They act through the session's live controls and commands. */
+/** The controls of a track beside its lane. */
 export class TrackHeader implements TrackStrip {
   track: Track;
-  /** The effects that the chips are for. */
+  /** The effects for which the chips were created. */
   #listedEffects: Track['fx'] | null = null;
   readonly el: HTMLElement;
   readonly #view: MultitrackView;

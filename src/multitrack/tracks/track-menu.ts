@@ -4,7 +4,7 @@ import type { SessionState, Track } from '../../session/records';
 
 export type MenuOption = readonly [value: string, label: string, title?: string];
 
-/** A choice list without a frame, as tracks have them for all that they are connected to. */
+/** Creates a select element for the connections of a track. */
 export function createTrackMenu(
   label: string,
   title: string,
@@ -17,7 +17,7 @@ export function createTrackMenu(
 
 const optionKeys = new WeakMap<HTMLSelectElement, string>();
 
-/** Shows these options, and leaves a menu alone that has them already: it may be open. */
+/** Updates the options of a menu. Unchanged options are kept, since the menu may be open. */
 export function setMenuOptions(
   menu: HTMLSelectElement,
   options: readonly MenuOption[],
@@ -33,7 +33,7 @@ export function setMenuOptions(
   if (menu.value !== value) menu.value = value ?? '';
 }
 
-/** The buses that a track can go to without hearing itself again. `current` is always among them. */
+/** Returns the buses to which a track can be routed without feedback. `current` is always included. */
 export function reachableBuses(
   state: SessionState,
   track: Track,
@@ -45,7 +45,7 @@ export function reachableBuses(
     .map(({ id, name }) => [id, name]);
 }
 
-/** The same as long as tracks have the same buses to choose from. */
+/** Returns a key that changes with the buses and their routing, on which the menus of all tracks depend. */
 export function busRoutingKey({ tracks }: SessionState): string {
   const buses = tracks.filter(({ type }) => type === 'bus');
   return JSON.stringify(

@@ -5,22 +5,22 @@ import type { Track } from '../../session/records';
 import type { LevelMeter } from './level-meter';
 import { busRoutingKey } from './track-menu';
 
-/** The controls of one track with its meter, in whatever shape. */
+/** The controls and the meter of one track, in a track header or in the mixer. */
 export interface TrackStrip {
   readonly el: HTMLElement;
   readonly track: Track;
   readonly meter: LevelMeter;
-  /** Shows the track, and where it can go to, anew. */
+  /** Updates the controls after a change of the track or of the available buses. */
   update(track: Track): void;
-  /** Shows the live levels, which automation moves while the session plays. */
+  /** Updates the current levels, which automation changes during playback. */
   updateValues(): void;
-  /** Draws anew what lies on canvases, in another theme. */
+  /** Redraws the canvases after a change of the theme. */
   redraw(): void;
 }
 
 const silence = [0, 0];
 
-/** A strip for each track in sight: the headers beside the lanes, and the channels of the mixer. */
+/** Manages a strip per visible track: the headers beside the lanes, or the channels of the mixer. */
 export class TrackStrips<Strip extends TrackStrip> {
   readonly #create: (track: Track) => Strip;
   readonly #strips = new Map<string, Strip>();
@@ -34,7 +34,7 @@ export class TrackStrips<Strip extends TrackStrip> {
     return this.#strips.values();
   }
 
-  /** The strips of these tracks, in their order. Those that are there stay, with whatever has the focus in them. */
+  /** Returns the strips of these tracks in order. Existing strips are reused, so they keep the focus. */
   sync({ state, selectedTrack }: SessionDocument, tracks: readonly Track[]): Strip[] {
     const routingKey = busRoutingKey(state);
     const isRerouted = routingKey !== this.#routingKey;
@@ -60,19 +60,19 @@ export class TrackStrips<Strip extends TrackStrip> {
     for (const [id, { el }] of this.#strips) el.classList.toggle('selected', id === selectedTrack);
   }
 
-  /** Takes in what is heard. */
+  /** Passes the output levels to the meters. */
   feed({ master, tracks }: MeterLevels): void {
     for (const [id, { meter, track }] of this.#strips) {
       meter.feed(track.type === 'master' ? master : (tracks.get(id) ?? silence));
     }
   }
 
-  /** Takes in what comes in. It is shown where it will be recorded. */
+  /** Passes the input levels to the meters of the armed tracks. */
   feedInput({ state }: SessionDocument, peaks: readonly number[]): void {
     for (const { id } of armedTracks(state)) this.#strips.get(id)?.meter.feed(peaks);
   }
 
-  /** True while a meter still moves. */
+  /** Returns true while a meter is moving. */
   drawMeters(): boolean {
     const now = performance.now();
     let isMoving = false;

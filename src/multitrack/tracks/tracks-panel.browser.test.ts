@@ -42,7 +42,7 @@ const row = (name: string) =>
     option.textContent!.includes(name),
   )!;
 
-test('the eye shows a hidden track and leaves the selection alone; two clicks rename', async () => {
+test('the eye shows a hidden track without selecting it, and a double-click renames', async () => {
   await userEvent.click(row('Guitar').querySelector('button')!);
   expect(run).toHaveBeenLastCalledWith('mt.toggleTrackVisibility', 't1');
   expect(session.selectedTrack).toBe('t0');
@@ -55,13 +55,13 @@ test('the eye shows a hidden track and leaves the selection alone; two clicks re
   expect(session.selectedTrack).toBe('t2');
 });
 
-test('the keyboard goes from row to row', async () => {
+test('arrow keys move between rows, and select visible tracks only', async () => {
   row('Voice').focus();
   await userEvent.keyboard('{ArrowDown}');
   await expect.poll(() => document.activeElement).toBe(row('Guitar'));
   await userEvent.keyboard('{F2}');
   expect(run).toHaveBeenLastCalledWith('mt.renameTrack', 't1');
-  // It is hidden: what is deleted or pasted there would not be seen.
+  // Hidden tracks aren't selected, since edits there would be invisible.
   expect(session.selectedTrack).toBe('t0');
   await userEvent.keyboard('{ArrowDown}');
   expect(session.selectedTrack).toBe('t2');
@@ -79,7 +79,7 @@ test('the search narrows the list', async () => {
   expect(el.textContent).toContain('No matching tracks');
 });
 
-test('Space is left to playback after a click, and shows or hides a track that was reached by keyboard', async () => {
+test('Space toggles the visibility of a row focused by keyboard, and controls playback after a click', async () => {
   const left = vi.fn();
   el.addEventListener('keydown', ({ key }) => key === ' ' && left());
   for (const name of ['Guitar', 'Voice']) {

@@ -15,7 +15,7 @@ import type { Track } from '../../session/records';
 import { trackVisibilityMenu } from '../commands/menus';
 import './tracks-panel.css';
 
-/** The session's tracks with a switch each that shows or hides it in the editor. */
+/** Lists the tracks of the session, with a button each that shows or hides the track. */
 export function createTracksPanel(app: App): PanelInstance {
   const showAll = buildIconButton('eye', 'Show All Tracks', {
     onclick: () => app.commands.run('mt.showAll'),
@@ -27,9 +27,12 @@ export function createTracksPanel(app: App): PanelInstance {
   const emptyState = createEmptyState(app);
   const { redraw, show, hide } = redrawWhileShown(draw);
 
-  /** What the rows were made from. A new selection keeps them, or a double click would miss its row. */
+  /**
+   * The data from which the rows were created. A change of the selection keeps the rows, or the second click of a
+   * double-click would miss its row.
+   */
   let drawnInputs: unknown[] = [];
-  /** The row that keys act on: the selected track's, until they go to a hidden one. */
+  /** The track id of the row that has the keyboard focus: the selected track, or a hidden one. */
   let currentRow: string | null = null;
   let selected: string | null = null;
 
@@ -51,7 +54,7 @@ export function createTracksPanel(app: App): PanelInstance {
     drawnInputs = inputs;
     if (session.selectedTrack !== selected) {
       selected = session.selectedTrack;
-      // Hiding a track selects another one, but the same key is to show it again.
+      // Hiding a track selects another one, but the focus stays, so that the same key can show it again.
       const keepsRow = hadFocus && session.state.tracks.some(({ id, hidden }) => id === currentRow && hidden);
       if (!keepsRow) currentRow = selected;
     }
@@ -78,7 +81,7 @@ export function createTracksPanel(app: App): PanelInstance {
     if (focus) focusable?.focus();
   }
 
-  /** A hidden track is not selected: what is pasted there or deleted would come and go unseen. */
+  /** Focuses a row, and selects its track unless that is hidden: edits there would be invisible. */
   function activateRow(session: SessionDocument, { id, hidden }: Track): void {
     currentRow = id;
     if (!hidden) session.selectTrack(id);
@@ -101,7 +104,7 @@ export function createTracksPanel(app: App): PanelInstance {
       hidden ? 'div.hidden-track' : 'div',
       {
         role: 'option',
-        // Else its button's name would be read, too.
+        // Otherwise, screen readers would also read the name of its button.
         ariaLabel: hidden ? `${name} (hidden)` : name,
         dataset: { id },
         onclick: () => activateRow(session, track),
