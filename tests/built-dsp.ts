@@ -4,10 +4,10 @@ import { DspModule } from '../src/engine/dsp';
 
 const path = process.env.DSP_MODULE ?? fileURLToPath(new URL('../build/dsp.wasm', import.meta.url));
 
-/** The DSP module for node, from the file that `npm run dsp` writes, or from the one that `DSP_MODULE` names. */
+/** The compiled DSP module for node, from the output of `npm run dsp`, or from the path in `DSP_MODULE`. */
 export const builtModule = new WebAssembly.Module(readFileSync(path));
 
-/** A new instance with memory of its own. */
+/** Creates an instance with its own memory. */
 export function makeDsp(): DspModule {
   return new DspModule(new WebAssembly.Instance(builtModule, {}));
 }

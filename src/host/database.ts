@@ -3,22 +3,27 @@ import { texts } from './texts';
 
 export type StoreName = 'files' | 'kv';
 
-/** When the database was made. No path is like this key. */
-const madeKey = 'made';
+/**
+ * The key of the database's creation time, to detect when the browser has deleted and replaced it. It can't be a path.
+ */
+const creationKey = 'made';
 
-/** How long a browser may still be clearing what is stored after it has closed the database for that. */
+/**
+ * The delay before the database is opened again after the browser has closed it, since it may still be clearing the
+ * storage.
+ */
 const clearingMs = 1000;
 
 /**
- * The device's own database, with a store of files and one of small values. Both are keyed by text. Browsers close it
- * while a page is in the background or when they clear what is stored; it opens anew for whoever needs it next.
+ * A wrapper for IndexedDB with a store for files and a key-value store. It opens the database again if the browser has
+ * closed it, which happens in background pages and when the storage is cleared.
  */
 export class Database {
-  /** Called when the browser has cleared all that was stored, as some do for room while the page is open. */
+  /** Called when the browser has cleared the storage, as some do while the page is open if the disk is full. */
   onCleared = () => {};
   ready: Promise<IDBDatabase>;
   readonly #name: string;
-  #made: { at: unknown } | undefined;
+  #creation: { at: unknown } | undefined;
 
   constructor(name: string) {
     this.#name = name;
@@ -26,13 +31,14 @@ export class Database {
   }
 
   async begin(store: StoreName, mode: IDBTransactionMode): Promise<IDBTransaction> {
-    const known = this.ready;
-    // Otherwise Chromium says that a file is there before the disk has it: should the power fail, old and new are lost.
+    const current = this.ready;
+    // Without strict durability, Chromium reports success before the data is on the disk: a power failure could then
+    // destroy both the old and the new version.
     const options = { durability: 'strict' } as const;
     try {
-      return (await known).transaction(store, mode, options);
+      return (await current).transaction(store, mode, options);
     } catch {
-      if (this.ready === known) this.ready = this.#open();
+      if (this.ready === current) this.ready = this.#open();
       return (await this.ready).transaction(store, mode, options);
     }
   }
@@ -40,30 +46,30 @@ export class Database {
   async #open(): Promise<IDBDatabase> {
     const opening = indexedDB.open(this.#name, 1);
     opening.onupgradeneeded = () => {
-      opening.result.createObjectStore('files').put(Date.now(), madeKey);
+      opening.result.createObjectStore('files').put(Date.now(), creationKey);
       opening.result.createObjectStore('kv');
     };
     const opened = await resultOf(opening);
     opened.onclose = () => setTimeout(() => this.begin('files', 'readonly').catch(() => {}), clearingMs);
-    const at = await resultOf(opened.transaction('files').objectStore('files').get(madeKey));
-    if (this.#made && this.#made.at !== at) this.onCleared();
-    this.#made = { at };
+    const at = await resultOf(opened.transaction('files').objectStore('files').get(creationKey));
+    if (this.#creation && this.#creation.at !== at) this.onCleared();
+    this.#creation = { at };
     return opened;
   }
 }
 
-/** Looks something up in a store. */
+/** Reads from a store in a transaction of its own. */
 export async function readStore<Result>(
   database: Database,
   name: StoreName,
-  ask: (store: IDBObjectStore) => IDBRequest<Result>,
+  request: (store: IDBObjectStore) => IDBRequest<Result>,
 ): Promise<Result> {
-  return resultOf(ask((await database.begin(name, 'readonly')).objectStore(name)));
+  return resultOf(request((await database.begin(name, 'readonly')).objectStore(name)));
 }
 
 /**
- * Changes a store in one transaction, which stands or falls as a whole. `change` may await nothing but
- * requests to that store; when it fails, nothing is changed.
+ * Changes a store in one atomic transaction, which is rolled back if `change` fails. `change` must not await anything
+ * but requests to the store, since the transaction would end otherwise.
  */
 export async function changeStore<Result>(
   database: Database,
@@ -75,7 +81,7 @@ export async function changeStore<Result>(
     transaction.oncomplete = () => resolve();
     transaction.onabort = () => reject(transaction.error ?? new Error(texts.writeAborted));
   });
-  // Whoever waits for the change hears of its own failure first.
+  // Prevents an unhandled rejection: if `change` fails, its own error is thrown.
   written.catch(() => {});
   try {
     const result = await change(transaction.objectStore(name));
@@ -85,9 +91,10 @@ export async function changeStore<Result>(
     const failure = transaction.error;
     abort(transaction);
     if (!failure) throw error;
-    // After a write without room, Firefox lets the next transaction do nothing but remove.
+    // After exceeding the quota, Firefox only permits deletions in the next transaction, so an empty one is started.
     await database.begin(name, 'readwrite').catch(() => {});
-    // That is how browsers end it which clear the storage. Nobody has cancelled anything.
+    // Browsers abort transactions when they clear the storage. An AbortError would look like a cancellation by the
+    // user.
     throw failure.name === 'AbortError' ? new Error(texts.writeAborted) : failure;
   }
 }
@@ -96,6 +103,6 @@ function abort(transaction: IDBTransaction): void {
   try {
     transaction.abort();
   } catch {
-    // It had already ended by itself.
+    // It had already ended.
   }
 }

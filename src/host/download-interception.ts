@@ -1,8 +1,7 @@
 import { exportBlob } from './host-export';
 
 /**
- * A web view has no downloads, so links to data that the page has made hand it to the host instead. Nothing
- * else about links changes.
+ * Web views don't support downloads, so this exports the data of download links to the host. Other links are unchanged.
  */
 export function exportDownloadsToHost(): void {
   const dataByUrl = new Map<string, Blob>();

@@ -18,12 +18,12 @@ beforeEach(() => {
 });
 
 const textOf = async (path: string) => (await files.read(path)).text();
-const listed = async (path?: string) => (await files.readdir(path)).map(String);
+const listPaths = async (path?: string) => (await files.readdir(path)).map(String);
 
-test('a file comes with its folders, and a folder lists only what lies in it', async () => {
+test('writing a file creates its folders, and a folder lists only its direct children', async () => {
   await files.write('a/b/c.wav', 'sound');
   await files.write('/ab.wav', 'other');
-  expect([await listed(), await listed('/a'), await listed('/a/b')]).toEqual([
+  expect([await listPaths(), await listPaths('/a'), await listPaths('/a/b')]).toEqual([
     ['/a', '/ab.wav'],
     ['/a/b'],
     ['/a/b/c.wav'],
@@ -35,7 +35,7 @@ test('a file comes with its folders, and a folder lists only what lies in it', a
   await expect(files.read('/a')).rejects.toMatchObject({ code: 'subject_does_not_exist' });
 });
 
-test('the page hears of it when the browser has cleared its files, and can write new ones', async () => {
+test('the page is notified when the browser has cleared its files, and can write new ones', async () => {
   const cleared = vi.fn();
   database.onCleared = cleared;
   await files.write('/a.txt', 'old');
@@ -53,18 +53,18 @@ test('files can be written and read after the browser has closed the database', 
   await files.write('/x.wav', 'a');
   (await database.ready).close();
   expect(await Promise.all([files.write('/y.wav', 'b'), textOf('/x.wav')])).toEqual([expect.anything(), 'a']);
-  // It may take a while until it opens again.
+  // Opening it can fail at first.
   database.ready = Promise.reject(new DOMException('lost', 'UnknownError'));
   expect(await textOf('/y.wav')).toBe('b');
 });
 
-test('a file keeps its identity when it is written again, and every write can be told from the last', async () => {
+test('a file keeps its uid when it is overwritten, and every write increases its version', async () => {
   const [first, second] = [await files.write('/x.wav', 'a'), await files.write('/x.wav', 'b')];
   expect([second.uid, second.created]).toEqual([first.uid, first.created]);
   expect(Number(second.modified)).toBeGreaterThan(Number(first.modified));
 });
 
-test('the old data of a file is deleted in a later transaction than the new data is stored in', async () => {
+test('the new data of a file is stored in an earlier transaction than the old data is deleted', async () => {
   await files.write('/x.wav', 'old');
   const put = vi.spyOn(IDBObjectStore.prototype, 'put');
   await files.write('/x.wav', 'new');
@@ -75,7 +75,7 @@ test('the old data of a file is deleted in a later transaction than the new data
   expect(transactionOf((value) => value instanceof Blob)).not.toBe(transactionOf(({ path }) => path));
 });
 
-test('writes that overlap never take the same name', async () => {
+test('concurrent writes get different names', async () => {
   const written = await Promise.all(
     ['1', '2', '3'].map((text) => files.write('/take.wav', text, { dedupeName: true, overwrite: false })),
   );
@@ -83,20 +83,20 @@ test('writes that overlap never take the same name', async () => {
   expect(await Promise.all(written.map(({ path }) => textOf(path)))).toEqual(['1', '2', '3']);
 });
 
-test('a refused write leaves what was there', async () => {
+test('a rejected write keeps the existing file', async () => {
   await files.write('/AndroidExport/old.wav', 'kept');
   await expect(files.write('/AndroidExport/old.wav', 'new', { overwrite: false })).rejects.toMatchObject({
     code: 'subject_already_exists',
   });
   await expect(files.write('/AndroidExport', 'new')).rejects.toThrow('This is a folder');
   await expect(files.write('/AndroidExport/refused.wav', 'new')).rejects.toThrow('refused');
-  expect([await listed('/AndroidExport'), await textOf('/AndroidExport/old.wav')]).toEqual([
+  expect([await listPaths('/AndroidExport'), await textOf('/AndroidExport/old.wav')]).toEqual([
     ['/AndroidExport/old.wav'],
     'kept',
   ]);
 });
 
-test('staged data become a file, move and go with it, and are cleared away when no file comes', async () => {
+test('staged data belongs to the file that claims it, and is deleted if none does', async () => {
   const storedData = async () => {
     const keys = await readStore(database, 'files', (store) => store.getAllKeys());
     return keys.filter((key) => /^(staged|waiting)-/.test(String(key))).length;
@@ -121,7 +121,7 @@ test('staged data become a file, move and go with it, and are cleared away when 
   expect(await storedData()).toBe(0);
 });
 
-test('a write that the browser ends is no cancellation of the user', async () => {
+test('a transaction that the browser aborts does not count as cancelled by the user', async () => {
   const writing = changeStore(database, 'files', async (store) => {
     const { transaction } = store;
     const asked = store.get('/');
@@ -132,16 +132,16 @@ test('a write that the browser ends is no cancellation of the user', async () =>
   await expect(writing).rejects.not.toMatchObject({ name: 'AbortError' });
 });
 
-test('a folder moves with all it holds, and never onto something else', async () => {
+test('a folder moves with its contents, and never replaces another one', async () => {
   await files.write('/a/b/c.wav', 'sound');
   await files.write('/ab/d.wav', 'other');
   await expect(files.rename('/a', 'ab')).rejects.toThrow('There is a file of that name');
   expect(String(await files.rename('/a', 'new'))).toBe('/new');
-  expect([await textOf('/new/b/c.wav'), await listed()]).toEqual(['sound', ['/ab', '/new']]);
+  expect([await textOf('/new/b/c.wav'), await listPaths()]).toEqual(['sound', ['/ab', '/new']]);
   await expect(files.rename('/a', 'b')).rejects.toThrow('File not found');
 });
 
-test('a delete asks once, and spares what only begins with the same name', async () => {
+test('deleting asks once, and keeps paths that only begin with the same name', async () => {
   for (const path of ['/a/c.wav', '/ab/d.wav', '/b.wav']) await files.write(path, 'sound');
   const confirm = vi.spyOn(window, 'confirm').mockReturnValue(false);
   await expect(files.delete('/a', '/b.wav')).rejects.toMatchObject({ name: 'AbortError' });
@@ -149,10 +149,10 @@ test('a delete asks once, and spares what only begins with the same name', async
   confirm.mockReset().mockReturnValue(true);
   await files.delete('/a', '/b.wav');
   expect(confirm).toHaveBeenCalledOnce();
-  expect([await listed(), await listed('/a')]).toEqual([['/ab'], []]);
+  expect([await listPaths(), await listPaths('/a')]).toEqual([['/ab'], []]);
 });
 
-test('small values are kept by key, listed by the start of their keys, and counted on', async () => {
+test('small values can be stored, listed by prefix, and incremented', async () => {
   expect(await keys.get('take.count')).toBeNull();
   await Promise.all([keys.add('take.count'), keys.add('take.count', 4), keys.set('take.name', { a: 1 })]);
   await keys.set('other', 1);

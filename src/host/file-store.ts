@@ -6,9 +6,9 @@ import type { CloudItem, FileToWrite, ReadOptions, StagedData, WriteOptions } fr
 import { claimStaged, readStaged, removeStaged, stageData } from './staged-data';
 import { codedError, texts, userCancelled } from './texts';
 
-const mostNumberedNames = 1000;
+const maxNumberedNames = 1000;
 
-/** A file or folder as the database keeps it, under its path. */
+/** A stored file or folder. Its key is the path. */
 interface FileRow {
   path: string;
   name: string;
@@ -18,14 +18,14 @@ interface FileRow {
   created: number | string;
   modified: number | string;
   data?: Blob;
-  /** In place of `data`: what they were staged as. */
+  /** The name of the staged data, in place of `data`. */
   staged?: string;
 }
 
 type ExportToHost = (data: Blob, name: string, options?: WriteOptions) => Promise<unknown>;
 type PathLike = string | Partial<CloudItem> | null;
 
-/** Files and folders in this device's database, behind the operations that a cloud storage would offer. */
+/** A file system in the browser's database, with the interface of a cloud storage. */
 export class FileStore {
   readonly #database: Database;
   readonly #exportToHost: ExportToHost;
@@ -36,20 +36,20 @@ export class FileStore {
   }
 
   readonly stat = async (path?: PathLike): Promise<CloudItem> => {
-    const place = normalizePath(path);
-    if (place === '/') return { path: '/', name: '', is_dir: true };
-    return this.#toItem((await this.#row(place)) ?? notFound());
+    const fullPath = normalizePath(path);
+    if (fullPath === '/') return { path: '/', name: '', is_dir: true };
+    return this.#toItem((await this.#readRow(fullPath)) ?? notFound());
   };
 
-  /** Makes the folder and those it lies in, as far as they are missing. */
+  /** Creates a folder and its missing parents. */
   readonly mkdir = async (path: PathLike): Promise<CloudItem> => {
-    const place = normalizePath(path);
+    const fullPath = normalizePath(path);
     await changeStore(this.#database, 'files', async (store) => {
-      for (const folder of pathWithAncestors(place)) {
+      for (const folder of pathWithAncestors(fullPath)) {
         if (!(await resultOf(store.getKey(folder)))) store.put(makeFolderRow(folder), folder);
       }
     });
-    return this.stat(place);
+    return this.stat(fullPath);
   };
 
   readonly write = async (path: PathLike, data: unknown, options: WriteOptions = {}): Promise<CloudItem> => {
@@ -60,23 +60,28 @@ export class FileStore {
   readonly stage = (data: Blob): Promise<StagedData> => stageData(this.#database, data);
 
   /**
-   * Writes files that belong together. All of them are there afterwards or, whatever ends the page, none. New data is staged
-   * in earlier transactions: WebKit, killed as one ends, may have deleted the replaced data and not stored the new.
+   * Writes several files atomically: all or none, even if the page ends. New data is staged in earlier transactions,
+   * since WebKit, if killed at the end of a transaction, may have deleted the replaced data without storing the new.
    */
   readonly writeAll = async (files: readonly FileToWrite[]): Promise<CloudItem[]> => {
     const contents = files.map(({ path, data, options = {} }) => ({
-      place: normalizePath(path),
+      fullPath: normalizePath(path),
       content: isStaged(data) ? data : toBlob(data),
       options,
     }));
-    for (const folder of new Set(contents.map(({ place }) => parentPath(place)))) await this.mkdir(folder);
-    for (const { place, content, options } of contents)
-      if (place.startsWith(`${hostFolder}/`))
-        await this.#exportToHost(isStaged(content) ? await content.read() : content, nameOf(place), options);
-    const own: StagedData[] = [];
+    for (const folder of new Set(contents.map(({ fullPath }) => parentPath(fullPath))))
+      await this.mkdir(folder);
+    for (const { fullPath, content, options } of contents)
+      if (fullPath.startsWith(`${hostFolder}/`))
+        await this.#exportToHost(
+          isStaged(content) ? await content.read() : content,
+          nameOf(fullPath),
+          options,
+        );
+    const newlyStaged: StagedData[] = [];
     const stage = async (data: Blob) => {
       const staged = await this.stage(data);
-      own.push(staged);
+      newlyStaged.push(staged);
       return staged;
     };
     try {
@@ -84,30 +89,30 @@ export class FileStore {
       for (const { content } of contents) staged.push(isStaged(content) ? content : await stage(content));
       const rows = await changeStore(this.#database, 'files', async (store) => {
         const written: FileRow[] = [];
-        for (const [index, { place, options }] of contents.entries())
-          written.push(await putFile(store, place, staged[index], options));
+        for (const [index, { fullPath, options }] of contents.entries())
+          written.push(await putFile(store, fullPath, staged[index], options));
         return written;
       });
       return rows.map((row) => this.#toItem(row));
     } catch (error) {
-      for (const data of own) data.discard().catch(() => {});
+      for (const data of newlyStaged) data.discard().catch(() => {});
       throw error;
     }
   };
 
-  /** The path itself, or with the first number that is free. */
+  /** Returns the path, with the first free number if it exists. */
   readonly freePath = async (path: PathLike): Promise<string> => {
-    const place = normalizePath(path);
-    let free = place;
-    for (let number = 1; await this.#row(free); number++) free = numberedPath(place, number);
+    const fullPath = normalizePath(path);
+    let free = fullPath;
+    for (let number = 1; await this.#readRow(free); number++) free = numberedPath(fullPath, number);
     return free;
   };
 
   readonly read = async (path: PathLike, { offset, byte_count }: ReadOptions = {}): Promise<Blob> => {
-    const place = normalizePath(path);
+    const fullPath = normalizePath(path);
     const transaction = await this.#database.begin('files', 'readonly');
     const store = transaction.objectStore('files');
-    const row: FileRow = (await resultOf(store.get(place))) ?? notFound();
+    const row: FileRow = (await resultOf(store.get(fullPath))) ?? notFound();
     const data = row.staged ? await readStaged(store, row.staged) : row.data;
     if (!data) notFound();
     if (offset === undefined && byte_count === undefined) return data;
@@ -116,37 +121,40 @@ export class FileStore {
   };
 
   readonly readdir = async (path?: PathLike): Promise<CloudItem[]> => {
-    const place = normalizePath(path);
-    const rows = await readStore<FileRow[]>(this.#database, 'files', (store) => store.getAll(below(place)));
-    return rows.filter((row) => parentPath(row.path) === place).map((row) => this.#toItem(row));
+    const fullPath = normalizePath(path);
+    const rows = await readStore<FileRow[]>(this.#database, 'files', (store) =>
+      store.getAll(descendantRange(fullPath)),
+    );
+    return rows.filter((row) => parentPath(row.path) === fullPath).map((row) => this.#toItem(row));
   };
 
-  /** Asks the user first, and only about the first path. */
+  /** Asks for confirmation, which only names the first path. */
   readonly delete = async (path: PathLike, ...others: PathLike[]): Promise<boolean> => {
-    const place = normalizePath(path);
-    if (!confirm(texts.confirmDelete(place))) throw userCancelled();
-    return place === '/' || this.discard(place, ...others);
+    const fullPath = normalizePath(path);
+    if (!confirm(texts.confirmDelete(fullPath))) throw userCancelled();
+    return fullPath === '/' || this.discard(fullPath, ...others);
   };
 
-  /** Removes files and folders in one transaction, without asking: for copies that nobody made by hand. */
+  /** Deletes files and folders in one transaction without confirmation, for automatic copies. */
   readonly discard = async (...paths: PathLike[]): Promise<boolean> => {
-    const places = paths.map(normalizePath);
+    const fullPaths = paths.map(normalizePath);
     return changeStore(this.#database, 'files', async (store) => {
-      for (const place of places) for (const row of await rowsIn(store, place)) removeRow(store, row);
+      for (const fullPath of fullPaths)
+        for (const row of await readSubtree(store, fullPath)) removeRow(store, row);
       return true;
     });
   };
 
-  /** Gives a file or folder another name or, where `name` is a path, another place. */
+  /** Renames a file or folder. If `name` is a path, moves it there. */
   readonly rename = async (path: PathLike, name: string): Promise<CloudItem> => {
-    const place = normalizePath(path);
-    const target = normalizePath(/[\\/]/.test(name) ? name : pathInside(parentPath(place), name));
+    const fullPath = normalizePath(path);
+    const target = normalizePath(/[\\/]/.test(name) ? name : pathInside(parentPath(fullPath), name));
     await changeStore(this.#database, 'files', async (store) => {
       if (await resultOf(store.getKey(target))) throw new Error(texts.nameTaken);
-      const moved = await rowsIn(store, place);
+      const moved = await readSubtree(store, fullPath);
       if (moved.length === 0) notFound();
       for (const row of moved) {
-        const newPath = target + row.path.slice(place.length);
+        const newPath = target + row.path.slice(fullPath.length);
         store.delete(row.path);
         store.put({ ...row, path: newPath, name: nameOf(newPath) }, newPath);
       }
@@ -162,7 +170,7 @@ export class FileStore {
     return URL.createObjectURL(await this.read(path));
   };
 
-  #row(path: string): Promise<FileRow | undefined> {
+  #readRow(path: string): Promise<FileRow | undefined> {
     return readStore(this.#database, 'files', (store) => store.get(path));
   }
 
@@ -172,23 +180,23 @@ export class FileStore {
   }
 }
 
-/** Puts a file where it was asked for or, with `dedupeName`, under the next free name. */
+/** Writes the entry of a file. With `dedupeName`, uses the next free name. */
 async function putFile(
   store: IDBObjectStore,
-  asked: string,
+  requestedPath: string,
   content: StagedData,
   { dedupeName, overwrite, replaces = Number.POSITIVE_INFINITY }: WriteOptions,
 ): Promise<FileRow> {
-  let path = asked;
+  let path = requestedPath;
   let existing: FileRow | undefined;
   for (let number = 1; (existing = await resultOf<FileRow | undefined>(store.get(path))); number++) {
     if (existing.is_dir) throw new Error(texts.isFolder);
     if (!dedupeName) break;
-    if (number > mostNumberedNames) throw new Error(texts.tooManyNames);
-    path = numberedPath(asked, number);
+    if (number > maxNumberedNames) throw new Error(texts.tooManyNames);
+    path = numberedPath(requestedPath, number);
   }
-  const stays = overwrite === false || Number(existing?.modified) > replaces;
-  if (existing && stays) throw codedError(texts.fileExists, 'subject_already_exists');
+  const isProtected = overwrite === false || Number(existing?.modified) > replaces;
+  if (existing && isProtected) throw codedError(texts.fileExists, 'subject_already_exists');
   if (!(await claimStaged(store, content.name))) throw new Error(texts.writeAborted);
   if (existing?.staged) removeStaged(store, existing.staged);
   const now = Date.now();
@@ -212,9 +220,11 @@ function makeFolderRow(path: string): FileRow {
   return { path, name: nameOf(path), uid, is_dir: true, size: 0, created, modified: created };
 }
 
-/** A file or folder, and all that lies in it. */
-async function rowsIn(store: IDBObjectStore, path: string): Promise<FileRow[]> {
-  return [await resultOf(store.get(path)), ...(await resultOf(store.getAll(below(path))))].filter(Boolean);
+/** Returns the rows of a file or folder and its descendants. */
+async function readSubtree(store: IDBObjectStore, path: string): Promise<FileRow[]> {
+  return [await resultOf(store.get(path)), ...(await resultOf(store.getAll(descendantRange(path))))].filter(
+    Boolean,
+  );
 }
 
 function removeRow(store: IDBObjectStore, { path, staged }: FileRow): void {
@@ -226,8 +236,8 @@ function isStaged(data: unknown): data is StagedData {
   return typeof (data as Partial<StagedData> | null)?.discard === 'function';
 }
 
-/** The keys of everything inside a folder: "0" is the character that follows "/". */
-function below(path: string): IDBKeyRange {
+/** The range of keys inside a folder: "0" is the character after "/". */
+function descendantRange(path: string): IDBKeyRange {
   const folder = path === '/' ? '' : path;
   return IDBKeyRange.bound(`${folder}/`, `${folder}0`, false, true);
 }

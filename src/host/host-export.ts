@@ -1,22 +1,22 @@
-import { askHost } from './host-requests';
+import { callHost } from './host-requests';
 import { offerDownload } from './offer-download';
 import { texts } from './texts';
 
-/** The most that the host takes in one export. */
-export const largestExportBytes = 256 * 1024 * 1024;
+/** The maximum size of an export to the host. */
+export const maxExportBytes = 256 * 1024 * 1024;
 
-/** In base64 and with what stands around it, this stays below the longest text that the port carries. */
+/** Encoded in base64 inside a message, a chunk stays below the maximum length of a message. */
 const chunkBytes = 65_536;
 
 interface ExportControls {
-  /** Calls the export off, also while the host does not answer. */
+  /** Cancels the export, even if the host doesn't respond. */
   signal?: AbortSignal;
   onProgress?(fraction: number): void;
 }
 
 /**
- * Hands a file to the Android host, piece by piece, and resolves once the host has stored it. Without a host
- * it becomes a download.
+ * Exports a file to the Android host in chunks. Resolves when the host has stored it. Without a host, it becomes a
+ * download.
  */
 export async function exportBlob(
   data: unknown,
@@ -24,7 +24,7 @@ export async function exportBlob(
   { signal, onProgress }: ExportControls = {},
 ): Promise<unknown> {
   const file = data instanceof Blob ? data : new Blob([data as BlobPart]);
-  if (file.size > largestExportBytes) throw new Error(texts.exportTooLarge);
+  if (file.size > maxExportBytes) throw new Error(texts.exportTooLarge);
   if (!globalThis.FabrinHost) {
     offerDownload(file, name);
     return { browserDownload: true };
@@ -35,20 +35,20 @@ export async function exportBlob(
   const cancelled = new Promise<never>((_, reject) => {
     signal?.addEventListener('abort', () => reject(signal.reason));
   });
-  const ask = (action: string, payload?: object) =>
-    Promise.race([askHost(action, { token, ...payload }), cancelled]);
+  const request = (action: string, payload?: object) =>
+    Promise.race([callHost(action, { token, ...payload }), cancelled]);
   let isStarted = false;
   try {
-    await ask('exportStart', { name, mime, size: file.size });
+    await request('exportStart', { name, mime, size: file.size });
     isStarted = true;
     for (let start = 0; start < file.size; start += chunkBytes) {
       const chunk = file.slice(start, start + chunkBytes);
-      await ask('exportChunk', { data: await toBase64(chunk) });
+      await request('exportChunk', { data: await toBase64(chunk) });
       onProgress?.((start + chunk.size) / file.size);
     }
-    return await ask('exportFinish');
+    return await request('exportFinish');
   } catch (error) {
-    if (isStarted || signal?.aborted) askHost('exportAbort', { token }).catch(() => {});
+    if (isStarted || signal?.aborted) callHost('exportAbort', { token }).catch(() => {});
     throw error;
   }
 }

@@ -1,37 +1,37 @@
 import { texts } from './texts';
 
-/** The page's end of the line to the Android host, which carries texts both ways. */
+/** A message port to the Android host. All messages are text. */
 export interface HostPort {
   postMessage(text: string): void;
   onmessage?: (event: { data: unknown }) => void;
 }
 
 declare global {
-  /** Only there when the Android host has started the page. */
+  /** Undefined outside the Android app. */
   var FabrinHost: HostPort | undefined;
 }
 
-const handOver = 'OMBRIX_QUAVELLE_LOCAL_PORT';
-const longestText = 100_000;
-const longestQueue = 32;
+const portMessage = 'OMBRIX_QUAVELLE_LOCAL_PORT';
+const maxMessageLength = 100_000;
+const maxQueueLength = 32;
 
 /**
- * Waits on the page for the port that the host hands over once it has loaded, and keeps what is sent
- * before. The first port stays for the life of the page.
+ * Waits for the port that the host transfers after the page has loaded. Messages are queued until then. Later ports are
+ * ignored.
  */
 export function listenForHostPort(page: Window): HostPort {
   let port: MessagePort | null = null;
   const queue: string[] = [];
   const host: HostPort = {
     postMessage(text) {
-      if (typeof text !== 'string' || text.length > longestText) throw new Error(texts.invalidRequest);
+      if (typeof text !== 'string' || text.length > maxMessageLength) throw new Error(texts.invalidRequest);
       if (port) port.postMessage(text);
-      else if (queue.length < longestQueue) queue.push(text);
+      else if (queue.length < maxQueueLength) queue.push(text);
       else throw new Error(texts.noChannel);
     },
   };
   page.addEventListener('message', (event) => {
-    if (port || event.data !== handOver || event.ports.length !== 1 || !isFromHost(event, page)) return;
+    if (port || event.data !== portMessage || event.ports.length !== 1 || !isFromHost(event, page)) return;
     port = event.ports[0];
     port.onmessage = ({ data }) => host.onmessage?.({ data });
     for (const text of queue.splice(0)) port.postMessage(text);
@@ -39,7 +39,10 @@ export function listenForHostPort(page: Window): HostPort {
   return host;
 }
 
-/** The host's message has neither a window nor an origin. Other pages have both, and must not get exported files. */
+/**
+ * The host's message has neither a source nor an origin. Messages from other pages have both, and must not receive
+ * exported files.
+ */
 function isFromHost({ source, origin }: MessageEvent, page: Window): boolean {
   return (!source || source === page) && (!origin || origin === page.origin);
 }

@@ -12,14 +12,14 @@ interface Request {
   data?: string;
 }
 
-/** The host's end of the port. Answers every request with `ok`, or as `answers` says for its action. */
+/** The host's end of the port. It confirms every request, unless `replies` has a function for its action. */
 let host: MessagePort;
 let requests: Request[];
-let answers: Record<string, (request: Request) => object | null>;
+let replies: Record<string, (request: Request) => object | null>;
 const { createObjectURL, revokeObjectURL } = URL;
 const { click } = HTMLAnchorElement.prototype;
 
-function handOver(page: EventTarget, port: MessagePort, init: MessageEventInit = {}): void {
+function sendPort(page: EventTarget, port: MessagePort, init: MessageEventInit = {}): void {
   page.dispatchEvent(
     new MessageEvent('message', { data: 'OMBRIX_QUAVELLE_LOCAL_PORT', ports: [port], ...init }),
   );
@@ -29,18 +29,18 @@ beforeAll(() => {
   globalThis.FabrinHost = listenForHostPort(window);
   installLocalSdk();
   const { port1, port2 } = new MessageChannel();
-  handOver(window, port1);
+  sendPort(window, port1);
   host = port2;
 });
 
 beforeEach(() => {
   requests = [];
-  answers = {};
+  replies = {};
   host.onmessage = ({ data }) => {
     const request: Request = JSON.parse(data);
     requests.push(request);
-    const answer = answers[request.action]?.(request) ?? { ok: true };
-    host.postMessage(JSON.stringify({ id: request.id, ...answer }));
+    const reply = replies[request.action]?.(request) ?? { ok: true };
+    host.postMessage(JSON.stringify({ id: request.id, ...reply }));
   };
 });
 
@@ -53,21 +53,21 @@ afterAll(() => {
 const exportBlob = (size: number, name = 'mix.wav') =>
   globalThis.__fabrinSDK!.exportBlob(new Blob([new Uint8Array(size).fill(7)], { type: 'audio/wav' }), name);
 
-test('what is sent early waits for the first port of the host, and no other page gets it', async () => {
+test('messages are queued until the host transfers its port, and ports of other pages are ignored', async () => {
   const page = Object.assign(new EventTarget(), { origin: 'http://localhost' }) as Window;
-  const line = listenForHostPort(page);
+  const hostPort = listenForHostPort(page);
   const texts = Array.from({ length: 32 }, (_, number) => `${number}`);
-  for (const text of texts) line.postMessage(text);
-  expect(() => line.postMessage('one too many')).toThrow('Android cannot be reached');
-  expect(() => line.postMessage('x'.repeat(100_001))).toThrow('Invalid request');
+  for (const text of texts) hostPort.postMessage(text);
+  expect(() => hostPort.postMessage('one too many')).toThrow('Android cannot be reached');
+  expect(() => hostPort.postMessage('x'.repeat(100_001))).toThrow('Invalid request');
 
-  const [stranger, own, second] = [new MessageChannel(), new MessageChannel(), new MessageChannel()];
-  handOver(page, stranger.port1, { origin: 'https://elsewhere.example' });
-  handOver(page, stranger.port1, { source: window });
-  handOver(page, own.port1);
-  handOver(page, second.port1);
+  const [stranger, first, second] = [new MessageChannel(), new MessageChannel(), new MessageChannel()];
+  sendPort(page, stranger.port1, { origin: 'https://elsewhere.example' });
+  sendPort(page, stranger.port1, { source: window });
+  sendPort(page, first.port1);
+  sendPort(page, second.port1);
   const received: string[] = [];
-  own.port2.onmessage = ({ data }) => received.push(data);
+  first.port2.onmessage = ({ data }) => received.push(data);
   await expect.poll(() => received).toEqual(texts);
 });
 
@@ -75,8 +75,8 @@ test.each([
   [0, []],
   [65_536, [65_536]],
   [65_537, [65_536, 1]],
-])('an export of %i bytes goes over in pieces of %j', async (size, pieces) => {
-  answers.exportFinish = () => ({ ok: true, result: 'stored' });
+])('an export of %i bytes is sent in chunks of %j', async (size, pieces) => {
+  replies.exportFinish = () => ({ ok: true, result: 'stored' });
   expect(await exportBlob(size)).toBe('stored');
   const [start, ...rest] = requests;
   expect(start).toMatchObject({ action: 'exportStart', name: 'mix.wav', mime: 'audio/wav', size });
@@ -87,19 +87,19 @@ test.each([
   );
 });
 
-test('an export that fails on its way is called off, and says why', async () => {
-  answers.exportChunk = () => ({ ok: requests.length < 3, error: 'disk full' });
+test('an export that fails is aborted, and reports the error of the host', async () => {
+  replies.exportChunk = () => ({ ok: requests.length < 3, error: 'disk full' });
   await expect(exportBlob(200_000)).rejects.toThrow('disk full');
   await expect
     .poll(() => requests.map(({ action }) => action))
     .toEqual(['exportStart', 'exportChunk', 'exportChunk', 'exportAbort']);
   requests = [];
-  answers.exportStart = () => ({ ok: false });
+  replies.exportStart = () => ({ ok: false });
   await expect(exportBlob(1)).rejects.toThrow('The operation has failed');
   expect(requests).toHaveLength(1);
 });
 
-test('an export that is cancelled does not wait for a host that has stopped answering', async () => {
+test('an export can be cancelled while the host does not respond', async () => {
   const cancelling = new AbortController();
   host.onmessage = ({ data }) => requests.push(JSON.parse(data));
   const exported = globalThis.__fabrinSDK!.exportBlob('x', 'mix.wav', cancelling);
@@ -108,12 +108,12 @@ test('an export that is cancelled does not wait for a host that has stopped answ
   await expect(exported).rejects.toThrow('Cancelled');
   await expect.poll(() => requests.at(-1)!.action).toBe('exportAbort');
   requests = [];
-  // As when the storage was slow, and the user had enough before it came to the host.
+  // The user may have cancelled before the data was read.
   await expect(globalThis.__fabrinSDK!.exportBlob('x', 'mix.wav', cancelling)).rejects.toThrow('Cancelled');
   expect(requests).toEqual([]);
 });
 
-test('links to data of the page hand it to the host, also when their address is released at once', async () => {
+test('download links are exported to the host, even if their URL is revoked at once', async () => {
   const link = document.createElement('a');
   link.href = URL.createObjectURL(new Blob(['a']));
   link.download = 'list.csv';
@@ -123,7 +123,7 @@ test('links to data of the page hand it to the host, also when their address is 
   expect(requests[0]).toMatchObject({ action: 'exportStart', name: 'list.csv', size: 1 });
 
   const alert = vi.spyOn(window, 'alert').mockReturnValue();
-  answers.exportStart = () => ({ ok: false, error: 'no room' });
+  replies.exportStart = () => ({ ok: false, error: 'no room' });
   link.href = URL.createObjectURL(new Blob(['a']));
   const label = link.appendChild(document.createElement('b'));
   document.body.append(link);
@@ -131,7 +131,7 @@ test('links to data of the page hand it to the host, also when their address is 
   await expect.poll(() => alert.mock.calls).toEqual([['no room']]);
 });
 
-test('a chosen file is stored or, when it is too large for that, handed over as it is', async () => {
+test('a chosen file is copied to the storage, unless it is too large', async () => {
   const megabyte = new Blob([new Uint8Array(1024 ** 2)]);
   const [short, long] = [new File(['sound'], 'short.wav'), new File(Array(257).fill(megabyte), 'long.wav')];
   const picked = globalThis.ombrix!.ui!.showOpenFilePicker!({ multiple: true });
@@ -143,7 +143,7 @@ test('a chosen file is stored or, when it is too large for that, handed over as 
   expect(await picked).toEqual([expect.objectContaining({ name: 'short.wav', size: 5 }), long]);
 });
 
-test('a chosen folder takes what is written into it', async () => {
+test('files can be written to a folder that was chosen in the host', async () => {
   const folder = await globalThis.ombrix!.ui.showDirectoryPicker!({});
   expect(folder).toEqual({ path: '/AndroidExport', name: 'Android folder', isDir: true });
   await globalThis.ombrix!.fs.write('/AndroidExport/a.wav', 'x');
@@ -155,10 +155,10 @@ test('a chosen folder takes what is written into it', async () => {
   ]);
 });
 
-test('an answer counts once and only by the text of its id; a command is never an answer', async () => {
+test('replies need the exact id of the request, and commands are no replies', async () => {
   const commands: string[] = [];
   addEventListener('audio-native-command', (event) => commands.push((event as CustomEvent).detail));
-  answers.chooseFolder = ({ id }) => {
+  replies.chooseFolder = ({ id }) => {
     host.postMessage(JSON.stringify({ id: Number(id), ok: false, error: 'a number' }));
     host.postMessage(JSON.stringify({ id, event: 'command', command: 'file.save' }));
     return null;
@@ -167,11 +167,11 @@ test('an answer counts once and only by the text of its id; a command is never a
   expect(commands).toEqual(['file.save']);
 });
 
-test('a host that never answers is given up after three minutes', async () => {
+test('a request without a reply is rejected after three minutes', async () => {
   vi.useFakeTimers();
   host.onmessage = null;
-  const answer = expect(globalThis.ombrix!.ui.showDirectoryPicker!({})).rejects.toThrow('took too long');
+  const reply = expect(globalThis.ombrix!.ui.showDirectoryPicker!({})).rejects.toThrow('took too long');
   vi.advanceTimersByTime(180_000);
-  await answer;
+  await reply;
   vi.useRealTimers();
 });

@@ -6,7 +6,7 @@ interface KeyRow {
   value: unknown;
 }
 
-/** Small values by name, beside the files. */
+/** A key-value store for small values. */
 export class KeyStore {
   readonly #database: Database;
 
@@ -28,7 +28,7 @@ export class KeyStore {
     await changeStore(this.#database, 'kv', async (store) => store.delete(String(key)));
   };
 
-  /** Every value whose key begins with the pattern, which may end in "*". */
+  /** Returns the entries whose key begins with `pattern`, which may end in "*". */
   readonly list = async (pattern: string | { pattern?: string } = '*'): Promise<KeyRow[]> => {
     const text = typeof pattern === 'string' ? pattern : (pattern.pattern ?? '*');
     const prefix = text.replace(/\*$/, '');
@@ -36,7 +36,7 @@ export class KeyStore {
     return rows.filter(({ key }) => key.startsWith(prefix));
   };
 
-  /** Counts on from the stored number, or from 0. */
+  /** Adds to a stored number, atomically. Missing values count as 0. */
   readonly add = (key: unknown, amount = 1): Promise<number> => {
     return changeStore(this.#database, 'kv', async (store) => {
       const row = await resultOf<KeyRow | undefined>(store.get(String(key)));

@@ -4,7 +4,7 @@ import { Database } from './database';
 import { exportDownloadsToHost } from './download-interception';
 import { FileStore } from './file-store';
 import { exportBlob } from './host-export';
-import { askHost, receiveFromHost } from './host-requests';
+import { callHost, receiveFromHost } from './host-requests';
 import { KeyStore } from './key-store';
 import { nameOf } from './paths';
 import type { CloudItem, OmbrixSdk, PickedItem } from './sdk';
@@ -12,7 +12,7 @@ import { removeAbandoned } from './staged-data';
 import { codedError, texts, userCancelled } from './texts';
 
 declare global {
-  /** For the Android host, and for exports whose end matters. */
+  /** For the Android host, and for exports that have to wait until the file is stored. */
   var __fabrinSDK: { exportBlob: typeof exportBlob; [part: string]: unknown } | undefined;
   var __fabrinReceive: typeof receiveFromHost;
 }
@@ -21,13 +21,13 @@ const localUser = { uuid: 'local-device', username: 'local-device', email: '', i
 const offlineCode = 'OFFLINE_UNAVAILABLE';
 
 /**
- * Makes this device the page's storage: files in a database of the browser, a user who is always signed in,
- * and the Android host, where there is one, for exports and folders.
+ * Provides the storage interface on this device: files in the browser's database, a local user who is always signed in,
+ * and exports to the Android host, if there is one.
  */
 export function installLocalSdk(): void {
   const app = document.documentElement.dataset.fabrinApp ?? 'quavelle';
   const database = new Database(`ombrix-local-${app}`);
-  // Every operation reports it to its caller.
+  // Prevents an unhandled rejection: each operation reports the error to its caller.
   database.ready.catch(() => {});
   const files = new FileStore(database, exportBlob);
   const whenCleared = (handler: () => void) => {
@@ -67,9 +67,9 @@ function buildSdk(app: string, fs: Pick<FileStore, keyof FileStore>, kv: object)
       showOpenFilePicker: (options) => pickFiles(fs, options),
       showDirectoryPicker: chooseHostFolder,
       showSaveFilePicker: (data: Blob, name = 'Project') =>
-        fs.write(savePlace(name), data, { dedupeName: true, overwrite: false }),
+        fs.write(defaultSavePath(name), data, { dedupeName: true, overwrite: false }),
       async findSavePlace(name: string) {
-        const path = await fs.freePath(savePlace(name));
+        const path = await fs.freePath(defaultSavePath(name));
         return { path, name: nameOf(path) };
       },
       setWindowTitle(title: unknown) {
@@ -78,12 +78,12 @@ function buildSdk(app: string, fs: Pick<FileStore, keyof FileStore>, kv: object)
       onLaunchedWithItems: ignore,
       onItemsOpened: ignore,
       on: ignore,
-      contextMenu: refuse,
-      launchApp: refuse,
+      contextMenu: rejectOffline,
+      launchApp: rejectOffline,
     },
-    net: { fetch: refuse },
-    hosting: { create: refuse },
-    perms: { request: refuse },
+    net: { fetch: rejectOffline },
+    hosting: { create: rejectOffline },
+    perms: { request: rejectOffline },
     ai: {},
     workers: {},
     peer: {},
@@ -94,17 +94,18 @@ function buildSdk(app: string, fs: Pick<FileStore, keyof FileStore>, kv: object)
   } as OmbrixSdk;
 }
 
-/** Nobody is asked for a place: new files have a folder. */
-function savePlace(name: string): string {
+/** New files are saved to a fixed folder, without a dialog. */
+function defaultSavePath(name: string): string {
   return `/local-device/Quavelle/${nameOf(name)}`;
 }
 
-/** Up to here, copying a chosen file takes no time that anybody would notice. */
-const largestCopyBytes = 256 * 1024 * 1024;
+/** Larger files aren't copied when they are opened, since that would take noticeable time. */
+const maxCopyBytes = 256 * 1024 * 1024;
 
 /**
- * Stores what the user chooses, each in a folder of its own, since names may be the same. What is large comes as it is: a
- * copy would take a while, and its room, before anybody has decided to keep it.
+ * Opens the file picker and copies the chosen files to the storage, each to a folder of its own, since their names may
+ * be equal. Large files are returned as they are: copying them would cost time and storage before the user decides to
+ * keep them.
  */
 async function pickFiles(
   fs: Pick<FileStore, 'write'>,
@@ -116,17 +117,17 @@ async function pickFiles(
   for (const file of chosen) {
     const name = file.name.replace(/[\\/]/g, '_');
     const path = `${importsFolder}/${crypto.randomUUID()}/${name}`;
-    const isSmall = file.size <= largestCopyBytes;
+    const isSmall = file.size <= maxCopyBytes;
     items.push(isSmall ? await fs.write(path, file).catch(() => file) : file);
   }
   return multiple ? items : items[0];
 }
 
 async function chooseHostFolder(): Promise<CloudItem> {
-  await askHost('chooseFolder');
+  await callHost('chooseFolder');
   return { path: hostFolder, name: texts.hostFolder, isDir: true };
 }
 
-async function refuse(): Promise<never> {
+async function rejectOffline(): Promise<never> {
   throw codedError(texts.offline, offlineCode);
 }

@@ -1,7 +1,7 @@
-/** Long enough for any browser to have taken the data. */
+/** The browser has started to read the data by then. */
 const releaseAfterMs = 30_000;
 
-/** Hands data to the browser as a download, which tells nobody whether it arrived. */
+/** Starts a download. The browser doesn't report whether it succeeds. */
 export function offerDownload(data: Blob, name: string): void {
   const url = URL.createObjectURL(data);
   const link = document.createElement('a');

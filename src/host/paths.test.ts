@@ -8,9 +8,9 @@ test.each([
   [{ path: '/a/b' }, '/a/b'],
   [null, '/'],
   ['', '/'],
-])('%j names %s', (given, path) => expect(normalizePath(given)).toBe(path));
+])('%j is normalized to %s', (given, path) => expect(normalizePath(given)).toBe(path));
 
-test.each(['/x/../y', 'a\0b'])('%j names nothing', (given) => {
+test.each(['/x/../y', 'a\0b'])('%j is rejected', (given) => {
   expect(() => normalizePath(given)).toThrow('Invalid path');
 });
 

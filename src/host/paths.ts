@@ -1,7 +1,7 @@
 import type { CloudItem } from './sdk';
 import { texts } from './texts';
 
-/** The one way to write the place that a caller names: "/" for the root, "/folder/name" below it. */
+/** Normalizes a path or the path of an item: "/" for the root, "/folder/name" below it. Throws if it contains "..". */
 export function normalizePath(given: string | Partial<CloudItem> | null | undefined): string {
   const text = typeof given === 'object' ? given?.path : given;
   const parts = (text ?? '').replaceAll('\\', '/').split('/').filter(Boolean);
@@ -21,13 +21,13 @@ export function pathInside(folder: string, name: string): string {
   return folder === '/' ? `/${name}` : `${folder}/${name}`;
 }
 
-/** "/a", "/a/b" and so on, down to the path itself. */
+/** Returns all ancestors of a path and the path itself: "/a", "/a/b" and so on. */
 export function pathWithAncestors(path: string): string[] {
   const parts = path.split('/').filter(Boolean);
   return parts.map((_, index) => `/${parts.slice(0, index + 1).join('/')}`);
 }
 
-/** "take (1).wav" for "take.wav". A dot in front is no ending: ".hidden (1)". */
+/** Appends a number to the name, such as "take (1).wav". A leading dot doesn't begin an extension: ".hidden (1)". */
 export function numberedPath(path: string, number: number): string {
   const dot = path.lastIndexOf('.');
   const end = dot > path.lastIndexOf('/') + 1 ? dot : path.length;

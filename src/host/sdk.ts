@@ -1,4 +1,4 @@
-/** A stored file or folder, as the storage reports it. */
+/** The properties of a stored file or folder. */
 export interface CloudItem {
   readonly name: string;
   readonly path: string;
@@ -6,7 +6,7 @@ export interface CloudItem {
   /** In place of `uid` on some results. */
   readonly id?: string;
   readonly size?: number;
-  /** Grows with every write: a stamp to tell versions apart. */
+  /** Increases with every write, to distinguish versions. */
   readonly modified?: number | string;
   readonly created?: number | string;
   readonly is_dir?: boolean;
@@ -15,7 +15,7 @@ export interface CloudItem {
   read?(): Promise<Blob>;
 }
 
-/** What an open picker answers: a stored item, or a file of the device that was not stored. */
+/** The result of the file picker: a stored item, or a local file that was not copied. */
 export type PickedItem = CloudItem | File;
 
 export interface CloudUser {
@@ -28,16 +28,16 @@ export interface ReadOptions {
   byte_count?: number;
 }
 
-/** What a file will hold. The storage has it already, and `writeAll` takes it in place of the data. */
+/** Data that is already in the storage, for a file that `writeAll` creates later. */
 export interface StagedData {
   readonly name: string;
   readonly size: number;
   read(): Promise<Blob>;
-  /** For a file that does not come after all. */
+  /** Deletes the data, if no file is created. */
   discard(): Promise<unknown>;
 }
 
-/** One of several files that are written together. */
+/** A file for `writeAll`. */
 export interface FileToWrite {
   readonly path: string;
   readonly data: unknown;
@@ -46,21 +46,24 @@ export interface FileToWrite {
 
 export interface WriteOptions {
   overwrite?: boolean;
-  /** The latest version that may be replaced. A newer one stays, as all do without `overwrite`. */
+  /**
+   * The latest version that may be replaced, as a value of `modified`. Newer files are kept, as all are if `overwrite`
+   * is false.
+   */
   replaces?: number;
-  /** Takes the next free name with a number where the name is taken. */
+  /** If the name exists, uses the next free one with a number. */
   dedupeName?: boolean;
   createMissingParents?: boolean;
-  /** Calls off what has not begun to be written, such as a file that is on its way to the Android host. */
+  /** Cancels the write before it begins, such as while the data is sent to the Android host. */
   signal?: AbortSignal;
 }
 
 /**
- * The storage interface: the one global object through which the program reaches files, sign-in and the
- * pickers that go with them. This build provides it on the device itself.
+ * The storage interface: a global object that provides files, sign-in and pickers. This build implements it on the
+ * device.
  */
 export interface OmbrixSdk {
-  /** The files stay in this browser. */
+  /** Whether the files are stored in this browser. */
   readonly isInBrowser?: boolean;
   readonly env?: string;
   readonly auth: {
@@ -73,7 +76,7 @@ export interface OmbrixSdk {
   readonly ui: {
     showOpenFilePicker?(options: { multiple?: boolean; accept?: string }): Promise<PickedItem | PickedItem[]>;
     showSaveFilePicker?(data: Blob, name: string): Promise<CloudItem | null>;
-    /** Where the save picker would put a file of that name. Only storages that ask nobody can tell. */
+    /** The path that the save picker would use for a name. Only for storages without a dialog. */
     findSavePlace?(name: string): Promise<Pick<CloudItem, 'name' | 'path'>>;
     showDirectoryPicker?(options: { multiple?: boolean }): Promise<CloudItem | CloudItem[]>;
     onLaunchedWithItems?(handler: (items: CloudItem[]) => void): void;
@@ -82,23 +85,26 @@ export interface OmbrixSdk {
   readonly fs: {
     read(path: string, options?: ReadOptions): Promise<Blob>;
     write(path: string, data: unknown, options?: WriteOptions): Promise<CloudItem>;
-    /** Writes files of which all are there afterwards or, whatever ends the page, none. */
+    /** Writes several files atomically: all or none, even if the page ends. */
     writeAll?(files: readonly FileToWrite[]): Promise<CloudItem[]>;
-    /** Stores what one of several files will hold, so that they do not all wait for the last one. */
+    /**
+     * Stores the data of a file for `writeAll`, so that files can be stored one by one while others are still being
+     * created.
+     */
     stage?(data: Blob): Promise<StagedData>;
     readdir(path: string): Promise<CloudItem[]>;
     stat(path: string): Promise<CloudItem>;
     getReadURL(path: string, lifetime?: string): Promise<string>;
-    /** Asks the user first, and only about the first path. The others are deleted together with it. */
+    /** Asks for confirmation, which only names the first path. The others are deleted together with it. */
     delete?(path: string, ...others: string[]): Promise<unknown>;
-    /** Removes a copy that the storage made of its own accord, without asking. Storages without such copies have none. */
+    /** Deletes an automatic copy without confirmation. Undefined if the storage creates no such copies. */
     discard?(path: string): Promise<unknown>;
-    /** Has the handler called when the browser has cleared all files while the page was open. */
+    /** Sets a handler for when the browser has cleared all files while the page was open. */
     whenCleared?(handler: () => void): void;
   };
-  /** Services that only some storages come with. */
+  /** Services that only some storages offer. */
   readonly ai?: {
-    /** Answers with something that has the address of a sound file. */
+    /** Resolves to an object with the URL of an audio file. */
     txt2speech?(text: string, options: Readonly<Record<string, string>>): Promise<unknown>;
   };
   exit?(): void;

@@ -3,61 +3,63 @@ import { resultOf } from '../core/record-store';
 import { changeStore, type Database, readStore } from './database';
 import type { StagedData } from './sdk';
 
-/** Beside the data lies a note for as long as no file has them. No path begins like either key. */
+/** Staged data has two entries: the data, and a marker until a file claims it. No path begins with these prefixes. */
 const dataPrefix = 'staged-';
-const notePrefix = 'waiting-';
+const unclaimedPrefix = 'waiting-';
 
-let count = 0;
+let stagedCount = 0;
 
-/** Stores data under a key of their own, until `claimStaged` gives them to a file. */
+/** Stores data for a file that is created later, with `claimStaged`. */
 export async function stageData(database: Database, data: Blob): Promise<StagedData> {
-  const name = `${getTabId()}-${++count}`;
+  const name = `${getTabId()}-${++stagedCount}`;
   await changeStore(database, 'files', async (store) => {
     store.put(data, dataPrefix + name);
-    store.put(data.size, notePrefix + name);
+    store.put(data.size, unclaimedPrefix + name);
   });
   return {
     name,
     size: data.size,
     read: () => readStore(database, 'files', (store) => store.get(dataPrefix + name)),
-    discard: () => changeStore(database, 'files', (store) => removeWaiting(store, name)),
+    discard: () => changeStore(database, 'files', (store) => removeUnclaimed(store, name)),
   };
 }
 
-/** Gives staged data to a file, in the transaction that writes it. False when they are no longer there. */
+/**
+ * Assigns staged data to a file, in the transaction that writes the file. Returns false if the data no longer exists.
+ */
 export async function claimStaged(store: IDBObjectStore, name: string): Promise<boolean> {
-  const isThere = (await resultOf(store.getKey(notePrefix + name))) !== undefined;
-  store.delete(notePrefix + name);
-  return isThere;
+  const isStaged = (await resultOf(store.getKey(unclaimedPrefix + name))) !== undefined;
+  store.delete(unclaimedPrefix + name);
+  return isStaged;
 }
 
-/** What a file has that was given staged data. */
+/** Reads the data of a file that was created from staged data. */
 export function readStaged(store: IDBObjectStore, name: string): Promise<Blob | undefined> {
   return resultOf(store.get(dataPrefix + name));
 }
 
-/** For a file that goes, or gets other data. */
+/** Deletes the data of a file that is deleted or replaced. */
 export function removeStaged(store: IDBObjectStore, name: string): void {
   store.delete(dataPrefix + name);
 }
 
-/** Removes what pages have staged that ended before a file had it. */
+/** Deletes staged data of closed pages that no file has claimed. */
 export async function removeAbandoned(database: Database): Promise<void> {
-  // Others know of this page long before it stages anything.
+  // Publishes the ID of this tab before it stages anything, so that other tabs keep its data.
   const own = getTabId();
-  const notes = await readStore(database, 'files', (store) =>
-    store.getAllKeys(IDBKeyRange.bound(notePrefix, `${notePrefix}~`)),
+  const unclaimedKeys = await readStore(database, 'files', (store) =>
+    store.getAllKeys(IDBKeyRange.bound(unclaimedPrefix, `${unclaimedPrefix}~`)),
   );
-  if (notes.length === 0) return;
+  if (unclaimedKeys.length === 0) return;
   const live = await liveTabs(own);
-  const names = notes.map((note) => String(note).slice(notePrefix.length));
+  const names = unclaimedKeys.map((key) => String(key).slice(unclaimedPrefix.length));
   const abandoned = names.filter((name) => !live.has(name.split('-')[0]));
   await changeStore(database, 'files', async (store) => {
-    for (const name of abandoned) await removeWaiting(store, name);
+    for (const name of abandoned) await removeUnclaimed(store, name);
   });
 }
 
-/** What a file has got meanwhile stays. */
-async function removeWaiting(store: IDBObjectStore, name: string): Promise<void> {
+/** Deletes staged data unless a file has claimed it. */
+async function removeUnclaimed(store: IDBObjectStore, name: string): Promise<void> {
   if (await claimStaged(store, name)) removeStaged(store, name);
 }

@@ -1,4 +1,4 @@
-/** What the device's storage and the link to the Android host are called, and say when something cannot be done. */
+/** The messages of the local storage and the connection to the Android host. */
 const russian = {
   cancelled: 'Отменено',
   chooseDevice: 'Выберите This device.',
@@ -48,15 +48,15 @@ const english: typeof russian = {
   writing: 'Writing the file',
 };
 
-/** In the browser's language, where that is Russian. */
+/** Russian if that is the browser's language, or else English. */
 export const texts = /^ru\b/i.test(globalThis.navigator?.language ?? '') ? russian : english;
 
-/** How a picker or a question ends that the user has dismissed. */
+/** The error of a picker or a confirmation that the user has cancelled. */
 export function userCancelled(): Error {
   return new DOMException(texts.cancelled, 'AbortError');
 }
 
-/** An error that callers tell by its code. */
+/** An error with a code for callers. */
 export function codedError(message: string, code: string): Error {
   return Object.assign(new Error(message), { code });
 }

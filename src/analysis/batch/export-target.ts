@@ -15,7 +15,7 @@ import {
   statCloudPath,
   writeCloudFile,
 } from '../../files/sdk';
-import { largestExportBytes } from '../../host/host-export';
+import { maxExportBytes } from '../../host/host-export';
 
 /** The destination for the files of a run. */
 export interface ExportTarget {
@@ -136,7 +136,7 @@ class DownloadTarget implements ExportTarget {
   }
 
   async finish(archiveName: string): Promise<void> {
-    const maxBytes = globalThis.FabrinHost ? largestExportBytes - 2 ** 20 : maxArchiveBytes;
+    const maxBytes = globalThis.FabrinHost ? maxExportBytes - 2 ** 20 : maxArchiveBytes;
     this.#files.sort((a, b) => this.#order.indexOf(a.name) - this.#order.indexOf(b.name));
     while (this.#files.length > 0) {
       const sizes = this.#files.map(({ data }) => data.size);
