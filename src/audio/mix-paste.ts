@@ -29,7 +29,7 @@ export interface MixPasteOptions {
 }
 
 /** The limit for new audio. Browsers allow a page a few gigabytes at most. */
-const largestMixBytes = 2 ** 31;
+const maxMixBytes = 2 ** 31;
 
 /** Mixes one sample. `share` is the gain of the fades, `level` that of the existing audio. */
 type Combine = (existing: number, pasted: number, share: number, level: number) => number;
@@ -85,7 +85,7 @@ export async function mixPaste(
 
 function refuseTooLarge(samples: number): void {
   const bytes = samples * Float32Array.BYTES_PER_ELEMENT;
-  if (bytes <= largestMixBytes) return;
+  if (bytes <= maxMixBytes) return;
   throw new UserError(`This would take ${formatBytes(bytes)} of memory. Paste it fewer times, or insert it.`);
 }
 

@@ -27,11 +27,11 @@ export async function askNewAudioFile(
   }: NewFileOptions = {},
 ) {
   const { prefs } = app;
-  const usualRate = prefs.get('defaultRate');
+  const defaultRate = prefs.get('defaultRate');
   const name = buildElement('input', { type: 'text', value: app.uniqueName(base) });
   const rate = buildSelect(
     rates.map((hz) => [hz, `${hz} Hz`]),
-    rates.includes(usualRate) ? usualRate : 48000,
+    rates.includes(defaultRate) ? defaultRate : 48000,
   );
   const channels = buildSelect(channelChoices, prefs.get('defaultChannels') === 1 ? 1 : 2);
   const bitDepth = buildSelect(bitDepths, 32);

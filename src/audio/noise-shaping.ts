@@ -7,7 +7,7 @@ export const shapingOrder = 5;
  * The range of the hearing threshold that counts, in dB. Where hearing is less sensitive than that, noise is not
  * limited any further.
  */
-const leastSensitive = 50;
+const thresholdRange = 50;
 const places = 256;
 
 /**
@@ -19,7 +19,7 @@ export function designShaping(rate: number): readonly number[] {
     hearingThreshold(((i + 0.5) * rate) / 2 / places),
   );
   const lowest = Math.min(...thresholds);
-  const weights = thresholds.map((db) => 10 ** (-Math.min(db - lowest, leastSensitive) / 10));
+  const weights = thresholds.map((db) => 10 ** (-Math.min(db - lowest, thresholdRange) / 10));
   const correlation = Array.from({ length: shapingOrder + 1 }, (_, lag) =>
     weights.reduce((sum, weight, i) => sum + weight * Math.cos((Math.PI * lag * (i + 0.5)) / places), 0),
   );

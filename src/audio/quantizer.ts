@@ -13,7 +13,7 @@ export const ditherChoices: readonly { readonly id: Dither; readonly label: stri
 const exactWithin = 1e-7;
 
 /** Larger errors, in steps, come from clipping and not from rounding, and are discarded. */
-const largestError = 4;
+const maxError = 4;
 
 /**
  * Converts floats to integers of a bit depth. Has to get the blocks of a file in order: the state of dither and noise
@@ -92,7 +92,7 @@ export class Quantizer {
           third = second;
           second = first;
           // Negated, so that the NaN of an infinite sample is discarded, too.
-          first = !(Math.abs(step - wanted) <= largestError) ? 0 : step - wanted;
+          first = !(Math.abs(step - wanted) <= maxError) ? 0 : step - wanted;
         }
       }
       output[at] = Math.min(max, Math.max(min, step));

@@ -2,13 +2,13 @@
 export type ChannelMap = readonly [left: number, right: number];
 
 /** More than the channels of any device that browsers fully support. */
-export const mostChannels = 32;
+export const maxChannels = 32;
 
 /** Parses a channel map from the settings. Invalid channels get their default. */
 export function readChannelMap(value: unknown): ChannelMap {
   const read = (side: 0 | 1): number => {
     const channel = Math.round(Number(Array.isArray(value) ? (value[side] ?? Number.NaN) : Number.NaN));
-    return channel >= -1 && channel < mostChannels ? channel : side;
+    return channel >= -1 && channel < maxChannels ? channel : side;
   };
   return [read(0), read(1)];
 }

@@ -8,9 +8,9 @@ import { createTrackReader, type TrackReader } from './track-reader';
 /** The length of the jitter buffer: several blocks of a device, and less than browsers buffer. */
 const jitterBufferMs = 30;
 /** A timeout for devices that start slowly or never deliver anything. */
-const longestSilenceMs = 1000;
+const maxSilenceMs = 1000;
 /** A timeout for the first input. Wireless headsets have to switch to their microphone. */
-const longestStartMs = 3000;
+const maxStartMs = 3000;
 
 export interface DeviceRequest {
   /** Default: the system's. */
@@ -104,7 +104,7 @@ export class InputPort {
     await nextChange(() => track.stats?.deliveredFrames);
     await pause(jitterBufferMs);
     if (buffersDisconnectedInput()) input.src.disconnect();
-    else await Promise.race([input.arrival, pause(longestStartMs)]);
+    else await Promise.race([input.arrival, pause(maxStartMs)]);
     await pause(jitterBufferMs);
     if (this.input !== input) throw cancellation();
     input.src.connect(input.socket);
@@ -118,7 +118,7 @@ export class InputPort {
 /** Resolves when a counter has changed, if there is one, or after a timeout. */
 async function nextChange(read: () => number | undefined): Promise<void> {
   const before = read();
-  const end = performance.now() + longestSilenceMs;
+  const end = performance.now() + maxSilenceMs;
   while (before !== undefined && read() === before && performance.now() < end) await pause(1);
 }
 

@@ -1,5 +1,5 @@
 import { expectInput, forgetInput } from './audio-session';
-import { type ChannelMap, isStraight, mostChannels } from './channel-map';
+import { type ChannelMap, isStraight, maxChannels } from './channel-map';
 import { type CaptureReport, captureName } from './threads/capture-messages';
 
 /** An open audio input. */
@@ -32,7 +32,7 @@ export async function requestInput(deviceId?: string): Promise<MediaStream> {
         autoGainControl: false,
         // If a page requests fewer channels than the device has, browsers downmix them: the third microphone would be
         // in the first channel.
-        channelCount: { ideal: mostChannels },
+        channelCount: { ideal: maxChannels },
       },
     });
   } catch (error) {

@@ -9,8 +9,8 @@ import { SourceStreamer } from './source-streamer';
 
 /** The source audio that the mixer buffers around the playhead, in seconds. The more tracks, the less of each. */
 const secondsBehind = 1;
-const mostSecondsAhead = 4;
-const leastSecondsAhead = 2;
+const maxSecondsAhead = 4;
+const minSecondsAhead = 2;
 const trackSecondsAhead = 64;
 /** The audio that is sent before the command to play, in seconds. */
 const secondsAtOnce = 0.5;
@@ -60,10 +60,7 @@ export class MixStreamer {
     if (!this.#output.isOpen) return;
     const { tracks } = packGraph(this.graph);
     const rate = this.graph.rate ?? this.#output.rate;
-    const seconds = Math.min(
-      mostSecondsAhead,
-      Math.max(leastSecondsAhead, trackSecondsAhead / tracks.length),
-    );
+    const seconds = Math.min(maxSecondsAhead, Math.max(minSecondsAhead, trackSecondsAhead / tracks.length));
     const ahead = seconds * rate;
     const jumps = [nonEmptyRange(loop)?.start, nonEmptyRange(skip)?.end];
     const windows = [

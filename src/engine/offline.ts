@@ -30,7 +30,7 @@ let renderers: ThreadPool<RenderProtocol> | undefined;
 /** Parts that are rendered in parallel begin at multiples of this. */
 const blockFrames = 65_536;
 /** The shortest part that is worth a thread. */
-const shortestPartBlocks = 16;
+const minPartBlocks = 16;
 /** The time until slow effects have settled. */
 const settlingSeconds = 2;
 
@@ -95,7 +95,7 @@ function preRollFrames(graph: PackedGraph, start: number): number {
 
 /** The first frame of each part that is rendered in parallel. */
 function partStarts(start: number, end: number, most: number): number[] {
-  const frames = Math.max(shortestPartBlocks, Math.ceil((end - start) / most / blockFrames)) * blockFrames;
+  const frames = Math.max(minPartBlocks, Math.ceil((end - start) / most / blockFrames)) * blockFrames;
   const count = Math.max(1, Math.ceil((end - start) / frames));
   return Array.from({ length: count }, (_, index) => start + index * frames);
 }

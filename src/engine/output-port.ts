@@ -7,12 +7,12 @@ import type { MixerCommand, MixerReport } from './threads/mixer-messages';
 /** The idle time after which the device is released. Resuming takes milliseconds. */
 const suspendAfterMs = 5000;
 /** The highest latency of a device that is fully awake, in seconds, and how long to wait for that. */
-const longestLatency = 0.5;
-const longestSettlingMs = 3000;
+const maxLatency = 0.5;
+const maxSettlingMs = 3000;
 /** The interval between checks for underruns. */
 const checkMs = 1000;
 /** The longest time that a device takes to start. */
-const mostStartMs = 5000;
+const maxStartMs = 5000;
 
 export interface OutputListener {
   /** A new stream is open. Its mixer needs the current state. */
@@ -84,8 +84,8 @@ export class OutputPort {
 
   /** Resolves when a resumed device has played its backlog and its latency is normal, or after a timeout. */
   async whenSettled(): Promise<void> {
-    const end = performance.now() + longestSettlingMs;
-    while ((this.#output?.latency ?? 0) > longestLatency && performance.now() < end) {
+    const end = performance.now() + maxSettlingMs;
+    while ((this.#output?.latency ?? 0) > maxLatency && performance.now() < end) {
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
   }
@@ -233,7 +233,7 @@ export class OutputPort {
       }
       this.#hasLostDevice = true;
       this.#listener.stalled();
-    }, mostStartMs);
+    }, maxStartMs);
   }
 
   async #open(rate: number): Promise<void> {

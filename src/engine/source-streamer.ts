@@ -16,7 +16,7 @@ import type { MixerCommand } from './threads/mixer-messages';
  */
 const chunksAtOnce = 8;
 /** The number of chunks whose arrays are kept for reuse. */
-const mostSpare = 128;
+const maxSpare = 128;
 
 /** Streams source audio to the mixer: sends the chunks that it is about to play, and drops the others. */
 export class SourceStreamer {
@@ -74,7 +74,7 @@ export class SourceStreamer {
   /** Takes back the arrays of a dropped chunk. */
   reuse(channels: SourceChunk['channels']): void {
     const whole = channels.length > 0 && channels.every(({ length }) => length === sourceChunkFrames);
-    if (whole && this.#pool.length < mostSpare) this.#pool.push(channels);
+    if (whole && this.#pool.length < maxSpare) this.#pool.push(channels);
   }
 
   #sendChunk(key: string, index: number, sources: SourceMap): void {

@@ -10,7 +10,7 @@ type TrackProcessor = new (init: {
 }) => { readonly readable: ReadableStream<AudioData> };
 
 /** The length of the queue in blocks: the most that browsers allow, which is some minutes. */
-const mostWaiting = 65_535;
+const maxQueued = 65_535;
 
 /**
  * Records an input without the audio context, which runs by the clock of the output device. That of a microphone drifts
@@ -45,7 +45,7 @@ export function createTrackReader(
       if (!on) return tell({ type: 'end' });
       worker = new TrackWorker();
       worker.onmessage = ({ data }: MessageEvent<CaptureReport>) => receive(data);
-      const { readable } = new Processor({ track, maxBufferSize: mostWaiting });
+      const { readable } = new Processor({ track, maxBufferSize: maxQueued });
       tell({ type: 'read', readable, map }, [readable]);
     },
   };

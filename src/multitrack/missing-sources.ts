@@ -15,14 +15,14 @@ export function missingSources(session: SessionDocument): PoolSource[] {
   });
 }
 
-const mostNames = 5;
+const maxNames = 5;
 
 /** Asks whether what is made of a session may lack clips whose media is offline. */
 export async function acceptsSilence(clips: readonly Clip[]): Promise<boolean> {
   if (clips.length === 0) return true;
   const names = [...new Set(clips.map(({ name }) => `"${name}"`))];
-  const others = names.length - mostNames;
-  const shown = names.slice(0, mostNames).join(', ') + (others > 0 ? ` and ${others} more` : '');
+  const others = names.length - maxNames;
+  const shown = names.slice(0, maxNames).join(', ') + (others > 0 ? ` and ${others} more` : '');
   const silent = `${pluralize(clips.length, 'clip')} will be silent, since the media could not be found: ${shown}.`;
   const message = `${silent} To choose it yourself, cancel and use Clip > Link Media.`;
   return confirmDialog({ title: 'Offline Media', message, confirm: 'Continue' });

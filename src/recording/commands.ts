@@ -8,7 +8,7 @@ import { runPreroll } from './preroll';
 import type { Recorder } from './recorder';
 
 /** A punch and roll is made to come in on playback, so it always plays at least so much of it. */
-const shortestRollSeconds = 2;
+const minRollSeconds = 2;
 
 export function recordingCommands(recorder: Recorder): Command[] {
   return [
@@ -56,7 +56,7 @@ async function punchAndRoll(app: App, recorder: Recorder): Promise<void> {
   const replace = passageToReplace(document, app.playhead) ?? fromPlayhead;
   if (app.engine.playing) app.stop();
   document.setCursor(replace.start);
-  const seconds = Math.max(shortestRollSeconds, app.prefs.get('prerollSeconds'));
+  const seconds = Math.max(minRollSeconds, app.prefs.get('prerollSeconds'));
   const preroll = prerollTo(app, document, replace.start, seconds);
   await recorder.start({ document, replace, preroll });
 }

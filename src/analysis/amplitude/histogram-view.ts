@@ -3,7 +3,7 @@ import { buildElement } from '../../core/ui/element';
 import { createPlot } from '../../core/ui/plot/plot';
 import { buildLegend } from '../legend';
 import { clipToArea, drawPlotFrame, plotArea, trackPointer } from '../plot-frame';
-import { lowestBinDb, type RmsHistogram } from './histogram';
+import { minBinDb, type RmsHistogram } from './histogram';
 
 /** The histogram of a scan, and the names of its channels. */
 export interface ShownHistogram {
@@ -29,7 +29,7 @@ export function createHistogramView() {
   plot.el.tabIndex = 0;
   const el = buildElement('div.histogram-view', plot.el, buildElement('div.plot-foot', readout, legend.el));
 
-  const levelOf = (bin: number) => Math.round(lowestBinDb + bin + shown!.offset);
+  const levelOf = (bin: number) => Math.round(minBinDb + bin + shown!.offset);
 
   function draw(context: CanvasRenderingContext2D, width: number, height: number): void {
     if (!shown) return;

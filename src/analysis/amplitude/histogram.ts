@@ -9,7 +9,7 @@ export interface RmsHistogram {
   readonly series: readonly (readonly number[])[];
 }
 
-export const lowestBinDb = -120;
+export const minBinDb = -120;
 const lastBin = 120;
 /** Empty bins shown on each side. */
 const marginBins = 3;

@@ -15,7 +15,7 @@ import {
 } from '../params';
 
 /** The lowest level on the graph, in dB. */
-const lowestLevel = -100;
+const minLevel = -100;
 
 export const dynamicsProcessing = defineEffect({
   id: 'dynamicsProcessing',
@@ -25,7 +25,7 @@ export const dynamicsProcessing = defineEffect({
     'Draw what level comes out for each level that goes in: flatten the curve above a level to compress or limit, steepen it below a level to expand or gate. During the preview a dot shows the level that passes through.',
   kind: 39,
   params: [
-    transferParam('curve', 'Transfer Curve', lowestLevel, transfer([-100, -100], [-20, -20], [0, -13.3])),
+    transferParam('curve', 'Transfer Curve', minLevel, transfer([-100, -100], [-20, -20], [0, -13.3])),
     ...inSection('Detector', [
       choiceParam('detection', 'Detection', ['Peak', 'RMS']),
       timeParam('attack', 'Attack Time', 0.1, 500, 2),
@@ -77,7 +77,7 @@ export const dynamicsProcessing = defineEffect({
     ],
   },
   exactCurve: (values, count) =>
-    Float32Array.from({ length: count }, (_, i) => curveAt(values, lowestLevel * (1 - i / (count - 1)))),
+    Float32Array.from({ length: count }, (_, i) => curveAt(values, minLevel * (1 - i / (count - 1)))),
   transfer: (values, level) => curveAt(values, level) + values.makeup,
   latency: ({ lookahead }, rate) => msToFrames(lookahead, rate),
   data: ({ curve, spline }) => {

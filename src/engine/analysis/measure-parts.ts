@@ -30,7 +30,7 @@ const pieceFrames = 2 ** 18;
 const peakReach = 32;
 
 /** In seconds. Shorter parts would save no time. */
-const shortestPart = 30;
+const minPartSeconds = 30;
 
 /**
  * Measures audio in parallel, in one part per thread of the pool. The caller combines the `parts`. `loudness` is that
@@ -93,7 +93,7 @@ export async function measureParts<Kind extends 'stats' | 'loudness'>(
  */
 export function partBounds(start: number, end: number, rate: number, window: number, most: number): number[] {
   const grid = (rate * window) / greatestDivisor(rate, window);
-  const count = Math.max(1, Math.min(most, Math.floor((end - start) / (shortestPart * rate))));
+  const count = Math.max(1, Math.min(most, Math.floor((end - start) / (minPartSeconds * rate))));
   const length = Math.ceil((end - start) / count / grid) * grid;
   const bounds = [start];
   for (let at = start + length; at < end; at += length) bounds.push(at);

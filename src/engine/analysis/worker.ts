@@ -5,7 +5,7 @@ import { createLufsMeter } from './lufs-meter';
 import { type OpenMeasurement, openMeasurement } from './measurements';
 import type { AnalysisOperations, AnalysisProtocol, AnalysisWork } from './messages';
 
-const mostAnalyzers = 4;
+const maxAnalyzers = 4;
 
 /** By size and window, oldest first. */
 const analyzers = new Map<string, SpectrumAnalyzer>();
@@ -66,7 +66,7 @@ function findAnalyzer(dsp: DspModule, size: number, window: number): SpectrumAna
   if (known) return known;
   const analyzer = dsp.analyzer(size, window);
   analyzers.set(key, analyzer);
-  if (analyzers.size > mostAnalyzers) {
+  if (analyzers.size > maxAnalyzers) {
     const [oldest, { free }] = analyzers.entries().next().value!;
     analyzers.delete(oldest);
     free();

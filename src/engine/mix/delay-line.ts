@@ -2,7 +2,7 @@ import { Crossfade } from './crossfade';
 import { automationFrames } from './fader';
 import type { Samples } from './signal';
 
-const smallestRing = 1024;
+const minRingLength = 1024;
 
 /**
  * A delay line for one channel, on a ring buffer. Clearing is free, whatever its length: it resets the count of written
@@ -60,7 +60,7 @@ export class DelayLine {
   }
 
   #grow(frames: number): void {
-    const ring = new Float32Array(2 ** Math.ceil(Math.log2(Math.max(smallestRing, frames))));
+    const ring = new Float32Array(2 ** Math.ceil(Math.log2(Math.max(minRingLength, frames))));
     for (let frame = Math.max(0, this.#written - this.#ring.length); frame < this.#written; frame++) {
       ring[frame & (ring.length - 1)] = this.#ring[frame & (this.#ring.length - 1)];
     }

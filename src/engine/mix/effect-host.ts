@@ -4,8 +4,8 @@ import { automationFrames } from './fader';
 import { type EffectMemory, RunningEffect } from './running-effect';
 import { SignalBuffers, signalBufferBytes } from './signal-buffers';
 
-const mostChannels = 6;
-const mostReadouts = 64;
+const maxChannels = 6;
+const maxReadouts = 64;
 const floatBytes = Float32Array.BYTES_PER_ELEMENT;
 
 /** The memory that is pre-faulted for later effects, in all and per block. */
@@ -44,7 +44,7 @@ export class EffectHost implements EffectMemory {
     this.#rate = rate;
     this.#strict = strict;
     this.blockFrames = blockFrames;
-    this.block = this.#allocate(mostChannels * blockFrames);
+    this.block = this.#allocate(maxChannels * blockFrames);
     const address = this.#allocate(signalBufferBytes / floatBytes);
     if (this.block === 0 || address === 0) throw new Error('Out of DSP memory');
     this.signalBuffers = new SignalBuffers(this, address);
@@ -59,7 +59,7 @@ export class EffectHost implements EffectMemory {
   /** A view of the block. It is detached whenever the module's memory grows. */
   get samples(): Float32Array {
     if (this.#samples.length === 0) {
-      this.#samples = new Float32Array(this.dsp.memory.buffer, this.block, mostChannels * this.blockFrames);
+      this.#samples = new Float32Array(this.dsp.memory.buffer, this.block, maxChannels * this.blockFrames);
     }
     return this.#samples;
   }
@@ -124,7 +124,7 @@ export class EffectHost implements EffectMemory {
     const read: [string, Float32Array<ArrayBuffer>][] = [];
     for (const effect of this.#running) {
       const { key, handle, reporting, hasRun } = effect;
-      const count = reporting && hasRun ? this.dsp.fx_readout(handle, this.block, mostReadouts) : 0;
+      const count = reporting && hasRun ? this.dsp.fx_readout(handle, this.block, maxReadouts) : 0;
       effect.hasRun = false;
       if (count > 0) read.push([key, new Float32Array(this.samples.subarray(0, count))]);
     }

@@ -2,7 +2,7 @@ import type { DspExports } from '../dsp-exports';
 import { automationFrames } from './fader';
 import { addSignal, peakOf, roundSamples, widenSamples } from './signal';
 
-const mostChannels = 6;
+const maxChannels = 6;
 const rowBytes = automationFrames * Float64Array.BYTES_PER_ELEMENT;
 
 /** The DSP module, with the block of samples that effects process in place. */
@@ -85,13 +85,7 @@ export class SignalBuffers {
     step: number,
   ): void {
     if (this.#canProcess(signal, frames)) {
-      this.#effects.dsp.sig_add(
-        this.#addressOf(mostChannels + to),
-        this.#addressOf(from),
-        frames,
-        gain,
-        step,
-      );
+      this.#effects.dsp.sig_add(this.#addressOf(maxChannels + to), this.#addressOf(from), frames, gain, step);
     } else addSignal(this.master(6)[to], signal[from], frames, gain, step);
   }
 
@@ -106,11 +100,11 @@ export class SignalBuffers {
     const make = (first: number) => {
       const row = (_: unknown, c: number) =>
         new Float64Array(buffer, this.#addressOf(first + c), automationFrames);
-      const six = Array.from({ length: mostChannels }, row);
+      const six = Array.from({ length: maxChannels }, row);
       return { 2: six.slice(0, 2), 6: six };
     };
     this.#track = make(0);
-    this.#master = make(mostChannels);
+    this.#master = make(maxChannels);
   }
 
   /**
@@ -122,4 +116,4 @@ export class SignalBuffers {
   }
 }
 
-export const signalBufferBytes = 2 * mostChannels * rowBytes;
+export const signalBufferBytes = 2 * maxChannels * rowBytes;

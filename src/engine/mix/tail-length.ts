@@ -5,7 +5,7 @@ import { routeTracks } from './routing';
 /** The silence threshold: half a 16-bit step. */
 export const silenceThreshold = 2 ** -16;
 
-const mostSeconds = 60;
+const maxSeconds = 60;
 
 /** The longest tail of a graph's effects after its clips, in frames: tails add up along each path to the master. */
 export function tailFrames({ tracks, master, rate = 48000 }: PackedGraph): number {
@@ -24,7 +24,7 @@ export function tailFrames({ tracks, master, rate = 48000 }: PackedGraph): numbe
       if (bus !== undefined) arriving.set(bus, Math.max(frames, arriving.get(bus) ?? 0));
     }
   }
-  return Math.min(mostSeconds * rate, longest + tailOf(master.fx));
+  return Math.min(maxSeconds * rate, longest + tailOf(master.fx));
 }
 
 /** The tail to play after an end frame. 0 if that cuts off clips. */

@@ -3,7 +3,7 @@ import type { CaptureReport } from './capture-messages';
 const blockFrames = 2048;
 
 /** The most that browsers buffer of a disconnected input, in seconds. */
-const longestBuffer = 0.1;
+const maxBufferSeconds = 0.1;
 
 /**
  * Collects the input in blocks while recording, and always meters it. A recording has no gaps, even if the input is
@@ -59,7 +59,7 @@ export class Capture {
       this.#begun = true;
       this.#collect(channels, frames);
     } else if (this.#hasArrived && channels.length === 0) {
-      this.#delay = Math.min(this.#delay + frames, Math.round(this.#rate * longestBuffer));
+      this.#delay = Math.min(this.#delay + frames, Math.round(this.#rate * maxBufferSeconds));
     }
     this.#meter(channels, frames);
     this.#wait -= frames;

@@ -8,7 +8,7 @@ import { sourceChunkFrames } from '../mix/sources';
 const pieceFrames = 128;
 /** The number of pieces to mix per block, and in all. */
 const piecesAtOnce = 8;
-const mostPieces = 8000;
+const maxPieces = 8000;
 
 /**
  * Warms up the JIT compiler: mixes a silent dummy graph before the first play, which would begin with a dropout
@@ -34,7 +34,7 @@ export class JitWarmUp {
       const frame = (this.#pieces * pieceFrames) % sourceChunkFrames;
       this.#mixer.render(frame, pieceFrames, this.#outputs);
     }
-    if (this.#pieces < mostPieces) return true;
+    if (this.#pieces < maxPieces) return true;
     this.#mixer.set({ tracks: [], master: {} });
     return false;
   }

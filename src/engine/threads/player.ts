@@ -16,7 +16,7 @@ const rampSeconds = 0.01;
 const releaseSeconds = 0.005;
 
 /** The longest silence after which an echo may still follow. */
-const longestPauseSeconds = 5;
+const maxPauseSeconds = 5;
 
 /** The part of the audio thread that the player uses. */
 export interface PlayerHost {
@@ -191,7 +191,7 @@ export class Player {
     const frames = contiguousFrames(this.#path, frame);
     if (frame + frames !== this.#mix.end) return frames;
     const left = frames + this.#latency;
-    const ringsOn = left <= 0 && this.#reporter.silentFrames <= longestPauseSeconds * this.#host.rate;
+    const ringsOn = left <= 0 && this.#reporter.silentFrames <= maxPauseSeconds * this.#host.rate;
     return ringsOn ? left + this.#mix.tail : left;
   }
 

@@ -11,7 +11,7 @@ const blockFrames = 8192;
 /** The length of a message to the page. A message costs it more than the samples in it. */
 const messageFrames = 8 * blockFrames;
 /** The number of messages that may be unanswered before rendering waits (backpressure). */
-const mostUnanswered = 8;
+const maxUnanswered = 8;
 /** The time after which a job yields to the event loop, so that it can be cancelled. */
 const turnMs = 50;
 
@@ -81,6 +81,6 @@ export class RenderJob {
   async #send(at: number, channels: Float32Array<ArrayBuffer>[]): Promise<void> {
     const taken = this.#page.ask(transfer({ type: 'data', at, channels }, channels));
     this.#unanswered.push(taken.then((unused = []) => returned.put(...unused.flat())));
-    if (this.#unanswered.length > mostUnanswered) await this.#unanswered.shift();
+    if (this.#unanswered.length > maxUnanswered) await this.#unanswered.shift();
   }
 }

@@ -17,7 +17,7 @@ type Chunk = Pick<SourceChunk, 'key' | 'index'>;
 
 /** The arrays of dropped chunks, for reuse by all jobs. Allocating costs more than mixing. */
 const spare: SourceChunk['channels'][] = [];
-const mostSpare = 64;
+const maxSpare = 64;
 
 /** Prefetches source audio for an offline render. */
 export class SourcePrefetcher {
@@ -95,6 +95,6 @@ export class SourcePrefetcher {
 
   #drop({ key, index }: Chunk): void {
     const used = this.store.drop(key, index);
-    if (spare.length < mostSpare) spare.push(...used);
+    if (spare.length < maxSpare) spare.push(...used);
   }
 }

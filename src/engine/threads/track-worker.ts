@@ -3,7 +3,7 @@ import type { CaptureReport } from './capture-messages';
 import type { TrackCommand } from './track-messages';
 
 /** The block size of the capture. A busy page can't keep up with more messages. */
-const leastFrames = 2048;
+const minFrames = 2048;
 
 const send = postMessage as (report: CaptureReport, transfer: Transferable[]) => void;
 let end = Number.POSITIVE_INFINITY;
@@ -23,7 +23,7 @@ async function read(reader: ReadableStreamDefaultReader<AudioData>, map: Channel
       isOver = (block.timestamp + block.duration) / 1000 >= end;
     } else isOver = true;
     const frames = blocks.reduce((sum, { numberOfFrames }) => sum + numberOfFrames, 0);
-    if (frames === 0 || (frames < leastFrames && !isOver)) continue;
+    if (frames === 0 || (frames < minFrames && !isOver)) continue;
     const channels = join(blocks, frames, map);
     send(
       { type: 'data', channels },

@@ -12,7 +12,7 @@ import { onSession, sessionView } from './session-command';
 const videoAccept = 'video/*,.mp4,.m4v,.webm,.mkv,.mov';
 
 /** Of a session that nobody chose a rate for: all that is recorded and inserted later is held to it. */
-const lowestRate = 44_100;
+const minRate = 44_100;
 
 /** Bringing files into sessions. */
 export const insertCommands: Command[] = [
@@ -81,7 +81,7 @@ async function createSession(app: App, fileRate: number): Promise<SessionDocumen
   await app.multitrack!.prepare();
   const { SessionDocument } = await import('../../session/document');
   const name = app.uniqueName('Untitled Session', '.qvsx');
-  const sampleRate = Math.max(lowestRate, fileRate);
+  const sampleRate = Math.max(minRate, fileRate);
   const autoCrossfade = app.prefs.get('autoCrossfade');
   return app.addDocument(new SessionDocument({ name, sampleRate, autoCrossfade }), { activate: false });
 }

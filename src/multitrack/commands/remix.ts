@@ -62,7 +62,7 @@ export const remixCommands: Command[] = [
 ];
 
 /** In seconds: how much music must follow the clip's beginning. */
-const leastMusic = 2;
+const minMusicSeconds = 2;
 
 /** Why a clip cannot be remixed, or null. */
 function remixBlocker(session: SessionDocument, clip: Clip | undefined): string | null {
@@ -72,7 +72,7 @@ function remixBlocker(session: SessionDocument, clip: Clip | undefined): string 
   const length = session.sourceLength(sourceId);
   if (length === 0) return 'This clip’s media is offline.';
   if (clip.soundAssistant && clip.soundAssistant.type !== 'music') return 'Remix works on music clips.';
-  if (length - offset < leastMusic * session.sampleRate) return 'This clip is too short to remix.';
+  if (length - offset < minMusicSeconds * session.sampleRate) return 'This clip is too short to remix.';
   return null;
 }
 

@@ -10,7 +10,7 @@ import type { MultitrackView } from '../view/multitrack-view';
 import { hasClips, onSession, sessionCommand, sessionView } from './session-command';
 
 const zoomedOutHeight = 120;
-const leastFullHeight = 40;
+const minFullHeight = 40;
 const heightStep = 1.25;
 
 /** What a session's editor shows, and how large. */
@@ -36,7 +36,7 @@ export const sessionViewCommands: Command[] = [
   }),
   trackHeightCommand('view.zoomInTrack', 'Zoom In Full (Selected Track)', ({ id }, view, session) => {
     const height = Math.round((view.height - 2) / (session.view.amp || 1));
-    view.setTrackHeight(id, Math.max(leastFullHeight, height));
+    view.setTrackHeight(id, Math.max(minFullHeight, height));
     requestAnimationFrame(() => view.revealTrack(id));
   }),
   trackHeightCommand('view.zoomOutTrack', 'Zoom Out Full (Selected Track)', ({ id }, view) =>

@@ -33,10 +33,10 @@ export async function createNewSession(app: App): Promise<SessionDocument | null
     value: sessionBaseName(app.uniqueName('Untitled Session', '.qvsx')),
   });
   const template = buildTemplateChoice(prefs);
-  const usualRate = prefs.get('defaultRate');
+  const defaultRate = prefs.get('defaultRate');
   const rate = buildSelect(
     rates.map((hz) => [hz, `${hz} Hz`] as const),
-    rates.includes(usualRate) ? usualRate : 48000,
+    rates.includes(defaultRate) ? defaultRate : 48000,
   );
   const bitDepth = buildSelect(bitDepths, 32);
   const mix = buildSelect(mixes, prefs.get('newSessionMix') as 1);

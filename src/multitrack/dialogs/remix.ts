@@ -15,7 +15,7 @@ import { clipRemixer } from '../../session-work/music/remixer';
 import { remixSummary, runRemix } from '../run-remix';
 import './remix.css';
 
-const longestSeconds = 3600;
+const maxSeconds = 3600;
 
 /** Sets how a clip is remixed, and tells at every change what would come of it. */
 export async function openRemixProperties(app: App, session: SessionDocument, clip: Clip): Promise<void> {
@@ -49,9 +49,9 @@ function buildForm(app: App, session: SessionDocument, clip: Clip, changed: () =
   const target = createHotNumber({
     value: roundTo(settings.target / rate, 3),
     min: 1,
-    max: longestSeconds,
+    max: maxSeconds,
     step: 0.1,
-    coerce: (seconds) => clamp(roundTo(seconds, 3), 1, longestSeconds),
+    coerce: (seconds) => clamp(roundTo(seconds, 3), 1, maxSeconds),
     format: (seconds) => app.formatLength(Math.round(seconds * rate), rate),
     parse,
     onInput: changed,

@@ -13,7 +13,7 @@ import { sourceFromDocument } from '../../session-work/media/linked-sources';
 import { addTakes, splitTakes, type TakeSlice, takeToHear } from './takes';
 
 /** Less than this is a slip of the finger. */
-const fewestFrames = 16;
+const minFrames = 16;
 
 /** Where a recording belongs. */
 export interface RecordingPlace {
@@ -33,7 +33,7 @@ export async function placeTakes(
   channels: readonly SampleChannel[],
 ) {
   const [{ length }] = channels;
-  if (length <= fewestFrames) {
+  if (length <= minFrames) {
     app.notify('Nothing was recorded.');
     return null;
   }

@@ -9,9 +9,9 @@ import { armedTracks } from '../../session/queries';
 import { placeTakes, type RecordingPlace } from './place-takes';
 
 /** How long to wait for the last of the input. A device that is gone may never send it. */
-const longestWaitMs = 2000;
+const maxWaitMs = 2000;
 /** Browsers are wrong about the latency by some milliseconds at any one time. Several seconds tell. */
-const mostLatencies = 200;
+const maxLatencies = 200;
 
 /** A recording from the request for the input until its takes are on their tracks. */
 interface SessionTake extends RecordingPlace {
@@ -49,7 +49,7 @@ export class SessionRecorder {
       const { frame, time } = engine.lastPos;
       take.played ??= time - (frame - take.from) / engine.rate;
       take.session.recordedTo = frame;
-      if (take.latencies.length < mostLatencies) take.latencies.push(roundTripSeconds(engine));
+      if (take.latencies.length < maxLatencies) take.latencies.push(roundTripSeconds(engine));
     });
     app.on('transport', (state) => {
       const ends = state === 'stopped' && this.#take?.plays && app.recorder?.phase === 'recording';
@@ -161,7 +161,7 @@ export class SessionRecorder {
       const forget = engine.on('record-data', () => {
         if (recording.take.length >= frames) end();
       });
-      const timer = setTimeout(end, longestWaitMs);
+      const timer = setTimeout(end, maxWaitMs);
       function end(): void {
         forget();
         clearTimeout(timer);

@@ -14,8 +14,8 @@ import { videoTiles } from './tiles';
 const clipColor = '#6f7fa0';
 const bandHeight = 14;
 /** Lower clips have no room for their name. */
-const leastBandClip = 30;
-const narrowestTile = 16;
+const minBandClip = 30;
+const minTileWidth = 16;
 
 export interface ShownVideo {
   readonly clip: VideoClip;
@@ -62,7 +62,7 @@ function drawClip(
   const { left, right, boxTop, boxHeight } = box;
   const [from, to] = [Math.max(-2, left), Math.min(view.width + 2, right)];
   const color = thumbnails ? clipColor : readCssVar('--text-faint');
-  const band = boxHeight >= leastBandClip ? bandHeight : 0;
+  const band = boxHeight >= minBandClip ? bandHeight : 0;
   context.save();
   context.beginPath();
   context.rect(from, boxTop, to - from, boxHeight);
@@ -106,7 +106,7 @@ function drawPictures(
   if (boxHeight <= 6 || thumbnails.failed) return;
   const { context, dpr } = canvas;
   const { width = 0, height = 0, duration = 0 } = source ?? {};
-  const tileWidth = Math.max(narrowestTile, boxHeight * (width && height ? width / height : 16 / 9));
+  const tileWidth = Math.max(minTileWidth, boxHeight * (width && height ? width / height : 16 / 9));
   thumbnails.setHeight(boxHeight * dpr);
   const place = { start: view.doc.view.start, fpp: view.fpp, width: view.width, tileWidth };
   const { tiles, step } = videoTiles(clip, { ...place, sampleRate: view.doc.sampleRate }, duration);

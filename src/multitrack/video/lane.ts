@@ -21,7 +21,7 @@ import type { VideoThumbnails } from './thumbnails';
 const trimPixels = 6;
 const gracePixels = 2;
 /** Frames a second of a video that does not tell them. */
-const usualFrameRate = 25;
+const defaultFrameRate = 25;
 
 // biome-ignore format: a line holds what belongs together in the menu
 const menuItems: readonly MenuEntry[] = [
@@ -210,7 +210,7 @@ export class VideoLane {
     const { doc } = this.#view;
     const { state, sampleRate } = doc;
     this.#select(true);
-    const pictureRate = activeVideoSource(doc)?.fps || usualFrameRate;
+    const pictureRate = activeVideoSource(doc)?.fps || defaultFrameRate;
     const next = moveVideoClip(state, way * (bySecond ? sampleRate : sampleRate / pictureRate));
     doc.apply('Nudge Video Clip', next, { coalesce: 'nudge' });
   }

@@ -6,7 +6,7 @@ import { readMatroskaFrameRate } from './matroska-frame-rate';
 export type PictureFacts = Pick<VideoInfo, 'width' | 'height' | 'duration' | 'fps'>;
 
 /** Recordings of browsers do not say how long they are. Their end is searched for as long as this. */
-const longestSearchMs = 3000;
+const maxSearchMs = 3000;
 
 /** The picture of a video file. Null when there is none, and 'hidden' when it cannot be shown here. */
 export async function openTrack(file: Blob): Promise<InputVideoTrack | 'hidden' | null> {
@@ -31,7 +31,7 @@ export async function probePicture(file: Blob): Promise<PictureFacts | 'hidden' 
 
 /** From the first picture on: some files begin a few milliseconds late. */
 async function readDuration(track: InputVideoTrack): Promise<number> {
-  const tooLong = new Promise<null>((resolve) => setTimeout(resolve, longestSearchMs, null));
+  const tooLong = new Promise<null>((resolve) => setTimeout(resolve, maxSearchMs, null));
   const end =
     (await track.getDurationFromMetadata()) ?? (await Promise.race([track.computeDuration(), tooLong]));
   return end ? end - (await track.getFirstTimestamp()) : 0;

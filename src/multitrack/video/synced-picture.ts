@@ -2,14 +2,14 @@ import { buildElement } from '../../core/ui/element';
 
 const tolerance = 0.03;
 /** Further off than this, the picture jumps to its place in place of running there. */
-const mostDrift = 0.3;
-const mostNudge = 0.1;
+const maxDrift = 0.3;
+const maxNudge = 0.1;
 const checkMs = 250;
 /** For so long after it begins to play, and after each jump, it may run far slower or faster to get in step. */
 const settleMs = 500;
 /** How long a media element takes to begin, in seconds. It hurries from the start to make up for that. */
-const usualDelay = 0.05;
-const leastChange = 0.001;
+const defaultDelay = 0.05;
+const minChange = 0.001;
 /**
  * In seconds. The playhead stands on a sample and a media element on a microsecond, so that the beginning of a frame may come
  * out a little early, where the frame before is still there.
@@ -34,9 +34,9 @@ export function videoSyncStep(current: number, target: number, plays: boolean, f
     const isRight = off <= (fps > 0 ? 0.5 / fps : 0.02) && frameAt(current) === frameAt(target);
     return isRight ? {} : { seek: target };
   }
-  if (off > mostDrift) return { seek: target, rate: 1 };
+  if (off > maxDrift) return { seek: target, rate: 1 };
   if (off <= tolerance) return { rate: 1 };
-  return { rate: Math.min(1 + mostNudge, Math.max(1 - mostNudge, 1 - 2 * drift)) };
+  return { rate: Math.min(1 + maxNudge, Math.max(1 - maxNudge, 1 - 2 * drift)) };
 }
 
 /**
@@ -75,7 +75,7 @@ export class SyncedPicture {
     });
     this.el.addEventListener('seeked', () => {
       const took = (performance.now() - this.#seekBegan) / 1000;
-      this.#seekTime = Math.min(mostDrift, (this.#seekTime + took) / 2);
+      this.#seekTime = Math.min(maxDrift, (this.#seekTime + took) / 2);
       this.#seekPending();
     });
     // Also when it goes on after a seek.
@@ -108,8 +108,8 @@ export class SyncedPicture {
     }
     if (el.paused) {
       // At its end it has paused by itself, and holds the last frame.
-      if (plays && el.ended && Math.abs(el.currentTime - target) <= mostDrift) return;
-      this.#take(videoSyncStep(this.#place - (begins ? usualDelay : 0), target, begins, fps));
+      if (plays && el.ended && Math.abs(el.currentTime - target) <= maxDrift) return;
+      this.#take(videoSyncStep(this.#place - (begins ? defaultDelay : 0), target, begins, fps));
       if (begins) el.play().catch(() => {});
       this.#checked = now;
       return;
@@ -129,7 +129,7 @@ export class SyncedPicture {
 
   #take({ seek, rate }: SyncStep): void {
     const { el } = this;
-    if (rate !== undefined && Math.abs(rate - el.playbackRate) > leastChange) el.playbackRate = rate;
+    if (rate !== undefined && Math.abs(rate - el.playbackRate) > minChange) el.playbackRate = rate;
     if (seek === undefined) return;
     this.#pending = el.paused ? seek : seek + this.#seekTime;
     if (!el.seeking) this.#seekPending();
@@ -140,7 +140,7 @@ export class SyncedPicture {
     if (this.#pending === null || el.readyState === HTMLMediaElement.HAVE_NOTHING) return;
     const target = this.#pending;
     this.#pending = null;
-    if (Math.abs(el.currentTime - target) <= leastChange) return;
+    if (Math.abs(el.currentTime - target) <= minChange) return;
     this.#seekBegan = performance.now();
     el.currentTime = target + frameMargin;
   }

@@ -2,8 +2,8 @@ import { Emitter } from '../../core/emitter';
 import { Thread } from '../../engine/threads/thread';
 import type { PicturesProtocol } from './video-messages';
 
-const mostPictures = 240;
-const leastHeight = 8;
+const maxPictures = 240;
+const minHeight = 8;
 
 interface ThumbnailEvents {
   /** There is a new picture, or there will be none. */
@@ -22,7 +22,7 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
   readonly #pictures = new Map<number, ImageBitmap>();
   #wanted = new Set<number>();
   #drawing = false;
-  #height = leastHeight;
+  #height = minHeight;
   #thread: Thread<PicturesProtocol> | null = null;
 
   constructor(file: Blob) {
@@ -32,7 +32,7 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
 
   /** In device pixels. Another height begins anew. */
   setHeight(pixels: number): void {
-    const height = Math.max(leastHeight, Math.round(pixels));
+    const height = Math.max(minHeight, Math.round(pixels));
     if (height === this.#height) return;
     this.#height = height;
     this.#pictures.clear();
@@ -100,7 +100,7 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
   #keep(time: number, picture: ImageBitmap): void {
     this.#pictures.set(time, picture);
     const [oldest] = this.#pictures.keys();
-    if (this.#pictures.size > mostPictures) this.#pictures.delete(oldest);
+    if (this.#pictures.size > maxPictures) this.#pictures.delete(oldest);
     this.emit('change');
   }
 }
