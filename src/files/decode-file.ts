@@ -76,7 +76,7 @@ async function decodeStream(file: Blob, name: string, controls: DecodeControls):
   const { decodeCompressedFile } = await import('./decode/threads');
   const opened = await decodeCompressedFile(file, name, controls);
   if ('undecoded' in opened) {
-    if (!opened.isSilentFilm) return decodeAtOnce(file, name, opened);
+    if (!opened.isVideoWithoutAudio) return decodeAtOnce(file, name, opened);
     throw new Error(`No audio could be read from ${titleOf(name)}. The video has no audio track.`);
   }
   if (opened.channels.length === 0) {
@@ -89,7 +89,7 @@ async function decodeStream(file: Blob, name: string, controls: DecodeControls):
 async function decodeAtOnce(
   file: Blob,
   name: string,
-  { sampleRate: statedRate, undecoded, isSilentFilm, lossless, ...facts }: UndecodedFile,
+  { sampleRate: statedRate, undecoded, isVideoWithoutAudio, lossless, ...facts }: UndecodedFile,
 ): Promise<OpenedAudio> {
   if (typeof OfflineAudioContext === 'undefined') throw new Error('This browser cannot decode audio files.');
   const audio = await decodeWithBrowser(file, statedRate).catch(() => {

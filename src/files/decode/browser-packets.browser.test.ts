@@ -9,7 +9,7 @@ const duration = 1024 / 48000;
 const silence = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
 const damage = new Uint8Array(4).fill(0xff);
 
-/** Packets of AAC without a sound, damaged from one up to another. */
+/** Silent AAC packets, damaged from one index up to another. */
 function packets(count: number, from: number, to: number): Packet[] {
   return Array.from({ length: count }, (_, i) => ({
     data: i >= from && i < to ? damage : silence,
@@ -18,7 +18,7 @@ function packets(count: number, from: number, to: number): Packet[] {
   }));
 }
 
-test('a long damaged place keeps its length, and costs a few tries', async () => {
+test('replaces a long damaged part by silence after a few attempts', async () => {
   let tries = 0;
   vi.stubGlobal(
     'AudioDecoder',
@@ -38,6 +38,6 @@ test('a long damaged place keeps its length, and costs a few tries', async () =>
   });
   const { sound, damaged, sampleRate } = await decoder.decode([], packets(940, 300, 900));
   expect([sound.frames, damaged, sampleRate]).toEqual([940 * 1024, true, 48000]);
-  // Each damaged packet would take more than one.
+  // Bisecting would need more than one decoder for each damaged packet.
   expect(tries).toBeLessThan(300);
 });

@@ -1,15 +1,15 @@
+import { BlockCollector } from './block-collector';
 import { DecoderOutputs } from './decoder-outputs';
 import {
   type DecodedRun,
+  decoderPreRoll,
   durationOf,
   type PacketRun,
   type RunDecoder,
   timingTolerance,
-  warmUpOf,
 } from './packet-run';
-import { SoundBlocks } from './sound-blocks';
 
-/** So many packets are tried of a run that does not decode: where none of them does, the run counts as lost. */
+/** The number of packets to try in a run that fails to decode. If all of them fail, the whole run counts as damaged. */
 const probes = 8;
 
 interface Sound {
@@ -23,8 +23,8 @@ interface DecodedPart {
 }
 
 /**
- * Decodes with the browser's streaming decoder. Each run gets one of its own, so that a damaged packet costs its own
- * place and no other.
+ * Decodes by the browser's streaming decoder (WebCodecs), with a new one for each run, so that damage only affects the
+ * damaged packets.
  */
 export class BrowserDecoder implements RunDecoder {
   readonly #config: AudioDecoderConfig;
@@ -33,9 +33,9 @@ export class BrowserDecoder implements RunDecoder {
     this.#config = config;
   }
 
-  async decode(before: PacketRun, packets: PacketRun): Promise<DecodedRun> {
-    const parts = await this.#decodeParts(before, packets);
-    const sound = new SoundBlocks();
+  async decode(preRoll: PacketRun, packets: PacketRun): Promise<DecodedRun> {
+    const parts = await this.#decodeParts(preRoll, packets);
+    const sound = new BlockCollector();
     const sampleRate = parts.find((part) => part.sound)?.sound?.sampleRate ?? 0;
     const addSilence = (silent: PacketRun) => sound.addSilence(Math.round(durationOf(silent) * sampleRate));
     for (const part of parts) {
@@ -45,19 +45,21 @@ export class BrowserDecoder implements RunDecoder {
     return { sampleRate, sound, damaged: parts.some((part) => !part.sound) };
   }
 
-  /** Halves a run that does not decode, until only the damaged packets are without sound. */
-  async #decodeParts(before: PacketRun, packets: PacketRun): Promise<DecodedPart[]> {
-    const sound = await this.#decodeWhole(before, packets);
+  /** Bisects a run that fails to decode, until only the damaged packets are left out. */
+  async #decodeParts(preRoll: PacketRun, packets: PacketRun): Promise<DecodedPart[]> {
+    const sound = await this.#decodeWhole(preRoll, packets);
     if (sound || packets.length === 1 || (await this.#isLost(packets))) return [{ packets, sound }];
     const middle = packets.length >> 1;
-    const start = await this.#decodeParts(before, packets.slice(0, middle));
+    const start = await this.#decodeParts(preRoll, packets.slice(0, middle));
     const lastDamaged = start.findLastIndex((part) => !part.sound);
     const sane = start.slice(lastDamaged + 1).flatMap((part) => part.packets);
-    const warmUp = warmUpOf(lastDamaged < 0 ? [...before, ...sane] : sane);
-    return [...start, ...(await this.#decodeParts(warmUp, packets.slice(middle)))];
+    const nextPreRoll = decoderPreRoll(lastDamaged < 0 ? [...preRoll, ...sane] : sane);
+    return [...start, ...(await this.#decodeParts(nextPreRoll, packets.slice(middle)))];
   }
 
-  /** To find each packet that fails among thousands would take minutes. */
+  /**
+   * Samples a long run to detect that all of it is damaged. Bisecting thousands of damaged packets would take minutes.
+   */
   async #isLost(packets: PacketRun): Promise<boolean> {
     if (packets.length <= 2 * probes) return false;
     for (let probe = 0; probe < probes; probe++) {
@@ -67,16 +69,16 @@ export class BrowserDecoder implements RunDecoder {
     return true;
   }
 
-  /** Null when the decoder stumbles, or drops packets without a word. */
-  async #decodeWhole(before: PacketRun, packets: PacketRun): Promise<Sound | null> {
-    const heard = [...before, ...packets];
-    const outputs = new DecoderOutputs(durationOf(heard));
+  /** Null: the decoder has failed, or silently dropped packets. */
+  async #decodeWhole(preRoll: PacketRun, packets: PacketRun): Promise<Sound | null> {
+    const input = [...preRoll, ...packets];
+    const outputs = new DecoderOutputs(durationOf(input));
     const decoder = new AudioDecoder({ output: (data) => outputs.add(data), error: () => {} });
     try {
       decoder.configure(this.#config);
-      // From 0 on: sound that begins before it comes out backwards in WebKit on Linux.
-      const [{ timestamp: start }] = heard;
-      for (const { data, timestamp, duration } of heard) {
+      // Timestamps start at 0: WebKit on Linux reverses audio with negative ones.
+      const [{ timestamp: start }] = input;
+      for (const { data, timestamp, duration } of input) {
         const times = {
           timestamp: Math.round((timestamp - start) * 1e6),
           duration: Math.round(duration * 1e6),
@@ -86,7 +88,7 @@ export class BrowserDecoder implements RunDecoder {
         );
       }
       await decoder.flush();
-      return takeSound(outputs, heard, packets);
+      return dropPreRoll(outputs, input, packets);
     } catch {
       return null;
     } finally {
@@ -95,15 +97,15 @@ export class BrowserDecoder implements RunDecoder {
   }
 }
 
-/** What the decoder gave for `packets`, the last of those that it heard. Null where some of it is missing. */
-function takeSound(outputs: DecoderOutputs, heard: PacketRun, packets: PacketRun): Sound | null {
+/** Returns the output for `packets` without the pre-roll. Null: a part is missing. */
+function dropPreRoll(outputs: DecoderOutputs, input: PacketRun, packets: PacketRun): Sound | null {
   const { sampleRate, lengths, frames } = outputs;
   if (frames === 0) return null;
-  const missing = heard.length > lengths.length ? durationOf(heard) - frames / sampleRate : 0;
+  const missing = input.length > lengths.length ? durationOf(input) - frames / sampleRate : 0;
   if (missing > timingTolerance) return null;
   const skipped =
-    lengths.length === heard.length
-      ? lengths.slice(0, Math.max(0, heard.length - packets.length)).reduce((sum, length) => sum + length, 0)
+    lengths.length === input.length
+      ? lengths.slice(0, Math.max(0, input.length - packets.length)).reduce((sum, length) => sum + length, 0)
       : Math.max(0, frames - Math.round(durationOf(packets) * sampleRate));
   return { sampleRate, channels: outputs.channels.map((samples) => samples.subarray(skipped, frames)) };
 }

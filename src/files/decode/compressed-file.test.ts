@@ -3,26 +3,26 @@ import { hasTools, runTool } from '../formats/test-tools';
 import { readCompressedFile } from './compressed-file';
 import type { TimedPiece } from './file-messages';
 
-test.runIf(hasTools('ffmpeg'))('of several sound tracks, one opens that can be decoded', async () => {
+test.runIf(hasTools('ffmpeg'))('chooses an audio track that can be decoded', async () => {
   const tone = ['-f', 'lavfi', '-i', 'sine=duration=0.2'];
   const codecs = ['-c:a:0', 'ac3', '-c:a:1', 'pcm_s16le', '-f', 'matroska', 'OUT'];
   const file = runTool('ffmpeg', [...tone, ...tone, '-map', '0', '-map', '1', ...codecs]);
   const pieces: TimedPiece['piece'][] = [];
-  const give = async ({ piece }: TimedPiece) => pieces.push(piece);
-  expect(await readCompressedFile(new Blob([file]), 'film.mkv', give)).toMatchObject({ others: 1 });
+  const emit = async ({ piece }: TimedPiece) => pieces.push(piece);
+  expect(await readCompressedFile(new Blob([file]), 'film.mkv', emit)).toMatchObject({ others: 1 });
   expect(pieces).toMatchObject([{ config: { codec: 'pcm-s16' } }]);
 });
 
 test.runIf(hasTools('ffmpeg'))(
-  'a film without sound is told from one whose sound nobody can decode',
+  'distinguishes a video without audio from one with an unsupported codec',
   async () => {
     const read = (...sound: string[]) => {
       const picture = ['-f', 'lavfi', '-i', 'testsrc=duration=0.2', ...sound, '-c:v', 'mpeg4'];
       const film = runTool('ffmpeg', [...picture, '-f', 'matroska', 'OUT']);
       return readCompressedFile(new Blob([film]), 'film.mkv', async () => {});
     };
-    expect(await read()).toMatchObject({ undecoded: true, isSilentFilm: true });
+    expect(await read()).toMatchObject({ undecoded: true, isVideoWithoutAudio: true });
     const tone = ['-f', 'lavfi', '-i', 'sine=duration=0.2', '-c:a', 'wmav2'];
-    expect(await read(...tone)).toMatchObject({ undecoded: true, isSilentFilm: false });
+    expect(await read(...tone)).toMatchObject({ undecoded: true, isVideoWithoutAudio: false });
   },
 );

@@ -8,46 +8,46 @@ import { type ProbedAudio, probeAudioFile } from '../formats/header-probe';
 import { unwrapOggFlac } from '../formats/ogg-damage';
 import { opusPreSkip, opusRate } from '../formats/opus-head';
 import { fourCc } from '../formats/text';
-import type { SoundFacts, TimedPiece, UndecodedFile } from './file-messages';
+import type { StreamInfo, TimedPiece, UndecodedFile } from './file-messages';
 import { openFlacStream, readFlacPieces } from './flac-stream';
-import type { PlacedSound } from './join-pieces';
+import type { StreamTiming } from './join-pieces';
 import {
   durationOf,
-  mp3Step,
+  mp3DecoderPeriod,
   type Packet,
-  packRun,
   type ReadingWatcher,
+  serializeRun,
   timingTolerance,
 } from './packet-run';
 import { readRuns } from './packet-runs';
 import { describePcmCodec } from './pcm-packets';
-import { evenPiece } from './piece-size';
-import { isSilentFilm, openTrack, readPackets } from './track-packets';
+import { balancedPieceSize } from './piece-size';
+import { isVideoWithoutAudio, openTrack, readPackets } from './track-packets';
 import { isWebKitOnLinux } from './webkit-on-linux';
 
-/** Takes a piece over, and answers once there is room for another. */
-type GivePiece = (piece: TimedPiece) => Promise<unknown>;
+/** Queues a piece for decoding. Resolves once there is room for another one (backpressure). */
+type EmitPiece = (piece: TimedPiece) => Promise<unknown>;
 
 /**
- * Cuts a sound track of a compressed file into pieces that threads decode side by side. Where none could, gives
- * what the browser's own decoder must know.
+ * Demuxes an audio track of a compressed file into pieces, which threads decode concurrently. If no thread can decode
+ * it, returns what the browser's decoder for whole files needs.
  */
 export async function readCompressedFile(
   stored: Blob,
   name: string,
-  give: GivePiece,
-): Promise<SoundFacts | UndecodedFile> {
-  const hole = await findFirstByte(stored);
-  const file = hole < leastHole ? stored : stored.slice(hole);
+  emit: EmitPiece,
+): Promise<StreamInfo | UndecodedFile> {
+  const leadingZeros = await countLeadingZeros(stored);
+  const file = leadingZeros < minLeadingZeros ? stored : stored.slice(leadingZeros);
   const start = await readBytes(file, 0, 4);
   const isOgg = fourCc(start, 0) === 'OggS';
-  const reading = new Reading();
+  const reading = new ReadingState();
   if (file !== stored) reading.onDamage();
   const whole = (isOgg && (await unwrapOggFlac(file, reading))) || file;
   const format = isFlacFile(start) ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio';
   const flac = await openFlacStream(whole);
   if (flac) {
-    const sound = await readFlacPieces(flac, give);
+    const sound = await readFlacPieces(flac, emit);
     const meta = await readFileTags(whole);
     return { format, meta, bitDepth: flac.bitDepth, float: false, ...sound, ...reading.flaws };
   }
@@ -55,26 +55,26 @@ export async function readCompressedFile(
   const { lossless, ...kind } = describeSamples(config);
   if (track && config && (await containsNoAudio(whole, track))) {
     const { sampleRate, numberOfChannels: channels } = config;
-    const sound = { start: 0, length: {}, isCutOff: false, empty: { sampleRate, channels } };
+    const sound = { start: 0, length: {}, isTruncated: false, empty: { sampleRate, channels } };
     return { format, meta: await readFileTags(whole), ...kind, ...sound };
   }
   if (!track || !config || !(await canDecode(config))) {
     const meta = await readFileTags(whole);
-    // There is no config for a codec that only some browsers know, such as Apple's lossless one.
+    // Codecs that only some browsers support, such as Apple Lossless, have no decoder configuration here.
     const sampleRate = (await track?.getSampleRate().catch(() => 0)) ?? 0;
-    const isSilent = !track && (await isSilentFilm(whole));
-    return { format, meta, ...kind, undecoded: true, lossless, sampleRate, isSilentFilm: isSilent };
+    const isSilent = !track && (await isVideoWithoutAudio(whole));
+    return { format, meta, ...kind, undecoded: true, lossless, sampleRate, isVideoWithoutAudio: isSilent };
   }
-  const sound = await readTrackPieces(whole, track, config, reading, give);
-  // While the last pieces are decoded.
+  const sound = await readTrackPieces(whole, track, config, reading, emit);
+  // Read while the last pieces are still being decoded.
   return { format, meta: await readFileTags(whole), ...kind, ...sound, others };
 }
 
-/** No file begins with so many zeros unless its beginning is lost. */
-const leastHole = 64;
+/** The number of leading zeros that proves that the start of a file is lost. */
+const minLeadingZeros = 64;
 
-/** How many zeros a file begins with. */
-async function findFirstByte(file: Blob): Promise<number> {
+/** Returns the number of zeros at the start of a file. */
+async function countLeadingZeros(file: Blob): Promise<number> {
   let at = 0;
   for await (const bytes of readWindows(file, 0, file.size, 2 ** 16)) {
     const first = bytes.findIndex((byte) => byte !== 0);
@@ -84,8 +84,10 @@ async function findFirstByte(file: Blob): Promise<number> {
   return at;
 }
 
-/** The first sound track of a file, unless only another one can be decoded, and how many there are besides. */
-async function chooseTrack(file: Blob, reading: Reading) {
+/**
+ * Chooses the first audio track that can be decoded, or else the first one. `others` is the number of remaining tracks.
+ */
+async function chooseTrack(file: Blob, reading: ReadingState) {
   const first = await openTrack(file, reading);
   const all = (await first?.input.getAudioTracks().catch(() => null)) ?? [];
   const choices = await Promise.all(
@@ -98,26 +100,26 @@ async function chooseTrack(file: Blob, reading: Reading) {
   return choices[0];
 }
 
-/** Codecs for which the threads have decoders of their own. */
-const ownCodecs = ['mp3', 'opus', 'vorbis'];
+/** Codecs whose decoders are included in the program. */
+const bundledCodecs = ['mp3', 'opus', 'vorbis'];
 
 async function canDecode(config: AudioDecoderConfig): Promise<boolean> {
   const { codec, sampleRate, description } = config;
   const isDamaged = !(sampleRate >= 1 && sampleRate < 2 ** 32) || (codec === 'vorbis' && !description);
   if (isDamaged) return false;
-  if (ownCodecs.includes(codec) || describePcmCodec(codec)) return true;
+  if (bundledCodecs.includes(codec) || describePcmCodec(codec)) return true;
   if (typeof AudioDecoder === 'undefined') return false;
-  // These would never end there, and a single channel crashes the page. The browser's decoder for whole files serves.
+  // FLAC never finishes there, and mono crashes the page. `decodeAudioData` works.
   if (isWebKitOnLinux && (codec === 'flac' || config.numberOfChannels === 1)) return false;
-  // It throws where a damaged header says what cannot be.
+  // Rejects if a damaged header contains impossible values.
   const answer = await AudioDecoder.isConfigSupported(config).catch(() => null);
   return answer?.supported === true;
 }
 
-/** How a file has been read so far. */
-class Reading implements ReadingWatcher {
+/** The progress and flaws of a file while it is read. */
+class ReadingState implements ReadingWatcher {
   end = 0;
-  flaws = { isCutOff: false, isDamaged: false };
+  flaws = { isTruncated: false, isDamaged: false };
 
   onRead(end: number): void {
     this.end = end;
@@ -127,41 +129,44 @@ class Reading implements ReadingWatcher {
     this.flaws.isDamaged = true;
   }
 
-  onBreak(): void {
-    this.flaws.isCutOff = true;
+  onTruncated(): void {
+    this.flaws.isTruncated = true;
   }
 }
 
-/** In seconds. A run takes a few hundredths of one to decode, and little memory. In shorter ones decoders mostly warm up. */
-const longestRun = 20;
-const shortestRun = 3;
+/**
+ * The length of a run in seconds. A run takes a few hundredths of a second to decode, and little memory. Much shorter
+ * ones consist mostly of pre-roll.
+ */
+const maxRunSeconds = 20;
+const minRunSeconds = 3;
 
 async function chooseRunSeconds(file: Blob): Promise<number> {
   const read = (start: number, end: number) => readBytes(file, start, end);
   const { duration } = await probeAudioFile(file.size, read).catch((): Partial<ProbedAudio> => ({}));
-  return duration ? Math.max(shortestRun, evenPiece(duration, longestRun)) : longestRun;
+  return duration ? Math.max(minRunSeconds, balancedPieceSize(duration, maxRunSeconds)) : maxRunSeconds;
 }
 
 async function readTrackPieces(
   file: Blob,
   track: InputAudioTrack,
   config: AudioDecoderConfig,
-  reading: Reading,
-  give: GivePiece,
-): Promise<PlacedSound> {
+  reading: ReadingState,
+  emit: EmitPiece,
+): Promise<StreamTiming> {
   let last: Packet | null = null;
-  /** Where the sound goes on whose beginning is lost. */
+  /** The time of the first packet, if the start of the audio is lost. */
   let resumedAt: number | null = null;
-  const step = config.codec === 'mp3' ? mp3Step : 1;
+  const step = config.codec === 'mp3' ? mp3DecoderPeriod : 1;
   const runs = readRuns(readPackets(file, track, reading), await chooseRunSeconds(file), step);
-  for await (const { before, packets, gap, isResumed } of runs) {
-    if (!last && isResumed) resumedAt = packets[0].timestamp;
+  for await (const { preRoll, packets, gap, followsDamage } of runs) {
+    if (!last && followsDamage) resumedAt = packets[0].timestamp;
     last = packets[packets.length - 1];
-    const run = packRun([...before, ...packets]);
-    await give({
-      piece: { kind: 'packets', config, run, warmUp: before.length },
+    const run = serializeRun([...preRoll, ...packets]);
+    await emit({
+      piece: { kind: 'packets', config, run, preRollPackets: preRoll.length },
       gap,
-      isResumed,
+      followsDamage,
       duration: durationOf(packets),
       fraction: reading.end / file.size,
     });
@@ -171,8 +176,8 @@ async function readTrackPieces(
 }
 
 /**
- * Where the first packet belongs, in seconds; below 0 for what an encoder puts before the sound. Only beside a picture
- * does a late start count: streams that were joined late go on with the sender's time.
+ * Returns the start of the first packet in seconds. Negative: encoder delay. A late start only counts relative to
+ * video, since recordings of broadcasts continue the timestamps of the sender.
  */
 async function findStart(
   track: InputAudioTrack,
@@ -180,7 +185,7 @@ async function findStart(
 ): Promise<number> {
   const first = await new EncodedPacketSink(track).getFirstPacket();
   if (!first) return 0;
-  // Vorbis has no sound in its first packet.
+  // The first Vorbis packet produces no output.
   const silence = codec === 'vorbis' ? first.duration : 0;
   const start = first.timestamp + silence;
   if (start > 0) {
@@ -188,12 +193,12 @@ async function findStart(
     return (picture ? Math.max(0, start - (await picture.getFirstTimestamp())) : 0) - silence;
   }
   if (codec !== 'opus' || !description) return first.timestamp;
-  // Some files round it to milliseconds.
-  const leadIn = -opusPreSkip(description as Uint8Array) / opusRate;
-  return Math.abs(start - leadIn) < timingTolerance ? leadIn : start;
+  // Some files round timestamps to milliseconds.
+  const exactStart = -opusPreSkip(description as Uint8Array) / opusRate;
+  return Math.abs(start - exactStart) < timingTolerance ? exactStart : start;
 }
 
-/** Lossy sound has no bit depth of its own. */
+/** Returns the sample format. Lossy formats have no bit depth and count as 16-bit. */
 function describeSamples(config: AudioDecoderConfig | null | undefined) {
   const pcm = config && describePcmCodec(config.codec);
   const flac =

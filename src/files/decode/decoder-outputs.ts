@@ -1,26 +1,26 @@
 import { isWebKitOnLinux } from './webkit-on-linux';
 
-/** Seconds by which a decoder may give more than its packets last. */
-const spareSeconds = 1;
+/** Seconds by which the output may exceed the duration of the packets. */
+const extraSeconds = 1;
 
-/** Packets that claim to last longer are damaged. */
-const mostSeconds = 60;
+/** A limit for damaged packets with wrong durations. */
+const maxSeconds = 60;
 
 /**
- * Gathers what a decoder gives. Each piece is copied and released as it comes: browsers decode several times slower
- * while their pieces are held.
+ * Collects the output of a decoder. Copies and closes each `AudioData` immediately, because browsers decode several
+ * times slower while these are held.
  */
 export class DecoderOutputs {
   readonly #seconds: number;
-  /** Longer than what they hold. */
+  /** Preallocated, so longer than `frames`. */
   channels: Float32Array<ArrayBuffer>[] = [];
-  /** Of every piece, in frames. */
+  /** The length of each output in frames. */
   readonly lengths: number[] = [];
   frames = 0;
   sampleRate = 0;
 
   constructor(seconds: number) {
-    this.#seconds = Math.min(seconds, mostSeconds) + spareSeconds;
+    this.#seconds = Math.min(seconds, maxSeconds) + extraSeconds;
   }
 
   add(piece: AudioData): void {
@@ -50,22 +50,22 @@ function enlarge(samples: Float32Array<ArrayBuffer>, length: number): Float32Arr
 }
 
 /**
- * Browsers take longer to sort samples into channels than this does. WebKit on Linux even crashes when it is asked for a
- * single channel.
+ * Deinterleaves the samples, which is faster than letting the browser do it. Also, WebKit on Linux crashes when a
+ * single channel is requested.
  */
 function copyPiece(piece: AudioData, channels: readonly Float32Array[]): void {
   const { format, numberOfChannels, numberOfFrames } = piece;
-  const isWhole = format === 's32';
-  if (!isWhole && format !== 'f32' && !isWebKitOnLinux) {
+  const isInteger = format === 's32';
+  if (!isInteger && format !== 'f32' && !isWebKitOnLinux) {
     for (const [channel, samples] of channels.entries()) {
       const planeIndex = Math.min(channel, numberOfChannels - 1);
       piece.copyTo(samples, { planeIndex, format: 'f32-planar' });
     }
     return;
   }
-  const interleaved = new (isWhole ? Int32Array : Float32Array)(numberOfFrames * numberOfChannels);
-  piece.copyTo(interleaved, { planeIndex: 0, ...(isWebKitOnLinux && !isWhole && { format: 'f32' }) });
-  const scale = isWhole ? 2 ** -31 : 1;
+  const interleaved = new (isInteger ? Int32Array : Float32Array)(numberOfFrames * numberOfChannels);
+  piece.copyTo(interleaved, { planeIndex: 0, ...(isWebKitOnLinux && !isInteger && { format: 'f32' }) });
+  const scale = isInteger ? 2 ** -31 : 1;
   for (const [channel, samples] of channels.entries()) {
     let at = Math.min(channel, numberOfChannels - 1);
     for (let i = 0; i < numberOfFrames; i++, at += numberOfChannels) samples[i] = interleaved[at] * scale;

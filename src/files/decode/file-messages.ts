@@ -2,49 +2,49 @@ import type { DeclaredDuration } from '../formats/declared-duration';
 import type { FileFacts } from '../formats/decoded-audio';
 import type { FilePiece } from './piece-messages';
 
-/** A piece of a compressed file on its way to a decoder, and how it follows the one before. Times are in seconds. */
+/** A piece of a compressed file, and its timing relative to the previous one. Times are in seconds. */
 export interface TimedPiece {
   readonly piece: FilePiece;
-  /** Silence before it. */
+  /** The duration of silence before it. */
   readonly gap: number;
-  /** Whether a damaged place lies before it. */
-  readonly isResumed: boolean;
-  /** What it lasts if nothing of it can be decoded. */
+  /** Whether the data before it is damaged. */
+  readonly followsDamage: boolean;
+  /** Its duration, which is used if decoding fails. */
   readonly duration: number;
-  /** How much of the file has been read, from 0 to 1. */
+  /** The share of the file up to its end, from 0 to 1. */
   readonly fraction: number;
 }
 
-/** What a compressed file says about its sound. Times are in seconds. */
-export interface SoundFacts extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta' | 'format'> {
-  /** Where the first piece belongs; below 0 for what an encoder puts before the sound. */
+/** The properties and timing of a compressed audio stream. Times are in seconds. */
+export interface StreamInfo extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta' | 'format'> {
+  /** The start of the first piece. Negative: encoder delay. */
   readonly start: number;
   readonly length: DeclaredDuration;
-  /** Whether more follows that could not be read. */
-  readonly isCutOff: boolean;
-  /** Whether something was seen to be damaged or missing before that. */
+  /** Whether the end of the file could not be read. */
+  readonly isTruncated: boolean;
+  /** Whether data before that is damaged or missing. */
   readonly isDamaged?: boolean;
-  /** How many sound tracks the file has beside this one. */
+  /** The number of other audio tracks. */
   readonly others?: number;
-  /** Set where a whole file says that it holds no sound: what it would have held. */
+  /** For an intact file without any audio: its declared format. */
   readonly empty?: { readonly sampleRate: number; readonly channels: number };
 }
 
-/** What the browser's own decoder must know of a file that no thread can decode. */
+/** The properties of a file that only `decodeAudioData` may be able to decode. */
 export interface UndecodedFile extends Pick<FileFacts, 'bitDepth' | 'float' | 'meta' | 'format' | 'flaw'> {
   readonly undecoded: true;
-  readonly isSilentFilm?: boolean;
-  /** Whether its samples are whole steps of its bit depth. */
+  readonly isVideoWithoutAudio?: boolean;
+  /** Whether its samples are exact integers of its bit depth. */
   readonly lossless: boolean;
-  /** 0 when the file doesn't tell. */
+  /** 0: unknown. */
   readonly sampleRate: number;
 }
 
-/** The file is read in a thread of its own, which asks to have one piece after the other decoded. */
+/** The messages between the page and the thread that demuxes a file. */
 export interface FileProtocol {
   request: { file: Blob; name: string };
   part: TimedPiece;
-  /** Comes once there is room for another piece. */
+  /** Sent once there is room for another piece. */
   answer: undefined;
-  result: SoundFacts | UndecodedFile;
+  result: StreamInfo | UndecodedFile;
 }

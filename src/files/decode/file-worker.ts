@@ -11,7 +11,7 @@ serveJobs<FileProtocol>(async ({ file, name }, job) => {
     return await readCompressedFile(file, name, (timed) => job.ask(transfer(timed, bytesOf(timed.piece))));
   } catch (error) {
     if (isCancellation(error)) throw error;
-    // What a library says of a damaged file is for its makers. The browser's own decoder may still read it.
+    // Errors of the demuxer are not written for users. The browser's decoder may still read the file.
     console.warn(error);
     const format = fileExtension(name) || 'audio';
     const facts = { format, meta: {}, bitDepth: 16, float: false, lossless: false, sampleRate: 0 };

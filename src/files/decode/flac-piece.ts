@@ -1,9 +1,9 @@
 import type { DspModule } from '../../engine/dsp';
 import { readBytes } from '../formats/bytes';
+import { BlockCollector } from './block-collector';
 import type { DecodedPiece } from './piece-messages';
-import { SoundBlocks } from './sound-blocks';
 
-/** The frames of a FLAC stream that begin from one byte of a file up to another. */
+/** The frames of a FLAC stream that start within a byte range of a file. */
 export interface FlacPiece {
   readonly kind: 'flac';
   readonly file: Blob;
@@ -12,26 +12,26 @@ export interface FlacPiece {
   readonly sampleRate: number;
   readonly channels: number;
   readonly bitDepth: number;
-  /** In all frames but the last, or at most. */
+  /** The block size in samples per channel, or its maximum. */
   readonly blockFrames: number;
 }
 
-/** What a frame needs beside its samples as they are. */
+/** An upper limit for the headers of a frame in bytes. */
 const frameOverhead = 1024;
 
-/** Frames tell where they belong, so what is damaged between them stays silent. */
+/** Decodes the frames of a piece. Frames contain their position, so damaged ones are replaced by silence. */
 export async function decodeFlacPiece(piece: FlacPiece, dsp: DspModule | undefined): Promise<DecodedPiece> {
   if (!dsp) throw new Error('FLAC decoding needs the DSP module.');
   const { file, start, end, sampleRate, channels, bitDepth, blockFrames } = piece;
-  const longestFrame = Math.ceil((blockFrames * channels * (bitDepth + 1)) / 8) + frameOverhead;
-  const bytes = await readBytes(file, start, end + longestFrame);
+  const maxFrameBytes = Math.ceil((blockFrames * channels * (bitDepth + 1)) / 8) + frameOverhead;
+  const bytes = await readBytes(file, start, end + maxFrameBytes);
   const { x } = dsp;
   const decoder = x.unflac_new(bytes.length, channels, bitDepth, blockFrames);
   if (!decoder) throw new Error('There is not enough memory to decode this file.');
   try {
     new Uint8Array(dsp.memory, x.unflac_input(decoder) >>> 0, bytes.length).set(bytes);
     const output = x.unflac_output(decoder) >>> 0;
-    const sound = new SoundBlocks();
+    const sound = new BlockCollector();
     let position: number | undefined;
     let damaged = false;
     for (let at = x.unflac_read(decoder, 0, bytes.length); at > 0; ) {

@@ -2,86 +2,86 @@ import { readBytes, viewOf } from '../formats/bytes';
 import { readFlacPosition } from '../formats/flac-frame';
 import { type FlacInfo, readFlacInfo } from '../formats/flac-info';
 import { id3TagSize } from '../formats/id3';
-import type { SoundFacts, TimedPiece } from './file-messages';
-import { evenPiece } from './piece-size';
+import type { StreamInfo, TimedPiece } from './file-messages';
+import { balancedPieceSize } from './piece-size';
 
-/** A file of nothing but FLAC, and where its frames begin. */
+/** A native FLAC file, and the offset of its first frame. */
 export interface FlacStream extends FlacInfo {
   readonly file: Blob;
-  readonly soundStart: number;
-  /** In all frames but the last, or at most. */
+  readonly audioStart: number;
+  /** The block size in samples per channel, or its maximum. */
   readonly blockFrames: number;
 }
 
-/** The mark and the first block, with which every FLAC file begins. */
+/** The size of the signature and the STREAMINFO block. */
 const headBytes = 42;
-const longestHeader = 32;
+const maxHeaderBytes = 32;
 
-/** Marks the last one of the blocks that describe the sound. */
+/** The flag of the last metadata block. */
 const lastBlock = 0x80;
-const highestType = 6;
+const maxBlockType = 6;
 
-const leastBits = 4;
+const minBitDepth = 4;
 
-/** Null for any other file, and for one that says what cannot be. */
+/** Opens a native FLAC file. Null: another format, or an invalid header. */
 export async function openFlacStream(file: Blob): Promise<FlacStream | null> {
   const read = (at: number, count: number) => readBytes(file, at, at + count);
   const start = id3TagSize(await read(0, 10));
   const head = await read(start, headBytes);
   const info = readFlacInfo(head);
   const blockFrames = info && viewOf(head).getUint16(10);
-  if (!info?.sampleRate || !blockFrames || info.bitDepth < leastBits) return null;
-  // Frames are found behind anything, so where it is damaged what describes them may be passed like sound.
-  const soundStart = (await findBlocksEnd(file, start + headBytes, head[4])) ?? start + headBytes;
-  return { ...info, file, soundStart, blockFrames };
+  if (!info?.sampleRate || !blockFrames || info.bitDepth < minBitDepth) return null;
+  // If the metadata blocks are damaged, the decoder skips them like damaged audio while it searches for frames.
+  const audioStart = (await findBlocksEnd(file, start + headBytes, head[4])) ?? start + headBytes;
+  return { ...info, file, audioStart, blockFrames };
 }
 
-/** More than any file has: tags, pictures, seek points and room for more. */
-const mostBlocks = 256;
+/** A limit for damaged files. */
+const maxBlocks = 256;
 
-/** Where the blocks end that describe the sound, of which the first one ends at `at`. Null where they lead nowhere. */
+/** Returns the end of the metadata blocks. `at` is the end of the first one. Null: damaged. */
 async function findBlocksEnd(file: Blob, at: number, firstType: number): Promise<number | null> {
   let type = firstType;
   for (let count = 1; type < lastBlock; count++) {
     const block = await readBytes(file, at, at + 4);
     type = block[0];
-    // Only the first one is of type 0.
-    const isKnown = type % lastBlock > 0 && type % lastBlock <= highestType;
-    if (block.length < 4 || count === mostBlocks || !isKnown) return null;
+    // Type 0 (STREAMINFO) is only valid for the first block.
+    const isKnown = type % lastBlock > 0 && type % lastBlock <= maxBlockType;
+    if (block.length < 4 || count === maxBlocks || !isKnown) return null;
     at += 4 + (viewOf(block).getUint32(0) & 0xffffff);
   }
   return at > file.size ? null : at;
 }
 
-/** So much of a file is decoded at a time: about ten seconds, and of quiet music and silence about a minute. */
+/** The size of a piece: about ten seconds, or a minute of quiet music and silence. */
 const pieceBytes = 2 ** 21;
-const leastBytes = 2 ** 13;
+const minPieceBytes = 2 ** 13;
 const pieceSeconds = 60;
 
-/** Frames tell where they belong, so the file is cut anywhere and its threads find them. */
+/** Divides a FLAC file at arbitrary bytes, since the decoder finds the next frame and its position. */
 export async function readFlacPieces(
   stream: FlacStream,
-  give: (piece: TimedPiece) => Promise<unknown>,
-): Promise<Pick<SoundFacts, 'start' | 'length' | 'isCutOff' | 'empty'>> {
-  const { file, soundStart, sampleRate, channels, bitDepth, blockFrames, frames } = stream;
-  const soundBytes = file.size - soundStart;
-  if (soundBytes === 0 && frames === 0)
-    return { start: 0, length: {}, isCutOff: false, empty: { sampleRate, channels } };
+  emit: (piece: TimedPiece) => Promise<unknown>,
+): Promise<Pick<StreamInfo, 'start' | 'length' | 'isTruncated' | 'empty'>> {
+  const { file, audioStart, sampleRate, channels, bitDepth, blockFrames, frames } = stream;
+  const audioBytes = file.size - audioStart;
+  if (audioBytes === 0 && frames === 0)
+    return { start: 0, length: {}, isTruncated: false, empty: { sampleRate, channels } };
   const seconds = frames / sampleRate;
-  const minute = (soundBytes * pieceSeconds) / seconds || pieceBytes;
-  const most = Math.min(pieceBytes, Math.max(leastBytes, minute));
-  const step = Math.ceil(evenPiece(soundBytes, most));
-  for (let start = soundStart; start < file.size; start += step) {
+  const minute = (audioBytes * pieceSeconds) / seconds || pieceBytes;
+  const maxBytes = Math.min(pieceBytes, Math.max(minPieceBytes, minute));
+  const step = Math.ceil(balancedPieceSize(audioBytes, maxBytes));
+  for (let start = audioStart; start < file.size; start += step) {
     const end = Math.min(start + step, file.size);
-    await give({
+    await emit({
       piece: { kind: 'flac', file, start, end, sampleRate, channels, bitDepth, blockFrames },
       gap: 0,
-      isResumed: false,
+      followsDamage: false,
       duration: 0,
       fraction: end / file.size,
     });
   }
-  const firstFrame = await readBytes(file, soundStart, soundStart + longestHeader);
+  const firstFrame = await readBytes(file, audioStart, audioStart + maxHeaderBytes);
   const position = readFlacPosition(firstFrame, blockFrames) ?? 0;
-  return { start: -position / sampleRate, length: { total: seconds }, isCutOff: false };
+  return { start: -position / sampleRate, length: { total: seconds }, isTruncated: false };
 }

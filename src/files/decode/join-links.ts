@@ -5,8 +5,8 @@ import { createYielder } from '../../core/yielder';
 import type { DecodeControls, OpenedAudio } from '../formats/decoded-audio';
 
 /**
- * The sound of files that were joined, one after the other, as the first of them has it: at its rate, with its channels
- * and its texts. One that cannot be decoded is left out, and the flaw tells.
+ * Concatenates the audio of concatenated files, with the sample rate, channels and tags of the first one. Files that
+ * can't be decoded are skipped and reported as a flaw.
  */
 export async function joinLinks(
   links: readonly Blob[],
@@ -31,9 +31,9 @@ export async function joinLinks(
   if (!first) throw failure;
   const sounds: (readonly SampleChannel[])[] = [];
   for (const { channels, sampleRate } of parts) {
-    const isAlike = sampleRate === first.sampleRate;
+    const isSameRate = sampleRate === first.sampleRate;
     sounds.push(
-      isAlike ? channels : await resampleChannels(channels, sampleRate, first.sampleRate, createYielder()),
+      isSameRate ? channels : await resampleChannels(channels, sampleRate, first.sampleRate, createYielder()),
     );
   }
   return {

@@ -1,27 +1,27 @@
 import { expect, test } from 'vitest';
-import { joinPieces, type PlacedPiece } from './join-pieces';
+import { joinPieces, type TimedDecodedPiece } from './join-pieces';
 
 const sampleRate = 100;
 
-interface Sound extends Partial<Omit<PlacedPiece, 'decoded'>> {
-  /** Its samples, which all have this value. None for what can't be decoded. */
+interface Sound extends Partial<Omit<TimedDecodedPiece, 'decoded'>> {
+  /** The value of all samples. Absent: can't be decoded. */
   readonly value?: number;
   readonly frames?: number;
   readonly position?: number;
 }
 
-function piece({ value, frames = 100, position, ...place }: Sound): PlacedPiece {
+function piece({ value, frames = 100, position, ...place }: Sound): TimedDecodedPiece {
   const samples = new Float32Array(frames).fill(value ?? 0);
   const peaks = { fine: new Float32Array([0, 1]), coarse: new Float32Array([0, 1]) };
   const segments = value === undefined ? [] : [{ frames, blocks: [{ samples, peaks }] }];
   const decoded = { sampleRate: segments.length && sampleRate, segments, position, damaged: false };
-  return { gap: 0, isResumed: false, duration: frames / sampleRate, ...place, decoded };
+  return { gap: 0, followsDamage: false, duration: frames / sampleRate, ...place, decoded };
 }
 
-/** The segments of equal samples, each with its length. */
+/** Run-length encodes the samples of the joined audio. */
 function describe(pieces: Sound[], facts: Partial<Parameters<typeof joinPieces>[1]> = {}) {
   const all = pieces.map(piece);
-  const { channels, flaw } = joinPieces(all, { start: 0, length: {}, isCutOff: false, ...facts });
+  const { channels, flaw } = joinPieces(all, { start: 0, length: {}, isTruncated: false, ...facts });
   const runs: [value: number, frames: number][] = [];
   for (const value of channels[0]?.toArray() ?? []) {
     if (runs.at(-1)?.[0] === value) runs.at(-1)![1]++;

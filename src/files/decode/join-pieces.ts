@@ -1,44 +1,44 @@
 import { SampleBlock, SampleChannel, type SamplePiece } from '../../audio/samples';
 import type { FileFlaw } from '../formats/decoded-audio';
-import type { SoundFacts, TimedPiece } from './file-messages';
+import type { AudioSegment } from './block-collector';
+import type { StreamInfo, TimedPiece } from './file-messages';
 import type { DecodedPiece } from './piece-messages';
-import type { SoundSegment } from './sound-blocks';
 
-export interface PlacedPiece extends Pick<TimedPiece, 'gap' | 'isResumed' | 'duration'> {
+export interface TimedDecodedPiece extends Pick<TimedPiece, 'gap' | 'followsDamage' | 'duration'> {
   readonly decoded: DecodedPiece;
 }
 
-export interface JoinedSound {
+export interface JoinedAudio {
   readonly sampleRate: number;
-  /** None when nothing could be decoded. */
+  /** Empty: nothing could be decoded. */
   readonly channels: SampleChannel[];
   readonly flaw?: FileFlaw;
 }
 
-/** What the pieces alone don't tell. */
-export type PlacedSound = Pick<SoundFacts, 'start' | 'length' | 'isCutOff' | 'isDamaged'>;
+/** The timing and flaws of the whole stream. */
+export type StreamTiming = Pick<StreamInfo, 'start' | 'length' | 'isTruncated' | 'isDamaged'>;
 
-/** In seconds: less than this many encoders miscount. */
-const shortestLoss = 0.2;
+/** Missing audio is only reported from this duration on, since many encoders declare slightly wrong ones. */
+const minLossSeconds = 0.2;
 
-/** The sound of a file out of its decoded pieces, with silence for what is missing and without what only fills packets. */
+/** Joins decoded pieces. Adds silence for missing audio, and drops the encoder's delay and padding. */
 export function joinPieces(
-  pieces: readonly PlacedPiece[],
-  { start, length, isCutOff, isDamaged = false }: PlacedSound,
-): JoinedSound {
+  pieces: readonly TimedDecodedPiece[],
+  { start, length, isTruncated, isDamaged = false }: StreamTiming,
+): JoinedAudio {
   const { sampleRate = 0 } = pieces.find(({ decoded }) => decoded.sampleRate > 0)?.decoded ?? {};
   const first = pieces.flatMap(({ decoded }) => decoded.segments).find(({ blocks }) => blocks.length > 0);
   if (!first) {
-    const isLost = pieces.length > 0 || isDamaged || isCutOff;
+    const isLost = pieces.length > 0 || isDamaged || isTruncated;
     return { sampleRate, channels: [], flaw: isLost ? 'damaged' : undefined };
   }
-  const sound = new SoundLine(first.blocks.length);
-  /** Where the next piece begins, in frames, and the seconds without sound before it. */
+  const sound = new TimelineBuilder(first.blocks.length);
+  /** The start of the next piece in frames, and the silence before it in seconds. */
   let at = 0;
   let silence = start;
-  for (const { decoded, gap, isResumed, duration } of pieces) {
+  for (const { decoded, gap, followsDamage, duration } of pieces) {
     const { segments, position } = decoded;
-    isDamaged ||= isResumed || decoded.damaged || (segments.length === 0 && duration > 0);
+    isDamaged ||= followsDamage || decoded.damaged || (segments.length === 0 && duration > 0);
     silence += segments.length > 0 ? gap : gap + duration;
     if (segments.length === 0) continue;
     const follows = at;
@@ -53,10 +53,10 @@ export function joinPieces(
       at += segment.frames;
     }
   }
-  // Also what could not be decoded at the end has its place.
+  // Also fills undecodable audio at the end.
   sound.fillUpTo(at + Math.round(silence * sampleRate));
   const { total = 0, end, padding = 0 } = length;
-  const isIncomplete = isCutOff || sound.frames < (total - shortestLoss) * sampleRate;
+  const isIncomplete = isTruncated || sound.frames < (total - minLossSeconds) * sampleRate;
   const stated =
     end === undefined ? sound.frames - Math.round(padding * sampleRate) : Math.round(end * sampleRate);
   return {
@@ -66,8 +66,8 @@ export function joinPieces(
   };
 }
 
-/** Channels that grow by segments of sound, each at its place. What lies before 0, or before the last one's end, is left out. */
-class SoundLine {
+/** Builds channels from segments with start times. Drops audio before 0, and overlaps with the previous segment. */
+class TimelineBuilder {
   readonly #channels: SamplePiece[][];
   frames = 0;
 
@@ -75,7 +75,7 @@ class SoundLine {
     this.#channels = Array.from({ length: channels }, () => []);
   }
 
-  add(at: number, { frames, blocks }: SoundSegment): void {
+  add(at: number, { frames, blocks }: AudioSegment): void {
     const skipped = Math.max(0, this.frames - at);
     if (skipped >= frames) return;
     this.fillUpTo(at);
@@ -90,7 +90,7 @@ class SoundLine {
     this.frames += frames - skipped;
   }
 
-  /** With silence. */
+  /** Adds silence up to a frame. */
   fillUpTo(at: number): void {
     if (at > this.frames) this.#addSilence(at - this.frames);
   }

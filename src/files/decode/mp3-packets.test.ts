@@ -25,12 +25,12 @@ test.runIf(hasTools('ffmpeg')).each([
   { sampleRate: 22050, channels: 2, settings: '-b:a 64k -joint_stereo 0' },
   { sampleRate: 8000, channels: 1, settings: '-b:a 16k' },
 ])(
-  'an MP3 run sounds as in one pass, and a damaged packet is silent and told, at $sampleRate Hz with $settings',
+  'decodes MP3 runs as in one pass, and silences and reports a damaged packet, at $sampleRate Hz with $settings',
   async ({ sampleRate, channels, settings }) => {
     const packets = makePackets(sampleRate, channels, settings);
     const config = { codec: 'mp3', numberOfChannels: channels, sampleRate };
-    const decode = async (run: Packet[], before: Packet[] = []) => {
-      const { sound, damaged } = await openMp3Decoder(config).decode(before, run);
+    const decode = async (run: Packet[], preRoll: Packet[] = []) => {
+      const { sound, damaged } = await openMp3Decoder(config).decode(preRoll, run);
       const samples = sound.finish().flatMap(({ blocks }) => [...blocks[0].samples]);
       return { damaged, samples };
     };

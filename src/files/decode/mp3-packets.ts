@@ -1,28 +1,28 @@
 import { MPEGDecoder } from 'mpg123-decoder';
 import { parseMpegFrameHeader } from '../formats/mpeg-frame';
 import { readSideInfo } from '../formats/mpeg-side-info';
+import { BlockCollector } from './block-collector';
 import type { DecodedRun, PacketRun, RunDecoder } from './packet-run';
 import { reuseOutput } from './reused-output';
-import { SoundBlocks } from './sound-blocks';
 
 export function openMp3Decoder({ numberOfChannels, sampleRate: statedRate }: AudioDecoderConfig): RunDecoder {
   return {
-    async decode(before: PacketRun, packets: PacketRun): Promise<DecodedRun> {
-      // The file says which samples are only there to fill its packets.
+    async decode(preRoll: PacketRun, packets: PacketRun): Promise<DecodedRun> {
+      // Delay and padding are removed later, based on the whole file.
       const decoder = new MPEGDecoder({ enableGapless: false });
       await decoder.ready;
       reuseOutput(decoder);
-      const filter = new DamageFilter(before.length > 0 ? 0 : Number.POSITIVE_INFINITY);
-      for (const { data } of before) decoder.decode(filter.pass(data));
-      const sound = new SoundBlocks();
+      const filter = new DamageFilter(preRoll.length > 0 ? 0 : Number.POSITIVE_INFINITY);
+      for (const { data } of preRoll) decoder.decode(filter.apply(data));
+      const sound = new BlockCollector();
       let sampleRate = 0;
       let damaged = false;
       for (const { data, duration } of packets) {
-        const decoded = decoder.decode(filter.pass(data));
+        const decoded = decoder.decode(filter.apply(data));
         damaged ||= filter.isSilenced;
         if (decoded.samplesDecoded > 0) {
           sampleRate ||= decoded.sampleRate;
-          // It makes two channels of one.
+          // The decoder converts mono to stereo.
           sound.add(decoded.channelData.slice(0, numberOfChannels));
         } else {
           damaged = true;
@@ -36,29 +36,29 @@ export function openMp3Decoder({ numberOfChannels, sampleRate: statedRate }: Aud
 }
 
 /**
- * Silences packets that are damaged behind their headers, and those whose sound begins in them: it would be a bang. Also
- * where a run begins in the middle of a stream, since decoders skip packets whose beginning is missing, and then give
- * other samples than in one pass.
+ * Silences packets with damaged side information, and those whose main data starts in a damaged packet, which would
+ * produce loud noise. Does the same at the start of a run within a stream: decoders skip packets whose main data is
+ * incomplete, and the output would then differ from decoding in one pass.
  */
 class DamageFilter {
-  /** Whether the last packet was one of those. */
+  /** Whether the last packet was silenced. */
   isSilenced = false;
-  /** The room for sound since the last damaged packet, in bytes. */
-  #soundRoom: number;
+  /** The bytes of main data since the last damaged packet, which the bit reservoir can refer to. */
+  #reservoirBytes: number;
 
-  constructor(soundRoom: number) {
-    this.#soundRoom = soundRoom;
+  constructor(reservoirBytes: number) {
+    this.#reservoirBytes = reservoirBytes;
   }
 
-  pass(packet: Uint8Array): Uint8Array {
+  apply(packet: Uint8Array): Uint8Array {
     const frame = parseMpegFrameHeader(packet, 0);
-    // Of another layer, whose packets have no such info.
+    // Another MPEG layer, which has no such side information.
     if (!frame) return packet;
     const info = readSideInfo(packet, frame);
-    this.isSilenced = !info || info.mainDataBegin > this.#soundRoom;
-    this.#soundRoom = info ? this.#soundRoom + packet.length - info.end : 0;
+    this.isSilenced = !info || info.mainDataBegin > this.#reservoirBytes;
+    this.#reservoirBytes = info ? this.#reservoirBytes + packet.length - info.end : 0;
     if (!this.isSilenced) return packet;
-    // What it holds for the packets that follow stays.
+    // Keeps the main data, which later packets may refer to.
     return info ? packet.slice().fill(0, info.start, info.end) : packet.slice().fill(0, 4);
   }
 }

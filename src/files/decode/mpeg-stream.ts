@@ -6,12 +6,12 @@ import { findFrame, findStream, type MpegStream } from '../formats/mpeg-frame';
 import { fourCc, latin1Text } from '../formats/text';
 import type { Packet, PacketBatch, ReadingWatcher } from './packet-run';
 
-/** So much is cut into frames at a time. */
+/** Bytes to parse at a time. */
 const batchBytes = 2 ** 18;
 const searchedBytes = 2 ** 20;
 const apeHeaderBytes = 32;
 
-/** A plain MP3 or AAC stream in a file. Null for files of any other kind. */
+/** Finds a plain MP3 or AAC stream in a file. Null: another format. */
 export async function openMpegStream(file: Blob): Promise<MpegStream | null> {
   const head = await readBytes(file, 0, 10);
   const start = id3TagSize(head);
@@ -20,8 +20,8 @@ export async function openMpegStream(file: Blob): Promise<MpegStream | null> {
 }
 
 /**
- * The packets of a plain MP3 or AAC stream, the first of which belongs at `start`. They have no time stamps, so what is
- * lost between two of them is reckoned from its bytes.
+ * Demuxes a plain MP3 or AAC stream whose first packet starts at `start`. Packets have no timestamps, so the duration
+ * of damaged parts is estimated from their size.
  */
 export async function* readMpegPackets(
   file: Blob,
@@ -31,19 +31,19 @@ export async function* readMpegPackets(
 ): AsyncGenerator<PacketBatch> {
   const window = new FileWindow(file);
   const duration = samples / sampleRate;
-  const parseAlike: typeof parse = (bytes, at) => {
+  const parseSameRate: typeof parse = (bytes, at) => {
     const frame = parse(bytes, at);
     return frame?.sampleRate === sampleRate ? frame : null;
   };
-  /** So far, heard and lost. */
+  /** The number of packets so far, including lost ones. */
   let frames = 0;
   let frameBytes = 0;
-  let isResumed = false;
+  let followsDamage = false;
   for (let at = streamStart; at < file.size; ) {
     const bytes = await window.read(at, batchBytes);
     const packets: Packet[] = [];
     let end = 0;
-    for (let frame = parseAlike(bytes, 0); frame; frame = parseAlike(bytes, end)) {
+    for (let frame = parseSameRate(bytes, 0); frame; frame = parseSameRate(bytes, end)) {
       const data = bytes.subarray(end, end + frame.length);
       if (data.length < frame.length) break;
       end += frame.length;
@@ -55,27 +55,29 @@ export async function* readMpegPackets(
     at += end;
     watcher.onRead(at);
     if (packets.length > 0) {
-      yield { packets, isResumed };
-      isResumed = false;
+      yield { packets, followsDamage };
+      followsDamage = false;
     }
     if (end > 0) continue;
     const tag = trailingTagBytes(bytes);
-    const skipped = tag || (await findNextFrame(file, window, at, parseAlike));
+    const skipped = tag || (await findNextFrame(file, window, at, parseSameRate));
     if (!skipped) {
-      // Sound of another rate, a frame that is cut off, or a hole up to the end. Less may only fill the file up.
-      if (parse(bytes, 0) || file.size - at > searchedBytes) watcher.onBreak();
+      // A different sample rate, a truncated frame or a long damaged end. A short rest is only padding.
+      if (parse(bytes, 0) || file.size - at > searchedBytes) watcher.onTruncated();
       return;
     }
     at += skipped;
     const lost = tag ? 0 : Math.round((skipped * frames) / (frameBytes || skipped));
     if (lost === 0) continue;
-    isResumed = true;
+    followsDamage = true;
     frames += lost;
     frameBytes += skipped;
   }
 }
 
-/** How many bytes on the sound goes on; 0 where none follows. Memory cards and broken downloads leave holes of megabytes. */
+/**
+ * Returns the distance to the next frame. 0: none. Memory cards and incomplete downloads can leave gaps of megabytes.
+ */
 async function findNextFrame(
   { size }: Blob,
   window: FileWindow,
@@ -83,7 +85,7 @@ async function findNextFrame(
   parse: MpegStream['parse'],
 ): Promise<number> {
   for (let at = start; at < size; at += searchedBytes) {
-    // With the frame behind one that begins at the end.
+    // Includes the frame after one that starts at the end of the search.
     const bytes = await window.read(at, searchedBytes + batchBytes);
     const found = findFrame(bytes, 0, searchedBytes, parse);
     if (found) return at + found.at - start;
@@ -91,7 +93,7 @@ async function findNextFrame(
   return 0;
 }
 
-/** Files that were joined have tags between their sound. */
+/** Returns the size of a tag, which concatenated files have between their audio. 0: no tag. */
 function trailingTagBytes(bytes: Uint8Array): number {
   if (fourCc(bytes, 0).startsWith('TAG')) return 128;
   if (bytes.length >= apeHeaderBytes && latin1Text(bytes.subarray(0, 8)) === 'APETAGEX')

@@ -1,20 +1,20 @@
 import { OpusDecoder } from 'opus-decoder';
 import { opusGain, opusRate, readOpusLayout } from '../formats/opus-head';
+import { BlockCollector } from './block-collector';
 import type { DecodedRun, PacketRun, RunDecoder } from './packet-run';
 import { reuseOutput } from './reused-output';
-import { SoundBlocks } from './sound-blocks';
 
 export function openOpusDecoder({ description, numberOfChannels }: AudioDecoderConfig): RunDecoder {
   const head = description as Uint8Array | undefined;
   const layout = head ? readOpusLayout(head) : { channels: numberOfChannels };
   const gain = head ? opusGain(head) : 1;
   return {
-    async decode(before: PacketRun, packets: PacketRun): Promise<DecodedRun> {
+    async decode(preRoll: PacketRun, packets: PacketRun): Promise<DecodedRun> {
       const decoder = new OpusDecoder(layout);
       await decoder.ready;
       reuseOutput(decoder);
-      for (const { data } of before) decodePacket(decoder, data);
-      const sound = new SoundBlocks();
+      for (const { data } of preRoll) decodePacket(decoder, data);
+      const sound = new BlockCollector();
       let sampleRate = 0;
       let damaged = false;
       for (const { data, duration } of packets) {
@@ -35,13 +35,13 @@ export function openOpusDecoder({ description, numberOfChannels }: AudioDecoderC
   };
 }
 
-/** Null for a packet that is none. */
+/** Null: an invalid packet. */
 function decodePacket(decoder: OpusDecoder, data: Uint8Array): Float32Array[] | null {
   try {
     const { channelData, samplesDecoded } = decoder.decodeFrame(data);
     return samplesDecoded > 0 ? channelData : null;
   } catch {
-    // Longer than any packet.
+    // The packet is too long.
     return null;
   }
 }

@@ -5,33 +5,33 @@ import { opusPacketFrames, opusRate } from '../formats/opus-head';
 import { latin1Text } from '../formats/text';
 import type { PacketBatch, ReadingWatcher } from './packet-run';
 
-/** With what the two packets that describe an Opus stream begin. */
-const headerMark = /^Opus(Head|Tags)/;
+/** The signatures of both header packets of an Opus stream. */
+const headerPattern = /^Opus(Head|Tags)/;
 
 /**
- * The packets of the first Opus stream in an Ogg file, of which `preSkip` frames at the start are no sound. Its pages
- * tell where they belong, so what is damaged between them is a gap.
+ * Demuxes the first Opus stream of an Ogg file. Its first `preSkip` frames are encoder delay. Granule positions give
+ * the duration of damaged parts.
  */
 export async function* readOpusPackets(
   file: Blob,
   preSkip: number,
   watcher: ReadingWatcher,
 ): AsyncGenerator<PacketBatch> {
-  const joiner = new PacketJoiner();
+  const assembler = new PacketAssembler();
   let serial: number | null = null;
-  /** Where the next packet begins, in frames. A page tells at the start, and behind a damaged place. */
+  /** The start of the next packet in frames. Null: to be read from the next page, at the start and after damage. */
   let at: number | null = null;
-  let isResumed = false;
+  let followsDamage = false;
   for await (const page of readOggPages(file, watcher)) {
     if (page.followsGap) {
-      joiner.reset();
-      isResumed = true;
+      assembler.reset();
+      followsDamage = true;
       at = null;
     }
     watcher.onRead(page.end);
     if (serial === null && isOpusHeader(page.body)) serial = page.serial;
     if (page.serial !== serial) continue;
-    const data = joiner.take(page).filter((packet) => !isOpusHeader(packet));
+    const data = assembler.addPage(page).filter((packet) => !isOpusHeader(packet));
     if (data.length === 0) continue;
     const lengths = data.map(opusPacketFrames);
     at ??= startOf(page, lengths) - preSkip;
@@ -40,28 +40,31 @@ export async function* readOpusPackets(
       packets.push({ data: data[i], timestamp: at / opusRate, duration: length / opusRate });
       at += length;
     }
-    yield { packets, isResumed };
-    isResumed = false;
+    yield { packets, followsDamage };
+    followsDamage = false;
   }
 }
 
 function isOpusHeader(packet: Uint8Array): boolean {
-  return headerMark.test(latin1Text(packet.subarray(0, 8)));
+  return headerPattern.test(latin1Text(packet.subarray(0, 8)));
 }
 
-/** Where the first packet that ends on a page begins. The last page may state less, where the sound ends within it. */
+/**
+ * Returns the start of the first packet that ends on a page. The last page may have a lower granule position, which
+ * trims the end of the audio.
+ */
 function startOf({ flags, granule }: ParsedPage, lengths: readonly number[]): number {
   const start = granule - lengths.reduce((sum, length) => sum + length, 0);
   return flags & lastPage ? Math.max(0, start) : start;
 }
 
-/** Puts the packets of a stream together, which may go on from page to page. */
-class PacketJoiner {
-  /** Of a packet that has not ended yet. */
+/** Assembles the packets of a stream, which may span several pages. */
+class PacketAssembler {
+  /** The parts of an incomplete packet. */
   #parts: Uint8Array[] = [];
 
-  /** Those that end on the next page. One whose beginning is lost is left out. */
-  take({ flags, lacing, body }: ParsedPage): Uint8Array[] {
+  /** Returns the packets that end on a page. Drops a packet whose start is lost. */
+  addPage({ flags, lacing, body }: ParsedPage): Uint8Array[] {
     const packets: Uint8Array[] = [];
     if (!(flags & continuedPacket)) this.reset();
     let isWhole = !(flags & continuedPacket) || this.#parts.length > 0;
@@ -81,7 +84,7 @@ class PacketJoiner {
     return packets;
   }
 
-  /** Forgets what has not ended. */
+  /** Drops an incomplete packet. */
   reset(): void {
     this.#parts = [];
   }

@@ -1,7 +1,7 @@
 import { BrowserDecoder } from './browser-packets';
 import { openMp3Decoder } from './mp3-packets';
 import { openOpusDecoder } from './opus-packets';
-import { type PackedRun, type RunDecoder, unpackRun } from './packet-run';
+import { deserializeRun, type RunDecoder, type SerializedRun } from './packet-run';
 import { openPcmDecoder } from './pcm-packets';
 import type { DecodedPiece } from './piece-messages';
 import { openVorbisDecoder } from './vorbis-packets';
@@ -10,17 +10,17 @@ import { openVorbisDecoder } from './vorbis-packets';
 export interface PacketPiece {
   readonly kind: 'packets';
   readonly config: AudioDecoderConfig;
-  readonly run: PackedRun;
-  /** How many packets the run begins with that are not part of the piece. */
-  readonly warmUp: number;
+  readonly run: SerializedRun;
+  /** The number of packets at the start of the run that only serve as pre-roll. */
+  readonly preRollPackets: number;
 }
 
-export async function decodePacketPiece({ config, run, warmUp }: PacketPiece): Promise<DecodedPiece> {
-  const packets = unpackRun(run);
+export async function decodePacketPiece({ config, run, preRollPackets }: PacketPiece): Promise<DecodedPiece> {
+  const packets = deserializeRun(run);
   const decoder = openDecoder(config);
   const { sampleRate, sound, damaged } = await decoder.decode(
-    packets.slice(0, warmUp),
-    packets.slice(warmUp),
+    packets.slice(0, preRollPackets),
+    packets.slice(preRollPackets),
   );
   return { sampleRate, segments: sampleRate > 0 ? sound.finish() : [], damaged };
 }

@@ -1,6 +1,6 @@
-import type { SoundBlocks } from './sound-blocks';
+import type { BlockCollector } from './block-collector';
 
-/** A packet of compressed sound, as files hold it. */
+/** A packet of compressed audio. */
 export interface Packet {
   readonly data: Uint8Array;
   /** In seconds. */
@@ -8,56 +8,56 @@ export interface Packet {
   readonly duration: number;
 }
 
-/** Packets of a stream in play order, each beginning where the one before ends. */
+/** Consecutive packets of a stream. */
 export type PacketRun = readonly Packet[];
 
-/** Packets as they are read from a file, some at a time: to hand on each by itself takes longer than reading it. */
+/** A batch of packets from a demuxer. Yielding each packet separately would take longer than reading it. */
 export interface PacketBatch {
   readonly packets: PacketRun;
-  /** Whether a damaged place lies before it. */
-  readonly isResumed: boolean;
+  /** Whether the data before it is damaged. */
+  readonly followsDamage: boolean;
 }
 
-/** Hears how a file is read. */
+/** Gets the progress and the flaws of a file while it is demuxed. */
 export interface ReadingWatcher {
-  /** The file has been read up to this byte. */
+  /** The file has been read up to byte `end`. */
   onRead(end: number): void;
-  /** Some of what has been read is damaged or missing. */
+  /** Data is damaged or missing. */
   onDamage(): void;
-  /** More follows than can be read. */
-  onBreak(): void;
+  /** The rest of the file can't be read. */
+  onTruncated(): void;
 }
 
-/** What decodes runs, which may come from anywhere in the stream. */
+/** Decodes runs from any position of the stream. */
 export interface RunDecoder {
-  /** `before` are packets right before the run, from which the decoder only learns. */
-  decode(before: PacketRun, packets: PacketRun): Promise<DecodedRun>;
+  /** `preRoll` contains the packets before the run, whose output is discarded. */
+  decode(preRoll: PacketRun, packets: PacketRun): Promise<DecodedRun>;
 }
 
 export interface DecodedRun {
-  /** For some streams this is twice the rate that they state; 0 when nothing could be decoded. */
+  /** May be twice the declared rate (HE-AAC). 0: nothing could be decoded. */
   readonly sampleRate: number;
-  readonly sound: SoundBlocks;
-  /** Whether some of it could not be decoded, and is silent. */
+  readonly sound: BlockCollector;
+  /** Whether a part could not be decoded and is silent. */
   readonly damaged: boolean;
 }
 
-/** In seconds. For runs that are not empty. */
+/** Returns the duration of a non-empty run in seconds. */
 export function durationOf(packets: PacketRun): number {
   const last = packets[packets.length - 1];
   return last.timestamp + last.duration - packets[0].timestamp;
 }
 
-/** A run in one piece, for another thread. */
-export interface PackedRun {
+/** A run in two arrays, for transfer to another thread. */
+export interface SerializedRun {
   readonly bytes: Uint8Array<ArrayBuffer>;
-  /** For each packet its size in bytes, its time stamp and its duration. */
+  /** The size in bytes, timestamp and duration of each packet. */
   readonly table: Float64Array<ArrayBuffer>;
 }
 
 const columns = 3;
 
-export function packRun(packets: PacketRun): PackedRun {
+export function serializeRun(packets: PacketRun): SerializedRun {
   const bytes = new Uint8Array(packets.reduce((sum, { data }) => sum + data.length, 0));
   const table = new Float64Array(packets.length * columns);
   let at = 0;
@@ -69,7 +69,7 @@ export function packRun(packets: PacketRun): PackedRun {
   return { bytes, table };
 }
 
-export function unpackRun({ bytes, table }: PackedRun): PacketRun {
+export function deserializeRun({ bytes, table }: SerializedRun): PacketRun {
   let at = 0;
   return Array.from({ length: table.length / columns }, (_, i) => {
     const [size, timestamp, duration] = table.subarray(i * columns, (i + 1) * columns);
@@ -78,24 +78,26 @@ export function unpackRun({ bytes, table }: PackedRun): PacketRun {
   });
 }
 
-/** In seconds: less than all but the shortest packets last, and more than rounded time stamps are off. */
+/** In seconds. Larger than the error of rounded timestamps, and shorter than nearly all packets. */
 export const timingTolerance = 0.005;
 
-/** In seconds. Recorders stamp packets a little early or late, and only more than this is a gap. */
-export const shortestGap = 0.1;
+/** In seconds. Shorter gaps are errors in the timestamps of recorders. */
+export const minGapSeconds = 0.1;
 
-/** What a decoder must have heard to give what it would give after all that came before, in seconds. */
-const warmUpSeconds = 1;
+/** The pre-roll after which a decoder gives the same output as in one pass, in seconds. */
+const preRollSeconds = 1;
 
 /**
- * An MP3 decoder's filters come back to where they were after so many packets. Only one that starts at a multiple of them
- * gives the very samples of one pass over the stream; others differ in the last bit.
+ * The position of an MP3 decoder's filters repeats after this number of packets. Only runs that start at a multiple
+ * give exactly the same samples as one pass. Others differ in the last bit.
  */
-export const mp3Step = 8;
+export const mp3DecoderPeriod = 8;
 
-/** The packets at the end of a run that the decoder of the next one is to hear, a multiple of `step` of them. */
-export function warmUpOf(packets: PacketRun, step = 1): PacketRun {
+/**
+ * Returns the packets at the end of a run that prime the decoder of the next one. Their number is a multiple of `step`.
+ */
+export function decoderPreRoll(packets: PacketRun, step = 1): PacketRun {
   const end = packets.at(-1)?.timestamp ?? 0;
-  const count = packets.length - packets.findIndex(({ timestamp }) => timestamp > end - warmUpSeconds);
+  const count = packets.length - packets.findIndex(({ timestamp }) => timestamp > end - preRollSeconds);
   return packets.slice(-Math.ceil(count / step) * step);
 }

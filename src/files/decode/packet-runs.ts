@@ -1,29 +1,29 @@
 import {
+  decoderPreRoll,
   durationOf,
+  minGapSeconds,
   type Packet,
   type PacketBatch,
   type PacketRun,
-  shortestGap,
-  warmUpOf,
 } from './packet-run';
 
 export interface TimedRun {
   /** Never empty. */
   readonly packets: PacketRun;
-  /** Those right before it, for the decoder to warm up. */
-  readonly before: PacketRun;
-  /** Seconds without any packet before it. */
+  /** The packets before the run, which prime the decoder. */
+  readonly preRoll: PacketRun;
+  /** The silence before it, in seconds. */
   readonly gap: number;
-  /** Whether a damaged place lies before it. */
-  readonly isResumed: boolean;
+  /** Whether the data before it is damaged. */
+  readonly followsDamage: boolean;
 }
 
-/** More than this is a mistake, in seconds. */
-const longestGap = 3600;
+/** Longer gaps are errors in the timestamps. In seconds. */
+const maxGapSeconds = 3600;
 
 /**
- * The packets of a stream in runs that threads decode side by side: each as many seconds long, and a multiple of `step`
- * packets, but for the last.
+ * Divides the packets of a stream into runs of `runSeconds`, which threads decode concurrently. Except at gaps and the
+ * end, the number of packets is a multiple of `step`.
  */
 export async function* readRuns(
   batches: AsyncIterable<PacketBatch>,
@@ -31,23 +31,23 @@ export async function* readRuns(
   step: number,
 ): AsyncGenerator<TimedRun> {
   let packets: Packet[] = [];
-  let start: Omit<TimedRun, 'packets'> = { before: [], gap: 0, isResumed: false };
+  let start: Omit<TimedRun, 'packets'> = { preRoll: [], gap: 0, followsDamage: false };
   for await (const batch of batches) {
     for (const packet of batch.packets) {
-      const isResumed = batch.isResumed && packet === batch.packets[0];
+      const followsDamage = batch.followsDamage && packet === batch.packets[0];
       if (packets.length > 0) {
         const last = packets[packets.length - 1];
         const pause = packet.timestamp - last.timestamp - last.duration;
-        const isGap = pause > (isResumed ? 0 : shortestGap) && pause < longestGap;
+        const isGap = pause > (followsDamage ? 0 : minGapSeconds) && pause < maxGapSeconds;
         const isLong = durationOf(packets) >= runSeconds && packets.length % step === 0;
-        if (isGap || isResumed || isLong) {
+        if (isGap || followsDamage || isLong) {
           yield { packets, ...start };
-          const before = isGap || isResumed ? [] : warmUpOf(packets, step);
-          start = { before, gap: isGap ? pause : 0, isResumed };
+          const preRoll = isGap || followsDamage ? [] : decoderPreRoll(packets, step);
+          start = { preRoll, gap: isGap ? pause : 0, followsDamage };
           packets = [];
         }
       } else {
-        start = { ...start, isResumed };
+        start = { ...start, followsDamage };
       }
       packets.push(packet);
     }

@@ -1,16 +1,16 @@
 import { joinBytes } from '../formats/bytes';
 import { bytesPerSample, decodePcm, frameCount, type SampleEncoding } from '../formats/pcm-reader';
+import { BlockCollector } from './block-collector';
 import type { DecodedRun, PacketRun, RunDecoder } from './packet-run';
-import { SoundBlocks } from './sound-blocks';
 
-/** How a film or Matroska file names uncompressed samples, such as "pcm-s24be" or "ulaw". */
+/** The codec names of uncompressed samples in MP4 and Matroska files, such as "pcm-s24be" or "ulaw". */
 const pcmCodec = /^(?:pcm-)?([usf]\d+|[ua]law)(be)?$/;
 
 function encodingOf(codec: string): SampleEncoding | null {
   return (codec.match(pcmCodec)?.[1] ?? null) as SampleEncoding | null;
 }
 
-/** Null for a codec that compresses. */
+/** Returns the sample format of a PCM codec. Null: a compressed codec. */
 export function describePcmCodec(codec: string): { bitDepth: number; float: boolean } | null {
   const encoding = encodingOf(codec);
   if (!encoding) return null;
@@ -20,7 +20,7 @@ export function describePcmCodec(codec: string): { bitDepth: number; float: bool
   };
 }
 
-/** Reads samples that lie in packets as they are. Null for a codec that compresses. */
+/** Creates a decoder for PCM packets. Null: a compressed codec. */
 export function openPcmDecoder({
   codec,
   numberOfChannels: channels,
@@ -32,7 +32,7 @@ export function openPcmDecoder({
   return {
     async decode(_, packets: PacketRun): Promise<DecodedRun> {
       const bytes = joinBytes(packets.map(({ data }) => data));
-      const sound = new SoundBlocks();
+      const sound = new BlockCollector();
       sound.add(decodePcm(bytes, { ...layout, frames: frameCount(bytes.length, encoding, channels) }));
       return { sampleRate, sound, damaged: false };
     },

@@ -1,24 +1,24 @@
+import type { AudioSegment } from './block-collector';
 import type { FlacPiece } from './flac-piece';
 import type { PacketPiece } from './packet-piece';
 import type { PcmPiece } from './pcm-piece';
-import type { SoundSegment } from './sound-blocks';
 
-/** A part of a file that any thread decodes without the others, in a few hundredths of a second. */
+/** A part of a file that can be decoded independently in any thread, in a few hundredths of a second. */
 export type FilePiece = PcmPiece | FlacPiece | PacketPiece;
 
-/** What of a piece moves from thread to thread with it. */
+/** The arrays to transfer to another thread. */
 export function bytesOf(piece: FilePiece): Uint8Array<ArrayBuffer>[] {
   return piece.kind === 'packets' ? [piece.run.bytes] : [];
 }
 
 export interface DecodedPiece {
-  /** For some streams this is twice the rate that they state; 0 where the piece doesn't tell. */
+  /** May be twice the declared rate (HE-AAC). 0: not contained in the piece. */
   readonly sampleRate: number;
-  /** Empty when nothing could be decoded. */
-  readonly segments: readonly SoundSegment[];
-  /** The first frame's place in its stream, where that tells. */
+  /** Empty: nothing could be decoded. */
+  readonly segments: readonly AudioSegment[];
+  /** The position of the first frame in the stream, if the format contains it. */
   readonly position?: number;
-  /** Whether some of it could not be decoded, and is silent. */
+  /** Whether a part could not be decoded and is silent. */
   readonly damaged: boolean;
 }
 

@@ -1,5 +1,5 @@
-/** What the compiled decoders have behind their types. */
-interface Insides {
+/** Private members of the compiled decoders. */
+interface DecoderInternals {
   readonly _output: { readonly buf: Float32Array<ArrayBuffer> };
   _WASMAudioDecoderCommon: { getDecodedAudioMultiChannel: Gather };
 }
@@ -13,22 +13,22 @@ type Gather = (
 ) => object;
 
 /**
- * Lets a decoder hand over each packet's samples in the same arrays, which are good until the next one. By itself it
- * copies them twice into fresh memory, and that takes as long as decoding them.
+ * Makes a decoder reuse its output arrays, which are then only valid until the next packet. By default, it copies them
+ * twice into new arrays, which takes as long as decoding.
  */
 export function reuseOutput(decoder: object): void {
-  const insides = decoder as Insides;
-  const { buf } = insides._output;
-  const { getDecodedAudioMultiChannel } = insides._WASMAudioDecoderCommon;
-  const room = new Float32Array(buf.length);
+  const internals = decoder as DecoderInternals;
+  const { buf } = internals._output;
+  const { getDecodedAudioMultiChannel } = internals._WASMAudioDecoderCommon;
+  const output = new Float32Array(buf.length);
   let filled = 0;
   buf.slice = (start = 0, end = buf.length) => {
-    const copy = room.subarray(filled, filled + end - start);
+    const copy = output.subarray(filled, filled + end - start);
     copy.set(buf.subarray(start, end));
     filled += copy.length;
     return copy;
   };
-  insides._WASMAudioDecoderCommon = {
+  internals._WASMAudioDecoderCommon = {
     getDecodedAudioMultiChannel(errors, parts, channels, samplesDecoded, sampleRate) {
       filled = 0;
       return parts.length === 1

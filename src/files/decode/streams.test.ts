@@ -12,14 +12,14 @@ const breaks: string[] = [];
 const watcher = {
   onRead: () => {},
   onDamage: () => breaks.push('damage'),
-  onBreak: () => breaks.push('break'),
+  onTruncated: () => breaks.push('break'),
 };
 
 async function gather(batches: AsyncIterable<PacketBatch>) {
   const found: string[] = [];
-  for await (const { packets, isResumed } of batches) {
+  for await (const { packets, followsDamage } of batches) {
     for (const [i, { data, timestamp }] of packets.entries()) {
-      const mark = isResumed && i === 0 ? ' resumed' : '';
+      const mark = followsDamage && i === 0 ? ' resumed' : '';
       found.push(`${data.length} at ${Math.round(timestamp * 1000)}${mark}`);
     }
   }
@@ -33,7 +33,7 @@ function mpegFrames(count: number, sampleRate: 32000 | 48000): Uint8Array {
   return joinBytes(Array.from({ length: count }, () => frame));
 }
 
-test('an MPEG stream goes on behind damage, and ends where one of another rate was joined to it', async () => {
+test('an MPEG stream continues after damage, and ends where the sample rate changes', async () => {
   const damaged = mpegFrames(20, 32000).fill(0, 10 * 144, 12 * 144);
   const file = new Blob([damaged, mpegFrames(5, 48000)] as BlobPart[]);
   const packets = await gather(readMpegPackets(file, (await openMpegStream(file))!, 0, watcher));
@@ -42,7 +42,7 @@ test('an MPEG stream goes on behind damage, and ends where one of another rate w
   expect(breaks).toEqual(['break']);
 });
 
-test('an MPEG stream goes on behind a hole of megabytes, as memory cards leave them, and behind any tag', async () => {
+test('an MPEG stream continues after a gap of megabytes, and after tags', async () => {
   const read = async (...parts: Uint8Array[]) => {
     breaks.length = 0;
     const file = new Blob(parts as BlobPart[]);
@@ -50,7 +50,7 @@ test('an MPEG stream goes on behind a hole of megabytes, as memory cards leave t
   };
   const hole = new Uint8Array(3 * 2 ** 20);
   const packets = await read(mpegFrames(20, 32000), hole, mpegFrames(5, 32000));
-  // The hole lasts as long as so many bytes of sound: 21845 packets of 36 ms.
+  // The gap lasts as long as that many bytes of audio: 21845 packets of 36 ms.
   expect([packets.length, packets[20]]).toEqual([25, '144 at 787140 resumed']);
   const tag = joinBytes([
     latin1Bytes('APETAGEX'),
@@ -65,7 +65,7 @@ test('an MPEG stream goes on behind a hole of megabytes, as memory cards leave t
   }
 });
 
-/** A page whose packets last 20 ms each. */
+/** Builds a page with packets of 20 ms. */
 function opusPage(serial: number, granule: number, lacing: number[], isContinued = false) {
   const body = [new Uint8Array(lacing.reduce((sum, size) => sum + size)).fill(31 << 3)];
   return buildOggPage({ flags: isContinued ? 1 : 0, granule, serial, sequence: 0, lacing, body });
@@ -76,13 +76,13 @@ const opusHeaders = (serial: number) =>
     buildOggPage({ flags: 0, granule: 0, serial, sequence: 0, lacing: [8], body: [latin1Bytes(text)] }),
   );
 
-test('Opus packets go on from page to page, and behind damage', async () => {
+test('assembles Opus packets that span pages, and continues after damage', async () => {
   const file = new Blob([
     ...opusHeaders(1),
     opusPage(1, 960, [100, 255, 255]),
     opusPage(1, 2880, [20, 30], true),
     new Uint8Array(1000),
-    // Of the first packet only this end is left.
+    // Only the end of the first packet is left.
     opusPage(1, 9600, [40, 50], true),
   ]);
   expect(await gather(readOpusPackets(file, 0, watcher))).toEqual([
@@ -93,7 +93,7 @@ test('Opus packets go on from page to page, and behind damage', async () => {
   ]);
 });
 
-test('an Ogg file tells that pages are missing, and that one is cut off', async () => {
+test('reports missing and truncated pages of an Ogg file', async () => {
   const page = (sequence: number) =>
     buildOggPage({
       flags: 0,
@@ -111,11 +111,11 @@ test('an Ogg file tells that pages are missing, and that one is cut off', async 
   };
   expect(await read(page(0), page(1), latin1Bytes('TAG of 1996'))).toEqual([false, false]);
   expect(await read(page(1), page(3), page(4).slice(0, 30))).toEqual([false, true, 'damage', 'break']);
-  // A broadcast that was joined late.
+  // A recording that starts in the middle of a broadcast.
   expect(await read(page(0), page(700))).toEqual([false, false]);
 });
 
-test('a FLAC file whose header is damaged is searched for its sound, in a few pieces', async () => {
+test('finds the frames of a FLAC file with damaged metadata, in a few pieces', async () => {
   const sound = new Uint8Array(100_000);
   const read = async (...block: number[]) => {
     const head = new Uint8Array(42).fill(255);

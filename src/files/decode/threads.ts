@@ -6,8 +6,8 @@ import type { DecodeControls, OpenedAudio } from '../formats/decoded-audio';
 import type { PcmLayout } from '../formats/pcm-reader';
 import type { FileProtocol, TimedPiece, UndecodedFile } from './file-messages';
 import FileWorker from './file-worker?worker&inline';
-import { type JoinedSound, joinPieces, type PlacedPiece, type PlacedSound } from './join-pieces';
-import { cutPcm } from './pcm-piece';
+import { type JoinedAudio, joinPieces, type StreamTiming, type TimedDecodedPiece } from './join-pieces';
+import { splitPcm } from './pcm-piece';
 import { bytesOf, type PieceProtocol } from './piece-messages';
 import { decoderThreads } from './piece-size';
 import PieceWorker from './piece-worker?worker&inline';
@@ -15,22 +15,22 @@ import PieceWorker from './piece-worker?worker&inline';
 const readers = new ThreadPool<FileProtocol>(() => new FileWorker(), 1);
 const decoders = new ThreadPool<PieceProtocol>(() => new PieceWorker(), decoderThreads);
 
-/** With two pieces a thread, one is read while the other is decoded. */
-const mostPieces = 2 * decoderThreads;
+/** Two pieces per thread: one is demuxed while the other is decoded. */
+const maxPendingPieces = 2 * decoderThreads;
 
-/** The channels of a file whose samples lie there as they are. */
+/** Decodes the channels of a file with uncompressed samples. */
 export async function decodePcmFile(
   file: Blob,
   layout: PcmLayout,
   controls: DecodeControls,
 ): Promise<SampleChannel[]> {
   const pieces = new PieceQueue(controls);
-  for (const piece of cutPcm(file, layout)) await pieces.add(piece);
-  const { channels } = await pieces.finish({ start: 0, length: {}, isCutOff: false });
+  for (const piece of splitPcm(file, layout)) await pieces.add(piece);
+  const { channels } = await pieces.finish({ start: 0, length: {}, isTruncated: false });
   return Array.from({ length: layout.channels }, (_, i) => channels[i] ?? SampleChannel.empty());
 }
 
-/** A compressed file with its sound, unless no thread can decode that. */
+/** Decodes a compressed file. If no thread can decode it, returns its properties only. */
 export async function decodeCompressedFile(
   file: Blob,
   name: string,
@@ -42,41 +42,41 @@ export async function decodeCompressedFile(
     { signal: controls.signal, onPart: (piece) => pieces.add(piece) },
   );
   if ('undecoded' in opened) return opened;
-  const { start, length, isCutOff, isDamaged, empty, others, ...facts } = opened;
+  const { start, length, isTruncated, isDamaged, empty, others, ...facts } = opened;
   const sound = empty
     ? { ...empty, channels: Array.from({ length: empty.channels }, () => SampleChannel.empty()) }
-    : await pieces.finish({ start, length, isCutOff, isDamaged });
+    : await pieces.finish({ start, length, isTruncated, isDamaged });
   const flaw = ('flaw' in sound && sound.flaw) || (others ? 'more tracks' : undefined);
   return { ...facts, markers: [], ...sound, flaw };
 }
 
-/** The pieces of one file, which threads decode side by side. */
+/** Decodes the pieces of one file concurrently, with limited memory. */
 class PieceQueue {
   readonly #controls: DecodeControls;
   readonly #module = compileDspModule().catch(() => null);
-  readonly #pieces: Promise<PlacedPiece>[] = [];
-  readonly #running = new Set<Promise<PlacedPiece>>();
-  /** How much of the file the piece that lies furthest in it completes: they are ready in any order. */
+  readonly #pieces: Promise<TimedDecodedPiece>[] = [];
+  readonly #running = new Set<Promise<TimedDecodedPiece>>();
+  /** The highest share of the file that a finished piece has reached. Pieces finish in any order. */
   #progress = 0;
 
   constructor(controls: DecodeControls) {
     this.#controls = controls;
   }
 
-  /** Resolves once there is room for another piece, so that memory holds only a few beside the result. */
+  /** Backpressure: resolves once there is room for another piece. */
   async add(timed: TimedPiece): Promise<undefined> {
     const decoding = this.#decode(timed, await this.#module);
     this.#pieces.push(decoding);
     this.#running.add(decoding);
-    // A failure stays, and ends what waits here or for the end.
+    // A rejected piece stays in `#running`, so that waiting calls of `add` reject, and `finish` does, too.
     decoding.then(
       () => this.#running.delete(decoding),
       () => {},
     );
-    if (this.#running.size >= mostPieces) await Promise.race(this.#running);
+    if (this.#running.size >= maxPendingPieces) await Promise.race(this.#running);
   }
 
-  async finish(facts: PlacedSound): Promise<JoinedSound> {
+  async finish(facts: StreamTiming): Promise<JoinedAudio> {
     return joinPieces(await Promise.all(this.#pieces), facts);
   }
 

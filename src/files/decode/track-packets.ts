@@ -18,24 +18,24 @@ import { splitAtDamage } from '../formats/ogg-damage';
 import { opusPreSkip } from '../formats/opus-head';
 import { openMpegStream, readMpegPackets } from './mpeg-stream';
 import { readOpusPackets } from './opus-stream';
-import { type PacketBatch, type ReadingWatcher, shortestGap } from './packet-run';
+import { minGapSeconds, type PacketBatch, type ReadingWatcher } from './packet-run';
 
 const formats = [MP4, QTFF, MATROSKA, WEBM, OGG, MP3, FLAC, ADTS];
 
-/** Whether a file has pictures, and no sound track of any kind. */
-export async function isSilentFilm(file: Blob): Promise<boolean> {
+/** Whether a file has a video track, but no audio track. */
+export async function isVideoWithoutAudio(file: Blob): Promise<boolean> {
   const tracks = await new Input({ source: new BlobSource(file), formats }).getTracks().catch(() => []);
   return tracks.some((track) => track.isVideoTrack()) && !tracks.some((track) => track.isAudioTrack());
 }
 
-/** The first sound track of a file, or null without one. */
+/** Opens the first audio track of a file. Null: none. */
 export async function openTrack(file: Blob, watcher: ReadingWatcher): Promise<InputAudioTrack | null> {
   const source = new BlobSource(file);
   source.onread = (_, end) => watcher.onRead(end);
   return new Input({ source, formats }).getPrimaryAudioTrack().catch(() => null);
 }
 
-/** The packets of a file's first sound track, and of what follows behind its damaged places. */
+/** Demuxes the first audio track of a file, and continues after damage. */
 export async function* readPackets(
   file: Blob,
   track: InputAudioTrack,
@@ -64,29 +64,32 @@ export async function* readPackets(
 
 const batchPackets = 256;
 
-/** Matroska files tell only where packets begin, so that the last one before a gap seems to last through it. */
+/**
+ * Demuxes an undamaged track. Matroska packets only have a start time, so a packet before a gap seems to include the
+ * gap. It gets the duration of the previous packet instead.
+ */
 async function* readTrack(
   track: InputAudioTrack,
   watcher: ReadingWatcher,
-  isResumed = false,
+  followsDamage = false,
 ): AsyncGenerator<PacketBatch> {
   const format = await track.input.getFormat();
-  const isStampedOnly =
+  const hasNoDurations =
     (format === MATROSKA || format === WEBM) && !(await track.getCodec())?.startsWith('pcm');
   const sink = new EncodedPacketSink(track);
-  let usual = Number.POSITIVE_INFINITY;
-  let batch: PacketBatch & { packets: EncodedPacket[] } = { packets: [], isResumed };
+  let typicalDuration = Number.POSITIVE_INFINITY;
+  let batch: PacketBatch & { packets: EncodedPacket[] } = { packets: [], followsDamage };
   try {
     for (let packet = await sink.getFirstPacket(); packet; packet = await sink.getNextPacket(packet)) {
-      const seemsLong = isStampedOnly && packet.duration > usual + shortestGap;
-      if (!seemsLong) usual = packet.duration;
-      batch.packets.push(seemsLong ? packet.clone({ duration: usual }) : packet);
+      const includesGap = hasNoDurations && packet.duration > typicalDuration + minGapSeconds;
+      if (!includesGap) typicalDuration = packet.duration;
+      batch.packets.push(includesGap ? packet.clone({ duration: typicalDuration }) : packet);
       if (batch.packets.length < batchPackets) continue;
       yield batch;
-      batch = { packets: [], isResumed: false };
+      batch = { packets: [], followsDamage: false };
     }
   } catch {
-    watcher.onBreak();
+    watcher.onTruncated();
   }
   if (batch.packets.length > 0) yield batch;
 }

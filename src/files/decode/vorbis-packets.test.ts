@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { hasTools, runTool } from '../formats/test-tools';
-import { type Packet, warmUpOf } from './packet-run';
+import { decoderPreRoll, type Packet } from './packet-run';
 import { openTrack, readPackets } from './track-packets';
 import { openVorbisDecoder } from './vorbis-packets';
 
-const watcher = { onRead: () => {}, onDamage: () => {}, onBreak: () => {} };
+const watcher = { onRead: () => {}, onDamage: () => {}, onTruncated: () => {} };
 
-/** Three seconds in which each channel has a level of its own. */
+/** Encodes three seconds with a different level on each channel. */
 async function openVorbis(levels: readonly number[]) {
   const tone = (level: number, i: number) => `${level}*sin(${300 + 50 * i}*t)*sin(${9 + i}*t)`;
   const source = `aevalsrc=${levels.map(tone).join('|')}:s=48000:d=3:c=${levels.length === 6 ? '5.1' : 'stereo'}`;
@@ -19,11 +19,11 @@ async function openVorbis(levels: readonly number[]) {
 }
 
 test.runIf(hasTools('ffmpeg')).each([{ levels: [0.2, 0.5] }, { levels: [0.1, 0.2, 0.3, 0.8, 0.45, 0.6] }])(
-  'channels of Vorbis with the levels $levels stay in order, in runs as in one pass, and damage is told',
+  'decodes Vorbis channels with the levels $levels in order, in runs as in one pass, and reports damage',
   async ({ levels }) => {
     const { packets, config } = await openVorbis(levels);
-    const decode = async (run: Packet[], before: readonly Packet[] = []) => {
-      const { sound, damaged } = await openVorbisDecoder(config).decode(before, run);
+    const decode = async (run: Packet[], preRoll: readonly Packet[] = []) => {
+      const { sound, damaged } = await openVorbisDecoder(config).decode(preRoll, run);
       const segments = sound.finish().filter(({ blocks }) => blocks.length > 0);
       const channels = levels.map((_, i) => segments.flatMap(({ blocks }) => [...blocks[i].samples]));
       return { damaged, channels, frames: sound.frames };
@@ -37,10 +37,10 @@ test.runIf(hasTools('ffmpeg')).each([{ levels: [0.2, 0.5] }, { levels: [0.1, 0.2
     }
 
     const cut = packets.length >> 1;
-    const rest = await decode(packets.slice(cut), warmUpOf(packets.slice(0, cut)));
+    const rest = await decode(packets.slice(cut), decoderPreRoll(packets.slice(0, cut)));
     expect(rest.channels).toEqual(whole.channels.map((samples) => samples.slice(-rest.frames)));
 
-    // No packet of sound begins with this bit, and none is as long.
+    // Audio packets never start with this bit, and are never this long.
     for (const data of [new Uint8Array([1]), new Uint8Array(200_000)]) {
       const hurt = await decode(packets.with(cut, { ...packets[cut], data }));
       expect([hurt.damaged, hurt.frames]).toEqual([true, whole.frames]);

@@ -1,31 +1,31 @@
 import { OggVorbisDecoder } from '@wasm-audio-decoders/ogg-vorbis';
 import { sortXiphChannels } from '../formats/xiph-channels';
+import { BlockCollector } from './block-collector';
 import type { DecodedRun, PacketRun, RunDecoder } from './packet-run';
-import { SoundBlocks } from './sound-blocks';
 
 /**
- * Browsers decode Vorbis, too, but Chromium garbles more than two channels, Firefox leaves them in another order, and
- * WebKit on Linux crashes over them.
+ * Replaces the browser's decoder: for more than two channels, Chromium produces noise, Firefox returns the wrong order,
+ * and WebKit on Linux crashes.
  */
 export function openVorbisDecoder({ description, sampleRate }: AudioDecoderConfig): RunDecoder {
   const headers = readHeaders(description as Uint8Array);
   return {
-    async decode(before: PacketRun, packets: PacketRun): Promise<DecodedRun> {
+    async decode(preRoll: PacketRun, packets: PacketRun): Promise<DecodedRun> {
       const decoder = new OggVorbisDecoder();
       await decoder.ready;
-      const packetDecoder = (decoder as unknown as Insides)._decoder;
+      const packetDecoder = (decoder as unknown as DecoderInternals)._decoder;
       for (const header of headers) packetDecoder.sendSetupHeader(header);
       packetDecoder.initDsp();
       const decode = ({ data }: PacketRun[number]) =>
-        data.length > mostBytes ? unreadable : packetDecoder.decodePackets([data]);
-      before.forEach(decode);
-      const sound = new SoundBlocks();
+        data.length > maxPacketBytes ? unreadable : packetDecoder.decodePackets([data]);
+      preRoll.forEach(decode);
+      const sound = new BlockCollector();
       let damaged = false;
       for (const packet of packets) {
         const { channelData, samplesDecoded, errors } = decode(packet);
         damaged ||= errors.length > 0;
         if (samplesDecoded > 0 && errors.length === 0) sound.add(sortXiphChannels(channelData));
-        // There is no sound in the first packet that a decoder hears.
+        // The first packet of a decoder produces no output.
         else sound.addSilence(samplesDecoded || Math.round(packet.duration * sampleRate));
       }
       decoder.free();
@@ -34,12 +34,12 @@ export function openVorbisDecoder({ description, sampleRate }: AudioDecoderConfi
   };
 }
 
-/** What the decoder has room for. Only damage makes a packet longer. */
-const mostBytes = 2 ** 17;
+/** The size of the decoder's input buffer. Only damaged packets are longer. */
+const maxPacketBytes = 2 ** 17;
 const unreadable: DecodedPackets = { channelData: [], samplesDecoded: 0, errors: ['too long'] };
 
-/** What the compiled decoder has behind its types, which know of whole Ogg files only. */
-interface Insides {
+/** Private members of the compiled decoder, whose public interface only accepts whole Ogg files. */
+interface DecoderInternals {
   readonly _decoder: {
     sendSetupHeader(packet: Uint8Array): void;
     initDsp(): void;
@@ -50,11 +50,11 @@ interface Insides {
 interface DecodedPackets {
   readonly channelData: readonly Float32Array[];
   readonly samplesDecoded: number;
-  /** With one, the sound is that of an earlier packet. */
+  /** If there are errors, the samples are those of an earlier packet. */
   readonly errors: readonly unknown[];
 }
 
-/** The first and the last of the three packets that describe a stream. Between them lie its tags. */
+/** Returns the first and third header packet of a stream. The second one contains the tags. */
 function readHeaders(description: Uint8Array): Uint8Array[] {
   let at = 1;
   const sizes = [0, 0].map(() => {

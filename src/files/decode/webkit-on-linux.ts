@@ -1,2 +1,2 @@
-/** WebKit as Linux has it: its streaming decoder has faults that Safari's has not. */
+/** Whether this is WebKit on Linux, whose streaming decoder has bugs that Safari doesn't have. */
 export const isWebKitOnLinux = /Linux.*AppleWebKit(?!.*Chrom)/.test(globalThis.navigator?.userAgent ?? '');

@@ -5,7 +5,7 @@ import { containsNoAudio, readDeclaredDuration } from './declared-duration';
 import { Mp4AudioFile } from './mp4-writer';
 import { hasTools, runTool } from './test-tools';
 
-const watcher = { onRead: () => {}, onDamage: () => {}, onBreak: () => {} };
+const watcher = { onRead: () => {}, onDamage: () => {}, onTruncated: () => {} };
 const silence = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
 const emptyBox = new Uint8Array([0, 0, 0, 8, ...new TextEncoder().encode('mdat')]);
 

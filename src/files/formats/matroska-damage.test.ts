@@ -8,7 +8,7 @@ test.runIf(hasTools('ffmpeg'))('reports damage in a WebM file, and continues aft
   const read = async (bytes: Uint8Array<ArrayBuffer>) => {
     const flaws: string[] = [];
     const note = (flaw: string) => () => void flaws.push(flaw);
-    const watcher = { onRead: () => {}, onDamage: note('damage'), onBreak: note('break') };
+    const watcher = { onRead: () => {}, onDamage: note('damage'), onTruncated: note('break') };
     const file = new Blob([bytes]);
     const times: number[] = [];
     for await (const { packets } of readPackets(file, (await openTrack(file, watcher))!, watcher))

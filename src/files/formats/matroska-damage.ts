@@ -79,7 +79,7 @@ export async function padDamage(file: Blob, watcher: ReadingWatcher): Promise<Bl
     if (element) {
       if (element.id === cluster) clusterEnd = at + element.length;
       if (element.id === segment && at + element.length > file.size && element.length < Infinity)
-        watcher.onBreak();
+        watcher.onTruncated();
       at += element.next;
       continue;
     }
@@ -95,7 +95,7 @@ export async function padDamage(file: Blob, watcher: ReadingWatcher): Promise<Bl
     pad(middle, next);
     at = next;
   }
-  if (at !== file.size) watcher.onBreak();
+  if (at !== file.size) watcher.onTruncated();
   return parts.length > 0 ? new Blob([...parts, file.slice(copied)]) : file;
 }
 

@@ -25,7 +25,7 @@ const maxPageBytes = headerBytes + 255 + 255 * 255;
 /** Reads all pages with a valid checksum. */
 export async function* readOggPages(
   file: Blob,
-  watcher?: Pick<ReadingWatcher, 'onDamage' | 'onBreak'>,
+  watcher?: Pick<ReadingWatcher, 'onDamage' | 'onTruncated'>,
 ): AsyncGenerator<ParsedPage> {
   const window = new FileWindow(file);
   /**
@@ -49,7 +49,8 @@ export async function* readOggPages(
   }
   // A short rest without a page signature is a tag or padding, not damage.
   const rest = file.size - end;
-  if (rest > maxPageBytes || fourCc(await readBytes(file, end, end + 4), 0) === 'OggS') watcher?.onBreak();
+  if (rest > maxPageBytes || fourCc(await readBytes(file, end, end + 4), 0) === 'OggS')
+    watcher?.onTruncated();
 }
 
 function readPage(bytes: Uint8Array, start: number): Omit<ParsedPage, 'followsGap'> | null {

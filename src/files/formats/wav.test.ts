@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import { joinPieces } from '../decode/join-pieces';
-import { cutPcm, decodePcmPiece } from '../decode/pcm-piece';
+import { decodePcmPiece, splitPcm } from '../decode/pcm-piece';
 import type { WriterOptions } from './audio-writer';
 import { joinBytes, viewOf } from './bytes';
 import { describeChunkFile, readChunkFile } from './chunk-file';
@@ -183,10 +183,10 @@ test('reads a file longer than one window, and the chunks after its samples', as
   const bytes = await exportRamps({ sampleRate: 8000, channels: 1, frames, bitDepth: 24, markers: [point] });
   const file = new Blob([bytes]);
   const { pcm, ...facts } = describeChunkFile(await readChunkFile(file));
-  const pieces = [...cutPcm(file, pcm)].map(async ({ piece, ...place }) => {
+  const pieces = [...splitPcm(file, pcm)].map(async ({ piece, ...place }) => {
     return { ...place, decoded: await decodePcmPiece(piece) };
   });
-  const joined = joinPieces(await Promise.all(pieces), { start: 0, length: {}, isCutOff: false });
+  const joined = joinPieces(await Promise.all(pieces), { start: 0, length: {}, isTruncated: false });
   const { channels, ...expected } = readWav(bytes);
   expect(pieces.length).toBeGreaterThan(1);
   expect(facts).toEqual({ ...expected, format: 'wav' });

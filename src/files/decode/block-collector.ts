@@ -1,74 +1,76 @@
 import { type BlockPeaks, findBlockPeaks } from '../../audio/peaks';
 import { blockFrames } from '../../audio/samples';
 
-/** A channel's samples as documents share them, with the peaks that are drawn of them. */
+/** The samples of a channel in a block of a document, with the peaks for drawing. */
 interface Block {
   readonly samples: Float32Array<ArrayBuffer>;
   readonly peaks: BlockPeaks;
 }
 
-/** At most as many frames as a block holds, with a block for each channel, or any number of silent ones without. */
-export interface SoundSegment {
+/** At most one block of each channel, or silence of any length without blocks. */
+export interface AudioSegment {
   readonly frames: number;
   readonly blocks: readonly Block[];
 }
 
 /**
- * Gathers sound in the blocks that documents share, so that every sample is written once: in fresh memory that takes
- * longer than most decoding.
+ * Collects decoded samples directly in the blocks of a document, so that each sample is only copied once: writing to
+ * newly allocated memory takes longer than most decoding.
  */
-export class SoundBlocks {
-  readonly #segments: SoundSegment[] = [];
-  #open: Float32Array<ArrayBuffer>[] = [];
+export class BlockCollector {
+  readonly #segments: AudioSegment[] = [];
+  #blocks: Float32Array<ArrayBuffer>[] = [];
   #filled = 0;
   #frames = 0;
 
-  /** Those of all that was added. */
+  /** The total number of frames. */
   get frames(): number {
     return this.#frames;
   }
 
-  /** Copies a piece, an array a channel. */
+  /** Appends a copy of the samples, one array per channel. */
   add(piece: readonly Float32Array[]): void {
     const { length } = piece[0];
     for (let at = 0; at < length; ) {
-      if (this.#open.length === 0) this.#open = piece.map(() => new Float32Array(blockFrames));
+      if (this.#blocks.length === 0) this.#blocks = piece.map(() => new Float32Array(blockFrames));
       const end = Math.min(length, at + blockFrames - this.#filled);
-      for (const [i, samples] of this.#open.entries()) {
+      for (const [i, samples] of this.#blocks.entries()) {
         samples.set((piece[i] ?? piece[0]).subarray(at, end), this.#filled);
       }
       this.#filled += end - at;
       this.#frames += end - at;
       at = end;
-      if (this.#filled === blockFrames) this.#close();
+      if (this.#filled === blockFrames) this.#finishBlocks();
     }
   }
 
-  /** Takes over what fills its blocks already. */
+  /** Appends arrays of up to one block without copying. */
   addBlocks(channels: readonly Float32Array<ArrayBuffer>[]): void {
-    this.#close();
+    this.#finishBlocks();
     this.#frames += channels[0].length;
     this.#push(channels);
   }
 
   addSilence(frames: number): void {
     if (frames <= 0) return;
-    this.#close();
+    this.#finishBlocks();
     this.#frames += frames;
     this.#segments.push({ frames, blocks: [] });
   }
 
-  finish(): SoundSegment[] {
-    this.#close();
+  finish(): AudioSegment[] {
+    this.#finishBlocks();
     return this.#segments;
   }
 
-  #close(): void {
+  #finishBlocks(): void {
     const filled = this.#filled;
     if (filled > 0) {
-      this.#push(filled < blockFrames ? this.#open.map((samples) => samples.slice(0, filled)) : this.#open);
+      this.#push(
+        filled < blockFrames ? this.#blocks.map((samples) => samples.slice(0, filled)) : this.#blocks,
+      );
     }
-    this.#open = [];
+    this.#blocks = [];
     this.#filled = 0;
   }
 
