@@ -22,7 +22,7 @@ export interface DspExports {
    */
   fx_link(effect: number, next: number): void;
   fx_pass(first: number, signal: number, samples: number, frames: number): void;
-  fx_readout(effect: number, out: number, most: number): number;
+  fx_readout(effect: number, out: number, max: number): number;
   fx_free(effect: number): void;
 
   /**
@@ -43,11 +43,11 @@ export interface DspExports {
     framesPerColumn: number,
     first: number,
     columns: number,
-    out: number,
+    output: number,
   ): void;
 
   spec_new(size: number, window: number): number;
-  spec_frame(analyzer: number, samples: number, size: number, out: number): void;
+  spec_frame(analyzer: number, samples: number, count: number, out: number): void;
   spec_columns(
     analyzer: number,
     samples: number,
@@ -81,8 +81,8 @@ export interface DspExports {
     filter: number,
   ): void;
   rs_new_q(from: number, to: number, quality: number, filter: number): number;
-  rs_process(resampler: number, samples: number, count: number, out: number, room: number): number;
-  rs_flush(resampler: number, out: number, room: number): number;
+  rs_process(resampler: number, samples: number, count: number, out: number, capacity: number): number;
+  rs_flush(resampler: number, out: number, capacity: number): number;
   rs_free(resampler: number): void;
 
   stats_block(samples: number, length: number, out: number): void;
@@ -145,7 +145,7 @@ export interface DspExports {
   tp_curve(engine: number, points: number, count: number): void;
   tp_push(engine: number, samples: number, frames: number): void;
   tp_available(engine: number): number;
-  tp_pull(engine: number, out: number, most: number): number;
+  tp_pull(engine: number, out: number, maxFrames: number): number;
   tp_finish(engine: number): void;
   tp_free(engine: number): void;
 
@@ -161,7 +161,7 @@ export interface DspExports {
   rs_sound_remove(
     samples: number,
     channels: number,
-    frames: number,
+    length: number,
     size: number,
     bases: number,
     vectors: number,
@@ -179,20 +179,20 @@ export interface DspExports {
     length: number,
     detection: number,
     discrimination: number,
-    largest: number,
+    maxLength: number,
     oversample: number,
     passes: number,
   ): number;
-  /** May return more than `most`. Only `most` are written. */
+  /** May return more than `maxClicks`. Only `maxClicks` are written. */
   rs_click_detect(
     samples: number,
     length: number,
     detection: number,
     discrimination: number,
-    largest: number,
+    maxLength: number,
     oversample: number,
     out: number,
-    most: number,
+    maxClicks: number,
   ): number;
   rs_fill_gap(samples: number, length: number, start: number, count: number): number;
   /** The same for a detected click, with a margin on each side. Leaves a click that it can't improve. */
@@ -205,10 +205,10 @@ export interface DspExports {
     level: number,
   ): number;
   rs_heal_gap(samples: number, length: number, start: number, count: number): number;
-  rs_declip(samples: number, length: number, level: number, shortest: number, method: number): number;
+  rs_declip(samples: number, length: number, level: number, minRun: number, method: number): number;
 
   /** 0 for settings that FLAC does not support. */
-  flac_new(rate: number, channels: number, bits: number, level: number): number;
+  flac_new(rate: number, channels: number, depth: number, level: number): number;
   flac_block_size(encoder: number): number;
   flac_input(encoder: number): number;
   flac_encode(encoder: number, frames: number): number;
@@ -218,7 +218,7 @@ export interface DspExports {
   flac_streaminfo(encoder: number): number;
   flac_free(encoder: number): void;
 
-  unflac_new(inputBytes: number, channels: number, bits: number, blockFrames: number): number;
+  unflac_new(inputBytes: number, channels: number, depth: number, blockFrames: number): number;
   unflac_input(decoder: number): number;
   unflac_read(decoder: number, at: number, length: number): number;
   unflac_start(decoder: number): number;
