@@ -94,8 +94,8 @@ function preRollFrames(graph: PackedGraph, start: number): number {
 }
 
 /** The first frame of each part that is rendered in parallel. */
-function partStarts(start: number, end: number, most: number): number[] {
-  const frames = Math.max(minPartBlocks, Math.ceil((end - start) / most / blockFrames)) * blockFrames;
+function partStarts(start: number, end: number, maxParts: number): number[] {
+  const frames = Math.max(minPartBlocks, Math.ceil((end - start) / maxParts / blockFrames)) * blockFrames;
   const count = Math.max(1, Math.ceil((end - start) / frames));
   return Array.from({ length: count }, (_, index) => start + index * frames);
 }

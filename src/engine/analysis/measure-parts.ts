@@ -91,9 +91,15 @@ export async function measureParts<Kind extends 'stats' | 'loudness'>(
  * The starts of the parts, and the end. Parts begin on whole seconds, as loudness hops do, and on whole RMS windows. If
  * these seldom coincide, there are fewer parts.
  */
-export function partBounds(start: number, end: number, rate: number, window: number, most: number): number[] {
+export function partBounds(
+  start: number,
+  end: number,
+  rate: number,
+  window: number,
+  maxParts: number,
+): number[] {
   const grid = (rate * window) / greatestDivisor(rate, window);
-  const count = Math.max(1, Math.min(most, Math.floor((end - start) / (minPartSeconds * rate))));
+  const count = Math.max(1, Math.min(maxParts, Math.floor((end - start) / (minPartSeconds * rate))));
   const length = Math.ceil((end - start) / count / grid) * grid;
   const bounds = [start];
   for (let at = start + length; at < end; at += length) bounds.push(at);

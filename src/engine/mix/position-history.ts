@@ -26,11 +26,11 @@ export class PositionHistory {
     this.#next = Number.NaN;
   }
 
-  /** Records that `frames` frames are mixed from `frame` on. Positions are kept for at least `longest` frames. */
-  record(frame: number, frames: number, longest: number): void {
+  /** Records that `frames` frames are mixed from `frame` on. Positions are kept for at least `maxFrames` frames. */
+  record(frame: number, frames: number, maxFrames: number): void {
     if (frame !== this.#next) {
       this.#spans.push({ mixed: this.#mixed, frame });
-      while (this.#spans.length > 1 && this.#spans[1].mixed <= this.#mixed - longest) {
+      while (this.#spans.length > 1 && this.#spans[1].mixed <= this.#mixed - maxFrames) {
         this.#spans.shift();
       }
     }

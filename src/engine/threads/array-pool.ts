@@ -3,12 +3,12 @@
  * that was used before.
  */
 export class ArrayPool {
-  readonly #most: number;
+  readonly #maxArrays: number;
   #arrays: Float32Array<ArrayBuffer>[] = [];
 
-  /** Keeps up to `most` arrays. */
-  constructor(most: number) {
-    this.#most = most;
+  /** Keeps up to `maxArrays` arrays. */
+  constructor(maxArrays: number) {
+    this.#maxArrays = maxArrays;
   }
 
   /** Returns an array of a given length. Its contents are undefined. */
@@ -18,6 +18,6 @@ export class ArrayPool {
   }
 
   put(...arrays: Float32Array<ArrayBuffer>[]): void {
-    this.#arrays = [...arrays, ...this.#arrays].slice(0, this.#most);
+    this.#arrays = [...arrays, ...this.#arrays].slice(0, this.#maxArrays);
   }
 }

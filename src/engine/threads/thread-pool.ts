@@ -12,13 +12,13 @@ interface Member<Protocol extends ThreadProtocol> {
 /** A pool of worker threads for CPU-bound jobs. Jobs only share a thread when there are more jobs than processors. */
 export class ThreadPool<Protocol extends ThreadProtocol> {
   readonly #startWorker: () => Worker;
-  readonly #most: number;
+  readonly #maxThreads: number;
   #members: Member<Protocol>[] = [];
 
   /** By default one processor is left to the page and the sound. */
-  constructor(startWorker: () => Worker, most = Math.max(1, (navigator.hardwareConcurrency || 2) - 1)) {
+  constructor(startWorker: () => Worker, maxThreads = Math.max(1, (navigator.hardwareConcurrency || 2) - 1)) {
     this.#startWorker = startWorker;
-    this.#most = most;
+    this.#maxThreads = maxThreads;
   }
 
   async run(request: Protocol['request'], options?: JobOptions<Protocol>): Promise<Protocol['result']> {
@@ -36,7 +36,7 @@ export class ThreadPool<Protocol extends ThreadProtocol> {
   /** Returns the thread with the fewest jobs, or a new one if all are busy. */
   #choose(): Member<Protocol> {
     const [least] = this.#members.toSorted((a, b) => a.thread.jobs - b.thread.jobs);
-    if (least && (least.thread.jobs === 0 || this.#members.length === this.#most)) return least;
+    if (least && (least.thread.jobs === 0 || this.#members.length === this.#maxThreads)) return least;
     const member = { thread: new Thread<Protocol>(this.#startWorker) };
     this.#members.push(member);
     return member;
