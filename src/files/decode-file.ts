@@ -3,7 +3,7 @@ import { fileExtension } from '../core/file-names';
 import type { UndecodedFile } from './decode/file-messages';
 import { decodeWithBrowser } from './formats/browser-decoder';
 import { readBytes } from './formats/bytes';
-import { type ChunkFile, describeChunkFile, isChunkFile, readChunkFile } from './formats/chunk-file';
+import { type ChunkFile, isChunkFile, parseChunkFile, readChunkFile } from './formats/chunk-file';
 import type { DecodeControls, DecodedAudio, FileFacts, OpenedAudio } from './formats/decoded-audio';
 import { undecodableFormat, videoExtensions } from './formats/file-types';
 import { restoreIntegerSamples } from './formats/integer-samples';
@@ -55,7 +55,7 @@ async function decodeChunkFile(
   chunkFile: ChunkFile,
   controls: DecodeControls,
 ): Promise<OpenedAudio> {
-  const { pcm, ...facts } = describeChunkFile(chunkFile);
+  const { pcm, ...facts } = parseChunkFile(chunkFile);
   if (file.size <= maxUnthreadedBytes) {
     const channels = decodePcm(new Uint8Array(await file.arrayBuffer()), pcm);
     return { ...facts, channels: channels.map((samples) => SampleChannel.fromSamples(samples)) };

@@ -7,8 +7,8 @@ import { buildFields, buildSelect } from '../core/ui/form';
 import { buildNumberField } from '../core/ui/number-field';
 import { runFileTask } from './file-task';
 import {
-  fitRawFormat,
   hasByteOrder,
+  normalizeRawFormat,
   type RawFormat,
   rawBitDepth,
   rawFrameCount,
@@ -43,7 +43,7 @@ export async function importRawData(app: App): Promise<void> {
 
 /** Asks for the sample format, with the last one preselected. Null: cancelled. */
 async function askRawFormat(app: App, file: File): Promise<RawFormat | null> {
-  const last = fitRawFormat(app.prefs.get('importRaw'));
+  const last = normalizeRawFormat(app.prefs.get('importRaw'));
   const rate = buildSelect(
     rawSampleRates.map((hz) => [hz, `${hz} Hz`]),
     last.rate,
@@ -64,7 +64,7 @@ async function askRawFormat(app: App, file: File): Promise<RawFormat | null> {
   const summary = buildElement('output');
 
   const chosen = () =>
-    fitRawFormat({
+    normalizeRawFormat({
       rate: rate.value,
       channels: channels.valueAsNumber,
       encoding: encoding.value,

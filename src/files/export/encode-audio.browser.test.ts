@@ -4,7 +4,7 @@ import { loadDsp } from '../../engine/dsp';
 import { getResamplerSettings } from '../../engine/resampler-settings';
 import type { ThreadCommand, ThreadReport } from '../../engine/threads/thread-protocol';
 import { decodeFile } from '../decode-file';
-import { Mp4AudioFile } from '../formats/mp4-writer';
+import { Mp4AudioMuxer } from '../formats/mp4-writer';
 import { readWav } from '../formats/wav-reader';
 import { encodeAudio } from './encode-audio';
 import type { ExportProtocol } from './export-messages';
@@ -116,7 +116,7 @@ test('reopens a file that was saved without audio', async () => {
   for (const format of ['wav', 'aiff', 'flac', 'mp3', 'opus'] as const)
     files.push(await encodeAudio(source, defaultExportOptions({ sampleRate: 48000, channels: 2 }, format)));
   // Some browsers have no encoder for this format.
-  const m4a = new Mp4AudioFile({ sampleRate: 48000, channels: 2, frames: 0, priming: 2112 });
+  const m4a = new Mp4AudioMuxer({ sampleRate: 48000, channels: 2, frames: 0, priming: 2112 });
   for (const file of [...files, new Blob(await m4a.finish())]) {
     const { sampleRate, channels } = await decodeFile(file);
     expect([sampleRate, channels.map(({ length }) => length)]).toEqual([48000, [0, 0]]);

@@ -32,13 +32,13 @@ export function readAiff(bytes: Uint8Array): DecodedAudio {
 
 function readAiffHeader(bytes: Uint8Array): PcmFile {
   if (!isAiffFile(bytes)) throw new Error('Not an AIFF file');
-  return describeAiff(readChunks(bytes, false), fourCc(bytes, 8));
+  return parseAiffChunks(readChunks(bytes, false), fourCc(bytes, 8));
 }
 
 /** Parses the chunks of an AIFF file. Only files of the form "AIFC" declare a compression. */
-export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
+export function parseAiffChunks(chunks: Iterable<Chunk>, form: string): PcmFile {
   let common: Uint8Array | undefined;
-  let sound: Chunk | undefined;
+  let soundData: Chunk | undefined;
   let marks: Uint8Array = new Uint8Array();
   const labelLists: Uint8Array[] = [];
   const texts: Record<string, string> = {};
@@ -48,34 +48,34 @@ export function describeAiff(chunks: Iterable<Chunk>, form: string): PcmFile {
     const text = textChunks.get(id);
     if (text) texts[text] ||= chunkText(body);
     else if (id === 'COMM' && body.length >= 18) common = body;
-    else if (id === 'SSND' && body.length >= 8) sound = chunk;
+    else if (id === 'SSND' && body.length >= 8) soundData = chunk;
     else if (id === 'MARK') marks = body;
     else if (id === 'APPL' && fourCc(body, 0) === markerLabelsSignature) labelLists.push(body.subarray(4));
     else if (id.toUpperCase() === 'ID3 ') tags = { ...readTags(body), ...tags };
   }
-  if (!common || !sound) throw new Error('The AIFF file has no audio data.');
+  if (!common || !soundData) throw new Error('The AIFF file has no audio data.');
   const view = viewOf(common);
   const channels = view.getInt16(0);
   const sampleRate = Math.round(readExtended80(common, 8));
   const compression = form === 'AIFC' && common.length >= 22 ? fourCc(common, 18) : 'NONE';
-  const soundRate = sampleRate > 0 && sampleRate < 2 ** 32;
-  if (channels < 1 || channels > maxChannels || !soundRate) throw damagedHeader();
+  const isValidRate = sampleRate > 0 && sampleRate < 2 ** 32;
+  if (channels < 1 || channels > maxChannels || !isValidRate) throw damagedHeader();
   const { encoding, bitDepth, littleEndian = false } = readEncoding(compression, view.getInt16(6));
-  const skipped = 8 + viewOf(sound.body).getUint32(0);
-  const present = frameCount(sound.size - skipped, encoding, channels);
+  const skipped = 8 + viewOf(soundData.body).getUint32(0);
+  const available = frameCount(soundData.size - skipped, encoding, channels);
   // Recorders that lose power leave 0 as the number of frames.
-  const stated = view.getUint32(2) || present;
-  const frames = Math.min(stated, present);
+  const declared = view.getUint32(2) || available;
+  const frames = Math.min(declared, available);
   return {
     sampleRate,
     bitDepth,
     float: encoding.startsWith('f'),
-    flaw: frames < stated ? 'incomplete' : undefined,
+    flaw: frames < declared ? 'incomplete' : undefined,
     markers: readMarkers(marks, labelLists)
       .filter(({ start }) => start <= frames)
       .sort((a, b) => a.start - b.start),
     meta: cleanMetadata({ ...tags, ...cleanMetadata(texts) }),
-    pcm: { encoding, littleEndian, channels, frames, offset: sound.start + skipped },
+    pcm: { encoding, littleEndian, channels, frames, offset: soundData.start + skipped },
   };
 }
 

@@ -83,8 +83,8 @@ test.runIf(hasTools('ffmpeg', 'soxi'))(
       readWav(runTool('ffmpeg', ['-i', 'IN', '-c:a', 'pcm_f32le', '-f', 'wav', 'OUT'], bytes)).channels;
     for (const codec of ['pcm_s16le', 'pcm_s24be', 'pcm_f64be', 'pcm_alaw']) {
       const source = ['-f', 'lavfi', '-i', 'sine=duration=0.01:sample_rate=32000', '-ac', '2'];
-      const made = runTool('ffmpeg', [...source, '-c:a', codec, '-f', 'aiff', 'OUT']);
-      expect(readAiff(made).channels, codec).toEqual(decode(made));
+      const original = runTool('ffmpeg', [...source, '-c:a', codec, '-f', 'aiff', 'OUT']);
+      expect(readAiff(original).channels, codec).toEqual(decode(original));
     }
     // One of the two titles makes a tag of odd length.
     for (const [bitDepth, album] of [[8, 'A'] as const, [24, 'AB'] as const]) {

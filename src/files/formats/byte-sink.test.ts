@@ -17,16 +17,16 @@ test('returns pieces of any size in order', async () => {
 });
 
 test('continues in memory when the temporary file is full', async () => {
-  const taken: Uint8Array[] = [];
-  const room = 2;
+  const appended: Uint8Array[] = [];
+  const capacity = 2;
   const sink = new ByteSink({
-    append: (bytes) => taken.length < room && taken.push(bytes.slice()) > 0,
-    finish: async () => new Blob(taken as BlobPart[]),
+    append: (bytes) => appended.length < capacity && appended.push(bytes.slice()) > 0,
+    finish: async () => new Blob(appended as BlobPart[]),
   });
   const piece = Uint8Array.from({ length: 3 * 2 ** 20 }, (_, i) => i % 251);
   for (let i = 0; i < 5; i++) sink.push(piece);
   const parts = await sink.finish();
   const written = Buffer.from(await new Blob(parts).arrayBuffer());
   expect(written.equals(Buffer.concat(Array(5).fill(piece)))).toBe(true);
-  expect(parts[0].size).toBe(room * 2 ** 22);
+  expect(parts[0].size).toBe(capacity * 2 ** 22);
 });

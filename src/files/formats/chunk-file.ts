@@ -1,11 +1,11 @@
-import { describeAiff, isAiffFile } from './aiff-reader';
+import { isAiffFile, parseAiffChunks } from './aiff-reader';
 import { readBytes } from './bytes';
 import { type Chunk, readFileChunks } from './chunks';
 import type { FileFacts, FileFlaw } from './decoded-audio';
 import type { PcmFile } from './pcm-reader';
 import { fourCc } from './text';
 import { findTrailingAudio } from './trailing-audio';
-import { describeWav, isWavFile } from './wav-reader';
+import { isWavFile, parseWavChunks } from './wav-reader';
 
 /** Whether a file that begins with these bytes is WAV or AIFF. */
 export function isChunkFile(start: Uint8Array): boolean {
@@ -28,12 +28,12 @@ export async function readChunkFile(file: Blob): Promise<ChunkFile> {
 }
 
 /** Returns the properties of a WAV or AIFF file, and the location of its samples. */
-export function describeChunkFile({
+export function parseChunkFile({
   isWav,
   chunks,
   form,
   flaw,
 }: ChunkFile): PcmFile & Pick<FileFacts, 'format'> {
-  const file = isWav ? describeWav(chunks) : describeAiff(chunks, form);
+  const file = isWav ? parseWavChunks(chunks) : parseAiffChunks(chunks, form);
   return { ...file, flaw: file.flaw ?? flaw, format: isWav ? 'wav' : 'aiff' };
 }

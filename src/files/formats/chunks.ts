@@ -2,7 +2,7 @@ import { ByteWriter, getUint64, readBytes, viewOf } from './bytes';
 import { fourCc } from './text';
 
 /** The signatures of WAV files. The last two may exceed 4 GiB. */
-export const riffForms: readonly string[] = ['RIFF', 'RF64', 'BW64'];
+export const riffSignatures: readonly string[] = ['RIFF', 'RF64', 'BW64'];
 
 export const chunkName = /^[\x20-\x7e]{4}$/;
 
@@ -80,11 +80,12 @@ export async function readFileChunks(file: Blob, littleEndian: boolean): Promise
       const start = at + chunk.start;
       const size = Math.min(chunk.declaredSize, file.size - start);
       const needed = chunk.id === 'data' || chunk.id === 'SSND' ? Math.min(8, size) : size;
-      const isCut = chunk.size < needed;
-      const isEndless = chunk.declaredSize === Number.POSITIVE_INFINITY;
+      const isPartial = chunk.size < needed;
+      const hasUnknownSize = chunk.declaredSize === Number.POSITIVE_INFINITY;
       // The next window starts with the truncated chunk. If the size is unknown, the larger window has to determine it.
-      const isForNext = window < largeWindowBytes ? isCut || isEndless : isCut && next > at;
-      if (isForNext) break;
+      const needsNextWindow =
+        window < largeWindowBytes ? isPartial || hasUnknownSize : isPartial && next > at;
+      if (needsNextWindow) break;
       if (chunks.push({ ...chunk, start, size }) === maxChunks) return chunks;
       next = start + size + (size % 2);
     }

@@ -4,8 +4,8 @@ import { AiffWriter } from './aiff-writer';
 import type { MarkerData } from './decoded-audio';
 import { buildId3Tag } from './id3';
 import { editedDuration } from './mp4-movie';
-import { Mp4AudioFile } from './mp4-writer';
-import { OggOpusFile } from './opus-ogg';
+import { Mp4AudioMuxer } from './mp4-writer';
+import { OggOpusMuxer } from './opus-ogg';
 import { readTags } from './tags';
 import { readWav } from './wav-reader';
 import { WavWriter } from './wav-writer';
@@ -34,9 +34,9 @@ async function written(writer: WavWriter | AiffWriter): Promise<Uint8Array<Array
 const readArchive = (bytes: Uint8Array<ArrayBuffer>) => readZip(new Blob([bytes]));
 
 async function samples() {
-  const opus = new OggOpusFile({ channels: 2, frames: 960, meta });
+  const opus = new OggOpusMuxer({ channels: 2, frames: 960, meta });
   opus.add(new Uint8Array(50), 960);
-  const m4a = new Mp4AudioFile({ sampleRate: 44100, channels: 2, frames: 1024, meta });
+  const m4a = new Mp4AudioMuxer({ sampleRate: 44100, channels: 2, frames: 1024, meta });
   m4a.add(new Uint8Array(50));
   const zip = await writeZip([{ name: 'a', data: new Blob(['123456789']) }]);
   return [

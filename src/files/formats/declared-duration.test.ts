@@ -2,7 +2,7 @@ import { EncodedPacketSink } from 'mediabunny';
 import { expect, test } from 'vitest';
 import { openTrack } from '../decode/track-packets';
 import { containsNoAudio, readDeclaredDuration } from './declared-duration';
-import { Mp4AudioFile } from './mp4-writer';
+import { Mp4AudioMuxer } from './mp4-writer';
 import { hasTools, runTool } from './test-tools';
 
 const watcher = { onRead: () => {}, onDamage: () => {}, onTruncated: () => {} };
@@ -14,7 +14,7 @@ test.each([
   { what: 'a recording with an empty box after the audio', packets: 9, more: [emptyBox], expected: false },
 ])('$what: contains no audio is $expected', async ({ packets, more, expected }) => {
   const frames = packets * 1024;
-  const file = new Mp4AudioFile({ sampleRate: 48000, channels: 1, frames });
+  const file = new Mp4AudioMuxer({ sampleRate: 48000, channels: 1, frames });
   for (let packet = 0; packet < packets; packet++) file.add(silence);
   const bytes = new Blob([...(await file.finish()), ...more]);
   const track = await openTrack(bytes, watcher);

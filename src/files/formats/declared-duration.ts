@@ -20,19 +20,19 @@ import { findFrame, parseMpegFrameHeader } from './mpeg-frame';
 import { opusPreSkip } from './opus-head';
 import { fourCc } from './text';
 
-/** What a file says about the length of its sound, in seconds. Only what it tells is set. */
+/** The duration that a file declares for its audio, in seconds. Absent: not declared. */
 export interface DeclaredDuration {
-  /** Where the sound ends within the last packets, which encoders fill up. */
+  /** The end of the audio, without the padding that encoders add to fill the last packet. */
   readonly end?: number;
-  /** What the last packet holds after that end, where the file tells only this. */
+  /** The padding of the last packet, in files that don't declare the end. */
   readonly padding?: number;
-  /** What a total file would hold. */
+  /** The duration of the complete file. Truncated files contain less. */
   readonly total?: number;
 }
 
 const searchedBytes = 65536;
 
-/** Reads what the file that a track is from says about its length. `last` is the track's last packet. */
+/** Reads the duration that the file of a track declares. `last` is the track's last packet. */
 export async function readDeclaredDuration(
   file: Blob,
   track: InputAudioTrack,
@@ -56,17 +56,20 @@ export async function readDeclaredDuration(
   }
 }
 
-/** Whether a file says that it was saved without any sound. One that ends before its sound begins is cut off. */
+/** Whether a file was saved without any audio. In a truncated one, only the packets are missing. */
 export async function containsNoAudio(file: Blob, track: InputAudioTrack): Promise<boolean> {
   const format = await track.input.getFormat();
   if (format === OGG) return (await oggDuration(file, track)).end === 0;
-  // The box of its sound is there, at the end, and empty. It may follow others that are not.
-  const end = await readBytes(file, file.size - 8);
-  const endsEmpty = format === MP4 && viewOf(end).getUint32(0) === end.length && fourCc(end, 4) === 'mdat';
-  return endsEmpty && !(await new EncodedPacketSink(track).getFirstPacket());
+  // An empty media box at the end. Recordings may have one, too, after other media boxes with packets.
+  const lastHeader = await readBytes(file, file.size - 8);
+  const endsWithEmptyMedia =
+    format === MP4 &&
+    viewOf(lastHeader).getUint32(0) === lastHeader.length &&
+    fourCc(lastHeader, 4) === 'mdat';
+  return endsWithEmptyMedia && !(await new EncodedPacketSink(track).getFirstPacket());
 }
 
-/** In seconds. Streams that were joined state the end of one of them, and more than this lies behind it. */
+/** The maximum padding in seconds. Concatenated streams declare the end of a single one, with more audio after it. */
 const maxPadding = 1;
 
 function dropEarlyEnd({ end, ...length }: DeclaredDuration, last: Packet): DeclaredDuration {
@@ -99,33 +102,35 @@ async function mp3Duration(file: Blob): Promise<DeclaredDuration> {
   return info.samples === undefined ? { total } : { total, end: total };
 }
 
-/** Times in a movie's edits are often rounded to this, while its packets tell the sample. */
+/** In seconds. Edit lists are often rounded to milliseconds, while packet times are exact to the sample. */
 const editTolerance = 0.001;
 
 async function mp4Duration(file: Blob, track: InputAudioTrack, last: Packet): Promise<DeclaredDuration> {
   const lastEnd = last.timestamp + last.duration;
   const movie = await readMovie(file);
-  const edited = (movie && editedDuration(movie)) ?? lastEnd;
+  const editedEnd = (movie && editedDuration(movie)) ?? lastEnd;
   const total = await track.getDurationFromMetadata();
-  const end = edited < lastEnd - editTolerance ? edited : lastEnd;
-  return total === null ? { end } : { end, total: Math.min(total, edited) };
+  const end = editedEnd < lastEnd - editTolerance ? editedEnd : lastEnd;
+  return total === null ? { end } : { end, total: Math.min(total, editedEnd) };
 }
 
-/** What follows the last packet, and how many of its bytes tell it from others. */
-const discardPadding = [0x75, 0xa2];
+/**
+ * The id of the DiscardPadding element, which follows the last packet, and the number of bytes to find that packet by.
+ */
+const discardPaddingId = [0x75, 0xa2];
 const comparedBytes = 16;
 
-/** Long enough for the index and the tags after the sound. */
-const matroskaTail = 2 ** 20;
+/** The part at the end of a file that contains the last packet, and cues and tags after it. */
+const matroskaTailBytes = 2 ** 20;
 
 async function matroskaDuration(file: Blob, last: Packet): Promise<DeclaredDuration> {
-  const tail = await readBytes(file, file.size - matroskaTail);
-  const ending = last.data.subarray(-comparedBytes);
-  let at = tail.lastIndexOf(ending[0]);
-  while (at > 0 && !ending.every((byte, i) => tail[at + i] === byte))
-    at = tail.lastIndexOf(ending[0], at - 1);
-  at += ending.length;
-  if (!discardPadding.every((byte, i) => tail[at + i] === byte)) return {};
+  const tail = await readBytes(file, file.size - matroskaTailBytes);
+  const lastBytes = last.data.subarray(-comparedBytes);
+  let at = tail.lastIndexOf(lastBytes[0]);
+  while (at > 0 && !lastBytes.every((byte, i) => tail[at + i] === byte))
+    at = tail.lastIndexOf(lastBytes[0], at - 1);
+  at += lastBytes.length;
+  if (!discardPaddingId.every((byte, i) => tail[at + i] === byte)) return {};
   const nanoseconds = tail.subarray(at + 3, at + 3 + (tail[at + 2] & 15));
   const padding = nanoseconds.reduce((sum, byte) => sum * 256 + byte, 0) / 1e9;
   return padding < maxPadding ? { padding } : {};

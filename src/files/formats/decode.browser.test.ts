@@ -7,14 +7,14 @@ import { encodeAudio } from '../export/encode-audio';
 import { normalizeExportOptions } from '../export/export-options';
 import { joinBytes } from './bytes';
 import { FlacWriter } from './flac-writer';
-import { Mp4AudioFile } from './mp4-writer';
+import { Mp4AudioMuxer } from './mp4-writer';
 import { writeWav } from './wav-file';
 
 /** A packet of 1024 frames. */
 const silentFrame = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
 
 test('opens a compressed file at its own sample rate, with its tags', async () => {
-  const file = new Mp4AudioFile({ sampleRate: 44100, channels: 1, frames: 20480, meta: { title: 'Still' } });
+  const file = new Mp4AudioMuxer({ sampleRate: 44100, channels: 1, frames: 20480, meta: { title: 'Still' } });
   for (let packet = 0; packet < 20; packet++) file.add(silentFrame);
   const { channels, ...audio } = await decodeAudioFile(
     await new Blob(await file.finish()).arrayBuffer(),

@@ -25,7 +25,7 @@ const paddingBytes = 4096;
 export class FlacWriter implements AudioWriter {
   readonly #options: WriterOptions;
   readonly #dsp: DspModule;
-  readonly #pieces: EncodingQueue;
+  readonly #queue: EncodingQueue;
   readonly #sink: ByteSink;
   #encoder: number;
 
@@ -44,17 +44,17 @@ export class FlacWriter implements AudioWriter {
     this.#dsp = dsp;
     this.#encoder = openFlacEncoder(codec, channels, dsp);
     const blockFrames = dsp.x.flac_block_size(this.#encoder);
-    this.#pieces = new EncodingQueue(codec, { channels, frames, blockFrames }, encoder, (piece) =>
-      this.#add(piece),
+    this.#queue = new EncodingQueue(codec, { channels, frames, blockFrames }, encoder, (piece) =>
+      this.#addPiece(piece),
     );
   }
 
   write(channels: readonly Float32Array[], frames: number): Promise<void> {
-    return this.#pieces.write(channels, frames);
+    return this.#queue.write(channels, frames);
   }
 
   async finish(): Promise<Blob> {
-    await this.#pieces.finish();
+    await this.#queue.finish();
     // Complete only now, since it contains the length, the smallest frame and the checksum of all samples.
     const start = this.#dsp.x.flac_streaminfo(this.#encoder) >>> 0;
     const streamInfo = new Uint8Array(this.#dsp.memory, start, streamInfoBytes).slice();
@@ -77,7 +77,7 @@ export class FlacWriter implements AudioWriter {
     this.#encoder = 0;
   }
 
-  #add({ bytes, buffers, frames, blockBytes }: EncodedPiece): void {
+  #addPiece({ bytes, buffers, frames, blockBytes }: EncodedPiece): void {
     const input = flacInput(this.#encoder, this.#options.channels, this.#dsp);
     const blockFrames = input.length / this.#options.channels;
     for (const [block, length] of blockBytes.entries()) {

@@ -10,8 +10,8 @@ import type { ForeignMetadata, ForeignMetadataKind } from './foreign-metadata';
 import { buildId3Tag, id3TagSize } from './id3';
 import { buildBox, buildFullBox } from './mp4-boxes';
 import { buildMp4Tags } from './mp4-tags';
-import { Mp4AudioFile } from './mp4-writer';
-import { OggOpusFile } from './opus-ogg';
+import { Mp4AudioMuxer } from './mp4-writer';
+import { OggOpusMuxer } from './opus-ogg';
 import { dropIsrc, readForeignTags, readTags } from './tags';
 import { hasTools, runTool } from './test-tools';
 import { latin1Bytes, latin1Text, utf8Bytes, utf8Text } from './text';
@@ -28,7 +28,7 @@ const part = (
 ): ForeignMetadata => {
   return { kind, id, body: utf8Bytes(text), validFor };
 };
-const kept = async (file: Blob) =>
+const readForeign = async (file: Blob) =>
   (await readForeignMetadata(file)).map(({ kind, id, body }) => [kind, id, utf8Text(body)]);
 
 const options: WriterOptions = {
@@ -55,25 +55,25 @@ test('every format preserves foreign metadata together with the fields', async (
   const markers = [{ start: 1, duration: 0, name: 'A', description: '', type: 'cue' as const }];
   const aiff = new AiffWriter({ ...options, markers, foreign });
   for (const writer of [wav, aiff]) await writer.write([new Float32Array(4)], 4);
-  const opus = new OggOpusFile({ ...options, foreign });
-  const mp4 = new Mp4AudioFile({ ...options, foreign });
+  const opus = new OggOpusMuxer({ ...options, foreign });
+  const mp4 = new Mp4AudioMuxer({ ...options, foreign });
   opus.add(new Uint8Array(3), 4);
   mp4.add(new Uint8Array(3));
-  expect(await kept(await wav.finish())).toEqual([
+  expect(await readForeign(await wav.finish())).toEqual([
     ['umid', '', 'u'.repeat(64)],
     ['info', 'ILNG', 'de'],
     ['cart-timers', '', 't'.repeat(68)],
     ['wav-chunk', 'iXML', '<BWFXML/>'],
     ['wav-chunk', 'smpl', 'loops'],
   ]);
-  expect(await kept(await aiff.finish())).toEqual([
+  expect(await readForeign(await aiff.finish())).toEqual([
     ['id3v2.4', 'USLT', '\x03eng\0Là là'],
     ['aiff-chunk', 'INST', 'loops'],
   ]);
   const packets = new Blob(await opus.finish());
-  expect(await kept(packets)).toEqual([['vorbis-comment', '', 'LYRICS=La=la']]);
+  expect(await readForeign(packets)).toEqual([['vorbis-comment', '', 'LYRICS=La=la']]);
   const movie = new Blob(await mp4.finish());
-  expect(await kept(movie)).toEqual([['mp4-atom', 'covr', 'picture']]);
+  expect(await readForeign(movie)).toEqual([['mp4-atom', 'covr', 'picture']]);
   for (const file of [packets, movie]) {
     expect(readTags(new Uint8Array(await file.arrayBuffer()))).toEqual({ title: 'T' });
   }
@@ -112,7 +112,7 @@ test('only updates the changed properties in the XMP packet of another program',
     const writer = new WavWriter({ ...options, meta, foreign: [part('xmp', '', packet)] });
     await writer.write([new Float32Array(4)], 4);
     const file = await writer.finish();
-    const [[, , written]] = (await kept(file)).filter(([kind]) => kind === 'xmp');
+    const [[, , written]] = (await readForeign(file)).filter(([kind]) => kind === 'xmp');
     return { written, meta: readWav(new Uint8Array(await file.arrayBuffer())).meta };
   };
   expect((await save({ title: 'T', source: 'Tape', artist: 'A' })).written).toBe(packet);
@@ -208,7 +208,7 @@ test('converts frames of ID3v2.2 to later versions', async () => {
   const head = new ByteWriter('big-endian').name('ID3').bytes([2, 0, 0, 0, 0, 0, frames.length]).finish();
   const tag = joinBytes([head, frames]);
   expect(readTags(tag)).toEqual({ engineer: 'Ann' });
-  expect(await kept(new Blob([tag]))).toEqual([
+  expect(await readForeign(new Blob([tag]))).toEqual([
     ['id3v2.3', 'APIC', '\0image/jpeg\0\x03\0bits'],
     ['id3v2.3', 'USLT', '\0engsung\0La'],
     ['id3v2.3', 'TXXX', '\0MOOD\0calm'],
@@ -217,7 +217,7 @@ test('converts frames of ID3v2.2 to later versions', async () => {
 
 test('does not copy damaged chunks', async () => {
   const file = [latin1Bytes('RIFF____WAVE'), buildChunk('iXML', new Uint8Array(9)).subarray(0, 12)];
-  expect(await kept(new Blob(file))).toEqual([]);
+  expect(await readForeign(new Blob(file))).toEqual([]);
 });
 
 test.runIf(hasTools('ffmpeg'))('other programs still read the cover art in a saved MP3 file', async () => {

@@ -1,5 +1,5 @@
 import { getUint64, viewOf } from './bytes';
-import { readChunks, riffForms } from './chunks';
+import { readChunks, riffSignatures } from './chunks';
 import { readExtended80 } from './extended80';
 import { readFlacInfo } from './flac-info';
 import { id3TagSize } from './id3';
@@ -32,7 +32,7 @@ export async function probeAudioFile(fileBytes: number, read: ReadBytes): Promis
   const head = await read(0, Math.min(fileBytes, windowBytes));
   const start = fourCc(head, 0);
   const form = fourCc(head, 8);
-  if (riffForms.includes(start) && form === 'WAVE') return probeWav(head, fileBytes);
+  if (riffSignatures.includes(start) && form === 'WAVE') return probeWav(head, fileBytes);
   if (start === 'FORM' && (form === 'AIFF' || form === 'AIFC')) return probeAiff(head);
   if (start === 'OggS') return probeOgg(head, fileBytes, read);
   if (fourCc(head, 4) === 'ftyp') return probeMp4(head, fileBytes, read);

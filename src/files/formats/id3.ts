@@ -139,7 +139,7 @@ export function readForeignFrames(bytes: Uint8Array): ForeignMetadata[] {
   const parts: ForeignMetadata[] = [];
   for (const { id, body, isOpaque } of readFrames(bytes)) {
     const field = fieldOf(id, body);
-    const isFurtherComment = field === 'comment' && known.has(field);
+    const isAdditionalComment = field === 'comment' && known.has(field);
     if (field && !known.has(field) && !isOpaque && valuesOf(field, body).length > 1) {
       const name = frameNames.find(([own]) => own === field)?.[1] ?? 'TXXX';
       const replaces = { field, text: frameText(field, body) };
@@ -147,7 +147,7 @@ export function readForeignFrames(bytes: Uint8Array): ForeignMetadata[] {
     }
     if (field) known.add(field);
     if (id === 'TDRC') parts.push(...foreignDate(cleanTagText(decodeText(body[0], body.subarray(1)))));
-    if (isOpaque || fileSpecificFrames.includes(id) || (field && !isFurtherComment)) continue;
+    if (isOpaque || fileSpecificFrames.includes(id) || (field && !isAdditionalComment)) continue;
     if (id === 'PRIV' && fourCc(body, 0) === xmpOwner) {
       parts.push({ kind: 'xmp', id: '', body: body.slice(4) });
     } else if (id === 'PIC') {
@@ -313,14 +313,14 @@ function buildText(
   text: string,
   { language = '', name }: { language?: string; name?: string } = {},
 ): Uint8Array<ArrayBuffer> {
-  const wide = [...text].some((character) => character > 'ÿ');
-  const body = new ByteWriter('little-endian').u8(wide ? 1 : 0).name(language);
+  const isUtf16 = [...text].some((character) => character > 'ÿ');
+  const body = new ByteWriter('little-endian').u8(isUtf16 ? 1 : 0).name(language);
   const add = (part: string) => {
-    if (!wide) return body.name(part);
+    if (!isUtf16) return body.name(part);
     body.u16(0xfeff);
     for (let i = 0; i < part.length; i++) body.u16(part.charCodeAt(i));
     return body;
   };
-  if (name !== undefined) add(name).zeros(wide ? 2 : 1);
+  if (name !== undefined) add(name).zeros(isUtf16 ? 2 : 1);
   return add(text).finish();
 }

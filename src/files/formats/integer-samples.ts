@@ -7,7 +7,7 @@ const steps = 32768;
  */
 export function restoreIntegerSamples(channels: readonly Float32Array[]): void {
   for (const samples of channels) {
-    if (!isStretched(samples)) continue;
+    if (!isRescaled(samples)) continue;
     for (let i = 0; i < samples.length; i++) {
       // Scales by `steps` below 0 and `steps - 1` above, without a branch, which is five times as fast.
       const step = samples[i] * (steps - 0.5) - Math.abs(samples[i]) / 2;
@@ -20,7 +20,7 @@ export function restoreIntegerSamples(channels: readonly Float32Array[]): void {
  * Near full scale, a scaled sample is almost equal to the next integer, so only a value of exactly 1 proves the scaling
  * there.
  */
-function isStretched(samples: Float32Array): boolean {
-  const telling = samples.find((sample) => sample === 1 || (sample > 0 && sample < 0.99));
-  return telling === 1 || !Number.isInteger((telling ?? 0) * steps);
+function isRescaled(samples: Float32Array): boolean {
+  const indicator = samples.find((sample) => sample === 1 || (sample > 0 && sample < 0.99));
+  return indicator === 1 || !Number.isInteger((indicator ?? 0) * steps);
 }

@@ -31,13 +31,13 @@ const clusterFirstByte = 0x1f;
 
 interface Element {
   readonly id: number;
-  /** In bytes, with its header. Infinite where the size is unknown, as in live streams. */
+  /** In bytes, with its header. Infinity: unknown, as in live streams. */
   readonly length: number;
   /** The distance to the next element. For a segment or a cluster, that is its first child. */
   readonly next: number;
 }
 
-/** The identifier and the size of an element take 12 bytes at most. */
+/** An element begins with an id of up to 4 bytes, and a size of up to 8. */
 const maxHeaderBytes = 12;
 
 function readElement(bytes: Uint8Array, at: number): Element | null {
@@ -56,18 +56,18 @@ function readElement(bytes: Uint8Array, at: number): Element | null {
 }
 
 /**
- * Replaces the damaged parts of a Matroska or WebM file by padding, so that demuxers find what follows. Returns the
- * same file if nothing is damaged.
+ * Replaces the damaged parts of a Matroska or WebM file by padding (Void elements), so that demuxers find the elements
+ * after them. Returns the same file if nothing is damaged.
  */
 export async function padDamage(file: Blob, watcher: ReadingWatcher): Promise<Blob> {
   const window = new FileWindow(file);
   const parts: BlobPart[] = [];
-  let copied = 0;
+  let copiedEnd = 0;
   const pad = (start: number, end: number) => {
     if (end - start < 2) return;
     const header = buildPadding(end - start);
-    parts.push(file.slice(copied, start), header);
-    copied = start + header.length;
+    parts.push(file.slice(copiedEnd, start), header);
+    copiedEnd = start + header.length;
   };
   let clusterEnd = 0;
   let at = 0;
@@ -84,19 +84,19 @@ export async function padDamage(file: Blob, watcher: ReadingWatcher): Promise<Bl
       continue;
     }
     // Packet times are relative to their cluster, so packets after the damage must not be assigned to a wrong one.
-    const behind = clusterEnd > at ? readElement(await window.read(clusterEnd, maxHeaderBytes), 0) : null;
-    const isClusterThere = behind !== null || clusterEnd === file.size;
-    const next = await findNextElement(file, window, at + 1, isClusterThere);
+    const following = clusterEnd > at ? readElement(await window.read(clusterEnd, maxHeaderBytes), 0) : null;
+    const isClusterIntact = following !== null || clusterEnd === file.size;
+    const next = await findNextElement(file, window, at + 1, isClusterIntact);
     if (next === null) break;
     watcher.onDamage();
     // The damage may begin in a cluster and reach beyond its end.
-    const middle = Math.min(next, Math.max(at, clusterEnd));
-    pad(at, middle);
-    pad(middle, next);
+    const boundary = Math.min(next, Math.max(at, clusterEnd));
+    pad(at, boundary);
+    pad(boundary, next);
     at = next;
   }
   if (at !== file.size) watcher.onTruncated();
-  return parts.length > 0 ? new Blob([...parts, file.slice(copied)]) : file;
+  return parts.length > 0 ? new Blob([...parts, file.slice(copiedEnd)]) : file;
 }
 
 function buildPadding(length: number): Uint8Array<ArrayBuffer> {
@@ -108,7 +108,7 @@ function buildPadding(length: number): Uint8Array<ArrayBuffer> {
 const searchedBytes = 2 ** 20;
 const lookaheadBytes = 2 ** 22;
 
-/** Null where none follows. */
+/** Returns the offset of the next valid element. Null: none. */
 async function findNextElement(
   { size }: Blob,
   window: FileWindow,

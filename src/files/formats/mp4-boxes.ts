@@ -47,11 +47,11 @@ export async function* readFileBoxes(file: Blob): AsyncGenerator<Box & { readonl
 
 function readBox(bytes: Uint8Array, view: DataView, at: number, parentEnd: number): Box | null {
   if (at + 8 > parentEnd) return null;
-  const stated = view.getUint32(at);
-  const large = stated === 1;
-  const start = at + (large ? 16 : 8);
+  const declared = view.getUint32(at);
+  const hasLongSize = declared === 1;
+  const start = at + (hasLongSize ? 16 : 8);
   if (start > parentEnd) return null;
-  const size = large ? getUint64(view, at + 8) : stated || parentEnd - at;
+  const size = hasLongSize ? getUint64(view, at + 8) : declared || parentEnd - at;
   const end = at + size;
   return end < start || end > parentEnd ? null : { type: fourCc(bytes, at + 4), start, end };
 }

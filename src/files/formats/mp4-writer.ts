@@ -25,7 +25,7 @@ interface AacTrack {
 }
 
 /** Muxes AAC packets into an MP4 file: first the metadata, then all packets as one chunk. */
-export class Mp4AudioFile {
+export class Mp4AudioMuxer {
   readonly #track: AacTrack;
   readonly #sink: ByteSink;
   readonly #packetSizes: number[] = [];
@@ -52,7 +52,7 @@ export class Mp4AudioFile {
   }
 }
 
-const matrix = [0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000];
+const identityMatrix = [0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000];
 
 function fields(): ByteWriter {
   return new ByteWriter('big-endian');
@@ -74,7 +74,7 @@ function buildMovie(
     .bytes(words([0, 0, sampleRate, frames, 0x10000]))
     .u16(0x100)
     .zeros(10)
-    .bytes(words(matrix))
+    .bytes(words(identityMatrix))
     .zeros(24)
     .u32(2);
   const trackHeader = fields()
@@ -82,7 +82,7 @@ function buildMovie(
     .zeros(12)
     .u16(0x100)
     .u16(0)
-    .bytes(words([...matrix, 0, 0]));
+    .bytes(words([...identityMatrix, 0, 0]));
   const tags = buildMp4Tags(meta, track.foreign);
   return buildBox(
     'moov',

@@ -14,8 +14,8 @@ export interface MpegFrame {
 
 const versions = [2.5, null, 2, 1] as const;
 const layerThree = 1;
-const bitrates = [32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320];
-const lowRateBitrates = [8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160];
+const mpeg1Bitrates = [32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320];
+const mpeg2Bitrates = [8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160];
 const sampleRates = [44100, 48000, 32000];
 
 /** Parses an MP3 frame header. Null: not a valid one. */
@@ -24,10 +24,10 @@ export function parseMpegFrameHeader(bytes: Uint8Array, at: number): MpegFrame |
   const version = versions[(bytes[at + 1] >> 3) & 3];
   const layer = (bytes[at + 1] >> 1) & 3;
   if (!version || layer !== layerThree) return null;
-  const bitrate = (version === 1 ? bitrates : lowRateBitrates)[(bytes[at + 2] >> 4) - 1];
-  const fullRate = sampleRates[(bytes[at + 2] >> 2) & 3];
-  if (!bitrate || !fullRate) return null;
-  const sampleRate = fullRate / { 1: 1, 2: 2, 2.5: 4 }[version];
+  const bitrate = (version === 1 ? mpeg1Bitrates : mpeg2Bitrates)[(bytes[at + 2] >> 4) - 1];
+  const mpeg1Rate = sampleRates[(bytes[at + 2] >> 2) & 3];
+  if (!bitrate || !mpeg1Rate) return null;
+  const sampleRate = mpeg1Rate / { 1: 1, 2: 2, 2.5: 4 }[version];
   const samples = version === 1 ? 1152 : 576;
   const padding = (bytes[at + 2] >> 1) & 1;
   return {
@@ -60,10 +60,10 @@ function parseAdtsHeader(bytes: Uint8Array, at: number): StreamFrame | null {
 export function findFrame<Frame extends StreamFrame>(
   bytes: Uint8Array,
   start: number,
-  searched: number,
+  searchBytes: number,
   parse: FrameParser<Frame>,
 ): { readonly at: number; readonly frame: Frame } | null {
-  const end = Math.min(bytes.length, start + searched);
+  const end = Math.min(bytes.length, start + searchBytes);
   for (let at = start; at < end; at++) {
     const frame = parse(bytes, at);
     if (!frame) continue;
@@ -81,12 +81,12 @@ export interface MpegStream {
   readonly parse: FrameParser;
 }
 
-const searchedForStream = 65536;
+const streamSearchBytes = 65536;
 
 export function findStream(bytes: Uint8Array): MpegStream | undefined {
-  const kinds: FrameParser[] = [parseMpegFrameHeader, parseAdtsHeader];
-  const found = kinds.flatMap((parse) => {
-    const first = findFrame(bytes, 0, searchedForStream, parse);
+  const parsers: FrameParser[] = [parseMpegFrameHeader, parseAdtsHeader];
+  const found = parsers.flatMap((parse) => {
+    const first = findFrame(bytes, 0, streamSearchBytes, parse);
     return first ? [{ ...first, parse }] : [];
   });
   return found.sort((a, b) => a.at - b.at).at(0);

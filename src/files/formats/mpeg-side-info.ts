@@ -24,20 +24,20 @@ export function readSideInfo(bytes: Uint8Array, frame: MpegFrame): MpegSideInfo 
   const infoStart = headerBytes + (bytes[1] & 1 ? 0 : checksumBytes);
   const end = infoStart + sideInfoBytes(frame);
   if (end > bytes.length) return null;
-  const isFull = frame.version === 1;
-  const mainDataBegin = readBits(bytes, 8 * infoStart, isFull ? 9 : 8);
+  const isMpeg1 = frame.version === 1;
+  const mainDataBegin = readBits(bytes, 8 * infoStart, isMpeg1 ? 9 : 8);
   // The side information ends with a part for each granule and channel.
-  const partBits = isFull ? 59 : 63;
-  const parts = frame.channels * (isFull ? 2 : 1);
-  let soundBits = 0;
+  const partBits = isMpeg1 ? 59 : 63;
+  const parts = frame.channels * (isMpeg1 ? 2 : 1);
+  let mainDataBits = 0;
   for (let part = 1; part <= parts; part++) {
     const at = 8 * end - part * partBits;
     const bigValues = readBits(bytes, at + 12, 9);
-    const window = readBits(bytes, at + (isFull ? 33 : 38), 3);
-    if (bigValues > maxBigValues || window === invalidBlockType) return null;
-    soundBits += readBits(bytes, at, 12);
+    const windowSwitching = readBits(bytes, at + (isMpeg1 ? 33 : 38), 3);
+    if (bigValues > maxBigValues || windowSwitching === invalidBlockType) return null;
+    mainDataBits += readBits(bytes, at, 12);
   }
-  if (soundBits > 8 * (mainDataBegin + bytes.length - end)) return null;
+  if (mainDataBits > 8 * (mainDataBegin + bytes.length - end)) return null;
   return { start: end - Math.ceil((parts * partBits) / 8), end, mainDataBegin };
 }
 

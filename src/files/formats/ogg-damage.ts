@@ -4,25 +4,25 @@ import { readOggPages } from './ogg-pages';
 import { latin1Text } from './text';
 
 /**
- * Splits an Ogg file at damaged places into undamaged files, each with the stream's headers. Their granule positions
- * tell where they belong.
+ * Splits an Ogg file at damaged places into undamaged files, each with the headers of the stream. Granule positions
+ * give the time of each part.
  */
 export async function splitAtDamage(file: Blob, watcher: ReadingWatcher): Promise<Blob[]> {
-  const sounds: Blob[] = [];
+  const parts: Blob[] = [];
   let headerEnd = 0;
   let start = 0;
   let end = 0;
   for await (const page of readOggPages(file, watcher)) {
-    if (page.followsGap && end > start) sounds.push(file.slice(start, end));
+    if (page.followsGap && end > start) parts.push(file.slice(start, end));
     // A packet that continues from a lost page would be decoded as a whole one.
     if (page.followsGap || start === end) start = page.flags & continuedPacket ? page.end : page.start;
-    if (page.granule === 0 && sounds.length === 0) headerEnd = page.end;
+    if (page.granule === 0 && parts.length === 0) headerEnd = page.end;
     end = page.end;
   }
-  if (sounds.length === 0) return [file];
+  if (parts.length === 0) return [file];
   const headers = file.slice(0, headerEnd);
-  const [first, ...others] = [...sounds, file.slice(start, end)];
-  return [first, ...others.map((sound) => new Blob([headers, sound]))];
+  const [first, ...others] = [...parts, file.slice(start, end)];
+  return [first, ...others.map((part) => new Blob([headers, part]))];
 }
 
 /** The signature of FLAC in Ogg. The first packet has it before the usual FLAC signature. */

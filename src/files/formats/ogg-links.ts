@@ -13,7 +13,7 @@ const maxHeaderBytes = headerBytes + 255;
 export async function findOggLinks(file: Blob): Promise<Blob[]> {
   const starts: number[] = [];
   const window = new FileWindow(file);
-  let isBeginning = false;
+  let followsFirstPage = false;
   for (let at = 0; at + headerBytes <= file.size; ) {
     const bytes = window.peek(at, maxHeaderBytes) ?? (await window.read(at, maxHeaderBytes));
     if (fourCc(bytes, 0) !== 'OggS') {
@@ -24,9 +24,9 @@ export async function findOggLinks(file: Blob): Promise<Blob[]> {
       continue;
     }
     // Multiplexed streams, such as video and audio, start together.
-    const begins = (bytes[5] & firstPage) !== 0;
-    if (begins && !isBeginning) starts.push(at);
-    isBeginning = begins;
+    const isFirstPage = (bytes[5] & firstPage) !== 0;
+    if (isFirstPage && !followsFirstPage) starts.push(at);
+    followsFirstPage = isFirstPage;
     const segments = bytes.subarray(headerBytes, headerBytes + bytes[26]);
     at += segments.reduce((sum, size) => sum + size, headerBytes + segments.length);
   }

@@ -60,9 +60,9 @@ function readPage(bytes: Uint8Array, start: number): Omit<ParsedPage, 'followsGa
   if (length > bytes.length) return null;
   const page = bytes.slice(0, length);
   const view = viewOf(page);
-  const stated = view.getUint32(22, true);
+  const declared = view.getUint32(22, true);
   view.setUint32(22, 0);
-  if (oggChecksum(page) !== stated) return null;
+  if (oggChecksum(page) !== declared) return null;
   return {
     start,
     end: start + length,

@@ -34,7 +34,7 @@ interface OpusStream {
 }
 
 /** Muxes Opus packets into an Ogg file. */
-export class OggOpusFile {
+export class OggOpusMuxer {
   readonly #sink: ByteSink;
   readonly #endGranule: number;
   #sequence = 0;

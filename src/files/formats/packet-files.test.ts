@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { viewOf } from './bytes';
-import { Mp4AudioFile } from './mp4-writer';
-import { OggOpusFile } from './opus-ogg';
+import { Mp4AudioMuxer } from './mp4-writer';
+import { OggOpusMuxer } from './opus-ogg';
 import { readTags } from './tags';
 import { hasTools, runTool } from './test-tools';
 import { fourCc, utf8Text } from './text';
@@ -63,12 +63,12 @@ test.runIf(hasTools('ffmpeg', 'opusinfo'))(
   'muxes Opus packets into a valid Ogg file',
   { timeout: 60000 },
   async () => {
-    const made = runTool('ffmpeg', [...clickAt1000, '-c:a', 'libopus', '-f', 'ogg', 'OUT']);
-    const packets = readPages(made)
+    const original = runTool('ffmpeg', [...clickAt1000, '-c:a', 'libopus', '-f', 'ogg', 'OUT']);
+    const packets = readPages(original)
       .flatMap((page) => page.packets)
       .slice(2);
     for (const comment of ['Short', 'long '.repeat(14000)]) {
-      const file = new OggOpusFile({ channels: 1, frames: 48000, meta: { title: 'Klick', comment } });
+      const file = new OggOpusMuxer({ channels: 1, frames: 48000, meta: { title: 'Klick', comment } });
       for (const packet of packets) file.add(packet, 960);
       const bytes = await bytesOf(await file.finish());
       const pages = readPages(bytes);
@@ -99,7 +99,7 @@ test.runIf(hasTools('ffmpeg'))(
   { timeout: 60000 },
   async () => {
     const adts = runTool('ffmpeg', [...clickAt1000, '-c:a', 'aac', '-f', 'adts', 'OUT']);
-    const file = new Mp4AudioFile({
+    const file = new Mp4AudioMuxer({
       sampleRate: 48000,
       channels: 1,
       frames: 48000,

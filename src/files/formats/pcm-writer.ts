@@ -21,8 +21,8 @@ export function pcmBytes({ frames, channels, bitDepth = 16 }: WriterOptions): nu
 /** Writes a file with uncompressed samples, whose number is already in the header. */
 export class PcmWriter implements AudioWriter {
   readonly #container: PcmContainer;
-  readonly #expected: number;
-  readonly #pieces: EncodingQueue;
+  readonly #expectedBytes: number;
+  readonly #queue: EncodingQueue;
   readonly #sink: ByteSink;
 
   constructor(options: WriterOptions, container: PcmContainer, encoder = encodeInThisThread()) {
@@ -38,22 +38,22 @@ export class PcmWriter implements AudioWriter {
       dither,
     } as const;
     this.#container = container;
-    this.#expected = pcmBytes(options);
+    this.#expectedBytes = pcmBytes(options);
     this.#sink = sink;
     sink.push(container.header);
-    this.#pieces = new EncodingQueue(codec, options, encoder, ({ bytes }) => sink.push(bytes));
+    this.#queue = new EncodingQueue(codec, options, encoder, ({ bytes }) => sink.push(bytes));
   }
 
   write(channels: readonly Float32Array[], frames: number): Promise<void> {
-    return this.#pieces.write(channels, frames);
+    return this.#queue.write(channels, frames);
   }
 
   async finish(): Promise<Blob> {
-    await this.#pieces.finish();
+    await this.#queue.finish();
     const { name, type, header, trailer } = this.#container;
     const written = this.#sink.length - header.length;
-    if (written !== this.#expected) {
-      throw new Error(`${name} writer received ${written} of ${this.#expected} bytes.`);
+    if (written !== this.#expectedBytes) {
+      throw new Error(`${name} writer received ${written} of ${this.#expectedBytes} bytes.`);
     }
     this.#sink.push(new Uint8Array(written % 2));
     this.#sink.push(trailer);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Mp4AudioFile } from './mp4-writer';
+import { Mp4AudioMuxer } from './mp4-writer';
 import { canEncodeWithPlatformEncoder, M4aWriter, OpusWriter } from './platform-encoder';
 
 async function decode(file: Blob): Promise<Float32Array> {
@@ -20,7 +20,7 @@ test.each([48000, 48700, 100])('an Opus export of %i frames decodes to the exact
 
 test('an M4A export decodes to the exact length', async () => {
   const silence = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
-  const file = new Mp4AudioFile({ sampleRate: 48000, channels: 1, frames: 47000, priming: 2112 });
+  const file = new Mp4AudioMuxer({ sampleRate: 48000, channels: 1, frames: 47000, priming: 2112 });
   for (let packet = 0; packet < 48; packet++) file.add(silence);
   expect((await decode(new Blob(await file.finish()))).length).toBe(47000);
 });

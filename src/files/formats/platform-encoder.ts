@@ -1,9 +1,9 @@
 import { isWebKitOnLinux } from '../decode/webkit-on-linux';
 import { aacPacketFrames } from './aac';
 import type { AudioWriter, WriterOptions } from './audio-writer';
-import { Mp4AudioFile } from './mp4-writer';
+import { Mp4AudioMuxer } from './mp4-writer';
 import { opusPacketFrames, opusPreSkip } from './opus-head';
-import { OggOpusFile } from './opus-ogg';
+import { OggOpusMuxer } from './opus-ogg';
 import { latin1Text } from './text';
 
 /** The formats that the browser's encoder (WebCodecs) supports. The container is written here. */
@@ -48,7 +48,7 @@ export async function canEncodeWithPlatformEncoder(
 }
 
 /** A muxer for encoded packets. */
-interface PacketFile {
+interface PacketMuxer {
   add(packet: Uint8Array, samples: number): void;
   finish(): Promise<BlobPart[]>;
 }
@@ -65,7 +65,7 @@ abstract class PlatformEncoderWriter implements AudioWriter {
   readonly #format: PlatformFormat;
   #encoder: AudioEncoder | null = null;
   #failure: unknown = null;
-  #file: PacketFile | null = null;
+  #muxer: PacketMuxer | null = null;
   #framesIn = 0;
   #samplesOut = 0;
 
@@ -77,13 +77,13 @@ abstract class PlatformEncoderWriter implements AudioWriter {
   }
 
   /** Creates the muxer, with the decoder configuration if the encoder provides one. */
-  protected abstract begin(description: Uint8Array | undefined): PacketFile;
+  protected abstract createMuxer(description: Uint8Array | undefined): PacketMuxer;
 
   /**
    * Returns the decoded length of a packet. The packet's own duration is unreliable: some encoders report that of their
    * input.
    */
-  protected abstract samplesOf(packet: Uint8Array): number;
+  protected abstract packetSamples(packet: Uint8Array): number;
 
   async init(): Promise<void> {
     if (typeof AudioEncoder === 'undefined') {
@@ -94,7 +94,7 @@ abstract class PlatformEncoderWriter implements AudioWriter {
       throw new Error(`This browser cannot encode ${this.codecName} audio with these settings.`);
     }
     this.#encoder = new AudioEncoder({
-      output: (packet, metadata) => this.#take(packet, metadata),
+      output: (packet, metadata) => this.#addPacket(packet, metadata),
       error: (error) => (this.#failure ??= error),
     });
     this.#encoder.configure(platformEncoderConfig(this.#format, sampleRate, this.channels, this.bitrate));
@@ -131,29 +131,29 @@ abstract class PlatformEncoderWriter implements AudioWriter {
     }
     if (this.#failure) throw this.#failure;
     this.abort();
-    if (this.#framesIn > 0 && !this.#isWhole) {
+    if (this.#framesIn > 0 && !this.#isComplete) {
       throw new Error(`This browser encoded only a part of the audio as ${this.codecName}.`);
     }
-    this.#file ??= this.begin(undefined);
-    return new Blob(await this.#file.finish(), { type: this.type });
+    this.#muxer ??= this.createMuxer(undefined);
+    return new Blob(await this.#muxer.finish(), { type: this.type });
   }
 
   abort(): void {
     if (this.#encoder?.state !== 'closed') this.#encoder?.close();
   }
 
-  get #isWhole(): boolean {
+  get #isComplete(): boolean {
     return this.#samplesOut >= this.priming + this.options.frames;
   }
 
-  #take(packet: EncodedAudioChunk, metadata: EncodedAudioChunkMetadata | undefined): void {
+  #addPacket(packet: EncodedAudioChunk, metadata: EncodedAudioChunkMetadata | undefined): void {
     const description = metadata?.decoderConfig?.description;
-    this.#file ??= this.begin(description && bytesOf(description));
-    if (this.#isWhole) return;
+    this.#muxer ??= this.createMuxer(description && bytesOf(description));
+    if (this.#isComplete) return;
     const bytes = new Uint8Array(packet.byteLength);
     packet.copyTo(bytes);
-    const samples = this.samplesOf(bytes);
-    this.#file.add(bytes, samples);
+    const samples = this.packetSamples(bytes);
+    this.#muxer.add(bytes, samples);
     this.#samplesOut += samples;
   }
 }
@@ -173,12 +173,12 @@ export class OpusWriter extends PlatformEncoderWriter {
     super('opus', options);
   }
 
-  protected begin(head: Uint8Array | undefined): PacketFile {
+  protected createMuxer(head: Uint8Array | undefined): PacketMuxer {
     if (head && head.length >= 12 && latin1Text(head.subarray(0, 8)) === 'OpusHead') {
       this.priming = opusPreSkip(head);
     }
     const { frames, meta, foreign, sink, sampleRate, sourceRate: inputRate = sampleRate } = this.options;
-    return new OggOpusFile({
+    return new OggOpusMuxer({
       channels: this.channels,
       preSkip: this.priming,
       inputRate,
@@ -189,7 +189,7 @@ export class OpusWriter extends PlatformEncoderWriter {
     });
   }
 
-  protected samplesOf(packet: Uint8Array): number {
+  protected packetSamples(packet: Uint8Array): number {
     return opusPacketFrames(packet);
   }
 }
@@ -199,13 +199,13 @@ export class M4aWriter extends PlatformEncoderWriter {
   protected readonly codecName = 'AAC';
   protected readonly type = 'audio/mp4';
   protected priming: number;
-  readonly #leadIn: number;
+  readonly #leadingSilence: number;
 
   constructor(options: WriterOptions) {
     super('m4a', options);
     const { frames } = options;
-    this.#leadIn = frames && aacPacketFrames - 1 - ((aacDelay + frames - 1) % aacPacketFrames);
-    this.priming = aacDelay + this.#leadIn;
+    this.#leadingSilence = frames && aacPacketFrames - 1 - ((aacDelay + frames - 1) % aacPacketFrames);
+    this.priming = aacDelay + this.#leadingSilence;
   }
 
   /**
@@ -214,17 +214,20 @@ export class M4aWriter extends PlatformEncoderWriter {
    */
   override async init(): Promise<void> {
     await super.init();
-    if (this.#leadIn > 0)
-      await this.write(Array(this.channels).fill(new Float32Array(this.#leadIn)), this.#leadIn);
+    if (this.#leadingSilence > 0)
+      await this.write(
+        Array(this.channels).fill(new Float32Array(this.#leadingSilence)),
+        this.#leadingSilence,
+      );
   }
 
-  protected begin(config: Uint8Array | undefined): PacketFile {
+  protected createMuxer(config: Uint8Array | undefined): PacketMuxer {
     const { channels, bitrate, priming } = this;
     const { sampleRate, frames, meta, foreign, sink } = this.options;
-    return new Mp4AudioFile({ sampleRate, channels, config, frames, priming, bitrate, meta, foreign, sink });
+    return new Mp4AudioMuxer({ sampleRate, channels, config, frames, priming, bitrate, meta, foreign, sink });
   }
 
-  protected samplesOf(): number {
+  protected packetSamples(): number {
     return aacPacketFrames;
   }
 }

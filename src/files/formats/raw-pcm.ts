@@ -33,7 +33,7 @@ export interface RawFormat {
 const defaults: RawFormat = { rate: 44100, channels: 2, encoding: 's16', order: 'le', offset: 0 };
 
 /** Validates a format from a stored setting or a form. */
-export function fitRawFormat(given: unknown): RawFormat {
+export function normalizeRawFormat(given: unknown): RawFormat {
   const { rate, channels, encoding, order, offset } = { ...defaults, ...(isRecord(given) ? given : {}) };
   return {
     rate: rawSampleRates.includes(Number(rate)) ? Number(rate) : defaults.rate,

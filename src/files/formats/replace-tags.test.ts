@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MetadataRecord } from '../../audio/state';
-import { Mp4AudioFile } from './mp4-writer';
-import { OggOpusFile } from './opus-ogg';
+import { Mp4AudioMuxer } from './mp4-writer';
+import { OggOpusMuxer } from './opus-ogg';
 import { replaceTags } from './replace-tags';
 import { hasTools, runTool } from './test-tools';
 import { utf8Text } from './text';
@@ -10,12 +10,12 @@ const packets = Array.from({ length: 99 }, (_, i) => new Uint8Array(50 + i).fill
 
 const build = {
   opus(meta: MetadataRecord): Promise<BlobPart[]> {
-    const file = new OggOpusFile({ channels: 1, frames: 95000, meta });
+    const file = new OggOpusMuxer({ channels: 1, frames: 95000, meta });
     for (const packet of packets) file.add(packet, 960);
     return file.finish();
   },
   m4a(meta: MetadataRecord): Promise<BlobPart[]> {
-    const file = new Mp4AudioFile({ sampleRate: 48000, channels: 1, frames: 95000, meta });
+    const file = new Mp4AudioMuxer({ sampleRate: 48000, channels: 1, frames: 95000, meta });
     for (const packet of packets) file.add(packet);
     return file.finish();
   },
@@ -26,9 +26,13 @@ const bytesOf = async (file: Blob | null) => new Uint8Array(await file!.arrayBuf
 test.each(['opus', 'm4a'] as const)(
   '%s: replacing tags gives the same file as writing it with them',
   async (format) => {
-    const texts: MetadataRecord[] = [{ title: 'Side A' }, { title: 'The first side', artist: 'Someone' }, {}];
-    let file = new Blob(await build[format](texts[0]));
-    for (const meta of [...texts, texts[0]]) {
+    const records: MetadataRecord[] = [
+      { title: 'Side A' },
+      { title: 'The first side', artist: 'Someone' },
+      {},
+    ];
+    let file = new Blob(await build[format](records[0]));
+    for (const meta of [...records, records[0]]) {
       file = (await replaceTags[format](file, meta, []))!;
       expect(await bytesOf(file)).toEqual(await bytesOf(new Blob(await build[format](meta))));
     }
@@ -39,14 +43,14 @@ test.runIf(hasTools('ffmpeg')).each([
   { format: 'mp3', more: ['-write_id3v1', '1', '-f', 'mp3'], textsOf: '0' },
   { format: 'opus', more: ['-c:a', 'libopus', '-f', 'ogg'], textsOf: '0:s:0' },
   { format: 'm4a', more: ['-f', 'ipod'], textsOf: '0' },
-] as const)('$format: other programs read the new texts, and the same sound to the bit', async (row) => {
-  const { format, more, textsOf } = row;
+] as const)('$format: other programs read the new tags, and the same packets', async (row) => {
+  const { format, more, textsOf: tagSource } = row;
   const synth = ['-f', 'lavfi', '-i', 'sine=frequency=440:duration=3', '-metadata', 'title=Old'];
   const old = runTool('ffmpeg', [...synth, ...more, 'OUT']);
   const file = await bytesOf(await replaceTags[format](new Blob([old]), { title: 'Neu für alle' }, []));
   const packets = (bytes: Uint8Array<ArrayBuffer>) =>
     utf8Text(runTool('ffmpeg', ['-i', 'IN', '-c', 'copy', '-f', 'framemd5', 'OUT'], bytes));
   expect(packets(file)).toBe(packets(old));
-  const texts = runTool('ffmpeg', ['-i', 'IN', '-map_metadata', textsOf, '-f', 'ffmetadata', 'OUT'], file);
-  expect(utf8Text(texts)).toMatch(/^title=Neu für alle$/im);
+  const tags = runTool('ffmpeg', ['-i', 'IN', '-map_metadata', tagSource, '-f', 'ffmetadata', 'OUT'], file);
+  expect(utf8Text(tags)).toMatch(/^title=Neu für alle$/im);
 });

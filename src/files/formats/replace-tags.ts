@@ -16,7 +16,7 @@ export type LossyFormatId = 'mp3' | 'opus' | 'm4a';
 
 /** Replaces the tags of lossy files without encoding the audio again. Null: the file has an unsupported structure. */
 export const replaceTags: Readonly<
-  Record<LossyFormatId, (file: Blob, ...texts: NewTags) => Promise<Blob | null>>
+  Record<LossyFormatId, (file: Blob, ...tags: NewTags) => Promise<Blob | null>>
 > = {
   mp3: retagMp3,
   opus: retagOpus,
@@ -33,10 +33,10 @@ async function retagMp3(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob |
   if (!first) return null;
   // Removes the ID3v1 tag at the end, which repeats the new one, unless it is the only tag.
   const end = file.size - 128;
-  const hasEndTag = tagBytes > 0 && latin1Text(await readBytes(file, end, end + 3)) === 'TAG';
-  const sound = file.slice(tagBytes + first.at, hasEndTag ? end : file.size);
+  const hasId3v1 = tagBytes > 0 && latin1Text(await readBytes(file, end, end + 3)) === 'TAG';
+  const audio = file.slice(tagBytes + first.at, hasId3v1 ? end : file.size);
   const tag = buildId3Tag(meta, tagPadding, foreign);
-  return new Blob(tag ? [tag, sound] : [sound], { type: 'audio/mpeg' });
+  return new Blob(tag ? [tag, audio] : [audio], { type: 'audio/mpeg' });
 }
 
 async function retagOpus(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob | null> {
@@ -61,9 +61,9 @@ async function retagOpus(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob 
 }
 
 async function retagM4a(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob | null> {
-  const place = await findMovie(file);
-  if (!place) return null;
-  const old = readChildren(await readBytes(file, place.start, place.end));
+  const movieBox = await findMovie(file);
+  if (!movieBox) return null;
+  const old = readChildren(await readBytes(file, movieBox.start, movieBox.end));
   // Fragmented files contain absolute offsets in every fragment.
   if (old.some(({ type }) => type === 'mvex')) return null;
   const userData = readChildren(old.find(({ type }) => type === 'udta')?.body ?? new Uint8Array());
@@ -74,8 +74,8 @@ async function retagM4a(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob |
     ...old.filter(({ type }) => type !== 'udta').map(({ type, body }) => buildBox(type, body)),
     ...(tags || kept.length > 0 ? [buildBox('udta', ...kept, tags?.subarray(8) ?? new Uint8Array())] : []),
   );
-  shiftChunkOffsets(movie, place.end, movie.length - (place.end - place.at));
-  return new Blob([file.slice(0, place.at), movie, file.slice(place.end)], { type: 'audio/mp4' });
+  shiftChunkOffsets(movie, movieBox.end, movie.length - (movieBox.end - movieBox.at));
+  return new Blob([file.slice(0, movieBox.at), movie, file.slice(movieBox.end)], { type: 'audio/mp4' });
 }
 
 async function findMovie(file: Blob) {

@@ -35,7 +35,10 @@ export function readForeignTags(bytes: Uint8Array): ForeignMetadata[] {
   return [];
 }
 
-/** Updates a foreign chunk: the changed metadata fields are applied to an ID3 tag. Null: nothing is left of it. */
+/**
+ * Applies changed metadata fields to a foreign chunk that is an ID3 tag. Others stay the same. Null: the tag is empty
+ * now.
+ */
 export function updateTagChunk(
   { body, otherTags }: ForeignMetadata,
   record: MetadataRecord,
@@ -45,8 +48,8 @@ export function updateTagChunk(
     (field) => record[field] !== otherTags[field],
   );
   if (changed.length === 0) return body;
-  const changes = Object.fromEntries(changed.map((field) => [field, record[field] ?? '']));
-  return buildId3Tag({ ...readTags(body), ...changes }, 0, readForeignTags(body));
+  const changedFields = Object.fromEntries(changed.map((field) => [field, record[field] ?? '']));
+  return buildId3Tag({ ...readTags(body), ...changedFields }, 0, readForeignTags(body));
 }
 
 /** Removes the ISRC, which identifies a whole recording, for files that contain only a part of it. */
@@ -69,12 +72,12 @@ function isIsrc({ kind, id, body }: ForeignMetadata): boolean {
 export const flacBlocks = { streamInfo: 0, padding: 1, application: 2, comments: 4, cueSheet: 5, picture: 6 };
 
 function* readFlacBlocks(bytes: Uint8Array): Generator<{ type: number; body: Uint8Array }> {
-  for (let at = 4, last = false; !last && at + 4 <= bytes.length; ) {
+  for (let at = 4, isLast = false; !isLast && at + 4 <= bytes.length; ) {
     const [header, high, middle, low] = bytes.subarray(at, at + 4);
     const start = at + 4;
     at = start + ((high << 16) | (middle << 8) | low);
     yield { type: header & 0x7f, body: bytes.subarray(start, at) };
-    last = (header & 0x80) !== 0;
+    isLast = (header & 0x80) !== 0;
   }
 }
 

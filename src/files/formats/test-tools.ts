@@ -4,14 +4,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findTool } from '../../../scripts/tools.js';
 
-/** Whether this machine has all the programs; tests that need them are skipped without. */
+/** Whether all the programs are installed. Tests that need them are skipped otherwise. */
 export function hasTools(...names: string[]): boolean {
   return names.every((name) => findTool(name));
 }
 
 /**
- * Lets an independent program read or make a file. In its arguments, IN stands for a file that holds `input`
- * and OUT for the file it makes, which is returned; without OUT, what it prints is.
+ * Runs an independent program that reads or writes a file. In its arguments, IN stands for a file that contains
+ * `input`, and OUT for the file that it writes. Returns the content of that file or, without OUT, the standard output.
  */
 export function runTool(
   name: string,
@@ -22,9 +22,9 @@ export function runTool(
   const files = { IN: join(folder, 'in'), OUT: join(folder, 'out') };
   try {
     writeFileSync(files.IN, input);
-    const given = args.map((arg) => files[arg as keyof typeof files] ?? arg);
-    const printed = execFileSync(name, given, { stdio: ['ignore', 'pipe', 'pipe'] });
-    return new Uint8Array(args.includes('OUT') ? readFileSync(files.OUT) : printed);
+    const filledArgs = args.map((arg) => files[arg as keyof typeof files] ?? arg);
+    const stdout = execFileSync(name, filledArgs, { stdio: ['ignore', 'pipe', 'pipe'] });
+    return new Uint8Array(args.includes('OUT') ? readFileSync(files.OUT) : stdout);
   } finally {
     rmSync(folder, { recursive: true });
   }

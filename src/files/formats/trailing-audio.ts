@@ -3,15 +3,15 @@ import { type Chunk, chunkName, readChunks } from './chunks';
 import type { FileFlaw } from './decoded-audio';
 import { bytesPerSample, decodePcm, type PcmLayout } from './pcm-reader';
 import { fourCc } from './text';
-import { describeWav } from './wav-reader';
+import { parseWavChunks } from './wav-reader';
 
-/** Fewer bytes are padding or a tag. */
+/** Fewer bytes after the declared end are taken for padding or a tag. */
 const minTrailingBytes = 2 ** 12;
 
 /**
- * The chunks of a WAV file, with a data chunk that also includes audio behind its stated end. Recorders update the
- * header only now and then, and leave such files when they lose power. So do programs that write more than the 4 GB
- * that a header can state.
+ * Extends the data chunk of a WAV file by the audio after its declared end. Recorders that lose power leave such files,
+ * since they update the header only now and then. So do programs that write more than the 4 GB that a header can
+ * declare.
  */
 export async function findTrailingAudio(
   file: Blob,
@@ -21,22 +21,22 @@ export async function findTrailingAudio(
   const data = chunks[at];
   const next = chunks[at + 1];
   if (!data || (next && isValidChunk(next))) return { chunks };
-  const isOpen = data.declaredSize === Number.POSITIVE_INFINITY;
-  const statedEnd = data.start + (isOpen ? 0 : data.size);
-  if (file.size - statedEnd < minTrailingBytes) return { chunks };
-  const behind = await findLastChunks(file, statedEnd);
-  const chunksUpTo = (end: number) => {
+  const hasUnknownSize = data.declaredSize === Number.POSITIVE_INFINITY;
+  const declaredEnd = data.start + (hasUnknownSize ? 0 : data.size);
+  if (file.size - declaredEnd < minTrailingBytes) return { chunks };
+  const trailingChunks = await findLastChunks(file, declaredEnd);
+  const extendDataTo = (end: number) => {
     const size = end - data.start;
-    return [...chunks.slice(0, at), { ...data, size, declaredSize: size }, ...behind];
+    return [...chunks.slice(0, at), { ...data, size, declaredSize: size }, ...trailingChunks];
   };
-  const last = behind[0] ? behind[0].start - 8 : file.size;
-  if (isOpen) return { chunks: chunksUpTo(last) };
-  const end = await findContentEnd(file, statedEnd, last);
-  if (end - statedEnd < minTrailingBytes) return { chunks };
-  const soundEnd = await findAudioEnd(file, statedEnd, end, chunks);
+  const chunksStart = trailingChunks[0] ? trailingChunks[0].start - 8 : file.size;
+  if (hasUnknownSize) return { chunks: extendDataTo(chunksStart) };
+  const contentEnd = await findContentEnd(file, declaredEnd, chunksStart);
+  if (contentEnd - declaredEnd < minTrailingBytes) return { chunks };
+  const audioEnd = await findAudioEnd(file, declaredEnd, contentEnd, chunks);
   return {
-    chunks: soundEnd > statedEnd ? chunksUpTo(soundEnd) : chunks,
-    flaw: soundEnd === end ? 'longer than declared' : 'trailing data',
+    chunks: audioEnd > declaredEnd ? extendDataTo(audioEnd) : chunks,
+    flaw: audioEnd === contentEnd ? 'longer than declared' : 'trailing data',
   };
 }
 
@@ -47,18 +47,21 @@ function isValidChunk({ id, size, declaredSize }: Chunk): boolean {
 
 const searchedBytes = 2 ** 20;
 
-/** The chunks at the end of a file, such as markers. Found backwards: each of them ends where the next one begins. */
+/**
+ * Finds the chunks at the end of a file, such as markers. Searches backwards: each chunk ends at the start of the next
+ * one, and the last one at the end of the file.
+ */
 async function findLastChunks(file: Blob, start: number): Promise<Chunk[]> {
   const from = Math.max(start, file.size - searchedBytes);
   const bytes = await readBytes(file, from);
   const view = viewOf(bytes);
-  // Chunks inside of others match, too. The smallest start is the one that counts.
+  // Chunks nested in others match, too, so the first chunk is the one with the lowest offset.
   const starts = new Set([bytes.length]);
   for (let at = bytes.length - 9; at >= 0; at--) {
     const size = view.getUint32(at + 4, true);
     const end = at + 8 + size;
-    const leadsOn = size > 0 && (starts.has(end) || starts.has(end + (size % 2)));
-    if (leadsOn && chunkName.test(fourCc(bytes, at))) starts.add(at);
+    const endsAtKnownStart = size > 0 && (starts.has(end) || starts.has(end + (size % 2)));
+    if (endsAtKnownStart && chunkName.test(fourCc(bytes, at))) starts.add(at);
   }
   const first = Math.min(...starts);
   return [...readChunks(bytes.subarray(first), true, 0)].map((chunk) => {
@@ -66,7 +69,7 @@ async function findLastChunks(file: Blob, start: number): Promise<Chunk[]> {
   });
 }
 
-/** Roughly where the zeros begin that a recorder has allocated in advance. */
+/** Returns the approximate end of the content before zeros, which are space that a recorder has preallocated. */
 async function findContentEnd(file: Blob, start: number, end: number): Promise<number> {
   for (let at = end; at > start; at -= searchedBytes) {
     const bytes = await readBytes(file, Math.max(start, at - searchedBytes), at);
@@ -75,11 +78,14 @@ async function findContentEnd(file: Blob, start: number, end: number): Promise<n
   return start;
 }
 
-/** The number of places to probe in a range, and the frames to read at each. */
+/** The number of positions to probe in a range, and the frames to read at each. */
 const probes = 32;
 const probeFrames = 1024;
 
-/** Up to where a range certainly holds samples in the layout of the file. */
+/**
+ * Returns the end of what is certainly audio in the layout of the file. Probes positions in the range, and repeats this
+ * between the last one with audio and the first one with other data.
+ */
 async function findAudioEnd(
   file: Blob,
   start: number,
@@ -94,8 +100,8 @@ async function findAudioEnd(
     const [from, to] = [confirmed, limit];
     let hasAudio = false;
     for (let probe = 0; probe < probes && limit === to; probe++) {
-      const place = from + ((to - from) * probe) / probes;
-      const at = layout.offset + Math.ceil((place - layout.offset) / frameBytes) * frameBytes;
+      const position = from + ((to - from) * probe) / probes;
+      const at = layout.offset + Math.ceil((position - layout.offset) / frameBytes) * frameBytes;
       const bytes = await readBytes(file, at, Math.min(end, at + (probeFrames + 1) * frameBytes));
       const kind = classifyAudio(bytes, layout);
       hasAudio ||= kind === 'sound';
@@ -109,33 +115,36 @@ async function findAudioEnd(
   return confirmed;
 }
 
-/** How many times rougher audio gets, at least, when it is decoded from a wrong byte offset. */
+/**
+ * The minimum ratio between the roughness of audio that is decoded from a wrong byte offset and from the right one.
+ * Heuristic.
+ */
 const minContrast = 1.3;
 
 /**
- * Audio is smooth only when it is decoded from the right byte offset. 8-bit samples have no other one to compare
- * with, and never count as sound.
+ * Compares the roughness of the samples for each possible byte offset, since audio is only smooth at the right one.
+ * 8-bit samples have a single offset, so they are never classified as sound.
  */
 function classifyAudio(bytes: Uint8Array, layout: PcmLayout): 'sound' | 'silence' | 'other' {
   const sampleBytes = bytesPerSample(layout.encoding);
   const frames = Math.max(0, Math.floor(bytes.length / (sampleBytes * layout.channels)) - 1);
-  const [own, ...others] = Array.from({ length: sampleBytes }, (_, offset) =>
+  const [aligned, ...misaligned] = Array.from({ length: sampleBytes }, (_, offset) =>
     roughnessOf(decodePcm(bytes, { ...layout, offset, frames })[0]),
   );
-  const roughest = Math.max(0, ...others);
-  if (own === 0 && roughest === 0) return 'silence';
-  return own * minContrast < roughest ? 'sound' : 'other';
+  const roughest = Math.max(0, ...misaligned);
+  if (aligned === 0 && roughest === 0) return 'silence';
+  return aligned * minContrast < roughest ? 'sound' : 'other';
 }
 
 function readLayout(chunks: readonly Chunk[]): PcmLayout | null {
   try {
-    return describeWav(chunks).pcm;
+    return parseWavChunks(chunks).pcm;
   } catch {
     return null;
   }
 }
 
-/** The sum of the differences between neighbouring samples. */
+/** Returns the total variation: the sum of the absolute differences between adjacent samples. */
 function roughnessOf(samples: Float32Array): number {
   let sum = 0;
   for (let i = 1; i < samples.length; i++) sum += Math.abs(samples[i] - samples[i - 1]);

@@ -1,7 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import { readBext, readCart, readCartTimers, readUmid } from './broadcast-chunks';
 import { joinBytes, viewOf } from './bytes';
-import { type Chunk, isComplete, isTruncated, readChunks, riffForms } from './chunks';
+import { type Chunk, isComplete, isTruncated, readChunks, riffSignatures } from './chunks';
 import { readCueMarkers } from './cue-chunks';
 import type { DecodedAudio } from './decoded-audio';
 import type { ForeignMetadata } from './foreign-metadata';
@@ -11,11 +11,11 @@ import { readForeignInfo, readInfo } from './riff-info';
 import { fourCc, utf8Text } from './text';
 import { readXmp } from './xmp';
 
-/** The tag of WAVE_FORMAT_EXTENSIBLE, which contains the real tag at a later offset. */
+/** The format tag WAVE_FORMAT_EXTENSIBLE. The sub-format at the end of the header contains the real tag. */
 const extensible = 0xfffe;
 
 export function isWavFile(bytes: Uint8Array): boolean {
-  return bytes.length >= 12 && riffForms.includes(fourCc(bytes, 0)) && fourCc(bytes, 8) === 'WAVE';
+  return bytes.length >= 12 && riffSignatures.includes(fourCc(bytes, 0)) && fourCc(bytes, 8) === 'WAVE';
 }
 
 /** Decodes a WAV, Broadcast Wave or RF64 file at once. `decodeAudioFile` does it without blocking the page. */
@@ -26,16 +26,16 @@ export function readWav(bytes: Uint8Array): DecodedAudio {
 
 export function readWavHeader(bytes: Uint8Array): PcmFile {
   if (!isWavFile(bytes)) throw new Error('Not a WAV file');
-  return describeWav(readChunks(bytes, true));
+  return parseWavChunks(readChunks(bytes, true));
 }
 
 /** Parses the chunks of a WAV file. */
-export function describeWav(chunks: Iterable<Chunk>): PcmFile {
-  const { format, data, ...notes } = collectChunks(chunks);
-  const { channels, encoding, ...kind } = readFormat(format);
+export function parseWavChunks(chunks: Iterable<Chunk>): PcmFile {
+  const { format, data, ...metadata } = collectChunks(chunks);
+  const { channels, encoding, ...properties } = readFormat(format);
   return {
-    ...kind,
-    ...notes,
+    ...properties,
+    ...metadata,
     flaw: isTruncated(data) ? 'incomplete' : undefined,
     pcm: {
       encoding,
@@ -143,8 +143,8 @@ function readFormat(body: Uint8Array) {
   const damaged = 'The WAV file header is damaged.';
   if (body.length < 16) throw new Error(damaged);
   const view = viewOf(body);
-  const listed = view.getUint16(0, true);
-  const tag = listed === extensible && body.length >= 40 ? view.getUint16(24, true) : listed;
+  const headerTag = view.getUint16(0, true);
+  const tag = headerTag === extensible && body.length >= 40 ? view.getUint16(24, true) : headerTag;
   const channels = view.getUint16(2, true);
   const sampleRate = view.getUint32(4, true);
   const bits = view.getUint16(14, true);

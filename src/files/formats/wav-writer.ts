@@ -42,12 +42,12 @@ export function buildWavHeader(options: WriterOptions, trailerBytes = 0): Uint8A
   const formatBody = buildFormat(sampleRate, channels, bitDepth, foreign);
   const tags = buildTagChunks(meta, foreign, sampleRate);
   const riffBytes = 4 + 8 + formatBody.length + tags.length + 8 + dataBytes + (dataBytes % 2) + trailerBytes;
-  const large = riffBytes + ds64Bytes > maxRiffBytes;
+  const isRf64 = riffBytes + ds64Bytes > maxRiffBytes;
   const header = new ByteWriter('little-endian')
-    .name(large ? 'RF64' : 'RIFF')
-    .u32(large ? 0xffffffff : riffBytes)
+    .name(isRf64 ? 'RF64' : 'RIFF')
+    .u32(isRf64 ? 0xffffffff : riffBytes)
     .name('WAVE');
-  if (large) {
+  if (isRf64) {
     header
       .name('ds64')
       .u32(28)
@@ -60,7 +60,7 @@ export function buildWavHeader(options: WriterOptions, trailerBytes = 0): Uint8A
     .bytes(buildChunk('fmt ', formatBody))
     .bytes(tags)
     .name('data')
-    .u32(large ? 0xffffffff : dataBytes)
+    .u32(isRf64 ? 0xffffffff : dataBytes)
     .finish();
 }
 
@@ -93,8 +93,8 @@ function channelMaskOf(
   channels: number,
   foreign: readonly ForeignMetadata[] | undefined,
 ): number | undefined {
-  const named = foreignOfKind(foreign, 'channel-mask').map(({ body }) => viewOf(body));
-  return named.find((view) => view.getUint16(0, true) === channels)?.getUint32(2, true);
+  const masks = foreignOfKind(foreign, 'channel-mask').map(({ body }) => viewOf(body));
+  return masks.find((view) => view.getUint16(0, true) === channels)?.getUint32(2, true);
 }
 
 function buildTagChunks(
@@ -105,9 +105,9 @@ function buildTagChunks(
   const record = cleanMetadata(meta);
   const xmp = buildNeededXmp(record, foreign);
   const xmpChunk = xmp && buildChunk('_PMX', xmp);
-  const others = foreignOfKind(foreign, 'wav-chunk').map((part) => {
-    const isNotes = part.id === 'iXML';
-    const body = isNotes ? updateIxml(part.body, record, sampleRate) : updateTagChunk(part, record);
+  const foreignChunks = foreignOfKind(foreign, 'wav-chunk').map((part) => {
+    const isIxml = part.id === 'iXML';
+    const body = isIxml ? updateIxml(part.body, record, sampleRate) : updateTagChunk(part, record);
     return body && buildChunk(part.id, body);
   });
   const chunks = [
@@ -115,7 +115,7 @@ function buildTagChunks(
     buildInfo(record, foreign),
     buildCart(record, foreign),
     xmpChunk,
-    ...others,
+    ...foreignChunks,
   ];
   return joinBytes(chunks.filter((chunk) => chunk !== null));
 }

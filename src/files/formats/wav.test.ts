@@ -4,7 +4,7 @@ import { joinPieces } from '../decode/join-pieces';
 import { decodePcmPiece, splitPcm } from '../decode/pcm-piece';
 import type { WriterOptions } from './audio-writer';
 import { joinBytes, viewOf } from './bytes';
-import { describeChunkFile, readChunkFile } from './chunk-file';
+import { parseChunkFile, readChunkFile } from './chunk-file';
 import { buildChunk, readChunks } from './chunks';
 import type { DecodedAudio, MarkerData } from './decoded-audio';
 import { metadataFields } from './metadata';
@@ -165,7 +165,7 @@ test('finds audio after the declared end, and ignores other data there', async (
   const open = async (statedFrames: number, ...behind: Uint8Array[]) => {
     viewOf(bytes).setUint32(40, statedFrames * 6, true);
     const file = new Blob([bytes, ...behind] as BlobPart[]);
-    const { pcm, flaw } = describeChunkFile(await readChunkFile(file));
+    const { pcm, flaw } = parseChunkFile(await readChunkFile(file));
     return [pcm.frames, flaw];
   };
   expect(await open(20_000, notes)).toEqual([20_000, undefined]);
@@ -182,7 +182,7 @@ test('reads a file longer than one window, and the chunks after its samples', as
   const frames = 6_000_001;
   const bytes = await exportRamps({ sampleRate: 8000, channels: 1, frames, bitDepth: 24, markers: [point] });
   const file = new Blob([bytes]);
-  const { pcm, ...facts } = describeChunkFile(await readChunkFile(file));
+  const { pcm, ...facts } = parseChunkFile(await readChunkFile(file));
   const pieces = [...splitPcm(file, pcm)].map(async ({ piece, ...place }) => {
     return { ...place, decoded: await decodePcmPiece(piece) };
   });

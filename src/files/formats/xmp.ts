@@ -55,23 +55,23 @@ const descriptionEnd = '</rdf:Description>';
 
 /** Updates the properties that differ from the record. Null: a property can't be inserted. */
 function updateXmp(packet: string, record: MetadataRecord): string | null {
-  const said = cleanMetadata(readXmp(packet));
+  const current = cleanMetadata(readXmp(packet));
   let updated = packet;
   for (const [field, property, container] of properties) {
     const text = record[field] ?? '';
-    if (text === (said[field] ?? '')) continue;
+    if (text === (current[field] ?? '')) continue;
     const content = text && containerContent(text, container);
     const element = findElement(updated, property);
     if (element) {
-      const start = element.end - element.content.length;
-      updated = updated.slice(0, start) + content + updated.slice(element.end);
-    } else if (said[field]) {
+      const start = element.contentEnd - element.content.length;
+      updated = updated.slice(0, start) + content + updated.slice(element.contentEnd);
+    } else if (current[field]) {
       updated = updated.replace(attributePattern(property), () => ` ${property}="${escapeXml(text)}"`);
     } else if (xmpOnlyFields.includes(field)) {
       const at = updated.lastIndexOf(descriptionEnd);
       if (at < 0) return null;
-      const added = `<${property} ${dublinCore}>${content}</${property}>`;
-      updated = updated.slice(0, at) + added + updated.slice(at);
+      const newElement = `<${property} ${dublinCore}>${content}</${property}>`;
+      updated = updated.slice(0, at) + newElement + updated.slice(at);
     }
   }
   return updated;
@@ -126,7 +126,7 @@ function containerContent(value: string, container: Container): string {
 interface Element {
   readonly attributes: string;
   readonly content: string;
-  readonly end: number;
+  readonly contentEnd: number;
 }
 
 /** Finds the next element with a name. Scans the text only once, even if it is damaged. */
@@ -142,13 +142,17 @@ function findElement(xml: string, name: string, from = 0): Element | null {
     at = open + 1;
     if (attributes.endsWith('/')) continue;
     const end = xml.indexOf(`</${name}>`, at);
-    return end < 0 ? null : { attributes, content: xml.slice(at, end), end };
+    return end < 0 ? null : { attributes, content: xml.slice(at, end), contentEnd: end };
   }
 }
 
 function elementValue(content: string, container: Container): string {
   const items: Element[] = [];
-  for (let item = findElement(content, 'rdf:li'); item; item = findElement(content, 'rdf:li', item.end)) {
+  for (
+    let item = findElement(content, 'rdf:li');
+    item;
+    item = findElement(content, 'rdf:li', item.contentEnd)
+  ) {
     items.push(item);
   }
   if (items.length === 0) return plainText(content.replace(/<[^<>]*>/g, ''));

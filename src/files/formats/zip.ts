@@ -22,7 +22,7 @@ const utf8Names = 0x800;
 
 /** Declares a Unix system, since some programs only then decode names as UTF-8. Then entries need file permissions. */
 const madeOnUnix = (3 << 8) | 20;
-const readableFile = 0o100644 * 0x10000;
+const unixFileMode = 0o100644 * 0x10000;
 
 /** Placeholders for numbers that are too large for their field. The real number is in a ZIP64 field. */
 const tooLarge16 = 0xffff;
@@ -46,7 +46,7 @@ export async function writeZip(
   let offset = 0;
   for (const { name, data } of entries) {
     const nameBytes = utf8Bytes(name);
-    const sum = await crc32(data, count);
+    const checksum = await crc32(data, count);
     // Version, flags, method, time and date. The compressed and uncompressed sizes are equal.
     const describe = (extra: Uint8Array) =>
       new ByteWriter('little-endian')
@@ -55,22 +55,22 @@ export async function writeZip(
         .u16(0)
         .u16(time)
         .u16(day)
-        .u32(sum)
+        .u32(checksum)
         .u32(Math.min(data.size, tooLarge32))
         .u32(Math.min(data.size, tooLarge32))
         .u16(nameBytes.length)
         .u16(extra.length)
         .finish();
-    const sizes = buildZip64Field(data.size, data.size);
-    const local = new ByteWriter('little-endian').u32(localHeader).bytes(describe(sizes));
-    const header = local.bytes(nameBytes).bytes(sizes).finish();
-    const numbers = buildZip64Field(data.size, data.size, offset);
-    directory.u32(directoryHeader).u16(madeOnUnix).bytes(describe(numbers)).zeros(6).u32(readableFile);
-    directory.u32(Math.min(offset, tooLarge32)).bytes(nameBytes).bytes(numbers);
+    const localExtra = buildZip64Field(data.size, data.size);
+    const local = new ByteWriter('little-endian').u32(localHeader).bytes(describe(localExtra));
+    const header = local.bytes(nameBytes).bytes(localExtra).finish();
+    const directoryExtra = buildZip64Field(data.size, data.size, offset);
+    directory.u32(directoryHeader).u16(madeOnUnix).bytes(describe(directoryExtra)).zeros(6).u32(unixFileMode);
+    directory.u32(Math.min(offset, tooLarge32)).bytes(nameBytes).bytes(directoryExtra);
     parts.push(header, data);
     offset += header.length + data.size;
   }
-  const end = describeEnd(entries.length, directory.length, offset);
+  const end = buildEndRecord(entries.length, directory.length, offset);
   return new Blob([...parts, directory.finish(), end], { type: 'application/zip' });
 }
 
@@ -90,8 +90,8 @@ function buildZip64Field(...numbers: readonly number[]): Uint8Array {
   return field.finish();
 }
 
-/** Builds the end record, with the number of entries and the location of the directory. */
-function describeEnd(count: number, length: number, offset: number): Uint8Array<ArrayBuffer> {
+/** Builds the end of central directory record, with the number of entries and the location of the directory. */
+function buildEndRecord(count: number, length: number, offset: number): Uint8Array<ArrayBuffer> {
   const end = new ByteWriter('little-endian');
   if (count >= tooLarge16 || length >= tooLarge32 || offset >= tooLarge32) {
     const at = offset + length;
@@ -104,7 +104,7 @@ function describeEnd(count: number, length: number, offset: number): Uint8Array<
   return end.u32(Math.min(length, tooLarge32)).u32(Math.min(offset, tooLarge32)).u16(0).finish();
 }
 
-/** An entry of an archive's directory. */
+/** An entry of an archive's central directory. */
 export interface ArchivedFile {
   readonly name: string;
   /** Whether it is compressed, as in archives of other programs. */
@@ -124,8 +124,8 @@ export async function readZip(archive: Blob): Promise<Map<string, Blob>> {
 }
 
 /**
- * Lists the files of an archive that are not truncated. Reads only the directory, since some archives contain 100,000
- * files.
+ * Lists the files of an archive that are not truncated. Reads only the central directory, since some archives contain
+ * 100,000 files.
  */
 export async function listZip(archive: Blob): Promise<ArchivedFile[]> {
   const read = (start: number, end: number) => readBytes(archive, start, end);
@@ -159,8 +159,8 @@ export async function extractFile(archive: Blob, { at, size }: ArchivedFile): Pr
 }
 
 /** Verifies the checksum of an extracted file. Reads all of it. */
-export async function matchesChecksum(unpacked: Blob, { checksum }: ArchivedFile): Promise<boolean> {
-  return (await crc32(unpacked, () => {})) === checksum;
+export async function matchesChecksum(extracted: Blob, { checksum }: ArchivedFile): Promise<boolean> {
+  return (await crc32(extracted, () => {})) === checksum;
 }
 
 /** Replaces placeholders in an entry's numbers by the values of its ZIP64 field. */
@@ -177,7 +177,7 @@ function readZip64Field(numbers: readonly number[], extra: Uint8Array): number[]
   });
 }
 
-interface DirectoryPlace {
+interface DirectoryLocation {
   readonly count: number;
   readonly length: number;
   readonly offset: number;
@@ -186,29 +186,30 @@ interface DirectoryPlace {
 async function findDirectory(
   { size }: Blob,
   read: (start: number, end: number) => Promise<Uint8Array<ArrayBuffer>>,
-): Promise<DirectoryPlace> {
+): Promise<DirectoryLocation> {
   const tailAt = Math.max(0, size - endRecordBytes - maxCommentBytes);
   const tail = await read(tailAt, size);
   const endAt = findEndRecord(tail);
   const end = viewOf(tail.subarray(endAt));
-  const place = {
+  const directory = {
     count: end.getUint16(10, true),
     length: end.getUint32(12, true),
     offset: end.getUint32(16, true),
   };
-  const isLarge = place.count === tooLarge16 || place.length === tooLarge32 || place.offset === tooLarge32;
+  const isZip64 =
+    directory.count === tooLarge16 || directory.length === tooLarge32 || directory.offset === tooLarge32;
   const locatorAt = tailAt + endAt - locatorBytes;
-  if (!isLarge || locatorAt < 0) return place;
+  if (!isZip64 || locatorAt < 0) return directory;
   const locator = viewOf(await read(locatorAt, locatorAt + locatorBytes));
-  if (locator.getUint32(0, true) !== zip64Locator) return place;
-  const largeAt = getUint64(locator, 8, true);
-  const large = viewOf(await read(largeAt, largeAt + zip64EndBytes));
-  if (large.byteLength < zip64EndBytes || large.getUint32(0, true) !== zip64EndRecord) return place;
-  const [count, length, offset] = [32, 40, 48].map((field) => getUint64(large, field, true));
+  if (locator.getUint32(0, true) !== zip64Locator) return directory;
+  const zip64At = getUint64(locator, 8, true);
+  const zip64End = viewOf(await read(zip64At, zip64At + zip64EndBytes));
+  if (zip64End.byteLength < zip64EndBytes || zip64End.getUint32(0, true) !== zip64EndRecord) return directory;
+  const [count, length, offset] = [32, 40, 48].map((field) => getUint64(zip64End, field, true));
   return { count, length, offset };
 }
 
-/** Finds the end record, which is at the end of the archive except for a comment. */
+/** Finds the end of central directory record, which is at the end of the archive except for a comment. */
 function findEndRecord(tail: Uint8Array<ArrayBuffer>): number {
   const view = viewOf(tail);
   for (let at = tail.length - endRecordBytes; at >= 0; at--) {
@@ -217,7 +218,7 @@ function findEndRecord(tail: Uint8Array<ArrayBuffer>): number {
   throw new Error('Not a ZIP file');
 }
 
-/** The CRC-32 table. Lowest bit first. */
+/** The CRC-32 table, for the lowest bit first. */
 const crcTable = Uint32Array.from({ length: 256 }, (_, byte) => {
   let value = byte;
   for (let bit = 0; bit < 8; bit++) value = (value >>> 1) ^ (value & 1 ? 0xedb88320 : 0);
