@@ -3,19 +3,19 @@ import type { SessionDocument } from '../../session/document';
 import { clipsInRange } from '../../session/queries';
 import type { Clip } from '../../session/records';
 import type { SessionPart } from '../bounce';
-import { clipsInTime } from './clips';
-import { hasClips, hasTime, sessionCommand } from './session-command';
+import { hasClipsInTimeSelection } from './clips';
+import { hasSelectedClips, hasTimeSelection, sessionCommand } from './session-command';
 
-type Test = (session: SessionDocument) => unknown;
+type Condition = (session: SessionDocument) => unknown;
 type PartOf = (session: SessionDocument) => SessionPart;
 
 /** What is to be rendered is read before: it may be another one once the script is there. */
-const load = () => import('../bounce');
+const loadBounce = () => import('../bounce');
 
-const hasLength: Test = ({ length }) => length > 0;
-const whole: PartOf = () => ({ includesTail: true });
+const hasLength: Condition = ({ length }) => length > 0;
+const wholeSession: PartOf = () => ({ includesTail: true });
 const selectedTime: PartOf = ({ selection: { start, end } }) => ({ start, end });
-const selectedClips: PartOf = ({ clipSelection }) => only(clipSelection);
+const selectedClips: PartOf = ({ clipSelection }) => clipsOnly(clipSelection);
 
 /** Rendering a session or parts of it: into files, onto tracks of their own, or into one clip. */
 export const bounceCommands: Command[] = [
@@ -26,44 +26,44 @@ export const bounceCommands: Command[] = [
     async run(session, app) {
       const { id: trackId, name } = session.trackSelection!;
       const part = { includesTail: true, trackId };
-      return (await load()).bounce(app, session, `${name} Bounce`, part, trackId);
+      return (await loadBounce()).bounce(app, session, `${name} Bounce`, part, trackId);
     },
   }),
   renderCommand({
     id: 'mt.bounceTime',
     label: 'Time Selection',
-    enabled: hasTime,
+    enabled: hasTimeSelection,
     async run(session, app) {
       const [part, trackId] = [selectedTime(session), session.selectedTrack];
-      return (await load()).bounce(app, session, 'Time Selection Bounce', part, trackId);
+      return (await loadBounce()).bounce(app, session, 'Time Selection Bounce', part, trackId);
     },
   }),
   renderCommand({
     id: 'mt.bounceClipsInTime',
     label: 'Selected Clips in Time Selection',
-    enabled: clipsInTime,
+    enabled: hasClipsInTimeSelection,
     async run(session, app) {
       const { start, end } = session.selection;
       const clips = clipsInRange({ clips: session.clipSelection }, start, end);
-      const part = { ...only(clips), start, end, includesTail: false };
-      return (await load()).bounce(app, session, 'Clip Bounce', part, clips.at(-1)!.trackId);
+      const part = { ...clipsOnly(clips), start, end, includesTail: false };
+      return (await loadBounce()).bounce(app, session, 'Clip Bounce', part, clips.at(-1)!.trackId);
     },
   }),
   renderCommand({
     id: 'mt.bounceClips',
     label: 'Selected Clips Only',
-    enabled: hasClips,
+    enabled: hasSelectedClips,
     async run(session, app) {
       const [part, { trackId }] = [selectedClips(session), session.clipSelection.at(-1)!];
-      return (await load()).bounce(app, session, 'Clip Bounce', part, trackId);
+      return (await loadBounce()).bounce(app, session, 'Clip Bounce', part, trackId);
     },
   }),
-  mixdownCommand('mt.mixdownAll', 'Entire Session', hasLength, whole),
-  mixdownCommand('mt.mixdownTime', 'Time Selection', hasTime, selectedTime),
-  mixdownCommand('mt.mixdownClips', 'Selected Clips Only', hasClips, selectedClips),
-  exportCommand('export.mixdownSession', 'Entire Session...', hasLength, whole),
-  exportCommand('export.mixdownTime', 'Time Selection...', hasTime, selectedTime),
-  exportCommand('export.mixdownClips', 'Selected Clips...', hasClips, selectedClips),
+  mixdownCommand('mt.mixdownAll', 'Entire Session', hasLength, wholeSession),
+  mixdownCommand('mt.mixdownTime', 'Time Selection', hasTimeSelection, selectedTime),
+  mixdownCommand('mt.mixdownClips', 'Selected Clips Only', hasSelectedClips, selectedClips),
+  exportCommand('export.mixdownSession', 'Entire Session...', hasLength, wholeSession),
+  exportCommand('export.mixdownTime', 'Time Selection...', hasTimeSelection, selectedTime),
+  exportCommand('export.mixdownClips', 'Selected Clips...', hasSelectedClips, selectedClips),
   renderCommand({
     id: 'clip.merge',
     label: 'Merge Clips',
@@ -71,7 +71,7 @@ export const bounceCommands: Command[] = [
       clipSelection.length > 1 && new Set(clipSelection.map(({ trackId }) => trackId)).size === 1,
     async run(session, app) {
       const clips = session.clipSelection;
-      return (await load()).mergeClips(app, session, clips);
+      return (await loadBounce()).mergeClips(app, session, clips);
     },
   }),
 ];
@@ -82,18 +82,18 @@ function renderCommand(command: Parameters<typeof sessionCommand>[0]): Command {
 }
 
 /** These clips alone, from the first start until the last one has rung out. */
-function only(clips: readonly Clip[]): SessionPart {
+function clipsOnly(clips: readonly Clip[]): SessionPart {
   return { includesTail: true, clipIds: new Set(clips.map(({ id }) => id)) };
 }
 
-function mixdownCommand(id: string, label: string, enabled: Test, part: PartOf): Command {
+function mixdownCommand(id: string, label: string, enabled: Condition, part: PartOf): Command {
   return renderCommand({
     id,
     label,
     enabled,
     async run(session, app) {
       const chosen = part(session);
-      const document = await (await load()).mixdown(app, session, chosen);
+      const document = await (await loadBounce()).mixdown(app, session, chosen);
       if (!document) return;
       document.savedState = null;
       app.addDocument(document);
@@ -102,14 +102,14 @@ function mixdownCommand(id: string, label: string, enabled: Test, part: PartOf):
 }
 
 /** The file goes to where the user wants it, and is not opened. */
-function exportCommand(id: string, label: string, enabled: Test, part: PartOf): Command {
+function exportCommand(id: string, label: string, enabled: Condition, part: PartOf): Command {
   return renderCommand({
     id,
     label,
     enabled: (session, { files }) => files && enabled(session),
     async run(session, app) {
       const chosen = part(session);
-      await (await load()).exportMixdown(app, session, chosen);
+      await (await loadBounce()).exportMixdown(app, session, chosen);
     },
   });
 }

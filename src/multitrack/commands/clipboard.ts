@@ -6,29 +6,29 @@ import { removeClips } from '../../session/edits/clips';
 import { cutTimeFromClips } from '../../session/edits/time';
 import type { SessionState } from '../../session/records';
 import { copySessionClips, isSessionClipboard, pasteIntoSession } from '../../session-work/media/clipboard';
-import { clipsInTime } from './clips';
+import { hasClipsInTimeSelection } from './clips';
 import { deleteSelectedKeys } from './delete-keys';
-import { showInserted } from './insert';
-import { hasClips, onSession, tellsOfUnseen } from './session-command';
+import { revealSelectedTrack } from './insert';
+import { bindToSession, hasSelectedClips, notifyHiddenDeletions } from './session-command';
 
 /** Cut, copy, paste and delete, which every editor has, as a session does them. */
 export const sessionClipboardCommands: Record<string, Partial<Command>> = {
-  'edit.cut': onSession({
-    enabled: hasClips,
-    run: tellsOfUnseen((session, app) => {
+  'edit.cut': bindToSession({
+    enabled: hasSelectedClips,
+    run: notifyHiddenDeletions((session, app) => {
       app.clipboard = copySelected(session);
       return session.apply('Cut', withoutSelected(session));
     }),
   }),
-  'edit.copy': onSession({
-    enabled: hasClips,
+  'edit.copy': bindToSession({
+    enabled: hasSelectedClips,
     run(session, app) {
       const copied = copySelected(session);
       app.clipboard = copied;
       app.setStatus(`Copied ${pluralize(copied.clips.length, 'clip')}`);
     },
   }),
-  'edit.paste': onSession({
+  'edit.paste': bindToSession({
     enabled: (_, { clipboard }) => isSessionClipboard(clipboard) || isAudioClipboard(clipboard),
     async run(session, app) {
       const { clipboard } = app;
@@ -36,11 +36,11 @@ export const sessionClipboardCommands: Record<string, Partial<Command>> = {
       if (!isAudioClipboard(clipboard)) return;
       await pasteIntoSession(app, session, clipboard);
       session.selectTrack(session.clipSelection[0].trackId);
-      showInserted(app, session);
+      revealSelectedTrack(app, session);
     },
   }),
-  'edit.delete': onSession({
-    enabled: (session) => hasClips(session) || session.selectedKeys,
+  'edit.delete': bindToSession({
+    enabled: (session) => hasSelectedClips(session) || session.selectedKeys,
     run(session, app) {
       if (deleteSelectedKeys(session)) return;
       return deleteSelected(session, app);
@@ -48,20 +48,24 @@ export const sessionClipboardCommands: Record<string, Partial<Command>> = {
   }),
 };
 
-const deleteSelected = tellsOfUnseen((session) => {
+const deleteSelected = notifyHiddenDeletions((session) => {
   const whole = session.selectedClips.size > 1 ? 'Delete Clips' : 'Delete Clip';
-  return session.apply(clipsInTime(session) ? 'Delete Time' : whole, withoutSelected(session));
+  return session.apply(hasClipsInTimeSelection(session) ? 'Delete Time' : whole, withoutSelected(session));
 });
 
 /** A time selection counts where it lies over a selected clip. Elsewhere it was made for something else. */
 function copySelected(session: SessionDocument) {
   const { start, end } = session.selection;
-  return copySessionClips(session, session.clipSelection, clipsInTime(session) ? [start, end] : undefined);
+  return copySessionClips(
+    session,
+    session.clipSelection,
+    hasClipsInTimeSelection(session) ? [start, end] : undefined,
+  );
 }
 
 function withoutSelected(session: SessionDocument): SessionState {
   const { state, selection, selectedClips } = session;
-  return clipsInTime(session)
+  return hasClipsInTimeSelection(session)
     ? cutTimeFromClips(state, selection.start, selection.end, {
         ids: selectedClips,
         sourceLength: (id) => session.sourceLength(id),

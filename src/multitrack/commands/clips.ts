@@ -22,7 +22,7 @@ import { clipEnd, clipsInRange, findClip, findTrack, trackClips } from '../../se
 import type { Clip, ClipEdge, SessionState } from '../../session/records';
 import { viewSpan, viewWidth } from '../../timeline/commands/steps';
 import { openColorMenu } from '../color-menu';
-import { hasClips, hasTime, sessionCommand, targetClips } from './session-command';
+import { hasSelectedClips, hasTimeSelection, sessionCommand, targetClips } from './session-command';
 
 const silenceRampSeconds = 0.003;
 const nudgePixels = 5;
@@ -60,7 +60,7 @@ export const clipCommands: Command[] = [
   sessionCommand({
     id: 'clip.silenceTime',
     label: 'Silence Time Selection in Selected Clips',
-    enabled: clipsInTime,
+    enabled: hasClipsInTimeSelection,
     run(session, { prefs }) {
       const { state, selectedClips, selection, sampleRate } = session;
       const ramp = silenceRampSeconds * sampleRate;
@@ -73,7 +73,7 @@ export const clipCommands: Command[] = [
   sessionCommand({
     id: 'edit.trimToSelection',
     label: 'Trim to Time Selection',
-    enabled: (session) => hasClips(session) && hasTime(session),
+    enabled: (session) => hasSelectedClips(session) && hasTimeSelection(session),
     run(session, app) {
       const { state, selectedClips, selection } = session;
       const lengthOf = (sourceId: string) => session.sourceLength(sourceId);
@@ -86,7 +86,7 @@ export const clipCommands: Command[] = [
   sessionCommand({
     id: 'clip.trimToSelection',
     label: 'Trim to Time Selection',
-    enabled: (session) => hasClips(session) && hasTime(session),
+    enabled: (session) => hasSelectedClips(session) && hasTimeSelection(session),
     run: (_, { commands }) => commands.run('edit.trimToSelection'),
   }),
   trimCommand('clip.trimInToPlayhead', 'Trim Start to Playhead', 'in', 'Trim Start'),
@@ -100,7 +100,7 @@ export const clipCommands: Command[] = [
     id: 'clip.gain',
     label: 'Clip Gain...',
     once: true,
-    enabled: hasClips,
+    enabled: hasSelectedClips,
     async run(session) {
       const clips = session.clipSelection;
       return (await import('../dialogs/clip-gain')).editClipGain(session, clips);
@@ -110,7 +110,7 @@ export const clipCommands: Command[] = [
     id: 'clip.matchLoudness',
     label: 'Match Clip Loudness...',
     once: true,
-    enabled: hasClips,
+    enabled: hasSelectedClips,
     async run(session) {
       const clips = session.clipSelection;
       return (await import('../dialogs/clip-gain')).matchClipLevels(session, clips);
@@ -167,7 +167,7 @@ export const clipCommands: Command[] = [
   sessionCommand({
     id: 'clip.color',
     label: 'Clip Color...',
-    enabled: hasClips,
+    enabled: hasSelectedClips,
     run(session, app) {
       const clips = session.clipSelection;
       const setColor = (color: string | null) => session.changeClips('Clip Color', idsOf(clips), { color });
@@ -187,10 +187,10 @@ function idsOf(clips: readonly Clip[]): string[] {
 }
 
 /** Whether some time is selected in which a selected clip lies. */
-export function clipsInTime(session: SessionDocument): boolean {
+export function hasClipsInTimeSelection(session: SessionDocument): boolean {
   const { state, selection, selectedClips } = session;
   return (
-    hasTime(session) &&
+    hasTimeSelection(session) &&
     clipsInRange(state, selection.start, selection.end).some(({ id }) => selectedClips.has(id))
   );
 }
@@ -205,7 +205,7 @@ function trimCommand(id: string, label: string, edge: ClipEdge, step: string): C
   return sessionCommand({
     id,
     label,
-    enabled: hasClips,
+    enabled: hasSelectedClips,
     run(session, app) {
       const { playhead } = app;
       let { state } = session;
@@ -249,7 +249,7 @@ function orderCommand(
   return sessionCommand({
     id,
     label,
-    enabled: hasClips,
+    enabled: hasSelectedClips,
     run: (session) => session.apply(label, edit(session.state, session.selectedClips)),
   });
 }
@@ -260,7 +260,7 @@ function nudgeCommand(id: string, label: string, steps: number, rows = 0): Comma
     id,
     label,
     autoRepeats: true,
-    enabled: hasClips,
+    enabled: hasSelectedClips,
     run(session, app, args) {
       const framesPerPixel = viewSpan(session) / viewWidth(app);
       const frames = steps * Math.max(1, Math.round(framesPerPixel * nudgePixels));

@@ -11,11 +11,11 @@ export function deleteSelectedKeys(session: SessionDocument): boolean {
   const track = findTrack(state, keys.owner);
   if (!clip && !track) return false;
   const points = clip ? clipEnvelope(clip, keys.param) : track!.automation[keys.param];
-  const left = points.filter((_, index) => !keys.indices.has(index));
+  const remaining = points.filter((_, index) => !keys.indices.has(index));
   const write = clip ? setClipEnvelope : setTrackAutomation;
   session.selectedKeys = null;
   // An undo may have taken them already.
-  if (left.length === points.length) return false;
-  session.apply('Delete Keyframe', write(state, keys.owner, keys.param, left));
+  if (remaining.length === points.length) return false;
+  session.apply('Delete Keyframe', write(state, keys.owner, keys.param, remaining));
   return true;
 }

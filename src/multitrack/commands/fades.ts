@@ -10,20 +10,20 @@ import {
 import { activeCrossfades, findOverlaps } from '../../session/edits/overlaps';
 import { clipsOnTrack } from '../../session/queries';
 import { type ClipEdge, fadeCurves, fadeFields } from '../../session/records';
-import { hasClips, sessionCommand, targetClips } from './session-command';
+import { hasSelectedClips, sessionCommand, targetClips } from './session-command';
 
 /** How selected clips begin and end, and how they pass into each other. */
 export const fadeCommands: Command[] = [
   ...(['in', 'out'] as const).flatMap((edge) => [
-    modeCommand(edge, 'None', 'none', 'No Fade', `No Fade ${nameOf(edge)}`),
-    modeCommand(edge, 'On', 'fade', `Fade ${nameOf(edge)}`),
-    modeCommand(edge, 'Crossfade', 'crossfade', 'Crossfade'),
-    curveCommand(edge, 'Linear', 'Linear', fadeCurves.linear),
-    curveCommand(edge, 'Log', 'Logarithmic', fadeCurves.log),
-    curveCommand(edge, 'Cosine', 'Cosine', fadeCurves.cosine),
+    fadeModeCommand(edge, 'None', 'none', 'No Fade', `No Fade ${edgeName(edge)}`),
+    fadeModeCommand(edge, 'On', 'fade', `Fade ${edgeName(edge)}`),
+    fadeModeCommand(edge, 'Crossfade', 'crossfade', 'Crossfade'),
+    fadeCurveCommand(edge, 'Linear', 'Linear', fadeCurves.linear),
+    fadeCurveCommand(edge, 'Log', 'Logarithmic', fadeCurves.log),
+    fadeCurveCommand(edge, 'Cosine', 'Cosine', fadeCurves.cosine),
   ]),
-  shapeCommand('clip.crossfadeSymmetric', 'Symmetrical', 'symmetric'),
-  shapeCommand('clip.crossfadeAsymmetric', 'Asymmetrical', 'asymmetric'),
+  crossfadeShapeCommand('clip.crossfadeSymmetric', 'Symmetrical', 'symmetric'),
+  crossfadeShapeCommand('clip.crossfadeAsymmetric', 'Asymmetrical', 'asymmetric'),
   sessionCommand({
     id: 'clip.autoCrossfade',
     label: 'Automatic Crossfades Enabled',
@@ -36,7 +36,7 @@ export const fadeCommands: Command[] = [
   }),
 ];
 
-function nameOf(edge: ClipEdge): string {
+function edgeName(edge: ClipEdge): string {
   return edge === 'in' ? 'In' : 'Out';
 }
 
@@ -46,18 +46,24 @@ function currentMode(session: SessionDocument, edge: ClipEdge): FadeMode | null 
   return first ? fadeMode(session.state, first, edge) : null;
 }
 
-function modeCommand(edge: ClipEdge, suffix: string, mode: FadeMode, label: string, step = label): Command {
+function fadeModeCommand(
+  edge: ClipEdge,
+  suffix: string,
+  mode: FadeMode,
+  label: string,
+  step = label,
+): Command {
   return sessionCommand({
-    id: `clip.fade${nameOf(edge)}${suffix}`,
+    id: `clip.fade${edgeName(edge)}${suffix}`,
     label,
-    enabled: (session) => (mode === 'crossfade' ? overlapsAt(session, edge) : hasClips(session)),
+    enabled: (session) => (mode === 'crossfade' ? hasOverlapAt(session, edge) : hasSelectedClips(session)),
     checked: (session) => currentMode(session, edge) === mode,
     run: (session) => session.apply(step, setClipFadeMode(session.state, session.selectedClips, edge, mode)),
   });
 }
 
 /** Whether a selected clip has something to crossfade with there. */
-function overlapsAt({ state, clipSelection, selectedClips }: SessionDocument, edge: ClipEdge): boolean {
+function hasOverlapAt({ state, clipSelection, selectedClips }: SessionDocument, edge: ClipEdge): boolean {
   const tracks = new Set(clipSelection.map(({ trackId }) => trackId));
   return [...tracks].some((id) =>
     findOverlaps({ clips: clipsOnTrack(state, id) }).some((overlap) => selectedClips.has(overlap[edge])),
@@ -65,13 +71,13 @@ function overlapsAt({ state, clipSelection, selectedClips }: SessionDocument, ed
 }
 
 /** An edge without a fade gets one, unless it crossfades: there the curve alone counts. */
-function curveCommand(edge: ClipEdge, suffix: string, label: string, curve: number): Command {
+function fadeCurveCommand(edge: ClipEdge, suffix: string, label: string, curve: number): Command {
   const field = fadeFields[edge];
   const isLog = (value: number) => value > 0 && value !== fadeCurves.cosine;
   return sessionCommand({
-    id: `clip.fade${nameOf(edge)}${suffix}`,
+    id: `clip.fade${edgeName(edge)}${suffix}`,
     label,
-    enabled: hasClips,
+    enabled: hasSelectedClips,
     checked(session) {
       const current = session.clipSelection[0]?.[field].curve;
       const matches = curve === fadeCurves.log ? isLog(current) : current === curve;
@@ -85,16 +91,16 @@ function curveCommand(edge: ClipEdge, suffix: string, label: string, curve: numb
           clip[field].length || (crossfading.has(clip.id) ? 0 : defaultFadeLength(clip, sampleRate));
         return { curve, length };
       });
-      session.apply(`Fade ${nameOf(edge)}`, faded);
+      session.apply(`Fade ${edgeName(edge)}`, faded);
     },
   });
 }
 
-function shapeCommand(id: string, label: string, crossfade: 'symmetric' | 'asymmetric'): Command {
+function crossfadeShapeCommand(id: string, label: string, crossfade: 'symmetric' | 'asymmetric'): Command {
   return sessionCommand({
     id,
     label,
-    enabled: hasClips,
+    enabled: hasSelectedClips,
     checked: ({ clipSelection }) =>
       clipSelection.length > 0 && clipSelection.every((clip) => clip.crossfade === crossfade),
     run(session, _, args) {

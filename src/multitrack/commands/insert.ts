@@ -7,12 +7,12 @@ import type { MenuItem } from '../../core/ui/menu-items';
 import type { SessionDocument } from '../../session/document';
 import { insertDocs, insertFiles } from '../../session-work/media/insert';
 import { dropPosition } from '../view/lane-drop';
-import { onSession, sessionView } from './session-command';
+import { bindToSession, sessionView } from './session-command';
 
 const videoAccept = 'video/*,.mp4,.m4v,.webm,.mkv,.mov';
 
 /** Of a session that nobody chose a rate for: all that is recorded and inserted later is held to it. */
-const minRate = 44_100;
+const minSessionRate = 44_100;
 
 /** Bringing files into sessions. */
 export const insertCommands: Command[] = [
@@ -20,17 +20,17 @@ export const insertCommands: Command[] = [
     id: 'mt.insertFiles',
     label: 'Insert Files...',
     enabled: (app, args) =>
-      activeSession(app) || activeAudioDocument(app) || givenDocuments(args?.docs).length > 0,
+      activeSession(app) || activeAudioDocument(app) || audioDocumentsIn(args?.docs).length > 0,
     async run(app, args) {
-      const given = givenDocuments(args?.docs);
+      const given = audioDocumentsIn(args?.docs);
       const audio = activeAudioDocument(app);
       const documents = given.length > 0 || !audio ? given : [audio];
       if (documents.length > 0) {
         const session = activeSession(app) ?? (await findOrCreateSession(app, documents[0].sampleRate));
-        const place = session === app.active ? pointedPlace(app, args) : undefined;
+        const position = session === app.active ? requestedPosition(app, args) : undefined;
         app.activate(session);
-        await insertDocs(app, session, documents, place);
-        showInserted(app, session);
+        await insertDocs(app, session, documents, position);
+        revealSelectedTrack(app, session);
       } else {
         await pickAndInsert(app, app.files!.audioFileAccept, true);
       }
@@ -39,7 +39,7 @@ export const insertCommands: Command[] = [
   {
     id: 'mt.addVideoTrack',
     label: 'Add Video Track...',
-    ...onSession({
+    ...bindToSession({
       enabled: ({ state }, { files }) => files && !state.video,
       run: (_, app) => pickAndInsert(app, videoAccept, false),
     }),
@@ -81,7 +81,7 @@ async function createSession(app: App, fileRate: number): Promise<SessionDocumen
   await app.multitrack!.prepare();
   const { SessionDocument } = await import('../../session/document');
   const name = app.uniqueName('Untitled Session', '.qvsx');
-  const sampleRate = Math.max(minRate, fileRate);
+  const sampleRate = Math.max(minSessionRate, fileRate);
   const autoCrossfade = app.prefs.get('autoCrossfade');
   return app.addDocument(new SessionDocument({ name, sampleRate, autoCrossfade }), { activate: false });
 }
@@ -98,11 +98,11 @@ async function insertActive(app: App, session: SessionDocument): Promise<void> {
   const range = document.hasSelection ? ([start, end] as const) : undefined;
   app.activate(session);
   await insertDocs(app, session, [document], { range });
-  showInserted(app, session);
+  revealSelectedTrack(app, session);
 }
 
 /** What finds no room on the track that was meant lies on another one, which may be out of sight. */
-export function showInserted(app: App, { selectedTrack }: SessionDocument): void {
+export function revealSelectedTrack(app: App, { selectedTrack }: SessionDocument): void {
   if (selectedTrack) sessionView(app)?.revealTrack(selectedTrack);
 }
 
@@ -114,16 +114,16 @@ async function pickAndInsert(app: App, accept: string, multiple: boolean): Promi
     : await files.pickLocalFiles({ accept, multiple });
   if (chosen.length === 0) return;
   await insertFiles(app, session, chosen);
-  showInserted(app, session);
+  revealSelectedTrack(app, session);
 }
 
 /** Where in the session in front something was dropped, if it was. */
-function pointedPlace(app: App, { clientX, clientY }: Record<string, unknown> = {}) {
+function requestedPosition(app: App, { clientX, clientY }: Record<string, unknown> = {}) {
   const view = sessionView(app);
   if (!view || typeof clientX !== 'number' || typeof clientY !== 'number') return undefined;
   return dropPosition(view, { clientX, clientY });
 }
 
-function givenDocuments(documents: unknown): AudioDocument[] {
+function audioDocumentsIn(documents: unknown): AudioDocument[] {
   return Array.isArray(documents) ? documents.filter((given) => given instanceof AudioDocument) : [];
 }

@@ -2,7 +2,7 @@ import type { Command } from '../../core/command';
 import { sessionClipboardCommands } from './clipboard';
 import { editClipOriginal } from './edit-original';
 import { sessionSelection } from './selection';
-import { onSession } from './session-command';
+import { bindToSession } from './session-command';
 import { sessionZoom } from './view';
 
 /** What commands that every kind of document has do while a session is in front. */
@@ -11,5 +11,5 @@ export const sessionOverrides: Record<string, Partial<Command>> = {
   ...sessionSelection,
   ...sessionZoom,
   'edit.editOriginal': editClipOriginal,
-  'transport.record': onSession({ run: (session, app) => app.multitrack!.toggleRecording(session) }),
+  'transport.record': bindToSession({ run: (session, app) => app.multitrack!.toggleRecording(session) }),
 };

@@ -8,15 +8,21 @@ import {
   rippleDeleteTime,
   type TimeScope,
 } from '../../session/edits/time';
-import { hasClips, hasTime, selectedAudioTrack, sessionCommand, tellsOfUnseen } from './session-command';
+import {
+  hasSelectedClips,
+  hasTimeSelection,
+  notifyHiddenDeletions,
+  selectedAudioTrack,
+  sessionCommand,
+} from './session-command';
 
 /** Deleting so that what comes later closes the gap. */
 export const rippleCommands: Command[] = [
   sessionCommand({
     id: 'edit.rippleClips',
     label: 'Selected Clips',
-    enabled: hasClips,
-    run: tellsOfUnseen((session) =>
+    enabled: hasSelectedClips,
+    run: notifyHiddenDeletions((session) =>
       session.apply('Ripple Delete', rippleDeleteClips(session.state, session.selectedClips)),
     ),
   }),
@@ -24,7 +30,7 @@ export const rippleCommands: Command[] = [
     'edit.rippleTimeClips',
     'Time Selection in Selected Clips',
     ({ selectedClips }) => ({ ids: selectedClips }),
-    hasClips,
+    hasSelectedClips,
   ),
   timeCommand(
     'edit.rippleTimeTrack',
@@ -37,14 +43,17 @@ export const rippleCommands: Command[] = [
     id: 'edit.rippleGap',
     label: 'Gap in Selected Track',
     enabled: ({ state, selectedTrack }, app, args) =>
-      selectedTrack && gapAt(state, selectedTrack, frameIn(app, args)),
+      selectedTrack && gapAt(state, selectedTrack, targetFrame(app, args)),
     run: (session, app, args) =>
-      session.apply('Ripple Delete Gap', closeGap(session.state, session.selectedTrack!, frameIn(app, args))),
+      session.apply(
+        'Ripple Delete Gap',
+        closeGap(session.state, session.selectedTrack!, targetFrame(app, args)),
+      ),
   }),
 ];
 
 /** The place that the caller means, else the playhead's. */
-function frameIn({ playhead }: App, args?: CommandArguments): number {
+function targetFrame({ playhead }: App, args?: CommandArguments): number {
   return Math.round(typeof args?.frame === 'number' ? args.frame : playhead);
 }
 
@@ -57,7 +66,7 @@ function timeCommand(
   return sessionCommand({
     id,
     label,
-    enabled: (session) => hasTime(session) && enabled(session),
+    enabled: (session) => hasTimeSelection(session) && enabled(session),
     run(session, app) {
       const { start, end } = session.selection;
       const sourceLength = (id: string) => session.sourceLength(id);

@@ -10,7 +10,13 @@ import {
   trackClips,
 } from '../../session/queries';
 import type { Clip } from '../../session/records';
-import { hasClips, onSession, selectedAudioTrack, sessionCommand, sessionView } from './session-command';
+import {
+  bindToSession,
+  hasSelectedClips,
+  selectedAudioTrack,
+  sessionCommand,
+  sessionView,
+} from './session-command';
 
 const hasAnyClips = ({ state }: SessionDocument) => state.clips.length > 0;
 
@@ -80,7 +86,7 @@ export const sessionSelectionCommands: Command[] = [
   sessionCommand({
     id: 'edit.selectTimeAroundClips',
     label: 'Select Time around Selected Clips',
-    enabled: hasClips,
+    enabled: hasSelectedClips,
     run(session) {
       const clips = session.clipSelection;
       const tracks = [...new Set(clips.map(({ trackId }) => trackId))];
@@ -97,16 +103,16 @@ export const sessionSelectionCommands: Command[] = [
 
 /** What every editor selects, as a session does it. */
 export const sessionSelection: Record<string, Partial<Command>> = {
-  'edit.selectAll': onSession({
+  'edit.selectAll': bindToSession({
     run: (session) => session.selectClips(idsOf(clipsOnVisibleTracks(session.state))),
   }),
-  'edit.deselect': onSession({
+  'edit.deselect': bindToSession({
     run(session) {
       session.selectClips([]);
       session.setSelection(session.cursor, session.cursor);
     },
   }),
-  'edit.selectView': onSession({
+  'edit.selectView': bindToSession({
     run: (session) => session.setSelection(session.view.start, session.view.end),
   }),
 };

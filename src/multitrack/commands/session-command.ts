@@ -17,7 +17,7 @@ import type { MultitrackView } from '../view/multitrack-view';
 export const sessionCommand = commandFactoryFor(activeSession);
 
 /** What a command that every kind of document has does in a session. */
-export function onSession(handlers: DocumentHandlers<SessionDocument>) {
+export function bindToSession(handlers: DocumentHandlers<SessionDocument>) {
   return bindToDocument(activeSession, handlers);
 }
 
@@ -25,24 +25,26 @@ export function onSession(handlers: DocumentHandlers<SessionDocument>) {
  * For what takes selected clips away. A group goes as a whole, with its clips on hidden tracks too: this tells of those,
  * or nobody would know.
  */
-export function tellsOfUnseen(run: DocumentHandler<SessionDocument>): DocumentHandler<SessionDocument> {
+export function notifyHiddenDeletions(
+  run: DocumentHandler<SessionDocument>,
+): DocumentHandler<SessionDocument> {
   return async (session, app, args) => {
     const { tracks } = session.state;
     const { clipSelection: clips } = session;
-    const seen = new Set(clipsOnVisibleTracks({ tracks, clips }));
+    const visible = new Set(clipsOnVisibleTracks({ tracks, clips }));
     await run(session, app, args);
-    const left = new Set(session.state.clips);
-    const unseen = clips.filter((clip) => !seen.has(clip) && !left.has(clip)).length;
-    if (unseen === 0) return;
-    app.notify(`Also deleted, on hidden tracks: ${pluralize(unseen, 'clip')} of the same group.`);
+    const remaining = new Set(session.state.clips);
+    const hiddenDeletions = clips.filter((clip) => !visible.has(clip) && !remaining.has(clip)).length;
+    if (hiddenDeletions === 0) return;
+    app.notify(`Also deleted, on hidden tracks: ${pluralize(hiddenDeletions, 'clip')} of the same group.`);
   };
 }
 
-export function hasClips({ selectedClips }: SessionDocument): boolean {
+export function hasSelectedClips({ selectedClips }: SessionDocument): boolean {
   return selectedClips.size > 0;
 }
 
-export function hasTime({ hasSelection }: SessionDocument): boolean {
+export function hasTimeSelection({ hasSelection }: SessionDocument): boolean {
   return hasSelection;
 }
 

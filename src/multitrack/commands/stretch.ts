@@ -1,7 +1,7 @@
 import type { Command } from '../../core/command';
 import { announce } from '../../core/ui/toast';
 import { stretchedClips, stretchModes, stretchSettings } from '../../session/stretch/settings';
-import { hasClips, sessionCommand } from './session-command';
+import { hasSelectedClips, sessionCommand } from './session-command';
 
 const loadStretcher = async () => (await import('../../session-work/renders/stretcher')).clipStretcher;
 
@@ -25,7 +25,7 @@ export const stretchCommands: Command[] = [
     sessionCommand({
       id: `clip.stretchMode${mode[0].toUpperCase()}${mode.slice(1)}`,
       label,
-      enabled: hasClips,
+      enabled: hasSelectedClips,
       checked: ({ clipSelection: [clip] }) => clip !== undefined && stretchSettings(clip).mode === mode,
       async run(session, app) {
         const clips = session.selectedClips;
@@ -38,7 +38,7 @@ export const stretchCommands: Command[] = [
     id: 'clip.stretch',
     label: 'Stretch Properties...',
     once: true,
-    enabled: hasClips,
+    enabled: hasSelectedClips,
     async run(session, app) {
       const clips = session.clipSelection;
       return (await import('../dialogs/stretch')).openStretchProperties(app, session, clips);

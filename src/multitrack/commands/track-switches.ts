@@ -7,18 +7,18 @@ import { sessionCommand } from './session-command';
 type TrackTest = (track: Track) => boolean;
 
 const isAudio: TrackTest = ({ type }) => type === 'audio';
-const isNoMaster: TrackTest = ({ type }) => type !== 'master';
+const isNotMaster: TrackTest = ({ type }) => type !== 'master';
 
 /** Mute, solo, arm and monitor, of the selected track and of all. */
 export const trackSwitches: Command[] = [
-  trackSwitch('mt.toggleMute', 'Mute Selected Track', 'mute', isNoMaster),
-  trackSwitch('mt.toggleSolo', 'Solo Selected Track', 'solo', isNoMaster),
+  trackSwitch('mt.toggleMute', 'Mute Selected Track', 'mute', isNotMaster),
+  trackSwitch('mt.toggleSolo', 'Solo Selected Track', 'solo', isNotMaster),
   trackSwitch('mt.toggleArm', 'Arm Selected Track for Recording', 'arm', isAudio),
   trackSwitch('mt.toggleMonitor', 'Monitor Input of Selected Track', 'monitor', isAudio),
   sessionCommand({
     id: 'mt.soloExclusive',
     label: 'Solo Selected Track Only',
-    enabled: ({ trackSelection }) => trackSelection && isNoMaster(trackSelection),
+    enabled: ({ trackSelection }) => trackSelection && isNotMaster(trackSelection),
     run(session) {
       const soloed = ({ id }: Track) => id === session.selectedTrack;
       session.apply(
@@ -27,8 +27,8 @@ export const trackSwitches: Command[] = [
       );
     },
   }),
-  allTracksSwitch('mt.toggleMuteAll', 'Mute All Tracks', 'Mute All', 'mute', isNoMaster),
-  allTracksSwitch('mt.toggleSoloAll', 'Solo All Tracks', 'Solo All', 'solo', isNoMaster),
+  allTracksSwitch('mt.toggleMuteAll', 'Mute All Tracks', 'Mute All', 'mute', isNotMaster),
+  allTracksSwitch('mt.toggleSoloAll', 'Solo All Tracks', 'Solo All', 'solo', isNotMaster),
   allTracksSwitch('mt.toggleArmAll', 'Arm All Tracks for Recording', 'Record Arm All', 'arm', isAudio),
   allTracksSwitch(
     'mt.toggleMonitorAll',

@@ -49,7 +49,7 @@ export const trackCommands: Command[] = [
   sessionCommand({
     id: 'mt.duplicateTrack',
     label: 'Duplicate Selected Track',
-    enabled: (session) => rowOfSelected(session) >= 0,
+    enabled: (session) => selectedTrackIndex(session) >= 0,
     run: (session) => session.apply('Duplicate Track', duplicateTrack(session.state, session.selectedTrack!)),
   }),
   sessionCommand({
@@ -99,14 +99,14 @@ export const trackCommands: Command[] = [
   sessionCommand({
     id: 'mt.setTrackInput',
     label: 'Track Input',
-    enabled: isNamed,
+    enabled: hasTrackId,
     run: (session, _, args) =>
       session.changeTrack('Track Input', String(args?.id), { input: String(args?.input) }),
   }),
   sessionCommand({
     id: 'mt.setTrackOutput',
     label: 'Track Output',
-    enabled: isNamed,
+    enabled: hasTrackId,
     run(session, _, args) {
       const [id, output] = [String(args?.id), String(args?.output)];
       if (output !== 'master' && wouldFeedBack(session.state, id, output)) {
@@ -139,7 +139,7 @@ export const trackCommands: Command[] = [
   sessionCommand({
     id: 'mt.setAutomationMode',
     label: 'Automation Mode',
-    enabled: isNamed,
+    enabled: hasTrackId,
     run(session, _, args) {
       const mode = automationModes.find(({ id }) => id === args?.mode);
       if (!mode) return;
@@ -149,7 +149,7 @@ export const trackCommands: Command[] = [
   sessionCommand({
     id: 'mt.setAutomationParam',
     label: 'Automation Parameter',
-    enabled: isNamed,
+    enabled: hasTrackId,
     run(session, _, args) {
       const autoParam = args?.param === 'pan' ? 'pan' : 'volume';
       session.amendView((state) => updateTrack(state, String(args?.id), { autoParam, showAutomation: true }));
@@ -173,7 +173,7 @@ function recordedTracks(session: SessionDocument, { multitrack }: App): readonly
 }
 
 /** Only headers, mixer and properties run these, for a track of theirs. */
-function isNamed(_session: SessionDocument, _app: App, args?: CommandArguments) {
+function hasTrackId(_session: SessionDocument, _app: App, args?: CommandArguments) {
   return args?.id;
 }
 
@@ -182,7 +182,7 @@ function hasTarget(session: SessionDocument, _: App, args?: CommandArguments) {
 }
 
 /** -1 for the master and when no track is selected. */
-function rowOfSelected({ state, selectedTrack }: SessionDocument): number {
+function selectedTrackIndex({ state, selectedTrack }: SessionDocument): number {
   return state.tracks.findIndex(({ id }) => id === selectedTrack);
 }
 
@@ -210,7 +210,7 @@ function moveCommand(id: string, label: string, step: 1 | -1): Command {
   /** The next row that is shown: behind a hidden one, nobody would see the track move. */
   const nextRow = (session: SessionDocument) => {
     const { tracks } = session.state;
-    let row = rowOfSelected(session);
+    let row = selectedTrackIndex(session);
     if (row < 0) return -1;
     do row += step;
     while (tracks[row]?.hidden);

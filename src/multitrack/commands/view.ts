@@ -7,7 +7,7 @@ import { allTracks, clipsSpan } from '../../session/queries';
 import type { SessionState, Track } from '../../session/records';
 import { zoomToRange } from '../../timeline/zoom';
 import type { MultitrackView } from '../view/multitrack-view';
-import { hasClips, onSession, sessionCommand, sessionView } from './session-command';
+import { bindToSession, hasSelectedClips, sessionCommand, sessionView } from './session-command';
 
 const zoomedOutHeight = 120;
 const minFullHeight = 40;
@@ -28,7 +28,7 @@ export const sessionViewCommands: Command[] = [
   sessionCommand({
     id: 'view.zoomSelectedClips',
     label: 'Zoom to Selected Clips',
-    enabled: hasClips,
+    enabled: hasSelectedClips,
     run(session) {
       const [start, end] = clipsSpan(session.clipSelection);
       zoomToRange(session, { start, end });
@@ -58,11 +58,11 @@ export const sessionViewCommands: Command[] = [
 export const sessionZoom: Record<string, Partial<Command>> = {
   'view.zoomInAmp': {
     label: 'Zoom In (Track Height)',
-    ...onSession({ run: (session) => session.setAmp(session.view.amp * heightStep) }),
+    ...bindToSession({ run: (session) => session.setAmp(session.view.amp * heightStep) }),
   },
   'view.zoomOutAmp': {
     label: 'Zoom Out (Track Height)',
-    ...onSession({ run: (session) => session.setAmp(session.view.amp / heightStep) }),
+    ...bindToSession({ run: (session) => session.setAmp(session.view.amp / heightStep) }),
   },
 };
 

@@ -16,7 +16,7 @@ import {
 } from '../../session/edits/visibility';
 import { findTrack } from '../../session/queries';
 import type { SessionState } from '../../session/records';
-import { hasTime, sessionCommand, targetTrack } from './session-command';
+import { hasTimeSelection, sessionCommand, targetTrack } from './session-command';
 
 /**
  * Which tracks are shown. Hidden ones go on playing. Nothing here is a step to undo, and undoing other steps leaves it
@@ -32,14 +32,15 @@ export const visibilityCommands: Command[] = [
     run(session, _, args) {
       const { id, hidden } = targetTrack(session, args)!;
       const hide = typeof args?.hidden === 'boolean' ? args.hidden : !hidden;
-      changeSight(session, (state) => setTrackHidden(state, id, hide));
+      changeVisibility(session, (state) => setTrackHidden(state, id, hide));
     },
   }),
   sessionCommand({
     id: 'mt.hideTrack',
     label: 'Hide Selected Track',
     enabled: ({ trackSelection }) => trackSelection && trackSelection.type !== 'master',
-    run: (session) => changeSight(session, (state) => setTrackHidden(state, session.selectedTrack!, true)),
+    run: (session) =>
+      changeVisibility(session, (state) => setTrackHidden(state, session.selectedTrack!, true)),
   }),
   sessionCommand({
     id: 'mt.showAll',
@@ -60,13 +61,15 @@ export const visibilityCommands: Command[] = [
   sessionCommand({
     id: 'mt.showAudioOnly',
     label: 'Show Only Audio Tracks',
-    run: (session) => changeSight(session, (state) => setHiddenTracks(state, ({ type }) => type === 'audio')),
+    run: (session) =>
+      changeVisibility(session, (state) => setHiddenTracks(state, ({ type }) => type === 'audio')),
   }),
   sessionCommand({
     id: 'mt.showBusOnly',
     label: 'Show Only Bus Tracks',
     enabled: ({ state }) => state.tracks.some(({ type }) => type === 'bus'),
-    run: (session) => changeSight(session, (state) => setHiddenTracks(state, ({ type }) => type === 'bus')),
+    run: (session) =>
+      changeVisibility(session, (state) => setHiddenTracks(state, ({ type }) => type === 'bus')),
   }),
   filterCommand(
     'mt.showWithClips',
@@ -77,7 +80,7 @@ export const visibilityCommands: Command[] = [
     'mt.showWithClipsInSelection',
     'Show Only Tracks with Clips within Time Selection',
     ({ state, selection }) => tracksWithClipsInRange(state, selection.start, selection.end),
-    hasTime,
+    hasTimeSelection,
   ),
   filterCommand(
     'mt.showWithClipsAtPlayhead',
@@ -88,15 +91,15 @@ export const visibilityCommands: Command[] = [
 ];
 
 /** Changes which tracks are shown. What went out of sight is let go: Delete and Paste would act there unseen. */
-function changeSight(session: SessionDocument, change: (state: SessionState) => SessionState): void {
+function changeVisibility(session: SessionDocument, change: (state: SessionState) => SessionState): void {
   session.amendView(change);
   const { state, clipSelection } = session;
   const isHidden = (id: string | null) => findTrack(state, id)?.hidden;
-  const unseen = clipSelection.filter(({ trackId }) => isHidden(trackId));
+  const hiddenClips = clipSelection.filter(({ trackId }) => isHidden(trackId));
   const { selectedTrack } = session;
-  if (unseen.length > 0) {
+  if (hiddenClips.length > 0) {
     session.selectClips(
-      unseen.map(({ id }) => id),
+      hiddenClips.map(({ id }) => id),
       'toggle',
     );
   }
@@ -117,7 +120,7 @@ function filterCommand(
     enabled,
     run(session, app) {
       const shown = tracks(session, app);
-      changeSight(session, (state) => showOnlyTracks(state, shown));
+      changeVisibility(session, (state) => showOnlyTracks(state, shown));
     },
   });
 }
@@ -139,7 +142,7 @@ function presetCommands(number: number): Command[] {
       id: `mt.loadVisibility${number}`,
       label,
       enabled: ({ state }) => hasVisibilityPreset(state, number),
-      run: (session) => changeSight(session, (state) => loadVisibilityPreset(state, number)),
+      run: (session) => changeVisibility(session, (state) => loadVisibilityPreset(state, number)),
     }),
   ];
 }

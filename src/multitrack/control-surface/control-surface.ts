@@ -17,13 +17,13 @@ export class ControlSurface {
   readonly #app: App;
   readonly #mixer: SurfaceMixer;
   #access: MIDIAccess | null = null;
-  #asking: Promise<boolean> | null = null;
+  #accessRequest: Promise<boolean> | null = null;
   #input: MIDIInput | undefined;
   #output: MIDIOutput | undefined;
   #learn: { readonly notes: boolean; resolve(key?: string): void } | null = null;
-  #feedback: ReturnType<typeof setTimeout> | undefined;
+  #feedbackTimer: ReturnType<typeof setTimeout> | undefined;
   /** The state of the surface, as the messages that were last sent for it. */
-  #sent: ReadonlySet<string> = new Set();
+  #sentMessages: ReadonlySet<string> = new Set();
   /** Where each controller stood that the user has given to an action. */
   readonly #lastValues = new Map<string, number>();
 
@@ -46,10 +46,10 @@ export class ControlSurface {
 
   /** False when there is no MIDI here, or the user refuses. They are asked again the next time. */
   requestAccess(): Promise<boolean> {
-    this.#asking ??= this.#askForAccess().finally(() => {
-      this.#asking = null;
+    this.#accessRequest ??= this.#openMidiAccess().finally(() => {
+      this.#accessRequest = null;
     });
-    return this.#asking;
+    return this.#accessRequest;
   }
 
   /** Listens to the port that the settings name, if any. */
@@ -90,32 +90,32 @@ export class ControlSurface {
 
   /** Updates the lights and motor faders of the surface soon. */
   requestFeedback(): void {
-    if (this.#feedback !== undefined || !this.#output || this.#settings.protocol !== 'mcu') return;
-    this.#feedback = setTimeout(() => {
-      this.#feedback = undefined;
+    if (this.#feedbackTimer !== undefined || !this.#output || this.#settings.protocol !== 'mcu') return;
+    this.#feedbackTimer = setTimeout(() => {
+      this.#feedbackTimer = undefined;
       this.#sendFeedback();
     }, feedbackDelayMs);
   }
 
-  async #askForAccess(): Promise<boolean> {
+  async #openMidiAccess(): Promise<boolean> {
     if (this.#access) return true;
     try {
       this.#access = await navigator.requestMIDIAccess({ sysex: false });
     } catch {
       return false;
     }
-    this.#access.onstatechange = () => this.#followPorts();
+    this.#access.onstatechange = () => this.#updatePorts();
     return true;
   }
 
   /** The device that is wanted may have come or gone. */
-  #followPorts(): void {
-    const { input, output } = this.#wantedPorts();
+  #updatePorts(): void {
+    const { input, output } = this.#selectedPorts();
     if (input?.id !== this.#input?.id || output?.id !== this.#output?.id) void this.connect();
     this.#app.emit('midi-ports');
   }
 
-  #wantedPorts(): { input?: MIDIInput; output?: MIDIOutput } {
+  #selectedPorts(): { input?: MIDIInput; output?: MIDIOutput } {
     const { enabled, input, output } = this.#settings;
     if (!enabled) return {};
     const { inputs, outputs } = this.ports;
@@ -126,10 +126,10 @@ export class ControlSurface {
   }
 
   #attach(): void {
-    const { input, output } = this.#wantedPorts();
+    const { input, output } = this.#selectedPorts();
     this.#input = input;
     this.#output = output;
-    this.#sent = new Set();
+    this.#sentMessages = new Set();
     if (input) input.onmidimessage = ({ data }) => data && this.#receive(data);
     this.#report(input ? `Listening to ${input.name || input.id}` : 'No MIDI input connected.');
     this.requestFeedback();
@@ -157,7 +157,7 @@ export class ControlSurface {
     const action =
       protocol === 'mcu' ? decodeMcuMessage(event) : decodeLearnedMessage(event, mappings, this.#lastValues);
     // Some surfaces switch the lights of their buttons themselves, so all are sent again.
-    if (event.kind === 'noteon') this.#sent = new Set();
+    if (event.kind === 'noteon') this.#sentMessages = new Set();
     if (action) this.perform(action);
   }
 
@@ -169,8 +169,8 @@ export class ControlSurface {
 
   #sendFeedback(): void {
     const messages = mcuFeedback(this.#mixer.display());
-    const changed = messages.filter((message) => !this.#sent.has(String(message)));
-    this.#sent = new Set(messages.map(String));
+    const changed = messages.filter((message) => !this.#sentMessages.has(String(message)));
+    this.#sentMessages = new Set(messages.map(String));
     try {
       for (const message of changed) this.#output?.send(message);
     } catch {

@@ -60,6 +60,6 @@ export function unmapAction(mappings: ControlMappings, action: string): ControlM
 }
 
 /** The key of the control that does the action. */
-export function controlOf(mappings: ControlMappings, action: string): string | undefined {
+export function mappedControl(mappings: ControlMappings, action: string): string | undefined {
   return Object.keys(mappings).find((key) => mappings[key] === action);
 }

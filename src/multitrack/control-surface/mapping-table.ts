@@ -1,7 +1,13 @@
 import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import type { ControlSurface } from './control-surface';
-import { type ControlMappings, controlOf, learnActions, mapControl, unmapAction } from './learned-controls';
+import {
+  type ControlMappings,
+  learnActions,
+  mapControl,
+  mappedControl,
+  unmapAction,
+} from './learned-controls';
 import { describeMappingKey } from './midi-message';
 import type { ControlSurfaceSettings } from './settings';
 
@@ -39,7 +45,7 @@ export function buildMappingTable(
       buildElement('td', buildElement('div.field', learnButton, clearButton)),
     );
     const refreshRow = () => {
-      const key = controlOf(settings.mappings, action);
+      const key = mappedControl(settings.mappings, action);
       const text = learning === action ? 'Move a control...' : 'Learn';
       control.textContent = key ? describeMappingKey(key) : 'Not assigned';
       learnButton.textContent = text;
@@ -50,8 +56,8 @@ export function buildMappingTable(
     return { el, refresh: refreshRow };
   });
 
-  function refresh(now: ControlSurfaceSettings): void {
-    settings = now;
+  function refresh(newSettings: ControlSurfaceSettings): void {
+    settings = newSettings;
     for (const row of rows) row.refresh();
   }
 

@@ -11,9 +11,9 @@ export const mcuStripNotes = { arm: 0, solo: 8, mute: 16, select: 24 };
 
 const stripButtons = Object.keys(mcuStripNotes) as (keyof typeof mcuStripNotes)[];
 const masterChannel = 8;
-const firstEncoder = 16;
+const firstEncoderController = 16;
 /** The first of the notes that report whether a fader is touched. The master's comes last. */
-const firstTouch = 104;
+const firstTouchNote = 104;
 
 export const mcuTransportNotes: ReadonlyMap<number, string> = new Map([
   [91, 'transport.rewind'],
@@ -45,12 +45,12 @@ export function decodeMcuMessage(event: MidiEvent): SurfaceAction | null {
     return channel < mcuStrips ? { kind: 'fader', strip: channel, value } : null;
   }
   if (kind === 'cc') {
-    const strip = number - firstEncoder;
+    const strip = number - firstEncoderController;
     if (strip < 0 || strip >= mcuStrips) return null;
     const turn = (event.raw & 63) * 2;
     return { kind: 'pan', strip, delta: event.raw & 64 ? -turn : turn };
   }
-  const strip = number - firstTouch;
+  const strip = number - firstTouchNote;
   if (strip >= 0 && strip <= masterChannel) return { kind: 'touch', strip, on: kind === 'noteon' };
   return kind === 'noteon' ? decodeButton(number) : null;
 }
@@ -89,20 +89,25 @@ export function mcuFeedback({ strips, masterVolume, playing, recording, loop }: 
   const messages = Array.from({ length: mcuStrips }, (_, i) => {
     const strip = strips[i];
     return [
-      ...stripButtons.map((button) => light(mcuStripNotes[button] + i, strip?.[button])),
-      ...fader(i, strip ? strip.volume : silentVolume),
+      ...stripButtons.map((button) => lightMessage(mcuStripNotes[button] + i, strip?.[button])),
+      ...faderMessages(i, strip ? strip.volume : silentVolume),
     ];
   }).flat();
-  messages.push(...fader(masterChannel, masterVolume));
-  messages.push(light(94, playing), light(93, !playing && !recording), light(95, recording), light(86, loop));
+  messages.push(...faderMessages(masterChannel, masterVolume));
+  messages.push(
+    lightMessage(94, playing),
+    lightMessage(93, !playing && !recording),
+    lightMessage(95, recording),
+    lightMessage(86, loop),
+  );
   return messages;
 }
 
-function light(note: number, lit = false): number[] {
+function lightMessage(note: number, lit = false): number[] {
   return [0x90, note, lit ? 127 : 0];
 }
 
-function fader(channel: number, volume?: number): number[][] {
+function faderMessages(channel: number, volume?: number): number[][] {
   if (volume === undefined) return [];
   const position = Math.round(faderDbToPosition(volume) * 16383);
   return [[0xe0 | channel, position & 127, position >> 7]];

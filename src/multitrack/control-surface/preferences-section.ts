@@ -17,7 +17,7 @@ export function buildControlSurfaceSection(
     prefs.set('controlSurface', { ...readControlSurfaceSettings(prefs), ...change });
     refresh();
   };
-  const { el: use, box } = buildCheckBox('Use a MIDI control surface', false);
+  const { el: enableField, box } = buildCheckBox('Use a MIDI control surface', false);
   box.addEventListener('change', async () => {
     if (box.checked) await surface.requestAccess();
     store({ enabled: box.checked });
@@ -30,7 +30,7 @@ export function buildControlSurfaceSection(
   const input = menu('input', 'MIDI input');
   const output = menu('output', 'MIDI output');
   const protocol = menu('protocol', 'Protocol');
-  offer(protocol, [
+  setOptions(protocol, [
     ['mcu', 'DAW controller (8 channel strips)'],
     ['learn', 'Custom mappings (MIDI learn)'],
   ]);
@@ -45,8 +45,8 @@ export function buildControlSurfaceSection(
     const settings = readControlSurfaceSettings(prefs);
     const { inputs, outputs } = surface.ports;
     box.checked = settings.enabled;
-    offerPorts(input, inputs, inputs.length > 0 ? 'First available' : 'No inputs found', settings.input);
-    offerPorts(output, outputs, 'None', settings.output);
+    setPortOptions(input, inputs, inputs.length > 0 ? 'First available' : 'No inputs found', settings.input);
+    setPortOptions(output, outputs, 'None', settings.output);
     protocol.value = settings.protocol === 'mcu' ? 'mcu' : 'learn';
     for (const select of [input, output, protocol]) select.disabled = !settings.enabled;
     stripHelp.hidden = settings.protocol !== 'mcu';
@@ -59,10 +59,10 @@ export function buildControlSurfaceSection(
       ? surface.status.text
       : 'This browser has no MIDI support. Use a Chromium-based browser to connect hardware.';
   };
-  const stopFollowing = app.on('midi-ports', refresh);
+  const unsubscribe = app.on('midi-ports', refresh);
   surface.status.listeners.add(showStatus);
   shown.addEventListener('abort', () => {
-    stopFollowing();
+    unsubscribe();
     surface.status.listeners.delete(showStatus);
     surface.cancelLearn();
   });
@@ -70,7 +70,7 @@ export function buildControlSurfaceSection(
   refresh();
   return buildElement(
     'div.control-surface',
-    use,
+    enableField,
     buildFields(['Input:', input], ['Output (lights, motor faders):', output], ['Protocol:', protocol]),
     status,
     stripHelp,
@@ -78,14 +78,14 @@ export function buildControlSurfaceSection(
   );
 }
 
-function offerPorts(select: HTMLSelectElement, ports: MIDIPort[], none: string, chosen: string): void {
+function setPortOptions(select: HTMLSelectElement, ports: MIDIPort[], none: string, chosen: string): void {
   const choices: [string, string][] = ports.map(({ id, name }) => [id, name || id]);
   // A device that is unplugged is still the one that is waited for.
   if (chosen && !ports.some(({ id }) => id === chosen)) choices.push([chosen, 'Not connected']);
-  offer(select, [['', none], ...choices]);
+  setOptions(select, [['', none], ...choices]);
   select.value = chosen;
 }
 
-function offer(select: HTMLSelectElement, choices: readonly (readonly [string, string])[]): void {
+function setOptions(select: HTMLSelectElement, choices: readonly (readonly [string, string])[]): void {
   select.replaceChildren(...choices.map(([value, label]) => buildElement('option', { value }, label)));
 }

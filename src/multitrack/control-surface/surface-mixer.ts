@@ -41,7 +41,7 @@ export class SurfaceMixer {
 
   perform(action: MixerAction): void {
     if (action.kind === 'touch') {
-      const fader = faderOf(action.strip);
+      const fader = faderKey(action.strip);
       this.#release(fader);
       if (action.on) this.#touched.add(fader);
       return;
@@ -65,20 +65,20 @@ export class SurfaceMixer {
   }
 
   #move({ controls }: SessionDocument, track: Track, action: LevelAction): void {
-    const control = controlOf(action);
-    const last = this.#gestures.get(control);
-    clearTimeout(last?.timer);
+    const control = controlKey(action);
+    const previous = this.#gestures.get(control);
+    clearTimeout(previous?.timer);
     // The strip may have got another track meanwhile.
-    if (last && last.trackId !== track.id) last.release();
+    if (previous && previous.trackId !== track.id) previous.release();
     const [level, value] = movedLevel(action, () => controls.value(track, 'pan'));
     controls.set(track.id, level, value, 'input');
-    const pause = () => {
+    const releaseAfterPause = () => {
       this.#release(control);
       this.#onRelease();
     };
     this.#gestures.set(control, {
       trackId: track.id,
-      timer: this.#touched.has(control) ? undefined : setTimeout(pause, releaseMs),
+      timer: this.#touched.has(control) ? undefined : setTimeout(releaseAfterPause, releaseMs),
       release: () => controls.release(track.id, level),
     });
   }
@@ -96,7 +96,7 @@ export class SurfaceMixer {
     const { engine, recording = false, loop } = this.#app;
     const session = activeSession(this.#app);
     const volume = (track: Track, strip: number) => {
-      const fader = faderOf(strip);
+      const fader = faderKey(strip);
       // Touch-sensitive faders stop their motors themselves, and expect their position back.
       const isMoving = this.#gestures.has(fader) && !this.#touched.has(fader);
       return isMoving ? undefined : session?.controls.value(track, 'volume');
@@ -122,13 +122,13 @@ export class SurfaceMixer {
 
   /** The bank stays from one session to the next, which may have fewer tracks. */
   #strips(session: SessionDocument): Track[] {
-    const tracks = shownTracks(session);
+    const tracks = visibleTracks(session);
     if (this.#bank >= tracks.length) this.#bank = 0;
     return tracks.slice(this.#bank, this.#bank + mcuStrips);
   }
 
   #moveBank(session: SessionDocument, delta: number): void {
-    const { length } = shownTracks(session);
+    const { length } = visibleTracks(session);
     if (length === 0) return;
     this.#bank = Math.min(length - 1, Math.max(0, this.#bank + delta));
     const last = Math.min(length, this.#bank + mcuStrips);
@@ -136,10 +136,10 @@ export class SurfaceMixer {
   }
 }
 
-const faderOf = (strip: number) => `fader ${strip}`;
+const faderKey = (strip: number) => `fader ${strip}`;
 
-function controlOf(action: LevelAction): string {
-  if (action.kind === 'master') return faderOf(mcuStrips);
+function controlKey(action: LevelAction): string {
+  if (action.kind === 'master') return faderKey(mcuStrips);
   return 'strip' in action ? `${action.kind} ${action.strip}` : action.kind;
 }
 
@@ -150,6 +150,6 @@ function movedLevel(action: LevelAction, pan: () => number): [level: TrackLevel,
   return ['volume', Math.round(faderPositionToDb(action.value) * 10) / 10];
 }
 
-function shownTracks({ state }: SessionDocument): Track[] {
+function visibleTracks({ state }: SessionDocument): Track[] {
   return state.tracks.filter(({ hidden }) => !hidden);
 }

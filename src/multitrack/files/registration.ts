@@ -1,7 +1,7 @@
 import { type Command, nullIfCancelled } from '../../core/command';
 import { fileOpeners } from '../../files/open';
 import { extraOpenExtensions } from '../../files/pick-files';
-import { onSession, sessionCommand } from '../commands/session-command';
+import { bindToSession, sessionCommand } from '../commands/session-command';
 import type { SaveSessionOptions } from './save';
 
 /** Registers the openers of session files and archives. */
@@ -17,19 +17,19 @@ const load = () => import('./save');
 
 /** The file commands for an active session. */
 export const sessionFileCommands: Record<string, Partial<Command>> = {
-  'file.save': onSession({ run: async (session, app) => (await load()).saveSession(app, session) }),
+  'file.save': bindToSession({ run: async (session, app) => (await load()).saveSession(app, session) }),
   'file.saveAs': saveAsCommand({ saveAs: true }),
   'file.saveCopy': saveAsCommand({ copy: true }),
   'file.download': {
     label: 'Download Session (ZIP)',
-    ...onSession({
+    ...bindToSession({
       run: async (session, app) => nullIfCancelled((await load()).downloadSession(app, session)),
     }),
   },
 };
 
 function saveAsCommand(options: SaveSessionOptions): Partial<Command> {
-  return onSession({ run: async (session, app) => (await load()).saveSessionAs(app, session, options) });
+  return bindToSession({ run: async (session, app) => (await load()).saveSessionAs(app, session, options) });
 }
 
 /** The export commands of sessions. */
