@@ -11,7 +11,7 @@ import { showSession } from '../test-session';
 
 const second = 48000;
 
-/** Two clips of a level tone, one behind the other, on a track like this. */
+/** Opens a session with two consecutive clips of a constant signal, on a track with these properties. */
 async function open(track: Partial<Track> = {}) {
   const { app, session } = await showSession({ id: 'a' }, { id: 'b', start: second });
   session.history.amend(updateTrack(session.state, session.selectedTrack!, track));
@@ -30,7 +30,7 @@ test.each<[string, Partial<Track>, number]>([
   ['inverted', { invert: true }, -0.5],
   ['quieter', { volume: -6 }, 0.2506],
   ['equalized', { eq: { on: true, values: { gain: -6 } } }, 0.2506],
-])('merged clips sound as before on a track that is %s', async (_, track, level) => {
+])('merged clips sound the same on a track that is %s', async (_, track, level) => {
   const { app, session, mixdown } = await open(track);
   const before = await mixdown();
   expect(before[0]).toBeCloseTo(level, 3);
@@ -75,7 +75,7 @@ describe('a bounced track and a bounced bus replace the originals in the mix', (
   });
 });
 
-test('what rings behind the last clip is mixed down and merged, as far as there is room for it', async () => {
+test('mixdowns and merged clips include the tail, up to the next clip', async () => {
   const { app, session } = await open();
   const fx = [createRackSlot('echo')];
   session.changeClips('Echo', ['b'], { fx });
@@ -91,7 +91,7 @@ test('what rings behind the last clip is mixed down and merged, as far as there 
   expect(session.clipSelection).toMatchObject([{ start: 0, length: 2.5 * second }]);
 });
 
-test('an exported part has its own sound and markers, and what surrounds it for other sample rates', async () => {
+test('exports the audio and markers of a range, with margins for resampling', async () => {
   const { app, session } = await open();
   const trio = createMarker({ start: 1.875 * second, name: 'Trio' });
   session.apply('Mark', { ...session.state, markers: [trio] });
@@ -108,7 +108,7 @@ test('an exported part has its own sound and markers, and what surrounds it for 
   expect(levels).toEqual([0.5, 0]);
 });
 
-test('clips whose media is offline are not merged, and mixed down as silence only on wish', async () => {
+test('rejects merging of offline clips, and asks before it mixes them down as silence', async () => {
   const { app, session } = await open();
   const offline = session.addSource({ name: 'Lost', channels: [], offline: true });
   session.changeClips('Lose', ['b'], { sourceId: offline, name: 'Lost' });
@@ -127,7 +127,7 @@ test('clips whose media is offline are not merged, and mixed down as silence onl
   }
 });
 
-test('clips that nobody would hear are not rendered as silence without a word', async () => {
+test('reports that there is nothing to hear, instead of rendering inaudible clips', async () => {
   const { app, session } = await open();
   const { state, track: bus } = addTrack(session.state, { type: 'bus' });
   const trackId = session.selectedTrack!;
@@ -150,7 +150,7 @@ test('clips that nobody would hear are not rendered as silence without a word', 
   expect(app.documents).toHaveLength(2);
 });
 
-test('clips that are edited while they are merged stay as they are then', async () => {
+test('keeps clips that are edited while they are being merged', async () => {
   const { app, session } = await open();
   const merging = app.commands.run('clip.merge');
   session.changeClips('Move', ['b'], { start: 5 * second });
@@ -159,7 +159,7 @@ test('clips that are edited while they are merged stay as they are then', async 
 });
 
 test.each(['balance', 'equalPower'] as const)(
-  'a bounce sounds as it did, under the %s law',
+  'a bounce sounds the same with the pan law "%s"',
   async (panLaw) => {
     const { app, session, mixdown } = await open();
     app.prefs.set('panLaw', panLaw);
@@ -174,7 +174,7 @@ test.each(['balance', 'equalPower'] as const)(
   },
 );
 
-test('a bounced bus has what reaches it through sends, and nothing else', async () => {
+test('a bounced bus contains only the signals of its sends', async () => {
   const { app, session, mixdown } = await open();
   const { state, track: room } = addTrack(session.state, { type: 'bus', name: 'Room' });
   const send = { target: room.id, level: -6 };
@@ -186,7 +186,7 @@ test('a bounced bus has what reaches it through sends, and nothing else', async 
   expect((await mixdown())[0]).toBeCloseTo(0.25, 2);
 });
 
-test('a bounce that is asked for twice is made once', async () => {
+test('ignores a second bounce command while the first one is running', async () => {
   const { app, session } = await open();
   await Promise.all([app.commands.run('mt.bounceTrack'), app.commands.run('mt.bounceTrack')]);
   expect(session.state.tracks.filter(({ name }) => name.includes('Bounce'))).toHaveLength(1);

@@ -9,7 +9,7 @@ import { hasSelectedClips, hasTimeSelection, sessionCommand } from './session-co
 type Condition = (session: SessionDocument) => unknown;
 type PartOf = (session: SessionDocument) => SessionPart;
 
-/** What is to be rendered is read before: it may be another one once the script is there. */
+/** Commands read the selection before they load this module, since it may change meanwhile. */
 const loadBounce = () => import('../bounce');
 
 const hasLength: Condition = ({ length }) => length > 0;
@@ -17,7 +17,7 @@ const wholeSession: PartOf = () => ({ includesTail: true });
 const selectedTime: PartOf = ({ selection: { start, end } }) => ({ start, end });
 const selectedClips: PartOf = ({ clipSelection }) => clipsOnly(clipSelection);
 
-/** Rendering a session or parts of it: into files, onto tracks of their own, or into one clip. */
+/** Commands that render a session or a part of it: to files, to new tracks, or to one clip. */
 export const bounceCommands: Command[] = [
   renderCommand({
     id: 'mt.bounceTrack',
@@ -76,12 +76,12 @@ export const bounceCommands: Command[] = [
   }),
 ];
 
-/** Pressed again while it renders, it does not do the same once more: two bounces would sound twice as loud. */
+/** Ignored while the same command is running: two bounces would be twice as loud. */
 function renderCommand(command: Parameters<typeof sessionCommand>[0]): Command {
   return sessionCommand({ ...command, once: true });
 }
 
-/** These clips alone, from the first start until the last one has rung out. */
+/** Selects only these clips, from the first start to the end of the last tail. */
 function clipsOnly(clips: readonly Clip[]): SessionPart {
   return { includesTail: true, clipIds: new Set(clips.map(({ id }) => id)) };
 }
@@ -101,7 +101,7 @@ function mixdownCommand(id: string, label: string, enabled: Condition, part: Par
   });
 }
 
-/** The file goes to where the user wants it, and is not opened. */
+/** Saves the mixdown as a file without opening it. */
 function exportCommand(id: string, label: string, enabled: Condition, part: PartOf): Command {
   return renderCommand({
     id,

@@ -13,7 +13,7 @@ import { openSource } from '../../session-work/media/own-media';
 import { missingSources } from '../missing-sources';
 import { sessionCommand, targetClips } from './session-command';
 
-/** What is done with the audio behind clips. */
+/** Commands for the sources of clips. */
 export const clipMediaCommands: Command[] = [
   sessionCommand({
     id: 'clip.editSource',
@@ -63,7 +63,7 @@ function hasMedia(session: SessionDocument): boolean {
   return session.clipSelection.some(({ sourceId }) => session.sourceLength(sourceId) > 0);
 }
 
-/** What a clip plays, before it was stretched or put together anew. */
+/** Returns the range of the original source that a clip plays, before stretching or remixing. */
 function originalSpan(clip: Clip) {
   const { remix } = clip;
   if (!remix) return unstretchedSpan(clip);
@@ -71,8 +71,8 @@ function originalSpan(clip: Clip) {
 }
 
 /**
- * Gives each selected clip a file of its own. What was stretched, remixed or brought to a duration keeps its sound, as
- * plain audio.
+ * Copies the source of each selected clip to a new file. Stretched, remixed or fitted clips become plain audio with the
+ * same sound.
  */
 async function makeUnique(session: SessionDocument, app: App): Promise<void> {
   await session.whenSettled();

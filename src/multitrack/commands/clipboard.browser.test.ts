@@ -8,7 +8,7 @@ import { addTone, createSession, showSession } from '../test-session';
 
 const second = 48000;
 
-/** Row, start and end of each clip, in seconds. */
+/** The row, start and end of each clip, in seconds. */
 const places = ({ state }: SessionDocument) =>
   state.clips.map((clip) => [
     state.tracks.findIndex(({ id }) => id === clip.trackId),
@@ -16,7 +16,7 @@ const places = ({ state }: SessionDocument) =>
     clipEnd(clip) / second,
   ]);
 
-test('a time selection counts where it lies over a selected clip', async () => {
+test('cuts and copies within the time selection only if a selected clip is in it', async () => {
   const { app, session } = await showSession({ id: 'a' }, { id: 'b', start: 10 * second });
   session.setSelection(0, second);
   session.selectClips(['b']);
@@ -38,7 +38,7 @@ test('a time selection counts where it lies over a selected clip', async () => {
   expect(session.state.clips.at(-1)!.offset).toBe(0.25 * second);
 });
 
-test('a group goes as a whole, and what went with it from a hidden track is told', async () => {
+test('deletes whole groups, and reports the deleted clips on hidden tracks', async () => {
   const { app, session } = await showSession({ id: 'a' }, { id: 'b' }, { id: 'c' });
   const { tracks } = session.state;
   const notices: string[] = [];
@@ -59,7 +59,7 @@ test('a group goes as a whole, and what went with it from a hidden track is told
   expect(notices).toHaveLength(1);
 });
 
-test('pasted clips keep their distances, and tracks that are missing come with them', async () => {
+test('pasted clips keep their distances, and missing tracks are added', async () => {
   const { app, session } = await showSession({ id: 'a' }, { id: 'b', start: 2 * second });
   const { tracks } = session.state;
   session.changeClips('Move', ['b'], { trackId: tracks[2].id, z: 4 });
@@ -80,11 +80,11 @@ test('pasted clips keep their distances, and tracks that are missing come with t
     [7, 7, 8],
   ]);
   expect(session.state.tracks.map(({ name }) => name).slice(-2)).toEqual(['Track 7', 'Track 8']);
-  // In their old order, over all that was there.
+  // They keep their stacking order, above all existing clips.
   expect(session.state.clips.map(({ z }) => z)).toEqual([0, 4, 4, 5]);
 });
 
-test('clips that are pasted again go to the same tracks again, whichever was made first', async () => {
+test('repeated pasting inserts clips on the same tracks, in any order of the copied clips', async () => {
   const { app, session } = await showSession({ id: 'low' }, { id: 'high' });
   session.changeClips('Move', ['low'], { trackId: session.state.tracks[2].id });
   session.selectClips(['high', 'low']);
@@ -99,7 +99,7 @@ test('clips that are pasted again go to the same tracks again, whichever was mad
   }
 });
 
-test('a clip keeps its take in a session that has another one under the same id', async () => {
+test('a pasted clip keeps its source if the session has another one with the same id', async () => {
   const { app, session } = await showSession();
   const source = addTone(session, 0.25);
   const clip = { sourceId: source, stretch: { sourceId: source, mode: 'rendered', ratio: 1 } as never };
@@ -125,7 +125,7 @@ test('a clip keeps its take in a session that has another one under the same id'
   ]);
 });
 
-test('audio comes at the session’s rate, clips only from sessions at the same one', async () => {
+test('resamples pasted audio, and rejects clips from sessions with another sample rate', async () => {
   const { app, session } = await showSession();
   const channels = [createChannel(44100, () => 0.5)];
   app.clipboard = { type: 'audio', sampleRate: 44100, channels };
@@ -143,7 +143,7 @@ test('audio comes at the session’s rate, clips only from sessions at the same 
 });
 
 test.each([false, true])(
-  'a pasted clip plays its file as it is by now (its session closed: %s)',
+  'a pasted clip plays the current state of its file (its session closed: %s)',
   async (closes) => {
     const { app, session } = await showSession();
     const file = openAudio(app, [createChannel(second, () => 0.25)]);
@@ -159,7 +159,7 @@ test.each([false, true])(
   },
 );
 
-test('of pasted clips those lie on top that did so where they were copied', async () => {
+test('pasted clips keep their stacking order', async () => {
   const { app, session } = await showSession(
     { id: 'short', start: second / 4, length: second / 2 },
     { id: 'over' },

@@ -11,7 +11,7 @@ import { deleteSelectedKeys } from './delete-keys';
 import { revealSelectedTrack } from './insert';
 import { bindToSession, hasSelectedClips, notifyHiddenDeletions } from './session-command';
 
-/** Cut, copy, paste and delete, which every editor has, as a session does them. */
+/** The session versions of Cut, Copy, Paste and Delete. */
 export const sessionClipboardCommands: Record<string, Partial<Command>> = {
   'edit.cut': bindToSession({
     enabled: hasSelectedClips,
@@ -53,7 +53,7 @@ const deleteSelected = notifyHiddenDeletions((session) => {
   return session.apply(hasClipsInTimeSelection(session) ? 'Delete Time' : whole, withoutSelected(session));
 });
 
-/** A time selection counts where it lies over a selected clip. Elsewhere it was made for something else. */
+/** The time selection only applies if a selected clip is in it. Otherwise, it was made for another purpose. */
 function copySelected(session: SessionDocument) {
   const { start, end } = session.selection;
   return copySessionClips(

@@ -7,7 +7,7 @@ import { addTone, createSession, showSession } from '../test-session';
 
 const second = 48000;
 
-test('a flag that some clips have comes to all, then goes from all', async () => {
+test('Mute first mutes all selected clips, then unmutes all', async () => {
   const { app, session } = await showSession({ id: 'a', mute: true }, { id: 'b', start: 2 * second });
   session.selectClips(['a', 'b']);
   const muted = () => session.state.clips.map(({ mute }) => mute);
@@ -17,7 +17,7 @@ test('a flag that some clips have comes to all, then goes from all', async () =>
   expect(muted()).toEqual([false, false]);
 });
 
-test('without selected clips, those of the selected track are split', async () => {
+test('without selected clips, splits those on the selected track', async () => {
   const { app, session } = await showSession({ id: 'a' }, { id: 'b' });
   const [, second] = session.state.tracks;
   session.changeClips('Move', ['b'], { trackId: second.id });
@@ -34,7 +34,7 @@ test('without selected clips, those of the selected track are split', async () =
   expect(app.statusMessage).toBe('No clip under the playhead to split');
 });
 
-test('selected clips are cut again and again on the way, and undo selects them whole', async () => {
+test('repeated splits apply to the selected parts, and undo restores the selection', async () => {
   const { app, session } = await showSession({ id: 'a' }, { id: 'b' });
   session.changeClips('Move', ['b'], { trackId: session.state.tracks[1].id });
   session.selectClips(['a', 'b']);
@@ -50,7 +50,7 @@ test('selected clips are cut again and again on the way, and undo selects them w
   expect([...session.selectedClips]).toEqual(['a', 'b']);
 });
 
-test('a nudge goes by what one sees', async () => {
+test('the distance of a nudge depends on the zoom', async () => {
   const { app, session, view } = await showSession({ id: 'a', start: 10 * second });
   session.selectClips(['a']);
   session.setView(0, 100 * view.width);
@@ -58,14 +58,14 @@ test('a nudge goes by what one sees', async () => {
   await app.commands.run('clip.nudgeRight5');
   expect(session.state.clips[0].start).toBe(10 * second + 3000);
 
-  // A session that has just come to the front is not drawn yet.
+  // A session that was just activated has no view yet.
   const next = app.addDocument(createSession({ id: 'b', start: second }));
   next.selectClips(['b']);
   await app.commands.run('clip.nudgeDown');
   expect(next.state.clips[0]).toMatchObject({ start: second, trackId: next.state.tracks[1].id });
 });
 
-test('clips are matched in level, also when the field is emptied', async () => {
+test('matches the levels of clips, with the default target if the field is empty', async () => {
   const { app, session } = await showSession();
   const trackId = session.selectedTrack!;
   const [loud, quiet] = [addTone(session, 0.5), addTone(session, 0.1)];
@@ -95,7 +95,7 @@ test('clips are matched in level, also when the field is emptied', async () => {
   }
 });
 
-test('a clip gets the very duration that was typed, also one that was remixed', async () => {
+test('sets the exact duration of stretched and remixed clips', async () => {
   const { app, session } = await showSession(
     { id: 'plain' },
     { id: 'remixed', length: second / 2 },
@@ -121,7 +121,7 @@ test('a clip gets the very duration that was typed, also one that was remixed', 
   await session.whenSettled();
 });
 
-test('a dialog is about the clips that were selected when it was asked for', async () => {
+test('a dialog applies to the clips that were selected when its command ran', async () => {
   const { app, session } = await showSession({ id: 'a', gain: -3 }, { id: 'b' });
   session.selectClips(['a']);
   const asked = app.commands.run('clip.gain');
@@ -132,7 +132,7 @@ test('a dialog is about the clips that were selected when it was asked for', asy
   expect(session.state.clips.map(({ gain }) => gain)).toEqual([-5, 0]);
 });
 
-test('dialogs for several clips change only what someone has entered', async () => {
+test('dialogs for several clips change only the edited fields', async () => {
   const stretch = { mode: 'realtime', ratio: 1.5, semitones: 0, formants: false, sourceId: 'tone' } as const;
   const { app, session } = await showSession({ id: 'a', gain: -3 }, { id: 'b', gain: -9, stretch });
   session.selectClips(['a', 'b']);
@@ -165,7 +165,7 @@ test('dialogs for several clips change only what someone has entered', async () 
   await session.whenSettled();
 });
 
-test('the source of a stretched clip opens with what the clip plays of it', async () => {
+test('opens the original of a stretched clip with the played range selected', async () => {
   const { app, session } = await showSession({ id: 'a' });
   const original = addTone(session, 0.3, 4);
   session.changeClips('Stretch', ['a'], {
@@ -179,7 +179,7 @@ test('the source of a stretched clip opens with what the clip plays of it', asyn
   expect(session.pool.get(original)!.docId).toBe(file.id);
 });
 
-test('nothing of a unique copy comes from other audio any more', async () => {
+test('a unique copy refers to no other source', async () => {
   const original = { offset: 0, length: second, loop: false, stretch: null, remix: null };
   const { app, session } = await showSession({ id: 'a' });
   const settings = defaultAssistantSettings('music');

@@ -28,7 +28,7 @@ const silenceRampSeconds = 0.003;
 const nudgePixels = 5;
 const nothingToSplit = 'No clip under the playhead to split';
 
-/** What is done to clips in their place. */
+/** Commands that edit clips. */
 export const clipCommands: Command[] = [
   sessionCommand({
     id: 'clip.rename',
@@ -66,7 +66,7 @@ export const clipCommands: Command[] = [
       const ramp = silenceRampSeconds * sampleRate;
       const silenced = silenceClipRange(state, selectedClips, selection.start, selection.end, ramp);
       session.apply('Silence Time in Clips', silenced);
-      // What was done to the clips is to be seen.
+      // The silence is drawn as volume envelopes, which may be hidden.
       prefs.set('clipVolumeEnvelopes', true);
     },
   }),
@@ -186,7 +186,7 @@ function idsOf(clips: readonly Clip[]): string[] {
   return clips.map(({ id }) => id);
 }
 
-/** Whether some time is selected in which a selected clip lies. */
+/** Whether a selected clip is within the time selection. */
 export function hasClipsInTimeSelection(session: SessionDocument): boolean {
   const { state, selection, selectedClips } = session;
   return (
@@ -218,7 +218,7 @@ function trimCommand(id: string, label: string, edge: ClipEdge, step: string): C
   });
 }
 
-/** Turns the flag on for all clips, unless all have it: then off. */
+/** Sets the flag of all clips. If all have it, clears it. */
 function flagCommand(
   id: string,
   label: string,
@@ -254,7 +254,7 @@ function orderCommand(
   });
 }
 
-/** A step is a few pixels wide, so that it is as fine as one sees. */
+/** A step has a constant width in pixels, so it is finer at higher zoom levels. */
 function nudgeCommand(id: string, label: string, steps: number, rows = 0): Command {
   return sessionCommand({
     id,

@@ -3,7 +3,7 @@ import { setClipEnvelope, setTrackAutomation } from '../../session/edits/envelop
 import { findClip, findTrack } from '../../session/queries';
 import { clipEnvelope } from '../view/envelopes';
 
-/** Deletes the selected points of an envelope. False when there are none. */
+/** Deletes the selected points of an envelope. Returns false if there are none. */
 export function deleteSelectedKeys(session: SessionDocument): boolean {
   const { selectedKeys: keys, state } = session;
   if (!keys) return false;
@@ -14,7 +14,7 @@ export function deleteSelectedKeys(session: SessionDocument): boolean {
   const remaining = points.filter((_, index) => !keys.indices.has(index));
   const write = clip ? setClipEnvelope : setTrackAutomation;
   session.selectedKeys = null;
-  // An undo may have taken them already.
+  // The points may already have been removed by an undo.
   if (remaining.length === points.length) return false;
   session.apply('Delete Keyframe', write(state, keys.owner, keys.param, remaining));
   return true;

@@ -1,6 +1,6 @@
 import type { Command } from '../../core/command';
 
-/** Edit Original while a session is in front, for the session kind's commands: a clip's original is its source. */
+/** The session version of the command Edit Original, which opens the source of a clip. */
 export const editClipOriginal: Partial<Command> = {
   enabled: ({ commands }, args) => commands.isEnabled('clip.editSource', args),
   run: ({ commands }, args) => commands.run('clip.editSource', args),

@@ -12,7 +12,7 @@ import { clipsOnTrack } from '../../session/queries';
 import { type ClipEdge, fadeCurves, fadeFields } from '../../session/records';
 import { hasSelectedClips, sessionCommand, targetClips } from './session-command';
 
-/** How selected clips begin and end, and how they pass into each other. */
+/** Commands for the fades and crossfades of the selected clips. */
 export const fadeCommands: Command[] = [
   ...(['in', 'out'] as const).flatMap((edge) => [
     fadeModeCommand(edge, 'None', 'none', 'No Fade', `No Fade ${edgeName(edge)}`),
@@ -40,7 +40,7 @@ function edgeName(edge: ClipEdge): string {
   return edge === 'in' ? 'In' : 'Out';
 }
 
-/** What an edge of the first selected clip does: that is what the menus have checked. */
+/** Returns the fade mode of the first selected clip, which the menus show as checked. */
 function currentMode(session: SessionDocument, edge: ClipEdge): FadeMode | null {
   const [first] = session.clipSelection;
   return first ? fadeMode(session.state, first, edge) : null;
@@ -62,7 +62,7 @@ function fadeModeCommand(
   });
 }
 
-/** Whether a selected clip has something to crossfade with there. */
+/** Whether another clip overlaps a selected one at this edge, so that they can be crossfaded. */
 function hasOverlapAt({ state, clipSelection, selectedClips }: SessionDocument, edge: ClipEdge): boolean {
   const tracks = new Set(clipSelection.map(({ trackId }) => trackId));
   return [...tracks].some((id) =>
@@ -70,7 +70,7 @@ function hasOverlapAt({ state, clipSelection, selectedClips }: SessionDocument, 
   );
 }
 
-/** An edge without a fade gets one, unless it crossfades: there the curve alone counts. */
+/** Sets the curve of a fade. An edge without a fade gets one of the default length, unless it is crossfaded. */
 function fadeCurveCommand(edge: ClipEdge, suffix: string, label: string, curve: number): Command {
   const field = fadeFields[edge];
   const isLog = (value: number) => value > 0 && value !== fadeCurves.cosine;

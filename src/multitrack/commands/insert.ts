@@ -11,10 +11,13 @@ import { bindToSession, sessionView } from './session-command';
 
 const videoAccept = 'video/*,.mp4,.m4v,.webm,.mkv,.mov';
 
-/** Of a session that nobody chose a rate for: all that is recorded and inserted later is held to it. */
+/**
+ * The minimum sample rate of automatically created sessions. A low rate of the first file would also limit all later
+ * files and recordings.
+ */
 const minSessionRate = 44_100;
 
-/** Bringing files into sessions. */
+/** Commands that insert files into sessions. */
 export const insertCommands: Command[] = [
   {
     id: 'mt.insertFiles',
@@ -53,7 +56,7 @@ export const insertCommands: Command[] = [
   },
 ];
 
-/** The open sessions, and a new one, to insert the active file into. */
+/** Menu items that insert the active file into one of the open sessions or into a new one. */
 export function insertSessionMenuItems(app: App): MenuItem[] {
   const enabled = hasAudio(app);
   const sessions = app.documents.filter(isSession).map(
@@ -72,7 +75,7 @@ export function insertSessionMenuItems(app: App): MenuItem[] {
   ];
 }
 
-/** The session that was opened last, or a new one for a file of that rate. */
+/** Returns the session that was opened last, or creates one for a file with this sample rate. */
 async function findOrCreateSession(app: App, sampleRate: number): Promise<SessionDocument> {
   return app.documents.findLast(isSession) ?? createSession(app, sampleRate);
 }
@@ -90,7 +93,7 @@ function hasAudio(app: App): boolean {
   return (activeAudioDocument(app)?.length ?? 0) > 0;
 }
 
-/** Inserts the file in front, or as much of it as is selected. */
+/** Inserts the active file or its selected range. */
 async function insertActive(app: App, session: SessionDocument): Promise<void> {
   const document = activeAudioDocument(app);
   if (!document) return;
@@ -101,7 +104,7 @@ async function insertActive(app: App, session: SessionDocument): Promise<void> {
   revealSelectedTrack(app, session);
 }
 
-/** What finds no room on the track that was meant lies on another one, which may be out of sight. */
+/** Scrolls to the selected track. Inserted clips may be on another track than requested, if that had no space. */
 export function revealSelectedTrack(app: App, { selectedTrack }: SessionDocument): void {
   if (selectedTrack) sessionView(app)?.revealTrack(selectedTrack);
 }
@@ -117,7 +120,7 @@ async function pickAndInsert(app: App, accept: string, multiple: boolean): Promi
   revealSelectedTrack(app, session);
 }
 
-/** Where in the session in front something was dropped, if it was. */
+/** Returns the drop position in the active session, if the arguments contain a point of the window. */
 function requestedPosition(app: App, { clientX, clientY }: Record<string, unknown> = {}) {
   const view = sessionView(app);
   if (!view || typeof clientX !== 'number' || typeof clientY !== 'number') return undefined;

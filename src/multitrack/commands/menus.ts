@@ -1,8 +1,9 @@
 import type { MenuEntry } from '../../core/ui/menu-items';
 
-// Some commands are named for their submenus of the menu bar. Here they have to say more.
+// Some commands have short labels that only make sense in their submenus of the menu bar. Context menus use longer
+// labels.
 
-/** What can be done with the selected clips. */
+/** The context menu of the selected clips. */
 // biome-ignore format: a line holds what belongs together in the menu
 export const clipMenuItems: readonly MenuEntry[] = [
   'edit.cut', 'edit.copy', 'edit.paste', 'edit.delete', { id: 'edit.rippleClips', label: 'Ripple Delete' },
@@ -44,7 +45,7 @@ export const clipMenuItems: readonly MenuEntry[] = [
   'clip.revealInFiles',
 ];
 
-/** What can be done with the selected track. */
+/** The context menu of the selected track. */
 // biome-ignore format: a line holds what belongs together in the menu
 export const trackMenuItems: readonly MenuEntry[] = [
   'mt.addMono', 'mt.addStereo', 'mt.addMonoBus', 'mt.addBus', 'mt.addVideoTrack',
@@ -55,7 +56,7 @@ export const trackMenuItems: readonly MenuEntry[] = [
   'mt.trackEffects', { id: 'mt.bounceTrack', label: 'Bounce to New Track' },
 ];
 
-/** What can be done where no clip lies: at a frame, or else at the playhead. */
+/** The context menu of an empty part of a lane. `frame` is the clicked position. Default: the playhead. */
 // biome-ignore format: a line holds what belongs together in the menu
 export const laneMenuItems = (frame?: number): readonly MenuEntry[] => [
   'edit.paste', 'mt.insertFiles',

@@ -4,7 +4,7 @@ import { metronomeSounds } from '../../session/metronome-sounds';
 import { metronomeSoundCommand, metronomeSoundOf, setMetronomeSound } from '../metronome-sound';
 import { sessionCommand } from './session-command';
 
-/** The metronome is a help while one works, so it is no step to undo. */
+/** Commands for the metronome. Its settings have no undo steps. */
 export const metronomeCommands: Command[] = [
   sessionCommand({
     id: 'mt.metronome',

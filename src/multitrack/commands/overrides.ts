@@ -5,7 +5,7 @@ import { sessionSelection } from './selection';
 import { bindToSession } from './session-command';
 import { sessionZoom } from './view';
 
-/** What commands that every kind of document has do while a session is in front. */
+/** The session versions of commands that exist for all kinds of documents. */
 export const sessionOverrides: Record<string, Partial<Command>> = {
   ...sessionClipboardCommands,
   ...sessionSelection,

@@ -61,10 +61,10 @@ export const remixCommands: Command[] = [
   }),
 ];
 
-/** In seconds: how much music must follow the clip's beginning. */
+/** The minimum length of the music from the start of a clip, in seconds. */
 const minMusicSeconds = 2;
 
-/** Why a clip cannot be remixed, or null. */
+/** Returns the reason why a clip can't be remixed, or null. */
 function remixBlocker(session: SessionDocument, clip: Clip | undefined): string | null {
   if (!clip) return 'Select a clip to remix.';
   if (clip.locked) return 'This clip is locked in time.';
@@ -76,7 +76,7 @@ function remixBlocker(session: SessionDocument, clip: Clip | undefined): string 
   return null;
 }
 
-/** The one selected clip, when it is remixed or could be. */
+/** Returns the selected clip, if it is the only one and is remixed or can be. */
 function remixTarget(session: SessionDocument): Clip | null {
   const { clipSelection } = session;
   const [clip] = clipSelection;
@@ -84,7 +84,7 @@ function remixTarget(session: SessionDocument): Clip | null {
   return isRemixed(clip) || !remixBlocker(session, clip) ? clip : null;
 }
 
-/** Locked clips keep their length, and with it their remix. */
+/** Returns the selected remixes that aren't locked. Locked clips keep their length, and with it their remix. */
 function selectedRemixes({ clipSelection }: SessionDocument): string[] {
   return clipSelection.filter((clip) => isRemixed(clip) && !clip.locked).map(({ id }) => id);
 }

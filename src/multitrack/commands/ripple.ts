@@ -16,7 +16,7 @@ import {
   sessionCommand,
 } from './session-command';
 
-/** Deleting so that what comes later closes the gap. */
+/** Commands for ripple deletion, which moves later clips to close the gap. */
 export const rippleCommands: Command[] = [
   sessionCommand({
     id: 'edit.rippleClips',
@@ -52,7 +52,7 @@ export const rippleCommands: Command[] = [
   }),
 ];
 
-/** The place that the caller means, else the playhead's. */
+/** Returns the frame from the arguments. Default: the playhead. */
 function targetFrame({ playhead }: App, args?: CommandArguments): number {
   return Math.round(typeof args?.frame === 'number' ? args.frame : playhead);
 }

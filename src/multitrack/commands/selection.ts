@@ -20,7 +20,7 @@ import {
 
 const hasAnyClips = ({ state }: SessionDocument) => state.clips.length > 0;
 
-/** Selecting clips and time. */
+/** Commands that select clips and time. */
 export const sessionSelectionCommands: Command[] = [
   selectCommand(
     'edit.selectAllClipsTrack',
@@ -101,7 +101,7 @@ export const sessionSelectionCommands: Command[] = [
   },
 ];
 
-/** What every editor selects, as a session does it. */
+/** The session versions of the selection commands that all editors have. */
 export const sessionSelection: Record<string, Partial<Command>> = {
   'edit.selectAll': bindToSession({
     run: (session) => session.selectClips(idsOf(clipsOnVisibleTracks(session.state))),

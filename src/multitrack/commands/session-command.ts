@@ -13,17 +13,17 @@ import { clipsOnVisibleTracks, findClip, findTrack } from '../../session/queries
 import type { Clip, Track } from '../../session/records';
 import type { MultitrackView } from '../view/multitrack-view';
 
-/** A command on the session in front. Off while there is none. */
+/** Creates a command on the active session. Disabled without one. */
 export const sessionCommand = commandFactoryFor(activeSession);
 
-/** What a command that every kind of document has does in a session. */
+/** Binds the functions of a command to the active session, for commands that exist for all kinds of documents. */
 export function bindToSession(handlers: DocumentHandlers<SessionDocument>) {
   return bindToDocument(activeSession, handlers);
 }
 
 /**
- * For what takes selected clips away. A group goes as a whole, with its clips on hidden tracks too: this tells of those,
- * or nobody would know.
+ * Wraps a function that deletes the selected clips. Deleting a group includes its clips on hidden tracks, so this shows
+ * a notice with their number.
  */
 export function notifyHiddenDeletions(
   run: DocumentHandler<SessionDocument>,
@@ -48,23 +48,23 @@ export function hasTimeSelection({ hasSelection }: SessionDocument): boolean {
   return hasSelection;
 }
 
-/** The track that the caller names, else the selected one. It may be the master. */
+/** Returns the track from the arguments. Default: the selected one, which may be the master. */
 export function targetTrack(session: SessionDocument, args?: CommandArguments): Track | null {
   return findTrack(session.state, typeof args?.id === 'string' ? args.id : session.selectedTrack);
 }
 
-/** The clip that the caller names, else the selected ones by their start. */
+/** Returns the clip from the arguments. Default: the selected ones, in order of their start. */
 export function targetClips(session: SessionDocument, args?: CommandArguments): readonly Clip[] {
   const named = findClip(session.state, args?.id as string | undefined);
   return named ? [named] : session.clipSelection;
 }
 
-/** The selected track when it can hold clips. */
+/** Returns the selected track, if it can contain clips. */
 export function selectedAudioTrack({ trackSelection }: SessionDocument): Track | null {
   return trackSelection?.type === 'audio' ? trackSelection : null;
 }
 
-/** The session's editor, once it has been shown. */
+/** Returns the view of the active session. Null before it was first displayed. */
 export function sessionView({ currentView }: App): MultitrackView | null {
   return (currentView as MultitrackView | null | undefined) ?? null;
 }

@@ -4,7 +4,7 @@ import { sessionBaseName } from '../../session/media-names';
 import { type SessionTemplate, templateFromSession } from '../../session/templates';
 import { sessionCommand } from './session-command';
 
-/** Making sessions, and templates for them. */
+/** Commands that create sessions and session templates. */
 export const newSessionCommands: Command[] = [
   {
     id: 'file.newSession',

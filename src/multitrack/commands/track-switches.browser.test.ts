@@ -7,7 +7,7 @@ import { writeAutomation } from '../write-automation';
 import { trackSwitches } from './track-switches';
 import { fittingZoom } from './view';
 
-/** A session with these tracks, and the steps made in it. */
+/** Opens a session with these tracks. */
 function openSession(app: App, template: Partial<Track>[]): SessionDocument {
   app.registerDocumentKind('session', {
     graph: () => ({ graph: { tracks: [] }, sources: new Map() }),
@@ -19,7 +19,7 @@ function openSession(app: App, template: Partial<Track>[]): SessionDocument {
 
 const steps = ({ history }: SessionDocument) => history.entries.slice(1).map(({ label }) => label);
 
-test('all tracks are muted unless all are, in one step', async () => {
+test('Mute All mutes all tracks in one undo step, or unmutes them if all are muted', async () => {
   const app = createEditorApp();
   const session = openSession(app, [
     { id: 'a', type: 'audio', mute: true },

@@ -9,7 +9,7 @@ type TrackTest = (track: Track) => boolean;
 const isAudio: TrackTest = ({ type }) => type === 'audio';
 const isNotMaster: TrackTest = ({ type }) => type !== 'master';
 
-/** Mute, solo, arm and monitor, of the selected track and of all. */
+/** Commands for mute, solo, record arm and input monitoring, of the selected track or of all tracks. */
 export const trackSwitches: Command[] = [
   trackSwitch('mt.toggleMute', 'Mute Selected Track', 'mute', isNotMaster),
   trackSwitch('mt.toggleSolo', 'Solo Selected Track', 'solo', isNotMaster),
@@ -49,7 +49,7 @@ function trackSwitch(id: string, label: string, property: TrackSwitch, test: Tra
   });
 }
 
-/** Turns the property on everywhere, unless it already is: then off everywhere. */
+/** Sets the property of all tracks. If all have it, clears it. */
 function allTracksSwitch(
   id: string,
   label: string,

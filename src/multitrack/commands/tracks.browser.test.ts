@@ -10,7 +10,7 @@ const hidden = ({ state }: SessionDocument) =>
 const selectTrack = (session: SessionDocument, name: string) =>
   session.selectTrack(session.state.tracks.find((track) => track.name === name)!.id);
 
-test('new tracks come below the selected one, and a deleted one leaves the selection in its place', async () => {
+test('adds tracks below the selected one, and selects the next track after a deletion', async () => {
   const { app, session } = await showSession();
   selectTrack(session, 'Track 2');
   await app.commands.run('mt.addStereo');
@@ -33,7 +33,7 @@ test('new tracks come below the selected one, and a deleted one leaves the selec
   expect(names(session)).toHaveLength(6);
 });
 
-test('Escape closes the effects of a track, also from their list, which has keys of its own', async () => {
+test('Escape closes the effects of a track, also while the focus is in their list', async () => {
   const { app } = await showSession();
   const editing = app.commands.run('mt.trackEffects');
   await expect.element(page.getByRole('button', { name: 'Slot 1:' })).toHaveFocus();
@@ -42,7 +42,7 @@ test('Escape closes the effects of a track, also from their list, which has keys
   expect(document.querySelector('.dialog')).toBeNull();
 });
 
-test('a bus is not led back into itself', async () => {
+test('rejects a routing that would cause feedback', async () => {
   const { app, session } = await showSession();
   await app.commands.run('mt.addBus');
   await app.commands.run('mt.addBus');
@@ -55,7 +55,7 @@ test('a bus is not led back into itself', async () => {
   expect(notify.mock.lastCall![0]).toBe('That routing would feed the bus back into itself.');
 });
 
-test('what a command says is not talked over by the name of its step', async () => {
+test('the label of an undo step does not replace the announcement of a command', async () => {
   const { app, session } = await showSession();
   const spoken = buildElement('div#live-region');
   document.body.append(spoken);
@@ -69,7 +69,7 @@ test('what a command says is not talked over by the name of its step', async () 
   expect(spoken.textContent).toBe('Mute On');
 });
 
-test('a track that is hidden is selected no longer, nor are its clips', async () => {
+test('deselects hidden tracks and their clips', async () => {
   const { app, session } = await showSession({ id: 'a' });
   session.changeClips('Move', ['a'], { trackId: session.state.tracks[1].id });
   session.selectClips(['a']);
@@ -79,7 +79,7 @@ test('a track that is hidden is selected no longer, nor are its clips', async ()
   expect(session.trackSelection!.name).toBe('Track 2');
 });
 
-test('clips on hidden tracks are neither selected with all others nor joined by what is pasted', async () => {
+test('Select All and Paste ignore hidden tracks', async () => {
   const { app, session } = await showSession({ id: 'a' }, { id: 'b' }, { id: 'c' });
   const { tracks } = session.state;
   session.changeClips('Move', ['b'], { trackId: tracks[1].id });
@@ -88,14 +88,14 @@ test('clips on hidden tracks are neither selected with all others nor joined by 
   await app.commands.run('edit.selectAll');
   expect([...session.selectedClips]).toEqual(['a', 'c']);
   await app.commands.run('edit.copy');
-  // The mixer may still show its strip.
+  // The mixer may still show the track, where it can be selected.
   session.selectTrack(tracks[1].id);
   await app.commands.run('edit.paste');
   const pasted = session.clipSelection.map(({ trackId }) => trackId);
   expect(pasted).toEqual([tracks[2].id, tracks[3].id]);
 });
 
-test('undo leaves alone which tracks are shown, and presets bring them back', async () => {
+test('undo does not change the visibility of tracks, and presets restore it', async () => {
   const { app, session } = await showSession({ id: 'a' });
   selectTrack(session, 'Track 3');
   await app.commands.run('mt.hideTrack');

@@ -20,7 +20,7 @@ import { automationModes, type Track } from '../../session/records';
 import { openColorMenu } from '../color-menu';
 import { sessionCommand, sessionView, targetTrack } from './session-command';
 
-/** Adding, removing, arranging and naming tracks, and where they lead. */
+/** Commands that add, delete, move, rename and route tracks. */
 export const trackCommands: Command[] = [
   addCommand('mt.addMono', 'Add Mono Audio Track', { type: 'audio', channels: 1 }),
   addCommand('mt.addStereo', 'Add Stereo Audio Track', { type: 'audio', channels: 2 }),
@@ -172,7 +172,7 @@ function recordedTracks(session: SessionDocument, { multitrack }: App): readonly
   return multitrack?.recordedTracks(session);
 }
 
-/** Only headers, mixer and properties run these, for a track of theirs. */
+/** Whether the arguments contain a track id. These commands are run only by the controls of a track. */
 function hasTrackId(_session: SessionDocument, _app: App, args?: CommandArguments) {
   return args?.id;
 }
@@ -181,7 +181,7 @@ function hasTarget(session: SessionDocument, _: App, args?: CommandArguments) {
   return targetTrack(session, args);
 }
 
-/** -1 for the master and when no track is selected. */
+/** Returns the index of the selected track. -1: the master, or none. */
 function selectedTrackIndex({ state, selectedTrack }: SessionDocument): number {
   return state.tracks.findIndex(({ id }) => id === selectedTrack);
 }
@@ -207,7 +207,7 @@ export function showTrack(app: App, session: SessionDocument, { id }: Track): vo
 }
 
 function moveCommand(id: string, label: string, step: 1 | -1): Command {
-  /** The next row that is shown: behind a hidden one, nobody would see the track move. */
+  /** Returns the index of the next visible track, since a move past a hidden one would be invisible. */
   const nextRow = (session: SessionDocument) => {
     const { tracks } = session.state;
     let row = selectedTrackIndex(session);
@@ -225,7 +225,7 @@ function moveCommand(id: string, label: string, step: 1 | -1): Command {
   });
 }
 
-/** Stays on the first and on the last one that is shown. */
+/** Selects the next or previous visible track. Doesn't wrap around. */
 function selectCommand(id: string, label: string, step: 1 | -1): Command {
   return sessionCommand({
     id,

@@ -13,7 +13,7 @@ const zoomedOutHeight = 120;
 const minFullHeight = 40;
 const heightStep = 1.25;
 
-/** What a session's editor shows, and how large. */
+/** Commands for the view of the session editor. */
 export const sessionViewCommands: Command[] = [
   {
     id: 'view.toggleEditor',
@@ -54,7 +54,7 @@ export const sessionViewCommands: Command[] = [
   }),
 ];
 
-/** The zoom commands that every editor has, as a session takes them. */
+/** The session versions of the vertical zoom commands. */
 export const sessionZoom: Record<string, Partial<Command>> = {
   'view.zoomInAmp': {
     label: 'Zoom In (Track Height)',
@@ -66,7 +66,7 @@ export const sessionZoom: Record<string, Partial<Command>> = {
   },
 };
 
-/** The vertical zoom at which all visible tracks just fill the height. */
+/** Returns the vertical zoom at which all visible tracks fit into a height. */
 export function fittingZoom(state: SessionState, height: number): number {
   const shown = allTracks(state).filter(({ hidden, minimized }) => !hidden && !minimized);
   const sum = shown.reduce((total, track) => total + track.height, 0);

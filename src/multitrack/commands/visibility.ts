@@ -19,8 +19,8 @@ import type { SessionState } from '../../session/records';
 import { hasTimeSelection, sessionCommand, targetTrack } from './session-command';
 
 /**
- * Which tracks are shown. Hidden ones go on playing. Nothing here is a step to undo, and undoing other steps leaves it
- * as it is.
+ * Commands for the visibility of tracks. Hidden tracks still play. Visibility has no undo steps, and undo doesn't
+ * change it.
  */
 export const visibilityCommands: Command[] = [
   switchCommand('mt.visibilityMixer', 'Track Visibility Settings Apply to Mixer', 'visibilityInMixer'),
@@ -90,7 +90,7 @@ export const visibilityCommands: Command[] = [
   ...[1, 2, 3, 4, 5, 6, 7, 8, 9].flatMap(presetCommands),
 ];
 
-/** Changes which tracks are shown. What went out of sight is let go: Delete and Paste would act there unseen. */
+/** Changes the visibility of tracks. Deselects hidden tracks and clips, since edits there would be invisible. */
 function changeVisibility(session: SessionDocument, change: (state: SessionState) => SessionState): void {
   session.amendView(change);
   const { state, clipSelection } = session;
@@ -107,7 +107,7 @@ function changeVisibility(session: SessionDocument, change: (state: SessionState
   session.selectTrack(nearestVisibleTrack(state, selectedTrack).id);
 }
 
-/** Shows of the audio tracks only those that the session gives now. */
+/** Creates a command that hides all audio tracks except those that `tracks` returns. */
 function filterCommand(
   id: string,
   label: string,

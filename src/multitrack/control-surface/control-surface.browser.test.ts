@@ -5,7 +5,7 @@ import { registerControlSurface } from './registration';
 
 const port = (id: string) => ({ id, name: `Desk ${id}`, send: vi.fn(), onmidimessage: null as unknown });
 
-/** An app with a surface that is plugged in, and what its controls send. */
+/** Creates an app with a connected surface, and a function that sends messages from its controls. */
 function plugIn() {
   const input = port('in');
   const output = port('out');
@@ -32,7 +32,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('a surface drives the program, shows what it does, and may be unplugged and plugged in again', async () => {
+test('runs commands for a surface, updates its lights, and reconnects after it was unplugged', async () => {
   const { access, app, input, output, send, surface, turnOn } = plugIn();
   expect(navigator.requestMIDIAccess).not.toHaveBeenCalled();
   await turnOn({ output: 'out' });
@@ -52,7 +52,7 @@ test('a surface drives the program, shows what it does, and may be unplugged and
   expect(app.loop).toBe(false);
 });
 
-test('only changes are sent, and all lights again after a button was pressed', async () => {
+test('sends only changes to the surface, but all lights after a button was pressed', async () => {
   const { app, output, send, turnOn } = plugIn();
   await turnOn({ output: 'out' });
   await expect.poll(() => output.send.mock.calls.length).toBeGreaterThan(40);
@@ -65,13 +65,13 @@ test('only changes are sent, and all lights again after a button was pressed', a
   await expect.poll(() => output.send.mock.calls.length).toBe(all);
 });
 
-test('another device does not stand in for the one that was chosen', async () => {
+test('listens to no other device while the selected one is missing', async () => {
   const { surface, turnOn } = plugIn();
   await turnOn({ input: 'unplugged' });
   expect(surface.status.text).toBe('No MIDI input connected.');
 });
 
-test('a refusal is told, and the next try asks again', async () => {
+test('reports that MIDI access was denied, and requests it again the next time', async () => {
   const { surface, turnOn } = plugIn();
   vi.mocked(navigator.requestMIDIAccess).mockRejectedValueOnce(new DOMException('', 'SecurityError'));
   await turnOn({});
@@ -80,7 +80,7 @@ test('a refusal is told, and the next try asks again', async () => {
   expect(surface.status.text).toBe('Listening to Desk in');
 });
 
-test('a stored mapping runs only what can be learned', async () => {
+test('ignores stored mappings to commands that cannot be learned', async () => {
   const { app, send, turnOn } = plugIn();
   const run = vi.fn();
   app.commands.register([{ id: 'danger.run', label: 'Danger', run }]);
@@ -93,7 +93,7 @@ test('a stored mapping runs only what can be learned', async () => {
   expect([run.mock.calls.length, app.loop]).toEqual([0, true]);
 });
 
-test('the user gives a control to an action by moving it', async () => {
+test('maps a control to an action when it is moved', async () => {
   const { app, send, surface, turnOn } = plugIn();
   await turnOn({ protocol: 'learn' });
   const shown = new AbortController();
@@ -111,7 +111,7 @@ test('the user gives a control to an action by moving it', async () => {
   send(0xb0, 20, 127);
   expect(app.loop).toBe(true);
 
-  // Touching the fader comes before moving it.
+  // A touch-sensitive fader sends a note before it moves.
   button('Learn Master Volume').click();
   send(0x90, 104, 127);
   send(0xe0, 0, 64);
@@ -119,7 +119,7 @@ test('the user gives a control to an action by moving it', async () => {
     .poll(() => button('Learn Master Volume').closest('tr')!.textContent)
     .toContain('Pitch bend, channel 1');
 
-  // A control that is moved once the page is left is not taken for the answer.
+  // Closing the page cancels learning.
   const learned = surface.learn();
   shown.abort();
   expect(await learned).toBeUndefined();

@@ -11,7 +11,7 @@ const feedbackDelayMs = 50;
 
 export const hasMidi = () => 'requestMIDIAccess' in navigator;
 
-/** Lets a hardware controller drive playback and the mixer, and shows on it what they do. */
+/** Connects a MIDI hardware controller to playback and the mixer, and updates its lights and motor faders. */
 export class ControlSurface {
   readonly status = { text: 'Off', listeners: new Set<(text: string) => void>() };
   readonly #app: App;
@@ -22,9 +22,9 @@ export class ControlSurface {
   #output: MIDIOutput | undefined;
   #learn: { readonly notes: boolean; resolve(key?: string): void } | null = null;
   #feedbackTimer: ReturnType<typeof setTimeout> | undefined;
-  /** The state of the surface, as the messages that were last sent for it. */
+  /** The messages for the last sent state of the surface. */
   #sentMessages: ReadonlySet<string> = new Set();
-  /** Where each controller stood that the user has given to an action. */
+  /** The last value of each learned controller. */
   readonly #lastValues = new Map<string, number>();
 
   constructor(app: App) {
@@ -44,7 +44,7 @@ export class ControlSurface {
     };
   }
 
-  /** False when there is no MIDI here, or the user refuses. They are asked again the next time. */
+  /** Requests MIDI access. Returns false if it is unavailable or denied. The next call requests it again. */
   requestAccess(): Promise<boolean> {
     this.#accessRequest ??= this.#openMidiAccess().finally(() => {
       this.#accessRequest = null;
@@ -52,7 +52,7 @@ export class ControlSurface {
     return this.#accessRequest;
   }
 
-  /** Listens to the port that the settings name, if any. */
+  /** Connects to the ports from the settings. */
   async connect(): Promise<void> {
     this.#detach();
     if (!this.#settings.enabled) {
@@ -61,15 +61,15 @@ export class ControlSurface {
     }
     if (!hasMidi()) return this.#report('This browser has no MIDI support.');
     const allowed = await this.requestAccess();
-    // It may have been turned off while the browser asked.
+    // The setting may have changed during the permission prompt.
     if (!this.#settings.enabled) return;
     if (allowed) this.#attach();
     else this.#report('MIDI access was not allowed.');
   }
 
   /**
-   * The key of the control that is moved next, which does nothing else. Undefined when cancelled. Faders that feel the
-   * hand send a note before they move: without `notes`, it is passed over.
+   * Waits for the next control that is moved, and returns its mapping key. Its message has no other effect. Returns
+   * undefined if cancelled. Without `notes`, notes are ignored: touch-sensitive faders send one before they move.
    */
   learn({ notes = true } = {}): Promise<string | undefined> {
     this.cancelLearn();
@@ -108,7 +108,7 @@ export class ControlSurface {
     return true;
   }
 
-  /** The device that is wanted may have come or gone. */
+  /** Reconnects if a selected device was connected or disconnected. */
   #updatePorts(): void {
     const { input, output } = this.#selectedPorts();
     if (input?.id !== this.#input?.id || output?.id !== this.#output?.id) void this.connect();
@@ -156,7 +156,7 @@ export class ControlSurface {
     const { protocol, mappings } = this.#settings;
     const action =
       protocol === 'mcu' ? decodeMcuMessage(event) : decodeLearnedMessage(event, mappings, this.#lastValues);
-    // Some surfaces switch the lights of their buttons themselves, so all are sent again.
+    // Some surfaces switch the lights of their buttons themselves, so all lights are sent again.
     if (event.kind === 'noteon') this.#sentMessages = new Set();
     if (action) this.perform(action);
   }
@@ -184,7 +184,7 @@ declare module '../../core/services' {
     controlSurface?: ControlSurface;
   }
   interface AppEvents {
-    /** A MIDI port came or went. */
+    /** A MIDI port was connected or disconnected. */
     'midi-ports': [];
   }
 }

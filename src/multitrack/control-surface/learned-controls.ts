@@ -1,10 +1,10 @@
 import { type MidiEvent, midiMappingKey } from './midi-message';
 import type { SurfaceAction } from './surface-action';
 
-/** From a control's key to an action's id. Each stands here at most once. */
+/** Maps the key of a control to the id of an action. Each action has at most one control. */
 export type ControlMappings = Readonly<Record<string, string>>;
 
-/** What controls can be given to. An id that begins with "cmd:" runs the command behind it. */
+/** The actions that can be learned. An id with the prefix "cmd:" runs a command. */
 export const learnActions: readonly (readonly [id: string, label: string])[] = [
   ['track.volume', 'Selected Track Volume'],
   ['track.pan', 'Selected Track Pan'],
@@ -27,8 +27,8 @@ export const learnActions: readonly (readonly [id: string, label: string])[] = [
 ];
 
 /**
- * What a message means to those who gave their controls to actions themselves. `lastValues` remembers where each
- * controller stood: a command runs when its controller rises through the middle, not at every step of the way.
+ * Converts a message to an action by the learned mappings. `lastValues` stores the last value of each controller: a
+ * command runs when its controller rises above the middle, not for every message.
  */
 export function decodeLearnedMessage(
   event: MidiEvent,
@@ -49,7 +49,7 @@ export function decodeLearnedMessage(
   return action === 'track.pan' ? { kind: 'selectedPan', value } : null;
 }
 
-/** Gives a control to an action. What the control did, and what did the action, is forgotten. */
+/** Maps a control to an action. Removes the previous mappings of both. */
 export function mapControl(mappings: ControlMappings, key: string, action: string): ControlMappings {
   const { [key]: _, ...others } = unmapAction(mappings, action);
   return { ...others, [key]: action };
@@ -59,7 +59,7 @@ export function unmapAction(mappings: ControlMappings, action: string): ControlM
   return Object.fromEntries(Object.entries(mappings).filter(([, mapped]) => mapped !== action));
 }
 
-/** The key of the control that does the action. */
+/** Returns the key of the control for an action. */
 export function mappedControl(mappings: ControlMappings, action: string): string | undefined {
   return Object.keys(mappings).find((key) => mappings[key] === action);
 }

@@ -11,13 +11,13 @@ import {
 import { describeMappingKey } from './midi-message';
 import type { ControlSurfaceSettings } from './settings';
 
-/** Lets the user give the surface's controls to actions by moving them. */
+/** A table of actions, to which the user can map controls by moving them (MIDI learn). */
 export function buildMappingTable(
   surface: ControlSurface,
   store: (mappings: ControlMappings) => void,
 ): { el: HTMLElement; refresh(settings: ControlSurfaceSettings): void } {
   let settings: ControlSurfaceSettings;
-  /** The action that waits for its control. */
+  /** The action that is being learned. */
   let learning: string | null = null;
 
   async function learn(action: string): Promise<void> {

@@ -3,7 +3,7 @@ import { faderDbToPosition } from '../fader-curve';
 import type { MidiEvent } from './midi-message';
 import type { SurfaceAction } from './surface-action';
 
-/** How many channel strips such a surface has. */
+/** The number of channel strips on a surface. */
 export const mcuStrips = 8;
 
 /** The note of each button on the first strip. The other strips' notes follow. */
@@ -30,7 +30,7 @@ export const mcuTransportNotes: ReadonlyMap<number, string> = new Map([
   [72, 'file.save'],
 ]);
 
-/** By how many tracks each of these moves the strips. */
+/** The bank buttons, and the number of tracks by which they move the strips. */
 export const mcuBankNotes: ReadonlyMap<number, number> = new Map([
   [46, -8],
   [47, 8],
@@ -66,25 +66,25 @@ function decodeButton(note: number): SurfaceAction | null {
   return delta === undefined ? null : { kind: 'bank', delta };
 }
 
-/** What the surface's lights and motor faders show. */
+/** The state for the lights and motor faders of a surface. */
 export interface SurfaceDisplay {
   readonly strips: readonly {
     readonly arm: boolean;
     readonly solo: boolean;
     readonly mute: boolean;
-    /** This track is selected. */
+    /** Whether the track is selected. */
     readonly select: boolean;
-    /** In dB. Absent: the motor of the fader must not work against the hand that moves it. */
+    /** In dB. Undefined while the fader is being moved: its motor must not work against the user. */
     readonly volume?: number;
   }[];
-  /** The same for the master. Also absent without a session. */
+  /** The same for the master. Also undefined without a session. */
   readonly masterVolume?: number;
   readonly playing: boolean;
   readonly recording: boolean;
   readonly loop: boolean;
 }
 
-/** The messages that bring the surface's lights and faders up to date. */
+/** Returns the messages that set all lights and motor faders of a surface. */
 export function mcuFeedback({ strips, masterVolume, playing, recording, loop }: SurfaceDisplay): number[][] {
   const messages = Array.from({ length: mcuStrips }, (_, i) => {
     const strip = strips[i];

@@ -1,9 +1,9 @@
-/** What a controller says. Channels count from 0, values run from 0 to 1. */
+/** A message from a MIDI controller. Channels count from 0, values are from 0 to 1. */
 export type MidiEvent =
   | { readonly kind: 'noteon' | 'noteoff' | 'pitchbend'; channel: number; number: number; value: number }
   | { readonly kind: 'cc'; channel: number; number: number; value: number; raw: number };
 
-/** Null for clocks, aftertouch and all else that no control sends. */
+/** Parses a MIDI message. Returns null for types that controls don't send, such as clock or aftertouch. */
 export function parseMidiMessage([status = 0, first = 0, second = 0]: ArrayLike<number> &
   Iterable<number>): MidiEvent | null {
   const channel = status & 0x0f;
@@ -21,13 +21,13 @@ export function parseMidiMessage([status = 0, first = 0, second = 0]: ArrayLike<
   }
 }
 
-/** The name of a control in the mappings. A button's press and release are one control. */
+/** Returns the key of a control in the mappings. Press and release of a button have the same key. */
 export function midiMappingKey({ kind, channel, number }: MidiEvent): string {
   if (kind === 'pitchbend') return `pb:${channel}`;
   return `${kind === 'cc' ? 'cc' : 'note'}:${channel}:${number}`;
 }
 
-/** A control's name in the mappings, in words. */
+/** Converts a mapping key to a readable text. */
 export function describeMappingKey(key: string): string {
   const [kind, channel, number] = key.split(':');
   const where = `channel ${Number(channel) + 1}`;

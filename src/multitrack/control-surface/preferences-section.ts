@@ -6,7 +6,7 @@ import { buildMappingTable } from './mapping-table';
 import './preferences-section.css';
 import { type ControlSurfaceSettings, readControlSurfaceSettings } from './settings';
 
-/** The settings of the MIDI control surface, for the Preferences dialog. They act at once. */
+/** Builds the settings of the MIDI control surface for the Preferences dialog. Changes apply at once. */
 export function buildControlSurfaceSection(
   app: App,
   surface: ControlSurface,
@@ -80,7 +80,7 @@ export function buildControlSurfaceSection(
 
 function setPortOptions(select: HTMLSelectElement, ports: MIDIPort[], none: string, chosen: string): void {
   const choices: [string, string][] = ports.map(({ id, name }) => [id, name || id]);
-  // A device that is unplugged is still the one that is waited for.
+  // The selected device stays in the list while it is disconnected.
   if (chosen && !ports.some(({ id }) => id === chosen)) choices.push([chosen, 'Not connected']);
   setOptions(select, [['', none], ...choices]);
   select.value = chosen;

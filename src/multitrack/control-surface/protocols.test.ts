@@ -15,21 +15,21 @@ test.each([
   ['select on strip 8', [0x90, 31, 127], { kind: 'select', strip: 7 }],
   ['the bank button', [0x90, 47, 127], { kind: 'bank', delta: 8 }],
   ['Play', [0x90, 94, 127], { kind: 'command', id: 'transport.play' }],
-  ['a hand that leaves fader 1', [0x90, 104, 0], { kind: 'touch', strip: 0, on: false }],
-  ['a hand on the master fader', [0x90, 112, 127], { kind: 'touch', strip: 8, on: true }],
-  ['Play let go', [0x80, 94, 64], null],
-  ['Play let go, as a note without force', [0x90, 94, 0], null],
-  ['a fader that is not there', [0xe9, 0, 0], null],
-  ['a button without a meaning', [0x90, 33, 127], null],
+  ['fader 1 released', [0x90, 104, 0], { kind: 'touch', strip: 0, on: false }],
+  ['the master fader touched', [0x90, 112, 127], { kind: 'touch', strip: 8, on: true }],
+  ['Play released', [0x80, 94, 64], null],
+  ['Play released, as a note with velocity 0', [0x90, 94, 0], null],
+  ['an unknown fader', [0xe9, 0, 0], null],
+  ['an unknown button', [0x90, 33, 127], null],
 ])('a mixer controller: %s', (_, message, action) => {
   expect(decodeMcuMessage(parseMidiMessage(message)!)).toEqual(action);
 });
 
-test('a clock is no message from a control', () => {
+test('ignores MIDI clock messages', () => {
   expect(parseMidiMessage([0xf8])).toBeNull();
 });
 
-test('a controller that was given to a command runs it each time it rises through the middle', () => {
+test('a learned controller runs its command each time it rises above the middle', () => {
   const lastValues = new Map();
   const turn = (value: number) => learned([0xb2, 20, value], { 'cc:2:20': 'cmd:transport.play' }, lastValues);
   const play = { kind: 'command', id: 'transport.play' };
@@ -40,11 +40,11 @@ test.each([
   [[0xe3, 127, 127], 'track.volume', { kind: 'selectedVolume', value: 1 }],
   [[0xe3, 0, 0], 'track.pan', { kind: 'selectedPan', value: 0 }],
   [[0xe3, 127, 127], 'cmd:transport.play', null],
-])('the pitch wheel %j, given to %s', (message, action, expected) => {
+])('the pitch wheel %j, mapped to %s', (message, action, expected) => {
   expect(learned(message, { 'pb:3': action })).toEqual(expected);
 });
 
-test('a control does one thing, and each thing has one control', () => {
+test('maps each control to one action, and each action to one control', () => {
   const mappings = { 'cc:0:1': 'track.pan', 'cc:0:2': 'track.volume', 'cc:0:3': 'master.volume' };
   expect(mapControl(mappings, 'cc:0:1', 'track.volume')).toEqual({
     'cc:0:1': 'track.volume',
@@ -63,7 +63,7 @@ test('lights and motor faders show the mixer', () => {
   });
   const lit = messages.filter(([status, , value]) => status === 0x90 && value === 127);
   expect(lit.map(([, note]) => note)).toEqual([8, 24, 94, 86]);
-  // 0 dB stands at 0.78 of the way: 12779 of 16383, the low seven bits first.
+  // 0 dB is at position 0.78: 12779 of 16383, with the low seven bits first.
   expect(messages).toContainEqual([0xe0, 107, 99]);
   expect(messages).toContainEqual([0xe1, 0, 0]);
   expect(messages).toContainEqual([0xe8, 127, 127]);

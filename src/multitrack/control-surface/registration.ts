@@ -3,7 +3,7 @@ import { type PreferenceExtension, preferenceSections } from '../../core/prefs/p
 import { ControlSurface } from './control-surface';
 import { buildControlSurfaceSection } from './preferences-section';
 
-/** Attaches the MIDI control surface, which connects by itself when it is turned on, and its settings. */
+/** Registers the MIDI control surface and its settings. It connects when it is enabled. */
 export function registerControlSurface(app: App): void {
   const surface = new ControlSurface(app);
   app.controlSurface = surface;

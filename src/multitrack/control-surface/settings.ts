@@ -4,16 +4,19 @@ import { type ControlMappings, learnActions } from './learned-controls';
 
 export interface ControlSurfaceSettings {
   readonly enabled: boolean;
-  /** A port's id. Empty: the first one. */
+  /** The id of a port. Empty: the first available one. */
   readonly input: string;
-  /** Where lights and motor faders listen. Empty: nowhere. */
+  /** The id of the port for lights and motor faders. Empty: none. */
   readonly output: string;
-  /** "mcu" for the common layout of mixer controllers. All else goes by the mappings. */
+  /** "mcu" for the common protocol of mixer controllers. Any other value: the learned mappings. */
   readonly protocol: string;
   readonly mappings: ControlMappings;
 }
 
-/** Leaves out mappings to what cannot be learned: a settings file could have a control run any command. */
+/**
+ * Reads the settings without mappings to unknown actions. Otherwise, an imported settings file could map a control to
+ * any command.
+ */
 export function readControlSurfaceSettings(prefs: Prefs): ControlSurfaceSettings {
   const settings = prefs.get('controlSurface');
   const mappings = Object.entries(recordOf(shapeOf(''))(settings.mappings) ?? {});

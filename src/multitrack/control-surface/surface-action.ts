@@ -1,6 +1,6 @@
 import type { TrackSwitch } from '../../session/track-controls';
 
-/** What a message from the surface asks for. Strips count from 0; values run from 0 to 1. */
+/** An action that a message from the surface triggers. Strips count from 0; values are from 0 to 1. */
 export type SurfaceAction =
   | { readonly kind: 'command'; id: string }
   | { readonly kind: 'fader'; strip: number; value: number }
@@ -8,7 +8,7 @@ export type SurfaceAction =
   | { readonly kind: 'pan'; strip: number; delta: number }
   | { readonly kind: 'toggle'; strip: number; key: Exclude<TrackSwitch, 'monitor'> }
   | { readonly kind: 'select'; strip: number }
-  /** From the touch sensor of a fader. The master's follows those of the strips. */
+  /** From the touch sensor of a fader. The master fader comes after the strips. */
   | { readonly kind: 'touch'; strip: number; on: boolean }
-  /** Moves the strips along the tracks. */
+  /** Moves the strips by a number of tracks. */
   | { readonly kind: 'bank'; delta: number };

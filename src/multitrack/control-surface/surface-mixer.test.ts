@@ -11,7 +11,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A session of ten tracks and a hidden one, whose pans stand at 95, and the mixer of a surface on it. */
+/** Creates a surface mixer for a session of ten visible tracks and a hidden one. Each pan is 95. */
 function openMixer() {
   const moves: unknown[][] = [];
   const status: string[] = [];
@@ -33,7 +33,7 @@ function openMixer() {
   return { mixer: new SurfaceMixer(app as unknown as App, onRelease), tracks, moves, status, onRelease };
 }
 
-test('moves reach the tracks that are shown, and the bank buttons stop at the last', () => {
+test('controls the visible tracks, and limits the bank to the last one', () => {
   const { mixer, tracks, moves, status } = openMixer();
   mixer.perform({ kind: 'fader', strip: 0, value: 1 });
   mixer.perform({ kind: 'pan', strip: 1, delta: 10 });
@@ -80,7 +80,7 @@ test('a fader is released by its touch sensor or, without one, after a pause', (
   ]);
 });
 
-test('a fader that is moved on to the track of another bank releases the first one', () => {
+test('a fader that is held while the bank changes releases the previous track', () => {
   const { mixer, moves } = openMixer();
   mixer.perform({ kind: 'touch', strip: 0, on: true });
   mixer.perform({ kind: 'fader', strip: 0, value: 1 });
