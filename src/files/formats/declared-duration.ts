@@ -56,7 +56,7 @@ export async function readDeclaredDuration(
   }
 }
 
-/** Whether a file was saved without any audio. In a truncated one, only the packets are missing. */
+/** Whether a file was saved without audio. False for one that was truncated before its first packet. */
 export async function containsNoAudio(file: Blob, track: InputAudioTrack): Promise<boolean> {
   const format = await track.input.getFormat();
   if (format === OGG) return (await oggDuration(file, track)).end === 0;

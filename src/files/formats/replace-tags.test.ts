@@ -40,11 +40,11 @@ test.each(['opus', 'm4a'] as const)(
 );
 
 test.runIf(hasTools('ffmpeg')).each([
-  { format: 'mp3', more: ['-write_id3v1', '1', '-f', 'mp3'], textsOf: '0' },
-  { format: 'opus', more: ['-c:a', 'libopus', '-f', 'ogg'], textsOf: '0:s:0' },
-  { format: 'm4a', more: ['-f', 'ipod'], textsOf: '0' },
+  { format: 'mp3', more: ['-write_id3v1', '1', '-f', 'mp3'], tagSource: '0' },
+  { format: 'opus', more: ['-c:a', 'libopus', '-f', 'ogg'], tagSource: '0:s:0' },
+  { format: 'm4a', more: ['-f', 'ipod'], tagSource: '0' },
 ] as const)('$format: other programs read the new tags, and the same packets', async (row) => {
-  const { format, more, textsOf: tagSource } = row;
+  const { format, more, tagSource } = row;
   const synth = ['-f', 'lavfi', '-i', 'sine=frequency=440:duration=3', '-metadata', 'title=Old'];
   const old = runTool('ffmpeg', [...synth, ...more, 'OUT']);
   const file = await bytesOf(await replaceTags[format](new Blob([old]), { title: 'Neu für alle' }, []));

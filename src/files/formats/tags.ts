@@ -36,7 +36,7 @@ export function readForeignTags(bytes: Uint8Array): ForeignMetadata[] {
 }
 
 /**
- * Applies changed metadata fields to a foreign chunk that is an ID3 tag. Others stay the same. Null: the tag is empty
+ * Applies changed metadata fields to a foreign chunk that is an ID3 tag. Other chunks stay the same. Null: the tag is empty
  * now.
  */
 export function updateTagChunk(
