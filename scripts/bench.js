@@ -3,7 +3,7 @@ import { buildDsp, installPackages } from './steps.js';
 
 installPackages();
 buildDsp();
-// Uses Vite's module runner, which loads the program's files as its build does.
+// Uses Vite's module runner, which resolves imports as in the program.
 const server = await createServer({
   server: { middlewareMode: true, hmr: false },
   appType: 'custom',

@@ -4,6 +4,7 @@ import { type SurfaceDrag, scrollAtEdges } from '../../timeline/surface-pointer'
 import { channelsToSelect } from './lanes';
 import type { WaveformView } from './waveform-view';
 
+/** The distance from an edge of the selection within which a press drags the edge. */
 export const grabPixels = 6;
 /** Larger, since a finger hides the edge below it. */
 const touchGrabPixels = 16;
