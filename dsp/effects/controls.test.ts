@@ -20,7 +20,7 @@ const tone = sine(440, -6, 3 * rate);
 
 const analyzer = dsp.analyzer(1024, 3);
 
-/** The highest level that a signal reaches above 2.5 kHz, in dB. */
+/** The highest level of a signal above 2.5 kHz, in dB. */
 function highsOf(samples: Float32Array): number {
   let most = 0;
   for (let start = 0; start + analyzer.size <= samples.length; start += 256) {
@@ -33,8 +33,8 @@ function highsOf(samples: Float32Array): number {
   return 10 * Math.log10(most);
 }
 
-/** What is heard beside a steady low tone while a control goes from one value to another at once. */
-function throwControl(
+/** The highest level above a steady low tone while a control jumps from one value to another. */
+function maxClickLevel(
   definition: EffectDefinition,
   id: string,
   from: number,
@@ -47,8 +47,10 @@ function throwControl(
   dsp.x.fx_set(effect, index, to);
   const after = process(effect, [tone.subarray(0, rate / 2), tone.subarray(0, rate / 2)]);
   dsp.x.fx_free(effect);
-  const heard = before.map((channel, c) => Float32Array.of(...channel.subarray(-analyzer.size), ...after[c]));
-  return Math.max(...heard.map(highsOf));
+  const output = before.map((channel, c) =>
+    Float32Array.of(...channel.subarray(-analyzer.size), ...after[c]),
+  );
+  return Math.max(...output.map(highsOf));
 }
 
 it.each<{ definition: EffectDefinition; only?: readonly string[]; values?: EffectValues }>([
@@ -64,12 +66,12 @@ it.each<{ definition: EffectDefinition; only?: readonly string[]; values?: Effec
   { definition: loudnessMaximizer },
   { definition: singleBandCompressor, only: ['threshold', 'ratio'] },
   { definition: mastering, only: ['reverb'] },
-])('no control of $definition.name clicks when thrown from end to end', ({ definition, only, values }) => {
+])('$definition.name avoids clicks when a control jumps from end to end', ({ definition, only, values }) => {
   for (const param of definition.params) {
     if (param.type !== 'number' && param.type !== 'bool') continue;
     if (only && !only.includes(param.id)) continue;
     const [low, high] = param.type === 'number' ? [param.min, param.max] : [0, 1];
-    expect(throwControl(definition, param.id, low, high, values), `${param.id} up`).toBeLessThan(-66);
-    expect(throwControl(definition, param.id, high, low, values), `${param.id} down`).toBeLessThan(-66);
+    expect(maxClickLevel(definition, param.id, low, high, values), `${param.id} up`).toBeLessThan(-66);
+    expect(maxClickLevel(definition, param.id, high, low, values), `${param.id} down`).toBeLessThan(-66);
   }
 });

@@ -14,9 +14,9 @@ import { applyEffect, clickAt, levelAt, peakOf, sine } from './test-effect';
 
 const rate = 48000;
 
-describe('where the copies stand', () => {
+describe('the delays and levels of copies', () => {
   const start = 1000;
-  /** How loud the clicks of a channel are, by their distance from the one that went in. */
+  /** The amplitudes of the clicks in a channel, by their delay. */
   const clicksOf = (channel: Float32Array) =>
     Object.fromEntries(
       [...channel.entries()]
@@ -33,14 +33,14 @@ describe('where the copies stand', () => {
       right: { 0: 0.5, 12000: 0.5 },
     },
     {
-      name: 'a channel that leads',
+      name: 'an earlier channel',
       definition: delay,
       values: { leftDelay: -15, leftMix: 100, rightDelay: 0, rightMix: 100 },
       left: { '-720': 1 },
       right: { 0: 1 },
     },
     {
-      name: 'a part that leads, and an inverted channel',
+      name: 'an earlier copy, and an inverted channel',
       definition: delay,
       values: { leftDelay: -3, leftMix: 25, rightDelay: 100, rightMix: 100, rightInvert: true },
       left: { '-144': 0.25, 0: 0.75 },
@@ -54,14 +54,14 @@ describe('where the copies stand', () => {
       right: { 0: 1, 14400: 0.6, 28800: 0.24, 43200: 0.096, 57600: 0.038 },
     },
     {
-      name: 'echoes that bounce',
+      name: 'bouncing echoes',
       definition: echo,
       values: { bounce: true, dry: 0 },
       left: { 14400: 0.6, 43200: 0.096 },
       right: { 28800: 0.24, 57600: 0.038 },
     },
     {
-      name: 'echoes of two channels',
+      name: 'independent echoes of two channels',
       definition: echo,
       values: {
         lock: false,
@@ -80,7 +80,7 @@ describe('where the copies stand', () => {
   });
 });
 
-it('Echo shapes every repeat once more', () => {
+it('Echo equalizes each repeat again', () => {
   const values = { dry: 0, leftLevel: 100, leftFeedback: 100, leftDelay: 500, eq0: -6, eq4: 6, eq7: -9 };
   const levels = [100, 1600, 12800].map((frequency) => {
     const tone = sine(frequency, -40, 72000).fill(0, 12000);
@@ -94,7 +94,7 @@ it('Echo shapes every repeat once more', () => {
 it.each([
   { definition: echo, values: { leftDelay: 20, leftFeedback: 100, eq3: 15, eq4: 15 } },
   { definition: analogDelay, values: { delay: 20, feedback: 200, wet: 100 } },
-])('$definition.name stays bounded when it feeds on itself', ({ definition, values }) => {
+])('$definition.name stays bounded with full feedback', ({ definition, values }) => {
   const tone = sine(997, 0, 10 * rate);
   const [left] = applyEffect(definition, values, [tone, tone]);
   expect(peakOf(left.subarray(5 * rate))).toBeGreaterThan(1);
@@ -118,7 +118,7 @@ it.each<{ definition: EffectDefinition; values: EffectValues }>([
   }
 });
 
-it('Analog Delay wears its repeats down, each medium in its own way', () => {
+it('Analog Delay adds the overtones of each medium', () => {
   const overtones = (values: Record<string, number>) => {
     const fixed = { dry: 0, wet: 100, feedback: 0, spread: 0, delay: 10, lowCut: 10, highCut: 20000 };
     const tone = sine(1000, -6, rate);

@@ -6,8 +6,8 @@ const length = 9000;
 const left = Float32Array.from({ length }, (_, i) => Math.sin(i * 0.05) * 0.5);
 const right = Float32Array.from({ length }, (_, i) => Math.cos(i * 0.03) * 0.3);
 
-describe.each(testKinds)('$name', ({ kind, from, to, settling = 0, moving, neutral, data, neutralData }) => {
-  it('sounds the same in blocks of any size, after every reset', () => {
+describe.each(testKinds)('$name', ({ kind, from, to, settling = 0, neutral, data, neutralData }) => {
+  it('gives the same output for blocks of any size, and after a reset', () => {
     const effect = makeEffect(kind, from, { data });
     const first = process(effect, [left, right], [8192]);
     dsp.x.fx_reset(effect);
@@ -15,7 +15,7 @@ describe.each(testKinds)('$name', ({ kind, from, to, settling = 0, moving, neutr
     dsp.x.fx_free(effect);
   });
 
-  it('moves to new settings without a click', () => {
+  it('ramps to new settings without a click', () => {
     const effect = makeEffect(kind, from, { data });
     const steady = new Float32Array(length + settling).fill(0.5);
     const before = process(effect, [steady, steady], [8192]);
@@ -29,13 +29,13 @@ describe.each(testKinds)('$name', ({ kind, from, to, settling = 0, moving, neutr
         expect(Math.abs(sample - last)).toBeLessThan(0.01);
         last = sample;
       }
-      if (!moving) expect(last).toBeCloseTo(expected[c][steady.length - 1], 4);
+      expect(last).toBeCloseTo(expected[c][steady.length - 1], 4);
     });
     dsp.x.fx_free(effect);
     dsp.x.fx_free(settled);
   });
 
-  it('takes unsound samples for silence', () => {
+  it('replaces invalid samples by silence', () => {
     const effect = makeEffect(kind, from, { data });
     const unsound = left.slice();
     unsound.set([Number.NaN, Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY, 1e-42], 1000);
@@ -46,7 +46,7 @@ describe.each(testKinds)('$name', ({ kind, from, to, settling = 0, moving, neutr
     dsp.x.fx_free(effect);
   });
 
-  it.runIf(neutral)('changes nothing but the time at its neutral settings', () => {
+  it.runIf(neutral)('only delays at its neutral settings', () => {
     for (const rate of [44100, 48000, 96000]) {
       const effect = makeEffect(kind, neutral!, { rate, data: neutralData ?? data });
       const latency = dsp.x.fx_latency(effect);
@@ -62,7 +62,7 @@ describe.each(testKinds)('$name', ({ kind, from, to, settling = 0, moving, neutr
     }
   });
 
-  it('leaves the memory as it was, ten thousand times', () => {
+  it('leaks no memory', () => {
     const scratch = dsp.floats(256);
     const values = dsp.floats(100);
     const round = () => {
@@ -80,7 +80,7 @@ describe.each(testKinds)('$name', ({ kind, from, to, settling = 0, moving, neutr
   });
 });
 
-describe('what reaches the two channels', () => {
+describe('channel routing', () => {
   it.each([
     { name: 'Amplify', kind: 1, params: [20, -20, 0], from: [0.1, 0.5], to: [1, 0.05] },
     { name: 'Swap Channels', kind: 37, params: [0, 100, 0, 100, 0, 0], from: [0.1, 0.5], to: [0.5, 0.1] },
@@ -97,7 +97,7 @@ describe('what reaches the two channels', () => {
     expect(result[1][9]).toBeCloseTo(to[1], 5);
   });
 
-  it('has no effect for an unknown kind or an impossible set-up', () => {
+  it('rejects unknown kinds and invalid settings', () => {
     expect(dsp.x.fx_new(9999, rate, 2)).toBe(0);
     expect(dsp.x.fx_new(1, rate, 0)).toBe(0);
     expect(dsp.x.fx_new(1, Number.NaN, 2)).toBe(0);

@@ -4,7 +4,6 @@ import { dehummer } from '../../src/effects/catalogue/dehummer';
 import { notchFilter } from '../../src/effects/catalogue/notch-filter';
 import { normalizeValues } from '../../src/effects/values';
 import {
-  answerAt,
   applyEffect,
   clickAt,
   dsp,
@@ -13,12 +12,13 @@ import {
   peakOf,
   pinkNoise,
   process,
+  responseAt,
   sine,
 } from './test-effect';
 
 const rate = 48000;
 
-/** Settings that presets don't reach. */
+/** Settings beyond those of presets. */
 const extremes: Record<string, Record<string, unknown>[]> = {
   parametricEq: [
     { hpOn: true, hpSlope: 8, lpOn: true, lpSlope: 3, lpFreq: 9000, qMode: 1, band1Gain: 9, band2Gain: -20 },
@@ -37,24 +37,24 @@ const extremes: Record<string, Record<string, unknown>[]> = {
 };
 
 it.each(catalogue.filter(({ kind }) => kind && ((kind >= 10 && kind <= 15) || kind === 130)))(
-  '$name does what its graph draws',
+  '$name has the frequency response of its graph',
   (definition) => {
     const click = clickAt(0, 1 << 17);
     const frequencies = Array.from({ length: 20 }, (_, i) => 20 * 1000 ** (i / 19));
     const presets = definition.presets.map(({ values }) => values);
     for (const values of [{}, ...presets, ...(extremes[definition.id] ?? [])]) {
-      const [answer] = applyEffect(definition, values, [click, click]);
+      const [impulseResponse] = applyEffect(definition, values, [click, click]);
       const drawn = definition.response!(normalizeValues(definition, values), frequencies, rate);
       frequencies.forEach((frequency, i) => {
         if (drawn[i] < -80) return;
         const where = `${JSON.stringify(values)} at ${frequency} Hz`;
-        expect(answerAt(answer, frequency), where).toBeCloseTo(drawn[i], 1);
+        expect(responseAt(impulseResponse, frequency), where).toBeCloseTo(drawn[i], 1);
       });
     }
   },
 );
 
-it('DeHummer takes out the hum, and what it takes out is the rest of the input', () => {
+it('DeHummer separates the input into hum and the rest', () => {
   const noise = pinkNoise(rate * 2);
   const input = sine(60, -20, noise.length).map((sample, i) => sample + noise[i]);
   const [clean, hum] = [false, true].map((humOnly) => applyEffect(dehummer, { humOnly }, [input, input])[0]);
@@ -63,7 +63,7 @@ it('DeHummer takes out the hum, and what it takes out is the rest of the input',
   expect(peakOf(input.map((sample, i) => clean[i] + hum[i] - sample))).toBeLessThan(1e-6);
 });
 
-it('Ultra-Quiet lets pauses fall silent and leaves the rest as it is', () => {
+it('Ultra-Quiet only attenuates pauses', () => {
   const [loud, quiet] = [-60, -90].map((level) => {
     const tone = sine(997, level, rate);
     const [output] = applyEffect(notchFilter, { band1On: false, ultraQuiet: true }, [tone, tone]);
@@ -73,7 +73,7 @@ it('Ultra-Quiet lets pauses fall silent and leaves the rest as it is', () => {
   expect(quiet).toBeLessThan(-105);
 });
 
-it('Parametric Equalizer jumps across the spectrum without getting louder than it is at rest', () => {
+it('Parametric Equalizer ramps across the spectrum without a peak', () => {
   const noise = pinkNoise(6000);
   const settings = (frequency: number, gain: number, q: number) => {
     return [0, 0, 0, 60, 2, 1, frequency, gain, 0.7, 1, frequency, gain, q];

@@ -12,7 +12,6 @@ import type { EffectDefinition } from '../../src/effects/definition';
 import type { EffectValues } from '../../src/effects/params';
 import { normalizeValues } from '../../src/effects/values';
 import {
-  answerAt,
   applyEffect,
   clickAt,
   dsp,
@@ -21,6 +20,7 @@ import {
   peakOf,
   pinkNoise,
   process,
+  responseAt,
   rmsOf,
   sine,
 } from './test-effect';
@@ -31,21 +31,21 @@ const decibels = (gain: number) => 20 * Math.log10(gain + 1e-12);
 const apply = (definition: EffectDefinition, values: EffectValues, left: Float32Array, right = left) =>
   applyEffect(definition, values, [left, right]);
 
-/** What a tone has gained beside itself, in dB below it. */
+/** The distortion of a tone relative to it, in dB. */
 function distortion(samples: Float32Array, frequency: number): number {
-  const turn = (2 * Math.PI * frequency) / rate;
+  const step = (2 * Math.PI * frequency) / rate;
   const window = samples.map((_, i) => Math.sin((Math.PI * i) / samples.length) ** 4);
   let re = 0;
   let im = 0;
   let weights = 0;
   samples.forEach((sample, i) => {
-    re += 2 * window[i] * sample * Math.cos(turn * i);
-    im += 2 * window[i] * sample * Math.sin(turn * i);
+    re += 2 * window[i] * sample * Math.cos(step * i);
+    im += 2 * window[i] * sample * Math.sin(step * i);
     weights += window[i];
   });
-  const tone = samples.map((_, i) => (re * Math.cos(turn * i) + im * Math.sin(turn * i)) / weights);
-  const rest = samples.map((sample, i) => window[i] * (sample - tone[i]));
-  return decibels(rmsOf(rest) / rmsOf(tone.map((sample, i) => sample * window[i])));
+  const tone = samples.map((_, i) => (re * Math.cos(step * i) + im * Math.sin(step * i)) / weights);
+  const residual = samples.map((sample, i) => window[i] * (sample - tone[i]));
+  return decibels(rmsOf(residual) / rmsOf(tone.map((sample, i) => sample * window[i])));
 }
 
 describe.each<[EffectDefinition, EffectValues]>([
@@ -55,7 +55,7 @@ describe.each<[EffectDefinition, EffectValues]>([
   [tubeCompressor, { drive: 0 }],
   [hardLimiter, { inputBoost: 16 }],
 ])('$name', (definition, values) => {
-  it.each([60, 997, 12_000])('brings a tone of %i Hz to its curve and leaves it pure', (frequency) => {
+  it.each([60, 997, 12_000])('applies its curve to a tone of %i Hz without distortion', (frequency) => {
     const [output] = apply(definition, values, sine(frequency, -10, rate * 2));
     const settled = output.subarray(rate);
     const expected = definition.transfer!(normalizeValues(definition, values), -10);
@@ -70,7 +70,7 @@ describe('a compressor', () => {
     return decibels(rmsOf(part(output)) / rmsOf(part(input)));
   };
 
-  it('has done two thirds of its work in the attack time, and undone them in the release time', () => {
+  it('has its attack and release time as time constants', () => {
     const input = sine(1000, -10, rate);
     const softer = input.map((sample, i) => (i < rate / 2 ? sample : sample / 10));
     const [output] = apply(singleBandCompressor, { attack: 50, release: 200 }, softer);
@@ -79,30 +79,30 @@ describe('a compressor', () => {
     expect(change(softer, output, 710)).toBeCloseTo(-7.5 / Math.E, 0);
   });
 
-  it('lets a click pass that is much shorter than its attack', () => {
+  it('ignores clicks that are much shorter than its attack', () => {
     const input = sine(1000, -30, rate / 2).map((sample, i) => (i >= 12_000 && i < 12_024 ? 1 : sample));
     const [output] = apply(singleBandCompressor, { attack: 20 }, input);
     expect(change(input, output, 255)).toBeGreaterThan(-1.5);
     expect(peakOf(output)).toBeGreaterThan(0.8);
   });
 
-  it('turns both channels down together, or each on its own', () => {
+  it('reduces linked channels alike', () => {
     const loud = sine(1000, -10, rate / 2);
     const soft = sine(1000, -40, rate / 2);
-    const heard = ([, right]: Float32Array[]) => levelAt(right.subarray(rate / 4), 1000);
-    expect(heard(apply(singleBandCompressor, {}, loud, soft))).toBeCloseTo(-47.5, 1);
-    expect(heard(apply(singleBandCompressor, { link: false }, loud, soft))).toBeCloseTo(-40, 1);
+    const levelOf = ([, right]: Float32Array[]) => levelAt(right.subarray(rate / 4), 1000);
+    expect(levelOf(apply(singleBandCompressor, {}, loud, soft))).toBeCloseTo(-47.5, 1);
+    expect(levelOf(apply(singleBandCompressor, { link: false }, loud, soft))).toBeCloseTo(-40, 1);
   });
 });
 
 describe('Dynamics', () => {
-  it('lets no sample over the threshold of its limiter, not even the first', () => {
+  it('limits all samples to the threshold, also the first', () => {
     const noise = pinkNoise(rate).map((sample, i) => (i % 5000 < 40 ? 4 : 1) * sample);
     const values = { compOn: false, limOn: true, limThreshold: -15 };
     expect(decibels(peakOf(apply(dynamics, values, noise)[0]))).toBeLessThan(-14.999);
   });
 
-  it('closes its gate after the hold, and opens it at once', () => {
+  it('closes its gate after the hold time, and opens it at once', () => {
     const tone = sine(1000, -20, rate).map((sample, i) =>
       i < rate / 4 || i > rate / 2 ? sample : sample / 100,
     );
@@ -125,15 +125,15 @@ describe('the Multiband Compressor', () => {
   it.each([
     [120, 2000, 10_000],
     [9000, 300, 300],
-  ])('adds up flat with its edges at %i, %i and %i Hz', (xover1, xover2, xover3) => {
+  ])('has a flat sum with crossovers at %i, %i and %i Hz', (xover1, xover2, xover3) => {
     const values = { xover1, xover2, xover3, limiter: false, ...all({ Ratio: 1 }) };
     const [answer] = apply(multibandCompressor, values, clickAt(0, rate / 2));
     for (const frequency of [40, 120, 300, 700, 2000, 5000, 9000, 18_000]) {
-      expect(answerAt(answer, frequency), `${frequency} Hz`).toBeCloseTo(0, 2);
+      expect(responseAt(answer, frequency), `${frequency} Hz`).toBeCloseTo(0, 2);
     }
   });
 
-  it('plays soloed bands alone, and leaves bypassed ones as they are', () => {
+  it('solos and bypasses bands', () => {
     const tones = [50, 600].map((frequency) => sine(frequency, -12, rate));
     const input = tones[0].map((sample, i) => sample + tones[1][i]);
     const levels = (values: EffectValues) => {
@@ -144,7 +144,7 @@ describe('the Multiband Compressor', () => {
     expect(levels({ band2Solo: true, band2Ratio: 1 })[0]).toBeLessThan(-40);
   });
 
-  it.each([true, false])('raises the sum so that peaks end at the margin, brick wall %s', (brickwall) => {
+  it.each([true, false])('raises peaks to the margin, brick wall %s', (brickwall) => {
     const values = { ...all({ Ratio: 1 }), limThreshold: -20, limMargin: -3, limAttack: 0.1, brickwall };
     const tone = sine(997, -15, rate);
     const peak = decibels(peakOf(apply(multibandCompressor, values, tone)[0].subarray(rate / 2)));
@@ -164,7 +164,7 @@ describe('the Tube-modeled Compressor', () => {
     return (times: number) => levelAt(output.subarray(rate / 2), times * frequency) + 12;
   };
 
-  it('adds odd overtones by its drive, and even ones by its character', () => {
+  it('adds odd overtones by the drive, and even ones by the character', () => {
     const even = overtones({ drive: 12, character: 0 }, 500);
     expect(even(3)).toBeGreaterThan(-35);
     expect(even(2)).toBeLessThan(-100);
@@ -172,9 +172,9 @@ describe('the Tube-modeled Compressor', () => {
     expect(overtones({ drive: 3, character: 50 }, 500)(3)).toBeLessThan(-50);
   });
 
-  it('keeps tones low that are none of its overtones', () => {
-    const heard = overtones({ drive: 12, character: 50 }, 7000);
-    for (const times of [4, 5, 6]) expect(heard(48 / 7 - times), `overtone ${times}`).toBeLessThan(-55);
+  it('keeps aliasing low', () => {
+    const levelOf = overtones({ drive: 12, character: 50 }, 7000);
+    for (const times of [4, 5, 6]) expect(levelOf(48 / 7 - times), `overtone ${times}`).toBeLessThan(-55);
   });
 });
 
@@ -187,14 +187,14 @@ describe('the DeEsser', () => {
     return [300, 6300].map((frequency) => Math.round(levelAt(output.subarray(0.6 * rate), frequency)));
   };
 
-  it('turns only the band down, or all, by no more than it may', () => {
+  it('attenuates the band or the whole sound, up to the maximum reduction', () => {
     expect(levels({})).toEqual([-12, -27]);
     expect(levels({ mode: 0 })).toEqual([-24, -27]);
     expect(levels({ threshold: -20 })).toEqual([-12, -20]);
     expect(levels({ threshold: 0 })).toEqual([-12, -15]);
   });
 
-  it('takes out what is missing from the rest, and nothing before the ess', () => {
+  it('separates the input into sibilance and the rest', () => {
     const [output] = apply(deesser, {}, input);
     const [taken] = apply(deesser, { sibilanceOnly: true }, input);
     expect(peakOf(input.map((sample, i) => sample - output[i] - taken[i]))).toBeLessThan(1e-6);
@@ -208,52 +208,52 @@ describe('the Speech Volume Leveler', () => {
     sine(400, level, seconds * rate).map((sample, i) => (i % 12_000 < 8000 ? sample : sample / 300));
   const lastSecond = (samples: Float32Array) => decibels(peakOf(samples.subarray(-rate)));
 
-  it('brings speech to the target as far as it may', () => {
-    const heard = (level: number, values: EffectValues = {}) =>
+  it('brings speech to the target level within its limits', () => {
+    const levelOf = (level: number, values: EffectValues = {}) =>
       lastSecond(apply(speechVolumeLeveler, { amount: 100, ...values }, speech(level, 8))[0]);
     // The target counts mean power.
-    expect(Math.abs(heard(-25) + 15)).toBeLessThan(1);
-    expect(Math.abs(heard(-5) + 15)).toBeLessThan(1);
-    expect(Math.abs(heard(-25, { amount: 50 }) + 20)).toBeLessThan(1);
-    expect(Math.abs(heard(-25, { maxBoost: 4 }) + 21)).toBeLessThan(0.5);
+    expect(Math.abs(levelOf(-25) + 15)).toBeLessThan(1);
+    expect(Math.abs(levelOf(-5) + 15)).toBeLessThan(1);
+    expect(Math.abs(levelOf(-25, { amount: 50 }) + 20)).toBeLessThan(1);
+    expect(Math.abs(levelOf(-25, { maxBoost: 4 }) + 21)).toBeLessThan(0.5);
   });
 
-  it('takes no loud word over full scale because the last ones were soft', () => {
+  it('keeps a loud word after soft ones within full scale', () => {
     const words = speech(-30, 8).map((sample, i) => (i > 6 * rate ? 20 * sample : sample));
     const [output] = apply(speechVolumeLeveler, { amount: 100 }, words);
     expect(peakOf(output.subarray(5 * rate, 6 * rate))).toBeGreaterThan(0.1);
     expect(peakOf(output)).toBeLessThanOrEqual(1);
   });
 
-  it('has the first word after a long pause as loud as the last one, also behind a breath', () => {
+  it('resumes the former gain after a long pause, also behind a breath', () => {
     const breath = pinkNoise(0.4 * rate).map((sample) => 0.01 * sample);
     const difference = (level: number, before: Float32Array) => {
       const input = speech(level, 10).fill(0, 4 * rate, 6 * rate);
       input.set(before, 6 * rate - before.length);
       const [output] = apply(speechVolumeLeveler, { amount: 100 }, input);
-      const heard = (second: number) =>
+      const levelOf = (second: number) =>
         decibels(peakOf(output.subarray(second * rate, (second + 0.25) * rate)));
-      return heard(6) - heard(9.5);
+      return levelOf(6) - levelOf(9.5);
     };
     expect(Math.abs(difference(-30, new Float32Array(0)))).toBeLessThan(1);
     expect(Math.abs(difference(-15, breath))).toBeLessThan(2);
   });
 
-  it('leaves the background alone, unless it is to come up too', () => {
+  it('raises the background only if asked', () => {
     const hum = sine(100, -55, 10 * rate).map(
       (sample, i) => sample + (i < 4 * rate ? 0.05 * Math.sin(i / 20) : 0),
     );
     const values = { gate: false, dynamicRange: 30 };
-    const heard = (more: EffectValues) =>
+    const levelOf = (more: EffectValues) =>
       lastSecond(apply(speechVolumeLeveler, { ...values, ...more }, hum)[0]);
-    expect(Math.abs(heard({}) + 55)).toBeLessThan(0.5);
-    expect(heard({ boostLow: true })).toBeGreaterThan(-45);
-    expect(heard({ gate: true })).toBeLessThan(-65);
+    expect(Math.abs(levelOf({}) + 55)).toBeLessThan(0.5);
+    expect(levelOf({ boostLow: true })).toBeGreaterThan(-45);
+    expect(levelOf({ gate: true })).toBeLessThan(-65);
   });
 });
 
 describe('the Loudness Maximizer', () => {
-  it('lifts quiet passages, but neither loud ones nor noise', () => {
+  it('raises quiet passages, but neither loud ones nor noise', () => {
     const lift = (level: number) => {
       const values = { inputBoost: 0, lowBoost: 100 };
       const [output] = apply(loudnessMaximizer, values, sine(997, level, 3 * rate));
@@ -264,7 +264,7 @@ describe('the Loudness Maximizer', () => {
     expect(lift(-90)).toBeCloseTo(0, 1);
   });
 
-  it('keeps to its ceiling between the samples, too', () => {
+  it('limits true peaks', () => {
     // Each sample lies 3 dB below the tops of this tone.
     const tone = Float32Array.from({ length: rate }, (_, i) => Math.sin((Math.PI * (i + 0.5)) / 2));
     const [output] = apply(loudnessMaximizer, { inputBoost: 12, ceiling: -1 }, tone);
@@ -273,13 +273,13 @@ describe('the Loudness Maximizer', () => {
 });
 
 describe('Dynamics Processing', () => {
-  it('lets no peak pass over a curve that ends level when it looks ahead', () => {
+  it('limits peaks by a flat curve with a lookahead', () => {
     const limiter = dynamicsProcessing.presets.find(({ name }) => name.startsWith('Limiter'))!;
     const peaks = pinkNoise(rate).map((sample, i) => (i % 3000 < 20 ? 10 : 2) * sample);
     expect(decibels(peakOf(apply(dynamicsProcessing, limiter.values, peaks)[0]))).toBeLessThan(-0.99);
   });
 
-  it('listens only to its band when told to', () => {
+  it('limits the detector to a band', () => {
     const hum = sine(50, -6, rate);
     const values = { bandLimit: true, lowCut: 1000 };
     const [output] = apply(dynamicsProcessing, values, hum);
@@ -287,7 +287,7 @@ describe('Dynamics Processing', () => {
   });
 });
 
-it('the Loudness Meter reads a full measurement, from the last reset on', () => {
+it('the Loudness Meter measures from the last reset on', () => {
   const meter = makeEffect(94, []);
   const out = dsp.floats(11);
   const read = () => {

@@ -3,18 +3,18 @@ import { chorus } from '../../src/effects/catalogue/chorus';
 import { chorusFlanger } from '../../src/effects/catalogue/chorus-flanger';
 import { flanger } from '../../src/effects/catalogue/flanger';
 import { phaser } from '../../src/effects/catalogue/phaser';
-import { answerAt, applyEffect, clickAt, levelAt, rmsOf, sine } from './test-effect';
+import { applyEffect, clickAt, levelAt, responseAt, rmsOf, sine } from './test-effect';
 
 const rate = 48000;
 const click = clickAt(0, 20000);
 
-/** All-pass stages tuned to 3 kHz turn the phase round where half of them have each turned it by this angle. */
-const turnedBy = (degrees: number) => {
+/** The frequency at which an all-pass stage tuned to 3 kHz shifts the phase by twice this angle. */
+const frequencyOfShift = (degrees: number) => {
   const edge = Math.tan((Math.PI * 3000) / rate);
   return (Math.atan(edge * Math.tan((degrees * Math.PI) / 180)) * rate) / Math.PI;
 };
 
-describe('notches and peaks of a sweep that stands still', () => {
+describe('notches and peaks without modulation', () => {
   it.each([
     {
       name: 'Flanger',
@@ -41,26 +41,26 @@ describe('notches and peaks of a sweep that stands still', () => {
       name: 'Phaser with four stages',
       definition: phaser,
       values: { stages: 4, depth: 0, feedback: 0 },
-      notches: [turnedBy(22.5), turnedBy(67.5)],
-      peaks: { 20: 0, [turnedBy(45)]: 0 },
+      notches: [frequencyOfShift(22.5), frequencyOfShift(67.5)],
+      peaks: { 20: 0, [frequencyOfShift(45)]: 0 },
     },
     {
       name: 'Phaser with feedback',
       definition: phaser,
       values: { stages: 8, depth: 0, feedback: 85 },
-      notches: [11.25, 33.75, 56.25, 78.75].map(turnedBy),
-      peaks: { [turnedBy(45)]: 8.2 },
+      notches: [11.25, 33.75, 56.25, 78.75].map(frequencyOfShift),
+      peaks: { [frequencyOfShift(45)]: 8.2 },
     },
   ])('$name', ({ definition, values, notches, peaks }) => {
-    const [answer] = applyEffect(definition, { rate: 0.01, ...values }, [click, click]);
-    for (const notch of notches) expect(answerAt(answer, notch), `${notch} Hz`).toBeLessThan(-60);
+    const [impulseResponse] = applyEffect(definition, { rate: 0.01, ...values }, [click, click]);
+    for (const notch of notches) expect(responseAt(impulseResponse, notch), `${notch} Hz`).toBeLessThan(-60);
     for (const [frequency, level] of Object.entries(peaks)) {
-      expect(answerAt(answer, Number(frequency)), `${frequency} Hz`).toBeCloseTo(level, 1);
+      expect(responseAt(impulseResponse, Number(frequency)), `${frequency} Hz`).toBeCloseTo(level, 1);
     }
   });
 });
 
-it('Flanger sweeps from its initial to its final delay and back, each channel in its own time', () => {
+it('Flanger sweeps between its delays, with a phase offset between the channels', () => {
   const values = {
     initialDelay: 0,
     finalDelay: 10,
@@ -83,30 +83,30 @@ it('Flanger sweeps from its initial to its final delay and back, each channel in
   expect(delaysOf(right)).toEqual([10, 5, 0, 5]);
 });
 
-it('Chorus makes as many voices as asked for, spread in time and between the sides', () => {
-  const heard = (voices: number, width: number) => {
+it('Chorus spreads its voices in time and across the panorama', () => {
+  const findVoices = (voices: number, width: number) => {
     const values = { voices, width, spread: 50, depth: 0, dry: 0, wet: 100 };
-    const answers = applyEffect(chorus, values, [click, click]);
-    return answers.map((channel) => {
-      const places = [...channel.keys()].filter((i) => {
+    const impulseResponses = applyEffect(chorus, values, [click, click]);
+    return impulseResponses.map((channel) => {
+      const positions = [...channel.keys()].filter((i) => {
         const size = Math.abs(channel[i]);
         return size > 0.1 && size >= Math.abs(channel[i - 1]) && size > Math.abs(channel[i + 1]);
       });
-      return { places, energy: rmsOf(channel) };
+      return { places: positions, energy: rmsOf(channel) };
     });
   };
   for (const voices of [2, 5, 8]) {
-    const [left, right] = heard(voices, 0);
+    const [left, right] = findVoices(voices, 0);
     expect(left.places).toHaveLength(voices);
     expect(right.places).toEqual(left.places);
   }
-  const [left, right] = heard(2, 100);
+  const [left, right] = findVoices(2, 100);
   expect(left.places).toHaveLength(1);
   expect(right.places).toHaveLength(1);
   expect(right.places[0] - left.places[0]).toBeGreaterThan(480);
 });
 
-it('Chorus keeps highs at its highest quality', () => {
+it('Chorus preserves highs at its highest quality', () => {
   const tone = sine(12000, -6, rate);
   const [simple, best] = [false, true].map((quality) =>
     rmsOf(applyEffect(chorus, { quality, dry: 0, wet: 100 }, [tone, tone])[0]),
@@ -114,7 +114,7 @@ it('Chorus keeps highs at its highest quality', () => {
   expect(simple).toBeLessThan(0.95 * best);
 });
 
-it('Chorus lets a voice reach the far ear later when it adds binaural cues', () => {
+it('Chorus delays voices at the far ear for binaural cues', () => {
   const values = { voices: 2, width: 60, spread: 0, depth: 0, dry: 0, wet: 100, delayRate: 0.02 };
   const [plain, binaural] = [false, true].map((cues) => {
     const [left] = applyEffect(chorus, { ...values, binaural: cues }, [click, click]);
@@ -123,7 +123,7 @@ it('Chorus lets a voice reach the far ear later when it adds binaural cues', () 
   expect(binaural - plain).toBeGreaterThan(12);
 });
 
-it('Chorus/Flanger brings attacks out', () => {
+it('Chorus/Flanger emphasizes transients', () => {
   const beats = new Float32Array(rate);
   for (let start = 0; start < rate; start += 12000) {
     for (let i = 0; i < 9000; i++) beats[start + i] = Math.exp(-i / 2500) * Math.sin(i * 0.1) * 0.3;
@@ -136,7 +136,7 @@ it('Chorus/Flanger brings attacks out', () => {
   expect(shape(100)).toBeGreaterThan(1.5 * shape(0));
 });
 
-it('Phaser lets an attack through whole after a pause', () => {
+it('Phaser preserves a transient after a pause', () => {
   const values = { depth: 0, feedback: 85 };
   const pause = rate / 5;
   const beats = Float32Array.of(...click, ...new Float32Array(pause), ...click);
@@ -145,13 +145,10 @@ it('Phaser lets an attack through whole after a pause', () => {
   expect(Math.max(...second.map((sample, i) => Math.abs(sample - left[i])))).toBeLessThan(1e-6);
 });
 
-it.each([chorus, flanger, phaser, chorusFlanger])(
-  '$name leaves no noise beside what it bends',
-  (definition) => {
-    const tone = sine(997, -6, 2 * rate);
-    const [left] = applyEffect(definition, {}, [tone, tone]);
-    for (const frequency of [3000, 5000, 9000, 15000]) {
-      expect(levelAt(left.subarray(rate), frequency)).toBeLessThan(-120);
-    }
-  },
-);
+it.each([chorus, flanger, phaser, chorusFlanger])('$name adds no noise to a modulated tone', (definition) => {
+  const tone = sine(997, -6, 2 * rate);
+  const [left] = applyEffect(definition, {}, [tone, tone]);
+  for (const frequency of [3000, 5000, 9000, 15000]) {
+    expect(levelAt(left.subarray(rate), frequency)).toBeLessThan(-120);
+  }
+});

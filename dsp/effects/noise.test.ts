@@ -64,7 +64,7 @@ describe.each<{ effect: EffectDefinition; values: EffectValues; only?: string; l
   { effect: adaptiveNoiseReduction, values: { reduceBy: 24 }, least: 22 },
   { effect: adaptiveNoiseReduction, values: { reduceBy: 24, highQuality: true }, least: 22 },
 ])('$effect.name with $values', ({ effect, values, only, least }) => {
-  it('turns the noise down and leaves the sound', async () => {
+  it('attenuates noise and preserves a tone', async () => {
     const doc = await printOf(noise(second, -50));
     const [output] = applyEffect(effect, values, [recording], { doc });
     // From the first moment, and again after the tone has ended.
@@ -78,7 +78,7 @@ describe.each<{ effect: EffectDefinition; values: EffectValues; only?: string; l
     expect(level(output.subarray(...attack)) - level(recording.subarray(...attack))).toBeGreaterThan(-0.5);
   });
 
-  it('begins in the middle of a sound without a dip', async () => {
+  it('starts in the middle of a sound without a dip', async () => {
     const doc = await printOf(noise(second, -50));
     const middle = recording.subarray(1.5 * second);
     const [output] = applyEffect(effect, values, [middle], { doc });
@@ -86,7 +86,7 @@ describe.each<{ effect: EffectDefinition; values: EffectValues; only?: string; l
     expect(level(dip) - level(middle.subarray(0, 0.1 * second))).toBeLessThan(-30);
   });
 
-  it.runIf(only)('gives what it takes when asked for that alone', async () => {
+  it.runIf(only)('outputs only the removed noise, if asked', async () => {
     const doc = await printOf(noise(second, -50));
     const [kept] = applyEffect(effect, values, [recording], { doc });
     const [taken] = applyEffect(effect, { ...values, [only!]: true }, [recording], { doc });
@@ -103,7 +103,7 @@ describe('a noise print', () => {
     { soundRate: 48000, size: 1024 },
     { soundRate: 48000, size: 16384 },
     { soundRate: 44100, size: 4096 },
-  ])('of $size frames at $soundRate Hz serves frames of any size', async ({ soundRate, size }) => {
+  ])('of $size frames at $soundRate Hz is valid for frames of any size', async ({ soundRate, size }) => {
     const doc = await printOf(hum(soundRate, soundRate), soundRate, size);
     const input = hum(2 * second, rate, 5);
     for (const fftSize of [512, 2048, 16384]) {
@@ -114,7 +114,7 @@ describe('a noise print', () => {
     }
   });
 
-  it('belongs to its channel, and its last one to those that have none', () => {
+  it('is applied by channel, and its last channel to all further ones', () => {
     const bins = 2049;
     const print = (...levels: number[]) => {
       const channels = levels.map((decibels) => new Float32Array(bins).fill(10 ** (decibels / 10)));
@@ -132,7 +132,7 @@ describe('a noise print', () => {
 });
 
 describe('a noise floor', () => {
-  it('captured for a channel is where hiss begins', async () => {
+  it('is applied to the channel that it was captured for', async () => {
     const { noisePrint } = await printOf(noise(second, -50));
     const floor = noiseFloorCurve(noisePrint.channels[0], noisePrint.fftSize, rate);
     const input = [noise(second, -50, 3), noise(second, -50, 4)];
@@ -144,7 +144,7 @@ describe('a noise floor', () => {
     }
   });
 
-  it('never takes in a tone that is held, and follows noise that grows', () => {
+  it('ignores a sustained tone, and follows growing noise', () => {
     const long = noise(12 * second, -60).map((sample, i) => (i < 6 * second ? sample : 6 * sample));
     const input = sum(long, sine(440, -25, long.length));
     const [output] = applyEffect(denoise, { amount: 50 }, [input]);
@@ -153,7 +153,7 @@ describe('a noise floor', () => {
     expect(levelAt(end, 7000)).toBeLessThan(levelAt(input.subarray(11 * second), 7000) - 15);
   });
 
-  it('is no dense chord that is held', () => {
+  it('ignores a dense sustained chord', () => {
     // Five players a note, none quite in tune with the others.
     const input = noise(3 * second, -60);
     [220, 277, 330, 440].forEach((note, n) => {
@@ -176,7 +176,7 @@ describe('a noise floor', () => {
     }
   });
 
-  it('holds rumble, which falls steeply', () => {
+  it('contains rumble with a steep spectrum', () => {
     let [once, twice] = [0, 0];
     const rumble = noise(4 * second, 0).map((sample) => {
       once += 0.01 * (sample - once);
@@ -187,7 +187,7 @@ describe('a noise floor', () => {
     expect(level(output.subarray(2 * second)) - level(rumble.subarray(2 * second))).toBeLessThan(-12);
   });
 
-  it('holds rumble under a voice, from its first pause on', () => {
+  it('contains rumble under a voice, from its first pause on', () => {
     let low = 0;
     const rumble = noise(9 * second, -30).map((sample) => (low += 0.03 * (sample - low)));
     let phase = 0;
@@ -209,7 +209,7 @@ describe('a noise floor', () => {
     }
   });
 
-  it('is searched for only where the focus lies', () => {
+  it('is only applied in the selected frequency range', () => {
     const input = noise(2 * second, -50);
     for (const [focus, low, mid, high] of [
       [1, -20, 0, 0],
@@ -235,7 +235,7 @@ describe('DeReverb', () => {
   const change = (output: Float32Array, from: number, to: number) =>
     level(output.subarray(from * second, to * second)) - level(input.subarray(from * second, to * second));
 
-  it('turns down the tail and not the sound', () => {
+  it('attenuates the tail and not the direct sound', () => {
     const [output] = applyEffect(dereverb, { decay: 600 }, [input]);
     expect(level(output.subarray(0, 0.1 * second)) - level(burst.subarray(0, 0.1 * second))).toBeGreaterThan(
       -0.8,
@@ -252,13 +252,13 @@ describe('DeReverb', () => {
     const tailFrom = (samples: Float32Array, start: number) =>
       level(samples.subarray((start + 0.22) * second, (start + 0.42) * second));
 
-    it('leaves them alone in a dry recording', () => {
+    it('preserves a dry recording', () => {
       const [output] = applyEffect(dereverb, { decay: 600 }, [strokes]);
       const lost = output.map((sample, i) => sample - strokes[i]).subarray(2 * second);
       expect(level(lost) - level(strokes.subarray(2 * second))).toBeLessThan(-18);
     });
 
-    it('leaves drums alone that fade as a small room does', () => {
+    it('preserves drums that decay like a small room', () => {
       const drums = noise(6 * second, -20).map(
         (sample, i) => sample * 10 ** ((-3 * (i % (0.5 * second))) / (0.3 * second)),
       );
@@ -267,7 +267,7 @@ describe('DeReverb', () => {
       expect(level(lost) - level(drums.subarray(2 * second))).toBeLessThan(-18);
     });
 
-    it('finds as much of a tail after a part without any sound as before it', () => {
+    it('attenuates the tail alike before and after silence', () => {
       const cut = wet.map((sample, i) => (i > 2.55 * second && i < 3.05 * second ? 0 : sample));
       const [whole, resumed] = [wet, cut].map(
         (samples) => applyEffect(dereverb, { decay: 600, amount: 100 }, [samples])[0],
@@ -277,7 +277,7 @@ describe('DeReverb', () => {
     });
   });
 
-  it.each([8000, 96_000])('finds tails in a recording of %i Hz, and keeps its place', (rate) => {
+  it.each([8000, 96_000])('attenuates tails at %i Hz, and keeps its latency', (rate) => {
     const ringing = noise(2 * rate, -20).map((sample, i) => {
       const after = Math.max(0, (i % (0.5 * rate)) / rate - 0.15);
       return sample * (10 ** (-30 * after) + 0.5 * 10 ** (-5 * after));
@@ -290,7 +290,7 @@ describe('DeReverb', () => {
     expect(level(same.map((sample, i) => sample - ringing[i]))).toBeLessThan(-120);
   });
 
-  it('goes on getting drier up to its full amount', () => {
+  it('attenuates more up to its full amount', () => {
     const [half, most, full] = [50, 75, 100].map((amount) => {
       const [output] = applyEffect(dereverb, { decay: 600, amount }, [input]);
       return change(output, 0.12, 0.3);
@@ -299,13 +299,13 @@ describe('DeReverb', () => {
     expect(full).toBeLessThan(most - 0.5);
   });
 
-  it('does not take a note that is held for a tail', () => {
+  it('preserves a sustained note', () => {
     const note = sine(440, -12, 2 * second);
     const [output] = applyEffect(dereverb, { decay: 1500 }, [note]);
     expect(levelAt(output.subarray(second), 440)).toBeGreaterThan(-16);
   });
 
-  describe('leaves alone what flows on:', () => {
+  describe('preserves sustained sound:', () => {
     const notes = new Float32Array(4 * second);
     [196, 247, 294, 392, 330, 262, 220, 294].forEach((hertz, note) => {
       const start = (note * second) / 2;
@@ -320,7 +320,7 @@ describe('DeReverb', () => {
     });
     it.each([
       { name: 'rain', sound: noise(4 * second, -20) },
-      { name: 'notes that fade', sound: notes },
+      { name: 'decaying notes', sound: notes },
     ])('$name', ({ sound }) => {
       const [output] = applyEffect(dereverb, { decay: 400 }, [sound]);
       const lost = output.map((sample, i) => sample - sound[i]);
@@ -334,7 +334,7 @@ describe('DeReverb', () => {
     expect(level(output.subarray(6 * second)) - level(rain.subarray(6 * second))).toBeGreaterThan(-0.5);
   });
 
-  it('gives the lost level back with Auto Gain', () => {
+  it('compensates the loss of level with Auto Gain', () => {
     const ringing = noise(4 * second, -20).map(
       (sample, i) => sample * 10 ** ((-3 * (i % 24000)) / (0.6 * second)),
     );
@@ -347,7 +347,7 @@ describe('DeReverb', () => {
   });
 });
 
-it('between strokes, noise is found from the first of them on', () => {
+it('noise between percussive notes is removed from the first one on', () => {
   const strokes = noise(4 * second, 0, 3).map((grain, i) => {
     const time = i % (0.5 * second);
     const partials = [180, 431, 770, 1730, 3100].map((hertz, k) => {
@@ -362,7 +362,7 @@ it('between strokes, noise is found from the first of them on', () => {
   expect(errorOf(input) - errorOf(output)).toBeGreaterThan(9.5);
 });
 
-it('under notes that never pause, noise is as loud as above them', () => {
+it('noise under uninterrupted notes is derived from that above them', () => {
   const chords = new Float32Array(4 * second);
   [196, 247, 294, 392, 220, 262, 330, 440].forEach((hertz, note) => {
     const start = note < 4 ? 0 : 2 * second;

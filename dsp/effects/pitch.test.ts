@@ -36,11 +36,11 @@ describe('Pitch Shifter', () => {
     { name: 'by splices', values: { semitones: 5, autoSplice: false }, clean: -70 },
     { name: 'down by splices', values: { semitones: -5, autoSplice: false }, clean: -70 },
     { name: 'by splices when it is low', tone: 110, values: { semitones: 7, autoSplice: false }, clean: -70 },
-  ])('moves a tone $name', ({ tone = 997, values, clean }) => {
+  ])('shifts a tone $name', ({ tone = 997, values, clean }) => {
     const shift = (values.semitones ?? 0) + (values.cents ?? 0) / 100;
     const pitch = tone * 2 ** (shift / 12);
     const sound = sine(tone, -6, rate);
-    // The other channel has it upside down, as from a cable whose wires were swapped.
+    // The other channel is inverted.
     const [result] = applyEffect(pitchShifter, values, [sound, sound.map((sample) => -sample)]);
     const middle = result.subarray(8000, 40_768);
     expect(levelAt(middle, pitch)).toBeCloseTo(-6, 0);
@@ -49,7 +49,7 @@ describe('Pitch Shifter', () => {
     }
   });
 
-  it('keeps the tones of a held chord apart', () => {
+  it('resolves the tones of a chord', () => {
     const notes = [130.81, 164.81, 196];
     const chord = notes
       .map((pitch) => sine(pitch, -15, 2 * rate))
@@ -69,7 +69,7 @@ describe('Pitch Shifter', () => {
     expect(10 * Math.log10(beside / tones)).toBeLessThan(-10);
   });
 
-  it('leaves a click when it was', () => {
+  it('preserves the time of a click', () => {
     for (const semitones of [-5, 4, 12]) {
       const [result] = applyEffect(pitchShifter, { semitones }, [clickAt(20_000, rate)]);
       const energy = (from: number, to: number) =>
@@ -85,14 +85,14 @@ describe('Automatic Pitch Correction', () => {
     { name: 'to a note of the scale', values: { scale: 0, key: 0 }, pitch: 278, expected: 293.66 },
     { name: 'to another tuning', values: { calibration: 430 }, pitch: 216, expected: 215 },
     { name: 'of a low voice', values: {}, pitch: 84, expected: 82.41 },
-  ])('pulls a note $name', ({ values, pitch, expected }) => {
+  ])('corrects a note $name', ({ values, pitch, expected }) => {
     const [result] = applyEffect(automaticPitchCorrection, { attack: 10, ...values }, [voice(pitch)]);
     const { lowest, highest } = pitchRange(result);
     expect(Math.abs(cents(lowest, expected))).toBeLessThan(4);
     expect(Math.abs(cents(highest, expected))).toBeLessThan(4);
   });
 
-  it('leaves vibrato to a gentle attack, and takes it away at a hard one', () => {
+  it('preserves vibrato with a slow attack, and removes it with a fast one', () => {
     const wavering = voice(222, 35);
     const left = (attack: number) => {
       const [result] = applyEffect(automaticPitchCorrection, { attack }, [wavering]);
@@ -104,7 +104,7 @@ describe('Automatic Pitch Correction', () => {
     expect(left(10)).toBeLessThan(25);
   });
 
-  it('follows the reference channel, and tells what it hears', () => {
+  it('detects the pitch of the reference channel, and reports it', () => {
     const effect = makeEffect(121, [2, 0, 10, 50, 1, 1, 440]);
     process(effect, [sine(300, -12, rate), voice(450).subarray(0, rate)]);
     const out = dsp.floats(64);

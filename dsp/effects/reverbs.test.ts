@@ -22,12 +22,12 @@ interface Room {
   data?: TestKind['data'];
 }
 
-/** A room of middle size with nothing but its reverberation. */
+/** A medium-sized room with its reverberation only. */
 const studio: Room = { kind: 80, params: [50, 1500, 0, 100, 20000, 20, 50, 80, 0, 100] };
 const plain: Room = { kind: 81, params: [1500, 0, 0, 20000, 10, 80, 0, 100, 0, 0] };
 
-/** What a room makes of some sound on both sides, or of a click on one. */
-function answer({ kind, params, data }: Room, left: Float32Array, right = left): Float32Array[] {
+/** Renders the output of a reverb for the same or different sound on both sides. */
+function render({ kind, params, data }: Room, left: Float32Array, right = left): Float32Array[] {
   const effect = makeEffect(kind, params, { data });
   const result = process(effect, [left, right], [8192]);
   dsp.x.fx_free(effect);
@@ -55,8 +55,8 @@ function octaveLevel(samples: Float32Array, frequency: number): number {
 }
 
 describe('a room', () => {
-  it('decays in its own time, and sooner where it is damped', () => {
-    const [tail] = answer(studio, click(2));
+  it('decays in its decay time, and faster at damped frequencies', () => {
+    const [tail] = render(studio, click(2));
     const decayAt = (frequency: number) => {
       const [early, late] = [0.2, 0.8].map((from) => tail.subarray(from * rate, (from + 0.2) * rate));
       return (60 * 0.6) / (octaveLevel(early, frequency) - octaveLevel(late, frequency));
@@ -70,10 +70,10 @@ describe('a room', () => {
     { name: 'small', decay: 400 },
     { name: 'middle', decay: 1500 },
     { name: 'large', decay: 8000 },
-  ])('rings on without single tones when it is $name', ({ decay }) => {
+  ])('has a tail without resonances when it is $name', ({ decay }) => {
     const room = { kind: 80, params: [50, decay, 0, 100, 20000, 20, 0, 80, 0, 100] };
     const analyzer = dsp.analyzer(16384);
-    answer(room, click(1)).forEach((side) => {
+    render(room, click(1)).forEach((side) => {
       // Without its decay, a good tail is noise.
       const fall = (3 * Math.LN10 * 1000) / (decay * rate);
       const tail = side.subarray(0.1 * rate).map((sample, i) => sample * Math.exp(i * fall));
@@ -87,18 +87,18 @@ describe('a room', () => {
     analyzer.free();
   });
 
-  it('is as loud as the sound that goes in, however long it decays', () => {
+  it('preserves the level at any decay time', () => {
     const noise = pinkNoise(8 * rate);
     const other = pinkNoise(8 * rate, 7);
     const levels = [200, 1500, 9000].map((decay) => {
-      const [left] = answer({ ...plain, params: [decay, ...plain.params.slice(1)] }, noise, other);
+      const [left] = render({ ...plain, params: [decay, ...plain.params.slice(1)] }, noise, other);
       return 10 * Math.log10(power(left, 4) / power(noise, 4));
     });
     levels.forEach((level) => expect(Math.abs(level)).toBeLessThan(4));
     expect(Math.max(...levels) - Math.min(...levels)).toBeLessThan(2);
   });
 
-  it('falls silent, and costs no more then', () => {
+  it('decays to exact silence', () => {
     const effect = makeEffect(80, [0, 100, 50, 100, 8000, 80, 50, 80, 90, 40]);
     process(effect, [click(1), click(1)], [8192]);
     const silence = new Float32Array(4 * rate);
@@ -107,13 +107,13 @@ describe('a room', () => {
     dsp.x.fx_free(effect);
   });
 
-  it('changes its size while a tone plays, without a click', () => {
+  it('changes its size without a click', () => {
     const effect = makeEffect(80, [80, 3000, 50, 100, 8000, 80, 50, 80, 0, 100]);
     const tone = sine(440, -12, rate / 2);
     process(effect, [tone, tone], [128]);
     [20, 600, 80, 30, 4000, 200, 20, 40].forEach((value, index) => dsp.x.fx_set(effect, index, value));
     const [changed] = process(effect, [tone, tone], [128]);
-    // What two neighbours don't foretell of a tone is a click.
+    // A tone is predictable from two successive samples. A click is not.
     const turn = 2 * Math.cos((2 * Math.PI * 440) / rate);
     for (let i = 2; i < changed.length; i++) {
       expect(Math.abs(changed[i] - turn * changed[i - 1] + changed[i - 2])).toBeLessThan(1e-3);
@@ -123,18 +123,18 @@ describe('a room', () => {
 });
 
 describe('Reverb', () => {
-  it('begins after its pre-delay and grows over its attack', () => {
-    const [late] = answer({ ...plain, params: [1500, 100, 0, ...plain.params.slice(3)] }, click(1));
+  it('starts after its pre-delay and builds up in its attack time', () => {
+    const [late] = render({ ...plain, params: [1500, 100, 0, ...plain.params.slice(3)] }, click(1));
     expect(late.findIndex((sample) => Math.abs(sample) > 1e-3) / rate).toBeCloseTo(0.1, 2);
-    const [slow] = answer({ ...plain, params: [1500, 0, 500, ...plain.params.slice(3)] }, click(1));
+    const [slow] = render({ ...plain, params: [1500, 0, 500, ...plain.params.slice(3)] }, click(1));
     const steps = [0, 0.1, 0.2, 0.3, 0.4].map((from) => power(slow, from, from + 0.1));
     expect(steps).toEqual(steps.toSorted((a, b) => a - b));
   });
 
-  it('sends both inputs to both sides when it sums them', () => {
+  it('sums its inputs', () => {
     const sides = (sum: number) => {
       const room = { ...plain, params: [...plain.params.slice(0, 9), sum] };
-      const [left, right] = answer(room, click(0.5), new Float32Array(rate / 2));
+      const [left, right] = render(room, click(0.5), new Float32Array(rate / 2));
       return 10 * Math.log10(power(left, 0, 0.03) / power(right, 0, 0.03));
     };
     expect(sides(0)).toBeGreaterThan(6);
@@ -148,10 +148,10 @@ describe('Full Reverb', () => {
     return { kind: 82, params: effectParamVector(fullReverb, values) };
   };
 
-  it('colours what the room answers as its curve says', () => {
+  it('equalizes the reverberation by its curve', () => {
     const colours = { lowShelfGain: 6, midGain: -9, midQ: 3, highShelfGain: 4 };
-    const [plain] = answer(room({ reverb: 100, highShelfGain: 0 }), click(2));
-    const [coloured] = answer(room({ reverb: 100, ...colours }), click(2));
+    const [plain] = render(room({ reverb: 100, highShelfGain: 0 }), click(2));
+    const [coloured] = render(room({ reverb: 100, ...colours }), click(2));
     const frequencies = [60, 180, 1200, 3000, 9000];
     const drawn = fullReverb.response!(normalizeValues(fullReverb, colours), frequencies, rate);
     frequencies.forEach((frequency, i) => {
@@ -163,9 +163,9 @@ describe('Full Reverb', () => {
     });
   });
 
-  it('places the early reflections, and the dry sound with them when asked to', () => {
+  it('pans the early reflections, and the dry sound, if asked', () => {
     const balance = (changes: Record<string, number | boolean>) => {
-      const [left, right] = answer(room(changes), click(0.5));
+      const [left, right] = render(room(changes), click(0.5));
       return 10 * Math.log10(power(right) / power(left));
     };
     expect(balance({ early: 100, location: -100 })).toBeLessThan(-2);
@@ -197,17 +197,17 @@ describe('Convolution Reverb', () => {
   const expected = (samples: Float32Array, gain: number, at: number) =>
     echoes.reduce((sum, echo, i) => sum + ((samples[at - 256 - echo] ?? 0) * gain) / (i + 1), 0);
 
-  it('adds up every echo of an impulse, whichever part of it they lie in', () => {
+  it('convolves with all partitions of an impulse response', () => {
     const noise = pinkNoise(2 * rate);
     const data = [{ slot: 0, values: [...impulse(0.5)] }];
-    const [left, right] = answer({ kind: 83, params: wet, data }, noise);
+    const [left, right] = render({ kind: 83, params: wet, data }, noise);
     for (let at = 0; at < noise.length; at += 97) {
       expect(left[at]).toBeCloseTo(expected(noise, 0.5, at), 5);
       expect(right[at]).toBeCloseTo(-expected(noise, 0.5, at), 5);
     }
   });
 
-  it('keeps the old impulse until the new one has faded in, and the sound before it', () => {
+  it('crossfades to a new impulse response without losing earlier sound', () => {
     const effect = makeEffect(83, wet, { data: [{ slot: 0, values: [...impulse(0.5)] }] });
     const noise = pinkNoise(4 * rate);
     const blocks = { first: noise.subarray(0, rate * 1.5), rest: noise.subarray(rate * 1.5) };
@@ -224,7 +224,7 @@ describe('Convolution Reverb', () => {
     }
   });
 
-  it('lets a room be heard while its control is still dragged', () => {
+  it('applies new impulse responses while a control is dragged', () => {
     const effect = makeEffect(83, wet, { data: [{ slot: 0, values: [...impulse(0.1)] }] });
     const noise = pinkNoise(rate / 20);
     const levels = Array.from({ length: 50 }, (_, step) => {
@@ -235,7 +235,7 @@ describe('Convolution Reverb', () => {
     expect(levels[49]).toBeGreaterThan(20 * levels[19]);
   });
 
-  it('starts with its newest impulse', () => {
+  it('starts with the latest impulse response after a reset', () => {
     const effect = makeEffect(83, wet, { data: [{ slot: 0, values: [...impulse(0.5)] }] });
     const noise = pinkNoise(rate);
     process(effect, [noise, noise], [128]);
@@ -246,7 +246,7 @@ describe('Convolution Reverb', () => {
     for (let at = 0; at < noise.length; at += 97) expect(left[at]).toBeCloseTo(expected(noise, 1, at), 5);
   });
 
-  it('answers from all six speakers, and leaves the dry sound in its own', () => {
+  it('outputs reverberation to all six speakers, and the dry sound only to its own', () => {
     const surround = [4, 50, 100, 70, 73, 0, 100, 0, 100, 50, 0, 0, 0, 100, 0];
     const effect = makeEffect(83, surround, { channels: 6, data: [{ slot: 0, values: [1, 1] }] });
     const silence = new Float32Array(rate / 4);
@@ -257,7 +257,7 @@ describe('Convolution Reverb', () => {
     for (const speaker of [2, 3, 4]) expect(power(channels[speaker])).toBeGreaterThan(1e-9);
   });
 
-  it('leaves a mix of six channels about as loud as it was', () => {
+  it('preserves the loudness of a 5.1 mix', () => {
     const mix = [0, 1, 2, 3, 4, 5].map((seed) => pinkNoise(2 * rate, seed + 1));
     const wet = applyEffect(surroundReverb, { impulse: 0 }, mix);
     const loudness = (channels: readonly Float32Array[]) =>

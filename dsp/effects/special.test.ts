@@ -31,7 +31,7 @@ function power(samples: Float32Array): number {
 }
 
 describe('Distortion', () => {
-  const bend = (positive: number, negative: number, symmetric = 0) => [12, positive, negative, symmetric];
+  const curves = (positive: number, negative: number, symmetric = 0) => [12, positive, negative, symmetric];
   const end = [0, 0, 0, 0, 8000, 0.7, 100, 0];
 
   // A sine that reaches 1.5 once it is driven by 12 dB.
@@ -42,17 +42,17 @@ describe('Distortion', () => {
     { name: 'Tube Warmth', shape: 3, peak: 0.7612 },
     { name: 'Diode Knee', shape: 4, peak: 0.9556 },
     { name: 'Cut Off', shape: 6, peak: 0 },
-  ])('bends each half-wave for itself: $name', ({ shape, peak }) => {
+  ])('shapes each half-wave by its own curve: $name', ({ shape, peak }) => {
     const tone = sine(200, 20 * Math.log10(1.5) - 12, rate);
-    const upper = run(90, [...bend(shape, 2), ...end], tone).subarray(rate / 2);
+    const upper = run(90, [...curves(shape, 2), ...end], tone).subarray(rate / 2);
     expect(Math.max(...upper) - Math.min(...upper)).toBeCloseTo(peak + 1, 1);
     const offset = upper.reduce((sum, sample) => sum + sample, 0) / upper.length;
     expect(Math.abs(offset)).toBeLessThan(1e-4);
-    const both = run(90, [...bend(shape, 2, 1), ...end], tone).subarray(rate / 2);
+    const both = run(90, [...curves(shape, 2, 1), ...end], tone).subarray(rate / 2);
     expect(Math.min(...both)).toBeCloseTo(-peak, 3);
   });
 
-  it('follows a drawn curve', () => {
+  it('applies a drawn curve', () => {
     const curve = distortionCurveTable([
       { x: -60, y: -60 },
       { x: -12, y: -9 },
@@ -70,7 +70,7 @@ describe('Distortion', () => {
     }
   });
 
-  it('leaves no offset in a sound whose half-waves differ, as those of voices do', () => {
+  it('adds no DC offset to an asymmetric waveform', () => {
     const voice = Float32Array.from({ length: rate }, (_, i) =>
       [1, 2, 3, 4, 5].reduce(
         (sum, partial) => sum + 0.1 * Math.cos((2 * Math.PI * 120 * partial * i) / rate),
@@ -84,7 +84,7 @@ describe('Distortion', () => {
     );
   });
 
-  it('falls silent with such a sound, where the offset would go on', () => {
+  it('becomes silent at once after an asymmetric waveform', () => {
     const voice = Float32Array.from({ length: rate / 2 }, (_, i) =>
       i < rate / 4 ? 0.2 * Math.max(-0.2, Math.cos((2 * Math.PI * 120 * i) / rate)) : 0,
     );
@@ -93,7 +93,7 @@ describe('Distortion', () => {
     expect(peakOf(distorted.subarray(rate / 4 + 960))).toBeLessThan(0.01);
   });
 
-  it('adds overtones and no other tones, however hard it is driven', () => {
+  it('adds overtones without aliasing, also at a high drive', () => {
     const distorted = run(90, [36, 2, 2, 1, ...end], sine(4999, -6, rate));
     expect(levelAt(distorted, 3 * 4999)).toBeGreaterThan(-10);
     const analyzer = dsp.analyzer(16384, 3);
@@ -107,7 +107,7 @@ describe('Distortion', () => {
     expect(Math.max(...wrong)).toBeLessThan(-65);
   });
 
-  it('keeps the shape of waves when it is smoothed over time', () => {
+  it('preserves the waveform with smoothing over time', () => {
     const overtone = (smoothing: number) => {
       const params = [10, 1, 1, 1, 0, smoothing, ...end.slice(2)];
       return levelAt(run(90, params, sine(200, -6, rate)).subarray(rate / 2), 600);
@@ -116,7 +116,7 @@ describe('Distortion', () => {
     expect(overtone(60)).toBeLessThan(-45);
   });
 
-  it('keeps its level while the smoothing over time is turned', () => {
+  it('keeps its level while the smoothing over time changes', () => {
     const tone = sine(200, -6, rate / 2);
     for (const [from, to] of [
       [0, 60],
@@ -137,7 +137,7 @@ describe('Guitar Suite', () => {
   const guitar = (changes: Record<number, number>) =>
     [20, 1, 40, 1, 100, 0, 1500, 20, 100, 0, 1, 1, 1, 1].map((value, index) => changes[index] ?? value);
 
-  it('passes all when every stage is bypassed', () => {
+  it('only delays when all stages are bypassed', () => {
     const tone = sine(997, -6, rate / 4);
     const output = run(91, guitar({}), tone);
     output.subarray(27).forEach((sample, i) => {
@@ -145,7 +145,7 @@ describe('Guitar Suite', () => {
     });
   });
 
-  it('switches a hard driven pedal on and off without a bang', () => {
+  it('switches a pedal with a high drive without a peak', () => {
     const noise = pinkNoise(rate / 2);
     const [on, off] = [guitar({ 1: 3, 2: 100, 11: 0 }), guitar({ 1: 3, 2: 100 })];
     const loudest = Math.max(...[on, off].map((params) => peakOf(run(91, params, noise))));
@@ -157,7 +157,7 @@ describe('Guitar Suite', () => {
     dsp.x.fx_free(effect);
   });
 
-  it('lifts what rings on and turns down what is loud', () => {
+  it('raises soft notes and attenuates loud ones', () => {
     const level = (decibels: number) =>
       levelAt(run(91, guitar({ 0: 50, 10: 0 }), sine(440, decibels, rate)).subarray(rate / 2), 440) -
       decibels;
@@ -165,7 +165,7 @@ describe('Guitar Suite', () => {
     expect(level(0)).toBeLessThan(-6);
   });
 
-  it('ends where its speaker ends', () => {
+  it('attenuates frequencies above the range of its cabinet', () => {
     const level = (frequency: number) =>
       levelAt(run(91, guitar({ 12: 0 }), sine(frequency, -20, rate)), frequency);
     expect(level(2500)).toBeGreaterThan(-20);
@@ -177,7 +177,7 @@ describe('Mastering', () => {
   const params = (changes: Record<string, number | boolean>) =>
     effectParamVector(mastering, normalizeValues(mastering, changes));
 
-  it('equalizes as its graph draws', () => {
+  it('has the frequency response of its graph', () => {
     const changes = { lowShelfGain: 4, peakGain: -9, peakQ: 2, highShelfGain: 6, highShelfQ: 1.2 };
     const frequencies = [40, 100, 700, 1000, 4000, 12000];
     const drawn = mastering.response!(normalizeValues(mastering, changes), frequencies, rate);
@@ -196,14 +196,14 @@ describe('Mastering', () => {
     expect(levelAt(run(93, params(changes), tone), overtone)).toBeGreaterThan(-55);
   });
 
-  it('makes loud without passing the ceiling', () => {
+  it('raises the loudness without exceeding the ceiling', () => {
     const tone = sine(100, -9, rate).map((sample, i) => sample * (i % 24000 < 12000 ? 1 : 0.1));
     const loud = run(93, params({ loudness: 100 }), tone);
     expect(power(loud)).toBeGreaterThan(4 * power(tone));
     expect(Math.max(...loud.map(Math.abs))).toBeLessThan(10 ** (-0.3 / 20) + 1e-6);
   });
 
-  it('keeps under its ceiling what peaks between samples', () => {
+  it('limits true peaks', () => {
     // A tone at a quarter of the rate whose samples all lie 3 dB below its peaks.
     const tone = Float32Array.from({ length: rate }, (_, i) => (i % 4 < 2 ? 0.5 : -0.5));
     const loud = run(93, params({ loudness: 100 }), tone).subarray(rate / 2);
@@ -212,7 +212,7 @@ describe('Mastering', () => {
 });
 
 it.each<EffectDefinition>([distortion, guitarSuite, mastering])(
-  '$name stays silent after the sound',
+  '$name is silent after the end of the sound',
   (definition) => {
     const sound = new Float32Array(rate);
     sound.set(pinkNoise(rate / 4));
@@ -224,7 +224,7 @@ it.each<EffectDefinition>([distortion, guitarSuite, mastering])(
   },
 );
 
-it('the Vocal Enhancer clears a voice and makes room for it in music', () => {
+it('the Vocal Enhancer adds clarity to voices, and attenuates their range in music', () => {
   const change = (mode: number, frequency: number) =>
     levelAt(run(92, [mode, 100], sine(frequency, -20, rate)).subarray(rate / 2), frequency) + 20;
   for (const voice of [0, 1]) {

@@ -7,7 +7,7 @@ import { applyEffect, dsp, levelAt, makeEffect, pinkNoise, process, sine, testKi
 
 const rate = 48000;
 
-describe('frames of every size', () => {
+describe('frame sizes', () => {
   it.each([
     { kind: 16, index: 0, sizes: [512, 1024, 2048, 8192, 16384, 32768] },
     { kind: 111, index: 10, sizes: [1024, 2048, 8192, 16384] },
@@ -16,7 +16,7 @@ describe('frames of every size', () => {
     { kind: 134, index: 6, sizes: [256, 512, 2048, 4096, 8192] },
     { kind: 135, index: 6, sizes: [512, 1024, 2048, 8192, 16384] },
     { kind: 137, index: 4, sizes: [512, 1024, 4096, 8192] },
-  ])('kind $kind lags by exactly the size', ({ kind, index, sizes }) => {
+  ])('kind $kind has the frame size as its latency', ({ kind, index, sizes }) => {
     const { neutral, neutralData, data } = testKinds.find((each) => each.kind === kind)!;
     for (const size of sizes) {
       const effect = makeEffect(kind, neutral!.with(index, size), { data: neutralData ?? data });
@@ -30,7 +30,7 @@ describe('frames of every size', () => {
   });
 });
 
-/** By how much an effect changes a sine in the left channel, in dB, and by how many degrees it turns it. */
+/** The change of a sine in the left channel, in dB, and its phase shift in degrees. */
 function response(output: Float32Array, frequency: number) {
   let re = 0;
   let im = 0;
@@ -49,8 +49,8 @@ describe('drawn curves', () => {
   it.each([
     ...fftFilter.presets,
     { name: 'a narrow notch', values: { fftSize: 32_768, curve: notch, spline: true } },
-  ])('the FFT Filter follows "$name"', ({ values }) => {
-    // None lies at a corner: there the response turns more gently than it is drawn.
+  ])('the FFT Filter has the frequency response "$name"', ({ values }) => {
+    // None is at a corner, where the response is smoother than the drawn curve.
     const frequencies = [160, 600, 990, 2000, 4500, 5500, 10000, 16000];
     const drawn = fftFilter.response!({ ...defaults(fftFilter), ...values } as never, frequencies, rate);
     frequencies.forEach((frequency, i) => {
@@ -61,7 +61,7 @@ describe('drawn curves', () => {
     });
   });
 
-  it('the Graphic Phase Shifter turns phases and keeps levels', () => {
+  it('the Graphic Phase Shifter shifts phases and preserves levels', () => {
     const points = (...pairs: number[][]) => pairs.map(([f, g]) => ({ f, g }));
     const lows = points([20, 180], [150, 180], [300, 0], [20000, 0]);
     for (const [curve, frequency, left, right] of [
@@ -113,7 +113,7 @@ describe('the Center Channel Extractor', () => {
     { name: 'Surround', values: { target: 3 }, removes: 2200 },
     { name: 'Custom', values: { target: 4, pan: 50, delay: 1 }, removes: 3100 },
     { name: 'a range without it', values: { range: 3 }, removes: 0 },
-  ])('removes what is at $name, or all else', ({ values, removes }) => {
+  ])('removes or isolates $name', ({ values, removes }) => {
     const without = applyEffect(centerChannelExtractor, { ...values, centerLevel: -48 }, [left, right]);
     const alone = applyEffect(centerChannelExtractor, { ...values, sideLevel: -48 }, [left, right]);
     for (const frequency of [500, 900, 1500, 2200, 3100]) {
@@ -129,7 +129,7 @@ describe('the Center Channel Extractor', () => {
 
 describe('Automatic Phase Correction', () => {
   const noise = pinkNoise(2 * rate);
-  /** How far the channels are apart once they should fit, in dB below them. */
+  /** The difference between aligned channels relative to their level, in dB. */
   const difference = ([left, right]: Float32Array[]) => {
     let [apart, all] = [0, 0];
     for (let i = 4800; i < Math.min(1.9 * rate, left.length); i++) {
@@ -147,7 +147,7 @@ describe('Automatic Phase Correction', () => {
     for (const channel of [0, 1, 2]) {
       const output = applyEffect(autoPhaseCorrection, { channel }, input);
       expect(difference(output)).toBeLessThan(-40);
-      // The one that isn't adjusted stays in its place.
+      // The other channel is unchanged.
       if (channel < 2) expect(difference([output[1 - channel], input[1 - channel]])).toBeLessThan(-100);
     }
   });
@@ -155,8 +155,8 @@ describe('Automatic Phase Correction', () => {
   it.each([
     { sound: 'a chord', tones: [196, 247, 294, 392], other: 2 },
     { sound: 'a single string', tones: [82], other: 8 },
-  ])('leaves $sound alone that two microphones hear from different places', ({ tones, other }) => {
-    // Each hears every partial at a time of its own, as a piano's microphones do.
+  ])('never aligns $sound from spaced microphones', ({ tones, other }) => {
+    // Each microphone receives every partial at another time, as with a piano.
     const partials = tones.flatMap((tone) => [1, 2, 3, 4, 5, 6].map((k) => ({ tone, k })));
     const microphone = (place: number) =>
       Float32Array.from({ length: rate }, (_, i) =>
@@ -171,7 +171,7 @@ describe('Automatic Phase Correction', () => {
     input.forEach((samples, c) => expect(difference([samples, output[c]])).toBeLessThan(-100));
   });
 
-  it('leaves a wide room alone whose sides have nothing in common, however fast it tracks', () => {
+  it('never aligns uncorrelated channels, also with fast tracking', () => {
     const dark = (samples: Float32Array) => {
       let low = 0;
       return samples.map((sample) => (low += (sample - low) / 100));
@@ -182,7 +182,7 @@ describe('Automatic Phase Correction', () => {
     input.forEach((samples, c) => expect(difference([samples, output[c]])).toBeLessThan(-100));
   });
 
-  it('turns the phase of bands together', () => {
+  it('aligns the phases of bands', () => {
     let [last, turned] = [0, 0];
     const allPass = noise.map((sample) => {
       turned = last + 0.9 * (turned - sample);
@@ -195,7 +195,7 @@ describe('Automatic Phase Correction', () => {
     );
   });
 
-  it('shifts by parts of a sample, and evens out the levels', () => {
+  it('shifts by fractions of a sample, and balances the levels', () => {
     const input = sine(5000, -12, rate);
     const [left, right] = applyEffect(autoPhaseCorrection, { globalShift: false, leftShift: 50 }, [
       input,

@@ -6,21 +6,19 @@ import { makeDsp } from '../../tests/built-dsp';
 
 export const dsp = makeDsp();
 
-/** Settings under which a kernel is held to what all kernels share. */
+/** The settings of a kernel for the tests that all kernels pass. */
 export interface TestKind {
   name: string;
   kind: number;
-  /** Settings that make it work, and those that a live change moves to. */
+  /** Settings with an audible effect, and those that a live change ramps to. */
   from: readonly number[];
   to: readonly number[];
-  /** Frames that it takes to come to rest, if many. */
+  /** The settling time in frames, if it is long. */
   settling?: number;
-  /** It moves the level by itself, as a tremolo does, and comes to none. */
-  moving?: boolean;
-  /** Settings at which it changes nothing but the time. */
+  /** Settings at which it only delays. */
   neutral?: readonly number[];
   data?: readonly { slot: number; values: readonly number[] }[];
-  /** Tables for the neutral settings, where those above do something. */
+  /** Tables for the neutral settings, if the others have an effect. */
   neutralData?: TestKind['data'];
 }
 
@@ -340,7 +338,7 @@ export const testKinds: readonly TestKind[] = [
   },
 ];
 
-/** What an effect with the given values makes of channels, in time with them. */
+/** Renders channels through an effect, with its latency compensated. */
 export function applyEffect(
   definition: EffectDefinition,
   values: EffectValues,
@@ -367,7 +365,7 @@ export function makeEffect(
   return effect;
 }
 
-/** Feeds channels through an effect in blocks of the sizes given, over and over. */
+/** Processes channels in blocks of the given sizes, which repeat. */
 export function process(
   effect: number,
   channels: Float32Array[],
@@ -387,7 +385,7 @@ export function process(
   return results;
 }
 
-/** The level of one frequency in part of a signal, in dB below a sine at full scale. */
+/** The level of a frequency in a signal, in dB below a sine at full scale. */
 export function levelAt(samples: Float32Array, frequency: number, rate = 48000): number {
   let re = 0;
   let im = 0;
@@ -402,17 +400,17 @@ export function levelAt(samples: Float32Array, frequency: number, rate = 48000):
   return 20 * Math.log10((2 * Math.hypot(re, im)) / weights + 1e-12);
 }
 
-/** The level that an effect gives one frequency, in dB, found in its answer to a click. */
-export function answerAt(answer: Float32Array, frequency: number, rate = 48000): number {
-  const turnRe = Math.cos((2 * Math.PI * frequency) / rate);
-  const turnIm = Math.sin((2 * Math.PI * frequency) / rate);
+/** The frequency response of an effect at a frequency, in dB, by its impulse response. */
+export function responseAt(impulseResponse: Float32Array, frequency: number, rate = 48000): number {
+  const stepRe = Math.cos((2 * Math.PI * frequency) / rate);
+  const stepIm = Math.sin((2 * Math.PI * frequency) / rate);
   let re = 0;
   let im = 0;
-  // From the last sample to the first, each sum turns once for every sample that follows.
-  for (let i = answer.length - 1; i >= 0; i--) {
-    const turned = re * turnRe + im * turnIm + answer[i];
-    im = im * turnRe - re * turnIm;
-    re = turned;
+  // Horner's method, from the last sample to the first.
+  for (let i = impulseResponse.length - 1; i >= 0; i--) {
+    const next = re * stepRe + im * stepIm + impulseResponse[i];
+    im = im * stepRe - re * stepIm;
+    re = next;
   }
   return 20 * Math.log10(Math.hypot(re, im) + 1e-12);
 }
@@ -434,7 +432,7 @@ export function sine(frequency: number, decibels: number, length: number, rate =
   return Float32Array.from({ length }, (_, i) => peak * Math.sin((2 * Math.PI * frequency * i) / rate));
 }
 
-/** The same noise at every call, falling by 3 dB an octave, with peaks under -12 dB. */
+/** Reproducible pink noise with peaks up to -12 dB. */
 export function pinkNoise(length: number, seed = 1): Float32Array {
   const rows = new Float64Array(16);
   let state = seed;

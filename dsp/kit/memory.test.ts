@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { makeDsp } from '../../tests/built-dsp';
 
-it('keeps blocks apart, and joins them again when they are free', () => {
+it('never overlaps blocks, and merges free ones', () => {
   const dsp = makeDsp();
   let state = 1;
   const random = () => (state = (state * 48271) % 0x7fffffff) / 0x7fffffff;

@@ -30,10 +30,10 @@ function limit(channels: Float32Array[], settings: Settings): Float32Array[] {
   return dsp.runEffect(hardLimiter, 48000, channels, toParams(settings), { tail: 100 });
 }
 
-const highest = (samples: Float32Array) =>
+const peakOf = (samples: Float32Array) =>
   samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample)), 0);
 
-/** A number from -1 to 1 for each frame, without rhyme or reason. */
+/** A pseudorandom number from -1 to 1 for each frame. */
 const random = (i: number) => 2 * ((43_758.5453 * Math.abs(Math.sin(i * 12.9898))) % 1) - 1;
 
 /** Signals that rise above the ceiling in different ways. */
@@ -47,21 +47,21 @@ const signals: Record<string, (i: number) => number> = {
 };
 
 /**
- * The highest point of the signal through the samples, looked for at every sixteenth of a sample. The more samples to
- * either side count, and the less they fade out, the closer to the ideal signal.
+ * The true peak of a signal by windowed-sinc interpolation at every sixteenth of a sample. A larger half-width and a
+ * lower power of the window are closer to the ideal.
  */
-function highestPoint(samples: Float32Array, reach = 48, fading = 2): number {
+function truePeakOf(samples: Float32Array, halfWidth = 48, windowPower = 2): number {
   const steps = 16;
   let peak = 0;
   for (let step = 0; step < steps; step++) {
-    const weights = Float64Array.from({ length: 2 * reach }, (_, k) => {
-      const time = k - reach + 1 - step / steps;
-      const window = Math.cos((Math.PI * time) / (2 * reach)) ** fading;
+    const weights = Float64Array.from({ length: 2 * halfWidth }, (_, k) => {
+      const time = k - halfWidth + 1 - step / steps;
+      const window = Math.cos((Math.PI * time) / (2 * halfWidth)) ** windowPower;
       return time === 0 ? 1 : (window * Math.sin(Math.PI * time)) / (Math.PI * time);
     });
-    for (let i = 0; i + 2 * reach <= samples.length; i++) {
+    for (let i = 0; i + 2 * halfWidth <= samples.length; i++) {
       let point = 0;
-      for (let k = 0; k < 2 * reach; k++) point += weights[k] * samples[i + k];
+      for (let k = 0; k < 2 * halfWidth; k++) point += weights[k] * samples[i + k];
       peak = Math.max(peak, Math.abs(point));
     }
   }
@@ -72,25 +72,25 @@ describe.each(Object.entries(signals))('%s', (_, signal) => {
   const samples = Float32Array.from({ length: 8000 }, (_, i) => signal(i));
   const ceiling = Math.fround(10 ** (-6 / 20));
 
-  it.each([0.5, 5, 20])('has no sample above the ceiling with a look-ahead of %f ms', (lookahead) => {
+  it.each([0.5, 5, 20])('limits all samples to the ceiling with a lookahead of %f ms', (lookahead) => {
     const [limited] = limit([samples], { lookahead });
-    expect(highest(limited)).toBeLessThanOrEqual(ceiling);
-    expect(highest(limited)).toBeGreaterThan(0.99 * ceiling);
+    expect(peakOf(limited)).toBeLessThanOrEqual(ceiling);
+    expect(peakOf(limited)).toBeGreaterThan(0.99 * ceiling);
   });
 
-  it('has no point between samples above the ceiling either', () => {
-    expect(highestPoint(samples)).toBeGreaterThan(ceiling);
-    expect(highestPoint(limit([samples], { truePeak: 1 })[0])).toBeLessThanOrEqual(ceiling);
+  it('limits true peaks to the ceiling', () => {
+    expect(truePeakOf(samples)).toBeGreaterThan(ceiling);
+    expect(truePeakOf(limit([samples], { truePeak: 1 })[0])).toBeLessThanOrEqual(ceiling);
   });
 });
 
-it('satisfies meters too, which look less far, where all frequencies are full', () => {
+it('limits true peaks as measured by meters with shorter filters', () => {
   const noise = Float32Array.from({ length: 30_000 }, (_, i) => 1.5 * random(i));
   const [limited] = limit([noise], { truePeak: 1 });
-  expect(20 * Math.log10(highestPoint(limited, 16, 4))).toBeLessThan(-5.95);
+  expect(20 * Math.log10(truePeakOf(limited, 16, 4))).toBeLessThan(-5.95);
 });
 
-it('leaves alone what is not near a peak, to the last bit', () => {
+it('passes samples unchanged that are not near a peak', () => {
   const quiet = Float32Array.from({ length: 20_000 }, (_, i) => 0.49 * Math.sin(i * 0.05));
   const loud = quiet.slice();
   loud[5000] = 2;
@@ -100,7 +100,7 @@ it('leaves alone what is not near a peak, to the last bit', () => {
   expect(limited.subarray(15_000, 20_000)).toEqual(quiet.subarray(15_000));
 });
 
-it('turns all channels down together, or each on its own', () => {
+it('reduces linked channels alike', () => {
   const peak = new Float32Array(3000).fill(0.1);
   peak[1500] = 1;
   const steady = new Float32Array(3000).fill(0.1);
@@ -128,7 +128,7 @@ it.each([
   x.fx_free(effect);
 });
 
-it.each([5, 50])('limits recordings to their true peak, looking %i ms ahead', (lookahead) => {
+it.each([5, 50])('limits the true peak of recordings with a lookahead of %i ms', (lookahead) => {
   const limiter = x.lim_new(48000, 1, 0.5, lookahead, 80, 2);
   const latency = x.lim_latency(limiter);
   expect(latency - 48 * lookahead).toBeGreaterThan(0);
@@ -138,8 +138,8 @@ it.each([5, 50])('limits recordings to their true peak, looking %i ms ahead', (l
   );
   x.lim_process(limiter, samples.ptr, 4000);
   const limited = samples.view().slice(latency);
-  expect(highestPoint(limited)).toBeLessThanOrEqual(0.5);
-  expect(highestPoint(limited)).toBeGreaterThan(0.49);
+  expect(truePeakOf(limited)).toBeLessThanOrEqual(0.5);
+  expect(truePeakOf(limited)).toBeGreaterThan(0.49);
   samples.free();
   x.lim_free(limiter);
 });

@@ -16,7 +16,7 @@ function measure(channels: readonly Float32Array[], sampleRate = rate) {
     dsp.x.lufs_push(meter, input.ptr, frames);
   }
   dsp.x.lufs_result(meter, out.ptr);
-  const [integrated, range, momentary, shortTerm, highestMomentary, highestShortTerm, ...peaks] = out.view();
+  const [integrated, range, momentary, shortTerm, maxMomentary, maxShortTerm, ...peaks] = out.view();
   dsp.x.lufs_free(meter);
   input.free();
   out.free();
@@ -27,8 +27,8 @@ function measure(channels: readonly Float32Array[], sampleRate = rate) {
     range,
     momentary,
     shortTerm,
-    highestMomentary,
-    highestShortTerm,
+    maxMomentary: maxMomentary,
+    maxShortTerm: maxShortTerm,
     truePeaks,
     samplePeaks,
   };
@@ -36,7 +36,7 @@ function measure(channels: readonly Float32Array[], sampleRate = rate) {
 
 const decibels = (level: number) => 20 * Math.log10(level);
 
-/** A 1 kHz sine that goes through levels in dB, each for so many seconds. */
+/** A 1 kHz sine with successive levels in dB, each for some seconds. */
 function tone(steps: readonly [seconds: number, level: number][], sampleRate = rate): Float32Array {
   const pieces = steps.map(([seconds, level]) => {
     const amplitude = 10 ** (level / 20);
@@ -72,7 +72,7 @@ describe('the signals of EBU Tech 3341', () => {
     expect(Math.abs(measure(channels).integrated - loudness)).toBeLessThan(0.1);
   });
 
-  it('9 and 12 hold the short-term and the momentary loudness still', () => {
+  it('9 and 12 have a constant short-term and momentary loudness', () => {
     const slow = measure(
       stereo(
         ...new Array(5)
@@ -93,17 +93,17 @@ describe('the signals of EBU Tech 3341', () => {
           .flat(),
       ),
     );
-    for (const loudness of [slow.shortTerm, slow.highestShortTerm, fast.momentary, fast.highestMomentary]) {
+    for (const loudness of [slow.shortTerm, slow.maxShortTerm, fast.momentary, fast.maxMomentary]) {
       expect(Math.abs(loudness + 23)).toBeLessThan(0.1);
     }
   });
 
-  it('10 and 13 find a burst wherever it begins', () => {
+  it('10 and 13 measure a burst at any position', () => {
     for (let i = 0; i < 20; i++) {
       const long = measure(stereo([0.15 * i, silence], [3, -23], [1, silence]));
       const short = measure(stereo([0.02 * i, silence], [0.4, -23], [1, silence]));
-      expect(Math.abs(long.highestShortTerm + 23)).toBeLessThan(0.1);
-      expect(Math.abs(short.highestMomentary + 23)).toBeLessThan(0.1);
+      expect(Math.abs(long.maxShortTerm + 23)).toBeLessThan(0.1);
+      expect(Math.abs(short.maxMomentary + 23)).toBeLessThan(0.1);
     }
   });
 
@@ -121,7 +121,7 @@ describe('the signals of EBU Tech 3341', () => {
   });
 });
 
-it('weighs surround channels, of which four channels have two', () => {
+it('weights surround channels, also those of four channels', () => {
   const channels = [silence, silence, -23, -23].map((level) => tone([[2, level]]));
   expect(measure(channels).integrated).toBeCloseTo(-23 + 10 * Math.log10(1.41), 1);
 });
@@ -141,13 +141,13 @@ it.each([11025, 44100, 96000, 192000])('reads the same loudness at %i Hz', (samp
   expect(Math.abs(measure([channel, channel], sampleRate).integrated + 23)).toBeLessThan(0.1);
 });
 
-it('reads a whale where the band ends below the shelf of its filter', () => {
+it('measures at sample rates below the shelf of its filter', () => {
   const whale = (sampleRate: number) =>
     Float32Array.from({ length: 2 * sampleRate }, (_, i) => 0.2 * Math.sin((104 * Math.PI * i) / sampleRate));
   expect(measure([whale(2000)], 2000).integrated).toBeCloseTo(measure([whale(rate)]).integrated, 1);
 });
 
-/** Fades in and out, so that nothing but the sine itself reaches its peak. */
+/** A sine that fades in and out, so that no edge exceeds its peak. */
 function sine(frequency: number, phase: number, amplitude: number): Float32Array {
   const length = 4000;
   return Float32Array.from({ length }, (_, i) => {
@@ -156,7 +156,7 @@ function sine(frequency: number, phase: number, amplitude: number): Float32Array
   });
 }
 
-it('reads true peaks within 0.2 dB, whatever the frequency and where the samples lie', () => {
+it('measures true peaks within 0.2 dB at all frequencies and phases', () => {
   for (let frequency = 0.005; frequency < 0.45; frequency += 0.0147) {
     for (let phase = 0; phase < 0.5; phase += 0.05) {
       const reading = measure([sine(frequency, phase, 1)]).truePeaks[0];
@@ -165,7 +165,7 @@ it('reads true peaks within 0.2 dB, whatever the frequency and where the samples
   }
 });
 
-it('reads nothing from silence, and passes over what is no number', () => {
+it('measures silence, and ignores invalid samples', () => {
   const channel = new Float32Array(rate);
   channel.set([Number.NaN, Number.POSITIVE_INFINITY, 0.5], 1000);
   const reading = measure([new Float32Array(rate), channel]);
@@ -173,11 +173,11 @@ it('reads nothing from silence, and passes over what is no number', () => {
   expect(Number.isFinite(reading.truePeaks[1])).toBe(true);
   const nothing = measure([new Float32Array(rate)]);
   expect(nothing.integrated).toBeLessThanOrEqual(-999);
-  expect(nothing.highestShortTerm).toBeLessThanOrEqual(-999);
+  expect(nothing.maxShortTerm).toBeLessThanOrEqual(-999);
   expect(nothing.range).toBe(0);
 });
 
-it('reads the same from two stretches that were measured apart', () => {
+it('gives the same result for parts that were measured separately', () => {
   // Its loudness changes all the time, and it is cut where a peak lies between two samples.
   const channel = Float32Array.from({ length: 8 * rate }, (_, i) => {
     return (0.2 + (0.6 * i) / (8 * rate)) * Math.sin((Math.PI * (i + 0.5)) / 2) * Math.sin(i / 7000) ** 2;
@@ -187,11 +187,11 @@ it('reads the same from two stretches that were measured apart', () => {
   const at = (second: number) => buffer.ptr + 4 * second * rate;
   const hops = dsp.floats(800);
   const out = dsp.floats(8);
-  const stretches = [
+  const parts = [
     { start: 0, lead: 0, seconds: 5 },
     { start: 5, lead: 1, seconds: 3 },
   ];
-  const truePeaks = stretches.map(({ start, lead, seconds }) => {
+  const truePeaks = parts.map(({ start, lead, seconds }) => {
     const meter = dsp.x.lufs_new(rate, 1);
     dsp.x.lufs_lead(meter, at(start - lead), lead * rate);
     const count = dsp.x.lufs_push(meter, at(start), seconds * rate, hops.ptr + 400 * start);
@@ -205,12 +205,12 @@ it('reads the same from two stretches that were measured apart', () => {
   dsp.x.lufs_join(joined, hops.ptr, 800);
   dsp.x.lufs_result(joined, out.ptr);
   dsp.x.lufs_free(joined);
-  const [integrated, range, momentary, shortTerm, highestMomentary, highestShortTerm] = out.view();
+  const [integrated, range, momentary, shortTerm, maxMomentary, maxShortTerm] = out.view();
   expect(integrated).toBeCloseTo(whole.integrated, 4);
   expect(range).toBeCloseTo(whole.range, 4);
   expect(momentary).toBeCloseTo(whole.momentary, 4);
   expect(shortTerm).toBeCloseTo(whole.shortTerm, 4);
-  expect(highestMomentary).toBeCloseTo(whole.highestMomentary, 4);
-  expect(highestShortTerm).toBeCloseTo(whole.highestShortTerm, 4);
+  expect(maxMomentary).toBeCloseTo(whole.maxMomentary, 4);
+  expect(maxShortTerm).toBeCloseTo(whole.maxShortTerm, 4);
   expect(Math.max(...truePeaks)).toBeCloseTo(whole.truePeaks[0], 6);
 });

@@ -5,7 +5,7 @@ const rate = 48000;
 const length = 100_000;
 const x = dsp.x;
 
-/** Has an export change a copy of the samples in place. */
+/** Runs an export that changes samples in place on a copy. */
 function change(samples: Float32Array, run: (ptr: number, count: number) => unknown): Float32Array {
   const copy = dsp.copyIn(samples);
   run(copy.ptr, copy.n);
@@ -18,14 +18,14 @@ function errorOf(samples: Float32Array, expected: Float32Array): number {
   return 20 * Math.log10(rmsOf(samples.map((sample, i) => sample - expected[i])) + 1e-12);
 }
 
-/** Tones that fade and start again, over a little noise. */
+/** Decaying tones that start again, over a little noise. */
 const music = pinkNoise(length, 3).map((noise, i) => {
   const loudness = 0.2 * Math.exp((-4 * (i % 24_000)) / rate);
   const tone = (hertz: number) => Math.sin((2 * Math.PI * hertz * i) / rate);
   return 0.05 * noise + loudness * (tone(220) + 0.5 * tone(661) + 0.1 * tone(3300));
 });
 
-/** A click every thousand samples, but for a few at random. */
+/** Adds clicks at irregular distances of about a thousand samples. */
 function withClicks(samples: Float32Array, shape: (i: number) => number, width: number): Float32Array {
   const clicked = samples.slice();
   for (let at = 2000; at < length - 2000; at += 900 + ((at * 7919) % 211)) {
@@ -34,8 +34,8 @@ function withClicks(samples: Float32Array, shape: (i: number) => number, width: 
   return clicked;
 }
 
-const declick = (longest: number) => (ptr: number, count: number) =>
-  x.rs_declick(ptr, count, 8, 10.4, longest, 0.5, 2);
+const declick = (maxLength: number) => (ptr: number, count: number) =>
+  x.rs_declick(ptr, count, 8, 10.4, maxLength, 0.5, 2);
 
 function playThroughRemover(samples: Float32Array): Float32Array {
   const remover = makeEffect(136, [30, 40]);
@@ -65,7 +65,7 @@ describe('clicks', () => {
       error: -57,
     },
     { name: 'pops', sound: music, shape: (i: number) => 0.4 * 0.9 ** i, width: 40, error: -43 },
-  ])('are rebuilt, now and while sound plays: $name', ({ sound, shape, width, error }) => {
+  ])('are repaired, offline and in real time: $name', ({ sound, shape, width, error }) => {
     const clicked = withClicks(sound, shape, width);
     const offline = change(clicked, declick(64));
     expect(errorOf(offline, sound)).toBeLessThan(error);
@@ -73,7 +73,7 @@ describe('clicks', () => {
     expect(offline.subarray(0, 1900)).toEqual(sound.subarray(0, 1900));
   });
 
-  it('go, though they ring on and are the only loud sounds', () => {
+  it('are repaired, though they ring and are the only loud sounds', () => {
     const hiss = pinkNoise(length, 13).map((noise) => 0.001 * noise);
     const clicked = hiss.slice();
     const pop = (i: number) =>
@@ -84,14 +84,14 @@ describe('clicks', () => {
     expect(errorOf(clicked, hiss) - errorOf(change(clicked, declick(192)), hiss)).toBeGreaterThan(15);
   });
 
-  it('go while sound plays, though a change of the sample rate has them ring', () => {
+  it('are repaired in real time, though a sample rate conversion makes them ring', () => {
     const hiss = pinkNoise(2 * length, 5).map((noise) => 0.02 * noise);
     const clicked = withClicks(hiss, (i) => 0.3 * Math.cos(i * i) * 0.8 ** i, 15);
     const [sound, ringing] = [hiss, clicked].map((x) => dsp.resample(x, 48000, 44100).slice(0, length));
     expect(errorOf(ringing, sound) - errorOf(playThroughRemover(ringing), sound)).toBeGreaterThan(20);
   });
 
-  it('are found where loud music has set in, and light ones come out no worse than they were', () => {
+  it('are repaired in loud music after silence', () => {
     // Bright and steady: a gap that is wider than its click would lose much of it.
     const loud = pinkNoise(length, 4).map((noise, i) => {
       if (i < 10_000) return 1e-4 * noise;
@@ -106,7 +106,7 @@ describe('clicks', () => {
     }
   });
 
-  it('are told from music', () => {
+  it('are distinguished from music', () => {
     const saw = music.map((_, i) => 0.3 * (((2 * i * 220.3) / rate) % 2) - 0.3);
     const drums = pinkNoise(length, 8).map((noise, i) => {
       const time = i % 20_000;
@@ -142,7 +142,7 @@ describe('clicks', () => {
     }
   });
 
-  it('are told from what a sound does again and again', () => {
+  it('are distinguished from repeated parts of the waveform', () => {
     // Slower than what has a pitch of its own, and drifting.
     const bass = pinkNoise(length, 11).map((noise, i) => {
       const time = (i + i ** 2 / 4e6) % 733;
@@ -155,14 +155,14 @@ describe('clicks', () => {
     expect(errorOf(clicked, bass) - errorOf(change(clicked, declick(32)), bass)).toBeGreaterThan(20);
   });
 
-  it('stay where they are too long to repair, and never get louder', () => {
+  it('stay if they are too long to repair, and never become louder', () => {
     const partials = [220, 277, 330, 659, 880].map((hertz) => sine(hertz, -18, length));
     const chord = partials[0].map((_, i) => partials.reduce((sum, partial) => sum + partial[i], 0));
     const popped = chord.slice();
     for (let i = 0; i < 94; i++) popped[50_000 + i] += 0.3 * Math.sin((2 * Math.PI * 5000 * i) / rate);
     const repaired = change(popped, (ptr, count) => x.rs_declick(ptr, count, 6.5, 7.8, 16, 0.3, 2));
-    const furthest = (samples: Float32Array) => Math.max(...samples.map((v, i) => Math.abs(v - chord[i])));
-    expect(furthest(repaired.subarray(0, 60_000))).toBeLessThanOrEqual(furthest(popped.subarray(0, 60_000)));
+    const maxError = (samples: Float32Array) => Math.max(...samples.map((v, i) => Math.abs(v - chord[i])));
+    expect(maxError(repaired.subarray(0, 60_000))).toBeLessThanOrEqual(maxError(popped.subarray(0, 60_000)));
     // With the widest margins a gap is much longer than its pop.
     const wide = change(popped, (ptr, count) => x.rs_declick(ptr, count, 6.5, 7.8, 1000, 3, 1));
     expect(errorOf(wide, chord)).toBeLessThan(errorOf(popped, chord) - 6);
@@ -180,7 +180,7 @@ describe('clicks', () => {
     expect(places.filter((at) => off(left, at) > 1.1 * off(puffed, at)).length).toBeLessThan(4);
   });
 
-  it('are reported with their margins and by how much they stand out', () => {
+  it('are reported with their margins and strength', () => {
     const clicked = music.slice();
     const clicks = [
       { at: 10_000, width: 1, size: 0.5 },
@@ -210,7 +210,7 @@ describe('a gap', () => {
   };
 
   it.each([20, 200, 1000, 4096])(
-    'of %i samples is bridged by tones, and by noise as loud as around it',
+    'of %i samples is filled with continuing tones, or noise at the same level',
     (count) => {
       const tone = sine(440, -12, length);
       const filled = fill(tone, 40_000, count);
@@ -225,7 +225,7 @@ describe('a gap', () => {
     },
   );
 
-  it('is healed so that chords ring on and noise keeps its level', () => {
+  it('is healed with continuing chords, or noise at the same level', () => {
     const count = 480;
     const heal = (sound: Float32Array) =>
       fill(sound, 40_000, count, x.rs_heal_gap).subarray(40_000, 40_000 + count);
@@ -238,7 +238,7 @@ describe('a gap', () => {
     expect(rmsOf(heal(alone))).toBe(0);
   });
 
-  it('is as loud as the music around it that ends at some frequency, as after a conversion from 44.1 kHz', () => {
+  it('keeps the level of band-limited music, as after a conversion from 44.1 kHz', () => {
     const count = 480;
     const partials = [220, 277, 330, 441, 659, 880, 1320, 2640, 5280].map((hertz) =>
       sine(hertz, -20, length, 44100),
@@ -254,7 +254,7 @@ describe('a gap', () => {
     }
   });
 
-  it('gets no peak that stands out of a clipped phone call', () => {
+  it('gets no prominent peak in a clipped phone call', () => {
     const count = 4000;
     let phase = 0;
     const call = pinkNoise(length).map((noise, i) => {
@@ -270,7 +270,7 @@ describe('a gap', () => {
     }
   });
 
-  it('keeps the silence above a chord when a cough is taken out', () => {
+  it('gets no hiss above a chord', () => {
     const count = 12_000;
     const hiss = pinkNoise(length);
     const partials = [220, 277, 330, 659].map((hertz) => sine(hertz, -20, length));
@@ -284,7 +284,7 @@ describe('a gap', () => {
     expect(Math.abs(hissAt(40_000) - hissAt(20_000))).toBeLessThan(6);
   });
 
-  it('stays where nothing is around it', () => {
+  it('is not filled without enough sound around it', () => {
     change(music.subarray(0, 50), (ptr, n) => {
       expect(x.rs_fill_gap(ptr, n, 0, 50)).toBe(0);
       expect(x.rs_fill_gap(ptr, n, 40, 20)).toBe(0);
@@ -295,7 +295,7 @@ describe('a gap', () => {
 it.each([
   { name: 'a curve', method: 0, gained: { tone: 35, music: 2, chord: 10, kick: 20 } },
   { name: 'a predictor', method: 1, gained: { tone: 40, music: 3, chord: 35, kick: 17 } },
-])('clipped tops are rebuilt by $name', ({ method, gained }) => {
+])('clipped peaks are restored by $name', ({ method, gained }) => {
   const loud = (sound: Float32Array) => {
     const peak = sound.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
     return sound.map((sample) => sample / peak);
@@ -303,7 +303,8 @@ it.each([
   // Its high partials come in steeply where it is cut off, and turn back at once.
   const partials = [196, 294, 392, 588, 784, 1200, 2500].map((hertz, i) => sine(hertz, -2 * i, length));
   const chord = partials[0].map((_, i) => partials.reduce((sum, partial) => sum + partial[i], 0));
-  // Each stroke is by far louder than what a predictor has mostly heard, and cut off for longer than it can see.
+  // Each stroke is far louder than most of the sound that a predictor learns from, and clipped for longer than its
+  // order.
   const kick = pinkNoise(length, 5).map((noise, i) => {
     const time = i % 12_000;
     return 0.002 * noise + Math.exp(-time / 1500) * Math.sin(250 * Math.log1p(time / 25_000));
@@ -318,14 +319,14 @@ it.each([
   }
 });
 
-it('steep tops are not guessed to be much higher than they were cut off', () => {
+it('steep clipped peaks are not restored far too high', () => {
   const clipped = sine(200, 20, length).map((sample) => Math.max(-0.4, Math.min(0.4, sample)));
   const rebuilt = change(clipped, (ptr, n) => x.rs_declip(ptr, n, 0.3999, 3, 0));
   expect(peakOf(rebuilt)).toBeGreaterThan(0.7);
   expect(peakOf(rebuilt)).toBeLessThan(0.82);
 });
 
-describe('a spot in the spectrum', () => {
+describe('a healed region of the spectrum', () => {
   const size = 2048;
   const hop = size / 4;
   const bins = size / 2 + 1;
@@ -349,7 +350,7 @@ describe('a spot in the spectrum', () => {
     return healed;
   };
 
-  it('loses its click, and the tone goes on', () => {
+  it('loses a click, while a tone continues', () => {
     const tone = sine(440, -12, 20_000);
     const clicked = tone.slice();
     for (let i = 0; i < 20; i++) clicked[10_150 + i] = i % 2 ? 0.9 : -0.9;
@@ -358,7 +359,7 @@ describe('a spot in the spectrum', () => {
     expect(healed.subarray(0, 7000)).toEqual(tone.subarray(0, 7000));
   });
 
-  it('comes out no louder where the stroke leaves some of the click, and silent between silences', () => {
+  it('keeps the level around it, also if it contains only a part of the click', () => {
     const noise = pinkNoise(20_000);
     const clicked = noise.slice();
     for (let i = 0; i < 20; i++) clicked[10_150 + i] = i % 2 ? 0.9 : -0.9;
@@ -375,7 +376,7 @@ describe('a spot in the spectrum', () => {
     expect(rmsOf(heal(alone, (column) => column === 18))).toBeLessThan(1e-4);
   });
 
-  it('loses its beep, and sounds as above and below it', () => {
+  it('loses a beep, and gets the level above and below it', () => {
     const noise = pinkNoise(length);
     const beep = sine(1500, -15, length).map((sample, i) => (i > 30_000 && i < 70_000 ? sample : 0));
     const healed = heal(
