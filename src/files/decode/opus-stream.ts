@@ -1,6 +1,6 @@
 import { joinBytes } from '../formats/bytes';
 import { continuedPacket, lastPage } from '../formats/ogg-page';
-import { type ParsedPage, readOggPages } from '../formats/ogg-pages';
+import { type ParsedPage, readOggPages } from '../formats/ogg-page-reader';
 import { opusPacketFrames, opusRate } from '../formats/opus-head';
 import { latin1Text } from '../formats/text';
 import type { PacketBatch, ReadingWatcher } from './packet-run';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { joinBytes } from '../formats/bytes';
 import { buildOggPage } from '../formats/ogg-page';
-import { readOggPages } from '../formats/ogg-pages';
+import { readOggPages } from '../formats/ogg-page-reader';
 import { latin1Bytes } from '../formats/text';
 import { openFlacStream, readFlacPieces } from './flac-stream';
 import { openMpegStream, readMpegPackets } from './mpeg-stream';

@@ -4,7 +4,7 @@ import { loadDsp } from '../../engine/dsp';
 import { getResamplerSettings } from '../../engine/resampler-settings';
 import type { ThreadCommand, ThreadReport } from '../../engine/threads/thread-protocol';
 import { decodeFile } from '../decode-file';
-import { Mp4AudioMuxer } from '../formats/mp4-writer';
+import { Mp4AudioMuxer } from '../formats/mp4-muxer';
 import { readWav } from '../formats/wav-reader';
 import { encodeAudio } from './encode-audio';
 import type { ExportProtocol } from './export-messages';

@@ -2,7 +2,7 @@ import { EncodedPacketSink } from 'mediabunny';
 import { expect, test } from 'vitest';
 import { openTrack } from '../decode/track-packets';
 import { containsNoAudio, readDeclaredDuration } from './declared-duration';
-import { Mp4AudioMuxer } from './mp4-writer';
+import { Mp4AudioMuxer } from './mp4-muxer';
 import { hasTools, runTool } from './test-tools';
 
 const watcher = { onRead: () => {}, onDamage: () => {}, onTruncated: () => {} };

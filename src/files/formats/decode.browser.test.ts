@@ -7,7 +7,7 @@ import { encodeAudio } from '../export/encode-audio';
 import { normalizeExportOptions } from '../export/export-options';
 import { joinBytes } from './bytes';
 import { FlacWriter } from './flac-writer';
-import { Mp4AudioMuxer } from './mp4-writer';
+import { Mp4AudioMuxer } from './mp4-muxer';
 import { writeWav } from './wav-file';
 
 /** A packet of 1024 frames. */

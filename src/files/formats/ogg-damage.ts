@@ -1,6 +1,6 @@
 import type { ReadingWatcher } from '../decode/packet-run';
 import { continuedPacket } from './ogg-page';
-import { readOggPages } from './ogg-pages';
+import { readOggPages } from './ogg-page-reader';
 import { latin1Text } from './text';
 
 /**

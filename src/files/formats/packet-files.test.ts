@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { viewOf } from './bytes';
-import { Mp4AudioMuxer } from './mp4-writer';
-import { OggOpusMuxer } from './opus-ogg';
+import { Mp4AudioMuxer } from './mp4-muxer';
+import { OggOpusMuxer } from './ogg-opus-muxer';
 import { readTags } from './tags';
 import { hasTools, runTool } from './test-tools';
 import { fourCc, utf8Text } from './text';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Mp4AudioMuxer } from './mp4-writer';
+import { Mp4AudioMuxer } from './mp4-muxer';
 import { canEncodeWithPlatformEncoder, M4aWriter, OpusWriter } from './platform-encoder';
 
 async function decode(file: Blob): Promise<Float32Array> {

@@ -1,9 +1,9 @@
 import { isWebKitOnLinux } from '../decode/webkit-on-linux';
 import { aacPacketFrames } from './aac';
 import type { AudioWriter, WriterOptions } from './audio-writer';
-import { Mp4AudioMuxer } from './mp4-writer';
+import { Mp4AudioMuxer } from './mp4-muxer';
+import { OggOpusMuxer } from './ogg-opus-muxer';
 import { opusPacketFrames, opusPreSkip } from './opus-head';
-import { OggOpusMuxer } from './opus-ogg';
 import { latin1Text } from './text';
 
 /** The formats that the browser's encoder (WebCodecs) supports. The container is written here. */

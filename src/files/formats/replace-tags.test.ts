@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MetadataRecord } from '../../audio/state';
-import { Mp4AudioMuxer } from './mp4-writer';
-import { OggOpusMuxer } from './opus-ogg';
+import { Mp4AudioMuxer } from './mp4-muxer';
+import { OggOpusMuxer } from './ogg-opus-muxer';
 import { replaceTags } from './replace-tags';
 import { hasTools, runTool } from './test-tools';
 import { utf8Text } from './text';

@@ -5,8 +5,8 @@ import { buildId3Tag, id3TagSize, tagPadding } from './id3';
 import { buildBox, readBoxes, readFileBoxes } from './mp4-boxes';
 import { buildMp4Tags } from './mp4-tags';
 import { findFrame, parseMpegFrameHeader } from './mpeg-frame';
-import { readOggPages } from './ogg-pages';
-import { buildOpusTagPages } from './opus-ogg';
+import { buildOpusTagPages } from './ogg-opus-muxer';
+import { readOggPages } from './ogg-page-reader';
 import { latin1Text, utf8Text } from './text';
 import { buildVorbisComment } from './vorbis-comment';
 
