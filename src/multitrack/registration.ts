@@ -8,12 +8,12 @@ import { offerSessionBackups, registerSessionBackups, takesInBackups } from './b
 import { trackVisibilityMenu } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners, sessionExportCommands } from './files/registration';
-import { followFiles } from './follow-files';
-import { followSettings } from './follow-settings';
-import { followTempo } from './follow-tempo';
 import { sessionPropertiesSection } from './properties/section';
 import type { GrowingTake } from './recording/session-recorder';
 import { rememberTools } from './remember-tools';
+import { followFiles } from './sync-linked-files';
+import { followSettings } from './sync-settings';
+import { followTempo } from './sync-tempo';
 import { trackIcons } from './track-icons';
 
 /** Makes sessions a kind of document, with everything that acts on them. */

@@ -1,8 +1,8 @@
 import type { App } from '../core/app';
-import { followRenders } from './follow-renders';
+import { writeAutomation } from './record-automation';
 import { SessionRecorder } from './recording/session-recorder';
 import { sessionKind } from './session-kind';
-import { writeAutomation } from './write-automation';
+import { followRenders } from './sync-renders';
 
 /** Has the App show, play and record sessions. Its script comes with the first one. */
 export function attachSessionEditor(app: App): SessionRecorder {

@@ -6,7 +6,7 @@ import { buildSessionGraph } from '../session/graph/build';
 import { silentVolume } from '../session/records';
 import { sessionOverrides } from './commands/overrides';
 import { sessionFileCommands } from './files/registration';
-import { sessionClicks } from './session-clicks';
+import { sessionClicks } from './metronome-clicks';
 import { MultitrackView } from './view/multitrack-view';
 
 /** How the App shows, plays and edits sessions. */

@@ -3,7 +3,7 @@ import type { App } from '../../core/app';
 import { SessionDocument } from '../../session/document';
 import type { SessionState, Track } from '../../session/records';
 import { createEditorApp } from '../../waveform/commands/test-app';
-import { writeAutomation } from '../write-automation';
+import { writeAutomation } from '../record-automation';
 import { trackSwitches } from './track-switches';
 import { fittingZoom } from './view';
 

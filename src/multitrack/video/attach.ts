@@ -41,8 +41,8 @@ export async function attachVideoOnOpen(
   try {
     const { default: VideoWorker } = await import('./video-worker?worker&inline');
     const facts = await runInThread<ProbeProtocol>(() => new VideoWorker(), { type: 'probe', file: blob });
-    if (facts === 'hidden') withHidden.add(document);
-    if (!facts || facts === 'hidden') return;
+    if (facts === 'unsupported') withHidden.add(document);
+    if (!facts || facts === 'unsupported') return;
     // Copies of what was opened from this device are cleared away one day: sessions take such videos along.
     const isKept = source.type === 'ombrix' && !source.path?.startsWith(`${importsFolder}/`);
     const path = (isKept && source.path) || null;

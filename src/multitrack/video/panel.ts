@@ -10,7 +10,7 @@ import { activeVideoSource, type VideoSource, videoTimeAt } from '../../session/
 import { currentVideoZoom } from './commands';
 import { openVideo } from './open-video';
 import './panel.css';
-import { SyncedPicture } from './synced-picture';
+import { SyncedPicture } from './synced-video';
 import { styleTimecode } from './timecode';
 
 /** Before the end of the media, so that a longer clip holds its last frame. */

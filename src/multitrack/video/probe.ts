@@ -8,19 +8,19 @@ export type PictureFacts = Pick<VideoInfo, 'width' | 'height' | 'duration' | 'fp
 /** Recordings of browsers do not say how long they are. Their end is searched for as long as this. */
 const maxSearchMs = 3000;
 
-/** The picture of a video file. Null when there is none, and 'hidden' when it cannot be shown here. */
-export async function openTrack(file: Blob): Promise<InputVideoTrack | 'hidden' | null> {
+/** The picture of a video file. Null when there is none, and 'unsupported' when it cannot be shown here. */
+export async function openTrack(file: Blob): Promise<InputVideoTrack | 'unsupported' | null> {
   const input = new Input({ source: new BlobSource(file), formats: [MP4, QTFF, MATROSKA, WEBM] });
   const track = await input.getPrimaryVideoTrack();
   // Pages that are not served safely cannot ask. There, the picture shows whether it can.
   const canShow = !track || typeof VideoDecoder === 'undefined' || (await track.canDecode());
-  return canShow ? track : 'hidden';
+  return canShow ? track : 'unsupported';
 }
 
 /** Reads the size, length and frame rate of a video. */
-export async function probePicture(file: Blob): Promise<PictureFacts | 'hidden' | null> {
+export async function probePicture(file: Blob): Promise<PictureFacts | 'unsupported' | null> {
   const track = await openTrack(file);
-  if (!track || track === 'hidden') return track;
+  if (!track || track === 'unsupported') return track;
   return {
     width: await track.getDisplayWidth(),
     height: await track.getDisplayHeight(),

@@ -94,7 +94,7 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
       if (picture) this.#keep(time, picture);
       return this.#wanted.has(times[times.indexOf(time) + 1]);
     };
-    await thread.run({ type: 'pictures', file: this.#file, times, height }, { onPart: take });
+    await thread.run({ type: 'thumbnails', file: this.#file, times, height }, { onPart: take });
   }
 
   #keep(time: number, picture: ImageBitmap): void {

@@ -3,14 +3,14 @@ import type { PictureFacts } from './probe';
 /** Reads what a video file says of its picture. */
 export interface ProbeProtocol {
   request: { type: 'probe'; file: Blob };
-  /** 'hidden' is what this browser cannot show. */
-  result: PictureFacts | 'hidden' | null;
+  /** 'unsupported' is what this browser cannot show. */
+  result: PictureFacts | 'unsupported' | null;
 }
 
 /** Makes small pictures of a video, which is the same for all jobs of a worker. */
 export interface PicturesProtocol {
   /** Times are in seconds of the media, and the height in device pixels. */
-  request: { type: 'pictures'; file: Blob; times: readonly number[]; height: number };
+  request: { type: 'thumbnails'; file: Blob; times: readonly number[]; height: number };
   /** Null where the video shows nothing. */
   part: { time: number; picture: ImageBitmap | null };
   /** Whether to go on. */

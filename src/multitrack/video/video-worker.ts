@@ -1,6 +1,6 @@
 import { serveJobs, type ThreadJob } from '../../engine/threads/serve-jobs';
-import { drawPictures } from './pictures';
 import { probePicture } from './probe';
+import { drawPictures } from './render-thumbnails';
 import type { PicturesProtocol, ProbeProtocol } from './video-messages';
 
 serveJobs<ProbeProtocol | PicturesProtocol>((request, job) =>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { settlingRate, videoSyncStep } from './synced-picture';
+import { settlingRate, videoSyncStep } from './synced-video';
 
 test.each([
   ['far off, it jumps', 5.5, true, 25, { seek: 5, rate: 1 }],

@@ -11,7 +11,7 @@ export async function drawPictures(
   job: ThreadJob<PicturesProtocol>,
 ): Promise<void> {
   const track = await (opened ??= openTrack(file));
-  if (!track || track === 'hidden') throw new Error('The video cannot be shown here.');
+  if (!track || track === 'unsupported') throw new Error('The video cannot be shown here.');
   const first = await track.getFirstTimestamp();
   const left = times.values();
   const places = times.map((time) => Math.max(first, time));
