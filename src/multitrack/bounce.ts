@@ -20,7 +20,7 @@ import {
   renderSession,
   type SessionRender,
 } from '../session-work/renders/mixdown';
-import { acceptsSilence } from './missing-sources';
+import { confirmOfflineClips } from './missing-sources';
 
 /** What of a session is rendered. Without a start and an end, all of it, or all of its chosen clips. */
 export type SessionPart = Pick<SessionRender, 'start' | 'end' | 'includesTail' | 'clipIds' | 'trackId'>;
@@ -31,7 +31,7 @@ interface Rendered {
   readonly end: number;
 }
 
-const nothingAround: ResampleMargins = { before: 0, after: 0 };
+const noMargins: ResampleMargins = { before: 0, after: 0 };
 
 /** Null when the user cancels. */
 async function render(
@@ -39,7 +39,7 @@ async function render(
   session: SessionDocument,
   label: string,
   part: SessionRender,
-  { before, after }: ResampleMargins = nothingAround,
+  { before, after }: ResampleMargins = noMargins,
 ): Promise<Rendered | null> {
   const { clips, audible, offline } = clipsToRender(app, session, part);
   if (clips.length > 0 && audible.length === 0) {
@@ -47,20 +47,26 @@ async function render(
       'There is nothing to hear: the clips or their tracks are muted, others are soloed, or other clips lie on top.',
     );
   }
-  if (!(await acceptsSilence(offline))) return null;
+  if (!(await confirmOfflineClips(offline))) return null;
   return nullIfCancelled(
     runWithProgress(label, async (signal, onProgress) => {
       // Clips may still get longer or shorter with an edit of their file.
       await session.whenSettled();
-      const span = spanOf(session, part);
-      const wide = { start: span.start - before, end: span.end + after };
-      const channels = await renderSession(app, session, { ...part, ...wide, label, signal, onProgress });
+      const span = renderSpan(session, part);
+      const extendedSpan = { start: span.start - before, end: span.end + after };
+      const channels = await renderSession(app, session, {
+        ...part,
+        ...extendedSpan,
+        label,
+        signal,
+        onProgress,
+      });
       return { channels, ...span };
     }),
   );
 }
 
-function spanOf({ state, length }: SessionDocument, { clipIds, start, end }: SessionPart) {
+function renderSpan({ state, length }: SessionDocument, { clipIds, start, end }: SessionPart) {
   const clips = clipIds && state.clips.filter(({ id }) => clipIds.has(id));
   const [first, last] = clips ? clipsSpan(clips) : [0, length];
   return { start: start ?? first, end: end ?? last };
@@ -71,25 +77,25 @@ export async function mixdown(
   app: App,
   session: SessionDocument,
   part: SessionPart,
-  around: ResampleMargins = nothingAround,
+  margins: ResampleMargins = noMargins,
 ): Promise<AudioDocument | null> {
   const { state, name } = session;
-  const rendered = await render(app, session, 'Mixing down', part, around);
+  const rendered = await render(app, session, 'Mixing down', part, margins);
   if (!rendered) return null;
   const { channels, start, end } = rendered;
   const inRange = markersInRange(state.markers, start, end).map((marker) => ({
     ...marker,
-    start: marker.start + around.before,
+    start: marker.start + margins.before,
   }));
-  const takesMarkers = app.prefs.get('markersInMixdowns');
+  const includesMarkers = app.prefs.get('markersInMixdowns');
   const document = createMixdownDocument(
     app,
     session,
     state.master.channels === 1 ? channels.slice(0, 1) : channels,
     `${sessionBaseName(name)}_mixdown`,
-    takesMarkers ? inRange.map(createMarker) : [],
+    includesMarkers ? inRange.map(createMarker) : [],
   );
-  if (inRange.length > 0 && !takesMarkers) {
+  if (inRange.length > 0 && !includesMarkers) {
     document.exportNote =
       "The session's markers are left out. A setting in Preferences > Markers & Metadata copies them into mixdowns.";
   }
@@ -103,9 +109,9 @@ export async function mixdown(
 export async function exportMixdown(app: App, session: SessionDocument, part: SessionPart): Promise<void> {
   const { start, end } = part;
   const isPart = start !== undefined && end !== undefined;
-  const around = isPart ? resampleMargins(start, session.sampleRate) : nothingAround;
-  const document = await mixdown(app, session, part, around);
-  const range = isPart ? { start: around.before, end: around.before + end - start } : undefined;
+  const margins = isPart ? resampleMargins(start, session.sampleRate) : noMargins;
+  const document = await mixdown(app, session, part, margins);
+  const range = isPart ? { start: margins.before, end: margins.before + end - start } : undefined;
   if (document) await app.files!.saveDocument(document, { copy: true, range });
 }
 
@@ -165,7 +171,7 @@ function unrenderedSettings(track: Track, preFader: boolean, isSurround: boolean
 }
 
 /** What a track would do to its clips, which it goes on doing to the merged one. */
-const plainTrack: Partial<Track> = {
+const neutralTrack: Partial<Track> = {
   volume: 0,
   pan: 0,
   fx: [],
@@ -181,30 +187,30 @@ const plainTrack: Partial<Track> = {
 export async function mergeClips(
   app: App,
   session: SessionDocument,
-  merging: readonly Clip[],
+  originals: readonly Clip[],
 ): Promise<void> {
-  const offline = merging.find(({ sourceId }) => session.sourceLength(sourceId) === 0);
+  const offline = originals.find(({ sourceId }) => session.sourceLength(sourceId) === 0);
   if (offline) throw new UserError(`The media of "${offline.name}" is offline, so it cannot be merged.`);
-  const { trackId } = merging[0];
-  const [start, end] = clipsSpan(merging);
-  const ids = new Set(merging.map(({ id }) => id));
+  const { trackId } = originals[0];
+  const [start, end] = clipsSpan(originals);
+  const ids = new Set(originals.map(({ id }) => id));
   // What lies over these clips goes on lying over the merged one, so it takes nothing out of it.
   const clips = session.state.clips.filter(({ id }) => ids.has(id));
-  const alone = { ...updateTrack(session.state, trackId, plainTrack), clips };
+  const isolatedState = { ...updateTrack(session.state, trackId, neutralTrack), clips };
   const rendered = await render(app, session, 'Merging clips', {
     start,
     end,
     includesTail: true,
-    state: alone,
+    state: isolatedState,
     trackId,
   });
   if (!rendered) return;
-  if (!merging.every((clip) => session.state.clips.includes(clip))) throw conflictError('Merge Clips');
-  const name = `${merging[0].name} Merged`;
-  const whole = await clipFromRender(app, session, rendered.channels, name, start);
-  const merged = ringWithin(whole, roomBehind(session.state, merging, end), session.sampleRate);
+  if (!originals.every((clip) => session.state.clips.includes(clip))) throw conflictError('Merge Clips');
+  const name = `${originals[0].name} Merged`;
+  const fullClip = await clipFromRender(app, session, rendered.channels, name, start);
+  const merged = limitTail(fullClip, nextClipStart(session.state, originals, end), session.sampleRate);
   const order = clipStackOrder(session.state);
-  const top = merging.toSorted((a, b) => order.get(a.id)! - order.get(b.id)!).at(-1)!;
+  const top = originals.toSorted((a, b) => order.get(a.id)! - order.get(b.id)!).at(-1)!;
   const state = replaceClips(session.state, ids, ({ id, z }) =>
     id === top.id ? { ...merged, trackId, z } : [],
   );
@@ -212,14 +218,14 @@ export async function mergeClips(
 }
 
 /** Up to where nothing else lies on the track of clips that end at a frame. */
-function roomBehind(state: SessionState, clips: readonly Clip[], end: number): number {
+function nextClipStart(state: SessionState, clips: readonly Clip[], end: number): number {
   const others = trackClips(state, clips[0].trackId).filter((clip) => !clips.includes(clip));
   const later = others.filter((clip) => clipEnd(clip) > end);
   return later.reduce((room, { start }) => Math.min(room, Math.max(start, end)), Number.POSITIVE_INFINITY);
 }
 
 /** What rings on in a clip makes way for what follows on its track. */
-function ringWithin(clip: Clip, end: number, rate: number): Clip {
+function limitTail(clip: Clip, end: number, rate: number): Clip {
   if (clipEnd(clip) <= end) return clip;
   const fadeOut = { ...clip.fadeOut, length: Math.round(rate / 100) };
   return { ...clip, length: end - clip.start, fadeOut };

@@ -18,7 +18,7 @@ export function missingSources(session: SessionDocument): PoolSource[] {
 const maxNames = 5;
 
 /** Asks whether what is made of a session may lack clips whose media is offline. */
-export async function acceptsSilence(clips: readonly Clip[]): Promise<boolean> {
+export async function confirmOfflineClips(clips: readonly Clip[]): Promise<boolean> {
   if (clips.length === 0) return true;
   const names = [...new Set(clips.map(({ name }) => `"${name}"`))];
   const others = names.length - maxNames;

@@ -11,9 +11,9 @@ import { registerSessionOpeners, sessionExportCommands } from './files/registrat
 import { sessionPropertiesSection } from './properties/section';
 import type { GrowingTake } from './recording/session-recorder';
 import { rememberTools } from './remember-tools';
-import { followFiles } from './sync-linked-files';
-import { followSettings } from './sync-settings';
-import { followTempo } from './sync-tempo';
+import { syncLinkedFiles } from './sync-linked-files';
+import { syncSettings } from './sync-settings';
+import { syncTempo } from './sync-tempo';
 import { trackIcons } from './track-icons';
 
 /** Makes sessions a kind of document, with everything that acts on them. */
@@ -56,10 +56,10 @@ export function registerMultitrack(app: App): void {
   propertySections.add(sessionPropertiesSection);
   registerSessionOpeners();
   registerSessionBackups(app);
-  followFiles(app);
-  followSettings(app);
+  syncLinkedFiles(app);
+  syncSettings(app);
   rememberTools(app);
-  followTempo(app);
+  syncTempo(app);
 }
 
 /** What other rooms ask of sessions. */

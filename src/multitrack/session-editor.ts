@@ -1,13 +1,13 @@
 import type { App } from '../core/app';
-import { writeAutomation } from './record-automation';
+import { recordAutomation } from './record-automation';
 import { SessionRecorder } from './recording/session-recorder';
 import { sessionKind } from './session-kind';
-import { followRenders } from './sync-renders';
+import { syncRenders } from './sync-renders';
 
 /** Has the App show, play and record sessions. Its script comes with the first one. */
 export function attachSessionEditor(app: App): SessionRecorder {
   app.registerDocumentKind('session', sessionKind);
-  writeAutomation(app);
-  followRenders(app);
+  recordAutomation(app);
+  syncRenders(app);
   return new SessionRecorder(app);
 }

@@ -6,7 +6,7 @@ import { buildSessionGraph } from '../session/graph/build';
 import { silentVolume } from '../session/records';
 import { sessionOverrides } from './commands/overrides';
 import { sessionFileCommands } from './files/registration';
-import { sessionClicks } from './metronome-clicks';
+import { metronomeClicks } from './metronome-clicks';
 import { MultitrackView } from './view/multitrack-view';
 
 /** How the App shows, plays and edits sessions. */
@@ -28,7 +28,7 @@ function sessionGraph(app: App, session: SessionDocument): PlaybackGraph {
     ? new Map(session.overrides).set(master.id, { volume: silentVolume })
     : session.overrides;
   const panLaw = { mode: app.prefs.get('panLaw'), centerDb: app.prefs.get('panLawDb') };
-  const metronome = sessionClicks(app, session);
+  const metronome = metronomeClicks(app, session);
   return buildSessionGraph(state, pool, { overrides, panLaw, metronome, metronomeEnd });
 }
 

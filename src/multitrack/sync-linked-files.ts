@@ -11,7 +11,7 @@ import {
 } from '../session-work/media/own-media';
 
 /** Keeps sessions in step with the audio files that they play. */
-export function followFiles(app: App): void {
+export function syncLinkedFiles(app: App): void {
   app.on('doc-change', (document, { kind }) => {
     if (!(document instanceof AudioDocument)) return;
     if (kind === 'edit' || kind === 'history') resyncDocumentSources(app, document);

@@ -5,21 +5,21 @@ import { clipRemixer } from '../session-work/music/remixer';
 import { clipStretcher } from '../session-work/renders/stretcher';
 
 /** Keeps what stretched and remixed clips play in step with their music, wherever such clips come from. */
-export function followRenders(app: App): void {
+export function syncRenders(app: App): void {
   app.on('documents', () => {
     for (const session of app.documents.filter(isSession)) {
-      followClips(app, session);
+      syncClips(app, session);
       if (session.state.clips.some(({ remix }) => remix)) void clipRemixer(app, session).prepare();
     }
   });
   app.on('doc-change', (document, { kind }) => {
     if (isSession(document) && (kind === 'edit' || kind === 'history' || kind === 'graph')) {
-      followClips(app, document);
+      syncClips(app, document);
     }
   });
 }
 
-function followClips(app: App, session: SessionDocument): void {
+function syncClips(app: App, session: SessionDocument): void {
   const { clips } = session.state;
   if (clips.some(({ stretch }) => stretch)) clipStretcher(app, session).sync();
   if (clips.some(({ remix }) => remix)) clipRemixer(app, session).sync();

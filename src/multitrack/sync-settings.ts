@@ -3,7 +3,7 @@ import { insertOptions } from '../session/insert-options';
 import { meterZones } from './tracks/meter-zones';
 
 /** Has the settings at hand where clips are inserted and meters drawn. */
-export function followSettings(app: App): void {
+export function syncSettings(app: App): void {
   const readOptions = () => {
     const { prefs } = app;
     meterZones.caution = Math.min(0, prefs.get('meterCaution'));

@@ -1,20 +1,20 @@
 import type { App } from '../core/app';
 
 /** Has all that shows times draw them anew when the tempo in front is another one. */
-export function followTempo(app: App): void {
+export function syncTempo(app: App): void {
   const readBeat = () => {
     const { tempo, beatsPerBar, beatNote } = app.timeOptions();
     return [tempo, beatsPerBar, beatNote].join();
   };
-  let shown = readBeat();
-  const follow = () => {
+  let lastBeat = readBeat();
+  const update = () => {
     const beat = readBeat();
-    if (beat === shown) return;
-    shown = beat;
+    if (beat === lastBeat) return;
+    lastBeat = beat;
     app.emit('prefs', 'tempo');
   };
-  app.on('active', follow);
+  app.on('active', update);
   app.on('doc-change', (_, { kind }) => {
-    if (kind === 'history') follow();
+    if (kind === 'history') update();
   });
 }

@@ -3,7 +3,7 @@ import type { App } from '../../core/app';
 import { SessionDocument } from '../../session/document';
 import type { SessionState, Track } from '../../session/records';
 import { createEditorApp } from '../../waveform/commands/test-app';
-import { writeAutomation } from '../record-automation';
+import { recordAutomation } from '../record-automation';
 import { trackSwitches } from './track-switches';
 import { fittingZoom } from './view';
 
@@ -12,7 +12,7 @@ function openSession(app: App, template: Partial<Track>[]): SessionDocument {
   app.registerDocumentKind('session', {
     graph: () => ({ graph: { tracks: [] }, sources: new Map() }),
   });
-  writeAutomation(app);
+  recordAutomation(app);
   app.commands.register(trackSwitches);
   return app.addDocument(new SessionDocument({ template }));
 }

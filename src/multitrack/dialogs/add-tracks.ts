@@ -14,13 +14,13 @@ const kinds: readonly (readonly [label: string, track: NewTrack])[] = [
   ['5.1 Bus Track', { type: 'bus', channels: 6 }],
 ];
 
-export interface WantedTracks {
+export interface NewTracks {
   readonly count: number;
   readonly track: NewTrack;
 }
 
 /** Null when cancelled. */
-export async function askNewTracks(): Promise<WantedTracks | null> {
+export async function askNewTracks(): Promise<NewTracks | null> {
   const count = buildNumberField({ min: 1, max: 64, step: 1, value: 1 });
   const kind = buildSelect(kinds.map(([label], index) => [index, label] as const));
   const confirmed = await showDialog({

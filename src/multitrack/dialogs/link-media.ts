@@ -17,16 +17,16 @@ import './link-media.css';
 export async function linkMedia(app: App, session: SessionDocument): Promise<void> {
   const files = app.files!;
   const sources = missingSources(session);
-  const stems = sources.map(({ name }) => stemOf(name));
-  const rows = sources.map(({ id, name: ownName, missing }, index) => {
+  const stems = sources.map(({ name }) => normalizedStem(name));
+  const rows = sources.map(({ id, name: sourceName, missing }, index) => {
     // Several takes may have had one name. The session has stored each under a name of its own.
-    const isAlone = stems.indexOf(stems[index]) === stems.lastIndexOf(stems[index]);
-    const stored = missing?.file.split('/').at(-1) ?? ownName;
-    const name = isAlone ? ownName : stored;
+    const isUnique = stems.indexOf(stems[index]) === stems.lastIndexOf(stems[index]);
+    const storedName = missing?.file.split('/').at(-1) ?? sourceName;
+    const name = isUnique ? sourceName : storedName;
     const status = buildElement('span.status', { role: 'status' }, 'Missing');
     const choose = buildButton('Choose File...', () => pick(id));
     choose.setAttribute('aria-label', `Choose a file for ${name}`);
-    const find = (chosen: readonly File[]) => findFileByName(chosen, stored) ?? findNamed(chosen, name);
+    const find = (chosen: readonly File[]) => findFileByName(chosen, storedName) ?? findNamed(chosen, name);
     return { id, name, find, status, choose };
   });
 
@@ -71,9 +71,9 @@ export async function linkMedia(app: App, session: SessionDocument): Promise<voi
 
 /** Sessions store their media as WAV files, whatever they were before. */
 function findNamed(files: readonly File[], name: string): File | undefined {
-  return files.find((file) => stemOf(file.name) === stemOf(name));
+  return files.find((file) => normalizedStem(file.name) === normalizedStem(name));
 }
 
-function stemOf(name: string): string {
+function normalizedStem(name: string): string {
   return normalizeForSearch(stripExtension(name));
 }

@@ -39,7 +39,7 @@ export async function openRemixProperties(app: App, session: SessionDocument, cl
   if (confirmed) await runRemix(app, session, 'Remix Properties', clip.id, read());
 }
 
-function buildForm(app: App, session: SessionDocument, clip: Clip, changed: () => void) {
+function buildForm(app: App, session: SessionDocument, clip: Clip, onChange: () => void) {
   const { sampleRate: rate } = session;
   const settings = clipRemixer(app, session).settingsFor(clip);
   const parse = (text: string) => {
@@ -54,8 +54,8 @@ function buildForm(app: App, session: SessionDocument, clip: Clip, changed: () =
     coerce: (seconds) => clamp(roundTo(seconds, 3), 1, maxSeconds),
     format: (seconds) => app.formatLength(Math.round(seconds * rate), rate),
     parse,
-    onInput: changed,
-    onChange: changed,
+    onInput: onChange,
+    onChange,
     label: 'Target duration',
   });
   const slider = (label: string, share: number) =>
@@ -66,7 +66,7 @@ function buildForm(app: App, session: SessionDocument, clip: Clip, changed: () =
       step: 1,
       value: Math.round(100 * share),
       'aria-label': label,
-      oninput: changed,
+      oninput: onChange,
     });
   const edit = slider('Edit length', settings.edit);
   const balance = slider('Features balance', settings.balance);
@@ -76,7 +76,7 @@ function buildForm(app: App, session: SessionDocument, clip: Clip, changed: () =
     step: 1,
     value: settings.maxJump,
     'aria-label': 'Longest jump in beats',
-    oninput: changed,
+    oninput: onChange,
   });
   const read = (): RemixSettings => ({
     target: Math.round(target.getValue() * rate),
@@ -102,10 +102,10 @@ class PlanPreview {
   readonly #clip: Clip;
   readonly #read: () => RemixSettings;
   #music: MusicAnalysis | null = null;
-  #planning = false;
+  #isPlanning = false;
   /** The settings have changed since the plan under way began. */
-  #outdated = false;
-  #open = true;
+  #isOutdated = false;
+  #isOpen = true;
 
   constructor(app: App, session: SessionDocument, clip: Clip, read: () => RemixSettings) {
     this.#app = app;
@@ -116,34 +116,34 @@ class PlanPreview {
   }
 
   update(): void {
-    this.#outdated = true;
-    if (this.#music && !this.#planning) void this.#plan(this.#music);
+    this.#isOutdated = true;
+    if (this.#music && !this.#isPlanning) void this.#plan(this.#music);
   }
 
   close(): void {
-    this.#open = false;
+    this.#isOpen = false;
   }
 
   async #analyse(): Promise<void> {
-    const tell = (text: string) => {
-      if (this.#open) this.analysis.textContent = text;
+    const showAnalysis = (text: string) => {
+      if (this.#isOpen) this.analysis.textContent = text;
     };
     try {
       const { sourceId } = remixSpan(this.#clip);
       this.#music = await clipRemixer(this.#app, this.#session).analysis(sourceId, {
-        onProgress: (fraction) => tell(`Analysing ${Math.round(100 * fraction)}%`),
+        onProgress: (fraction) => showAnalysis(`Analysing ${Math.round(100 * fraction)}%`),
       });
-      tell(`${this.#music.beats.length} beats, ${roundTo(this.#music.bpm, 1)} BPM`);
+      showAnalysis(`${this.#music.beats.length} beats, ${roundTo(this.#music.bpm, 1)} BPM`);
       this.update();
     } catch (error) {
-      tell(failureText(error, 'The music could not be analysed.'));
+      showAnalysis(failureText(error, 'The music could not be analysed.'));
     }
   }
 
   async #plan(music: MusicAnalysis): Promise<void> {
-    this.#planning = true;
-    while (this.#open && this.#outdated) {
-      this.#outdated = false;
+    this.#isPlanning = true;
+    while (this.#isOpen && this.#isOutdated) {
+      this.#isOutdated = false;
       const remixer = clipRemixer(this.#app, this.#session);
       const settings = remixer.settingsFor(this.#clip, this.#read());
       let text: string;
@@ -155,10 +155,10 @@ class PlanPreview {
       } catch (error) {
         text = failureText(error, 'No remix fits these settings.');
       }
-      if (!this.#open) break;
+      if (!this.#isOpen) break;
       this.result.textContent = text;
       this.result.classList.toggle('warning', !fits);
     }
-    this.#planning = false;
+    this.#isPlanning = false;
   }
 }

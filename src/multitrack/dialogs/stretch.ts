@@ -32,9 +32,9 @@ export async function openStretchProperties(
 ): Promise<void> {
   const settings = stretchSettingsOfSelection(clips);
   // A clip that is stretched is no longer remixed.
-  const original = unstretchedSpan(withoutRemix(clips[0])).length / session.sampleRate;
+  const originalSeconds = unstretchedSpan(withoutRemix(clips[0])).length / session.sampleRate;
   /** What someone has entered. The fields are too coarse for a clip that is to end with a picture. */
-  let entered: number | null = null;
+  let enteredRatio: number | null = null;
   const mode = buildSelect(
     stretchModes.map(({ id, label }) => [id, label] as const),
     settings.mode,
@@ -49,7 +49,7 @@ export async function openStretchProperties(
     {
       min: 0.001,
       step: 0.001,
-      value: (original * settings.ratio).toFixed(3),
+      value: (originalSeconds * settings.ratio).toFixed(3),
       disabled: clips.length !== 1,
       'data-hint': 'Enter a duration in seconds, such as 7.5.',
     },
@@ -68,22 +68,22 @@ export async function openStretchProperties(
 
   const touched = trackTouched(mode, semitones, formants.box);
 
-  const switchOn = () => {
+  const enableStretch = () => {
     if (mode.value === 'off') mode.value = app.prefs.get('clipStretchMode');
   };
   /** An emptied field leaves the length as it is. */
-  const enter = (ratio: number) => {
-    entered = ratio > 0 ? ratio : null;
-    if (entered) switchOn();
-    return entered ?? settings.ratio;
+  const enterRatio = (ratio: number) => {
+    enteredRatio = ratio > 0 ? ratio : null;
+    if (enteredRatio) enableStretch();
+    return enteredRatio ?? settings.ratio;
   };
   percent.addEventListener('input', () => {
-    duration.value = (original * enter(percent.valueAsNumber / 100)).toFixed(3);
+    duration.value = (originalSeconds * enterRatio(percent.valueAsNumber / 100)).toFixed(3);
   });
   duration.addEventListener('input', () => {
-    percent.value = String(roundTo(100 * enter(duration.valueAsNumber / original), 1));
+    percent.value = String(roundTo(100 * enterRatio(duration.valueAsNumber / originalSeconds), 1));
   });
-  semitones.addEventListener('input', switchOn);
+  semitones.addEventListener('input', enableStretch);
   // Clips turn by whole semitones: whoever types cents sees at once that there are none.
   semitones.addEventListener('change', () => {
     semitones.valueAsNumber = Math.round(semitones.valueAsNumber);
@@ -100,7 +100,7 @@ export async function openStretchProperties(
       buildFields(
         ['Mode:', mode],
         ['Stretch (%):', percent],
-        ['Duration (s):', duration, `original ${original.toFixed(3)} s`],
+        ['Duration (s):', duration, `original ${originalSeconds.toFixed(3)} s`],
         ['Pitch Shift:', semitones, 'semitones'],
         ['Formants:', formants.el],
       ),
@@ -109,16 +109,16 @@ export async function openStretchProperties(
   });
   if (!confirmed) return;
   const shift = touched.has(semitones) ? readNumber(semitones, Number.NaN) : Number.NaN;
-  const wakes = entered !== null || Number.isFinite(shift);
+  const enablesStretch = enteredRatio !== null || Number.isFinite(shift);
   const patch: StretchPatch = {
-    ...(entered !== null && { ratio: entered }),
+    ...(enteredRatio !== null && { ratio: enteredRatio }),
     ...(Number.isFinite(shift) && { semitones: shift }),
     ...(touched.has(formants.box) && { formants: formants.box.checked }),
   };
-  const chosen = mode.value as ClipStretch['mode'];
+  const selectedMode = mode.value as ClipStretch['mode'];
   const ids = clips.map(({ id }) => id);
   clipStretcher(app, session).apply('Stretch Properties', ids, (clip) => {
     const isOff = stretchSettings(clip).mode === 'off';
-    return touched.has(mode) || (wakes && isOff) ? { ...patch, mode: chosen } : patch;
+    return touched.has(mode) || (enablesStretch && isOff) ? { ...patch, mode: selectedMode } : patch;
   });
 }

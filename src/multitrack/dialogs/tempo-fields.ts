@@ -6,7 +6,7 @@ import { withChanges } from '../../session/edits/with-changes';
 import type { SessionState } from '../../session/records';
 
 /** What of a session's beat someone has entered. */
-type Beat = Partial<Pick<SessionState, 'tempo' | 'beatsPerBar'>>;
+type TempoChanges = Partial<Pick<SessionState, 'tempo' | 'beatsPerBar'>>;
 
 /** The fields for a session's tempo and beats. One that is emptied, or that nobody has touched, leaves its value alone. */
 export function buildTempoFields({ tempo, beatsPerBar }: SessionState) {
@@ -16,7 +16,7 @@ export function buildTempoFields({ tempo, beatsPerBar }: SessionState) {
   return {
     tempoField,
     beatsField,
-    read(): Beat {
+    read(): TempoChanges {
       const beat: { tempo?: number; beatsPerBar?: number } = {};
       if (touched.has(tempoField)) beat.tempo = readNumber(tempoField, tempo);
       if (touched.has(beatsField)) beat.beatsPerBar = Math.round(readNumber(beatsField, beatsPerBar));
@@ -30,7 +30,7 @@ export function applyTempo(
   { prefs }: App,
   session: SessionDocument,
   label: string,
-  changes: Beat & Partial<SessionState>,
+  changes: TempoChanges & Partial<SessionState>,
 ): void {
   session.apply(label, withChanges(session.state, changes));
   const { tempo, beatsPerBar } = changes;

@@ -15,7 +15,7 @@ export async function showTrackEffects(
   app: App,
   session: SessionDocument,
   { id, name }: Track,
-  adds = false,
+  opensChooser = false,
 ): Promise<void> {
   session.endGesture();
   const getSlots = () => findTrack(session.state, id)?.fx ?? [];
@@ -36,7 +36,7 @@ export async function showTrackEffects(
   });
   playOnSpace(el.closest<HTMLElement>('.dialog')!, () => app.commands.run('transport.toggle'));
   const free = padRackSlots(getSlots()).indexOf(null);
-  if (adds && free >= 0) chooser(free);
+  if (opensChooser && free >= 0) chooser(free);
   await closed;
   session.endGesture();
 }

@@ -8,12 +8,12 @@ import type { SessionDocument } from '../../session/document';
 import { interchangeFileNames, interchangeTimebase, writeInterchangeXml } from '../../session/interchange';
 import { sessionBaseName, sessionFileName } from '../../session/media-names';
 import { clipsToRender } from '../../session-work/renders/mixdown';
-import { acceptsSilence } from '../missing-sources';
+import { confirmOfflineClips } from '../missing-sources';
 
 /** Exports a session for other editors: an XML list of its clips, and their audio as 24-bit files. */
 export async function exportInterchange(app: App, session: SessionDocument): Promise<void> {
   await session.whenSettled();
-  if (!(await acceptsSilence(clipsToRender(app, session).offline))) return;
+  if (!(await confirmOfflineClips(clipsToRender(app, session).offline))) return;
   const { state, pool, sampleRate } = session;
   // A slash in the name would put the list into a folder, without its audio.
   const name = sessionBaseName(sessionFileName(session.name));

@@ -16,7 +16,7 @@ import { checkRow, choiceRow, type PropertyRow, textRow } from './controls';
 export function clipSection(app: App, session: SessionDocument): HTMLElement | null {
   const clips = session.clipSelection;
   const time = (frames: number) => app.formatTime(frames, session.sampleRate);
-  const lasting = (frames: number) => app.formatLength(frames, session.sampleRate);
+  const formatLength = (frames: number) => app.formatLength(frames, session.sampleRate);
   if (clips.length > 1) {
     return buildPropertySection('Clips', [
       ['Selected', `${clips.length} clips`],
@@ -36,7 +36,7 @@ export function clipSection(app: App, session: SessionDocument): HTMLElement | n
     ),
     ['Source', sourceText(session, clip)],
     ['Start', time(clip.start)],
-    ['Duration', lasting(clip.length)],
+    ['Duration', formatLength(clip.length)],
     textRow(app, 'Gain (dB)', String(gain), (text) => {
       const typed = parseDb(text);
       if (Number.isFinite(typed)) change('Clip Gain', { gain: clamp(typed, gainLimits.min, gainLimits.max) });
@@ -53,7 +53,7 @@ export function clipSection(app: App, session: SessionDocument): HTMLElement | n
       (shape) => change('Crossfade Shape', { crossfade: shape }),
     ),
     ['Stretch', stretchText(clip)],
-    ['Remix', remixText(clip, lasting)],
+    ['Remix', remixText(clip, formatLength)],
     checkRow('', 'Loop', loop, () => app.commands.run('clip.loop', { id })),
     checkRow('', 'Lock in Time', locked, (on) => change(`${on ? 'Lock' : 'Unlock'} Clip`, { locked: on })),
     checkRow('', 'Mute', mute, (on) => change(`${on ? 'Mute' : 'Unmute'} Clip`, { mute: on })),
@@ -79,7 +79,7 @@ function remixText({ remix }: Clip, lasting: (frames: number) => string): string
   return `${pluralize(remix.segments.length, 'segment')}, target ${lasting(remix.target)}`;
 }
 
-const shapes = [
+const fadeShapes = [
   [String(fadeCurves.linear), 'Linear'],
   [String(fadeCurves.log), 'Logarithmic'],
   [String(fadeCurves.cosine), 'Cosine'],
@@ -87,7 +87,7 @@ const shapes = [
 const custom = 'custom';
 
 /** The handles on a clip make any curve. Below 0 it is none that has a name. */
-function shapeOf({ curve }: ClipFade): string {
+function fadeShapeOf({ curve }: ClipFade): string {
   if (curve < 0) return custom;
   return String(curve > 0 && curve !== fadeCurves.cosine ? fadeCurves.log : curve);
 }
@@ -98,7 +98,7 @@ function fadeRows(app: App, session: SessionDocument, clip: Clip, edge: ClipEdge
   const fade = clip[fadeFields[edge]];
   const change = (patch: Partial<ClipFade>) =>
     session.apply(label, setClipFade(session.state, [clip.id], edge, patch));
-  const shape = shapeOf(fade);
+  const shape = fadeShapeOf(fade);
   return [
     textRow(app, label, app.formatLength(fade.length, sampleRate), (text) => {
       const length = app.parseLength(text, sampleRate);
@@ -106,7 +106,7 @@ function fadeRows(app: App, session: SessionDocument, clip: Clip, edge: ClipEdge
     }),
     choiceRow(
       `${label} Shape`,
-      shape === custom ? [...shapes, [custom, 'Custom']] : shapes,
+      shape === custom ? [...fadeShapes, [custom, 'Custom']] : fadeShapes,
       shape,
       (chosen) => {
         if (chosen === custom) return;

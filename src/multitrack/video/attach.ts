@@ -20,13 +20,13 @@ import {
 import type { InsertedClip } from '../../session-work/media/insert';
 import type { ProbeProtocol } from './video-messages';
 
-const attached = new WeakMap<object, VideoInfo>();
+const attachedVideos = new WeakMap<object, VideoInfo>();
 /** Sound whose picture cannot be shown here, which nobody was told of yet. */
-const withHidden = new WeakSet<object>();
+const unsupportedVideos = new WeakSet<object>();
 
 /** The picture that came with an audio file. */
 export function attachedVideo(document: object): VideoInfo | undefined {
-  return attached.get(document);
+  return attachedVideos.get(document);
 }
 
 /** Notes what a video shows whose sound was opened. A failure only costs the picture. */
@@ -40,14 +40,14 @@ export async function attachVideoOnOpen(
   if (!blob.type.toLowerCase().startsWith('video/') && !videoExtensions.includes(fileExtension(name))) return;
   try {
     const { default: VideoWorker } = await import('./video-worker?worker&inline');
-    const facts = await runInThread<ProbeProtocol>(() => new VideoWorker(), { type: 'probe', file: blob });
-    if (facts === 'unsupported') withHidden.add(document);
-    if (!facts || facts === 'unsupported') return;
+    const metadata = await runInThread<ProbeProtocol>(() => new VideoWorker(), { type: 'probe', file: blob });
+    if (metadata === 'unsupported') unsupportedVideos.add(document);
+    if (!metadata || metadata === 'unsupported') return;
     // Copies of what was opened from this device are cleared away one day: sessions take such videos along.
-    const isKept = source.type === 'ombrix' && !source.path?.startsWith(`${importsFolder}/`);
-    const path = (isKept && source.path) || null;
-    const duration = facts.duration || document.duration;
-    attached.set(document, { ...facts, duration, blob, name, mime: blob.type, path });
+    const isPermanent = source.type === 'ombrix' && !source.path?.startsWith(`${importsFolder}/`);
+    const path = (isPermanent && source.path) || null;
+    const duration = metadata.duration || document.duration;
+    attachedVideos.set(document, { ...metadata, duration, blob, name, mime: blob.type, path });
   } catch (error) {
     console.error('[video]', name, error);
   }
@@ -60,12 +60,12 @@ export async function insertVideoIntoSession(
   state: SessionState,
   inserted: readonly InsertedClip[],
 ): Promise<SessionState> {
-  const hidden = inserted.find(({ doc }) => withHidden.delete(doc));
-  if (hidden) {
-    app.notify(`Only the sound of "${hidden.doc.name}" was inserted: its picture cannot be shown here.`);
+  const unsupported = inserted.find(({ doc }) => unsupportedVideos.delete(doc));
+  if (unsupported) {
+    app.notify(`Only the sound of "${unsupported.doc.name}" was inserted: its picture cannot be shown here.`);
   }
-  const entry = inserted.find(({ doc }) => attached.has(doc));
-  const info = entry && attached.get(entry.doc);
+  const entry = inserted.find(({ doc }) => attachedVideos.has(doc));
+  const info = entry && attachedVideos.get(entry.doc);
   if (!info) return state;
   const shown = state.video;
   if (shown) {

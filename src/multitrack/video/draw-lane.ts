@@ -14,10 +14,10 @@ import { videoTiles } from './tiles';
 const clipColor = '#6f7fa0';
 const bandHeight = 14;
 /** Lower clips have no room for their name. */
-const minBandClip = 30;
+const minHeightForBand = 30;
 const minTileWidth = 16;
 
-export interface ShownVideo {
+export interface VideoLaneContent {
   readonly clip: VideoClip;
   readonly source: VideoSource | null;
   /** Null while the media is offline. */
@@ -34,9 +34,9 @@ interface Box {
 
 export function drawVideoLane(
   canvas: CrispCanvas,
-  words: TextCache,
+  textCache: TextCache,
   view: MultitrackView,
-  video: ShownVideo,
+  video: VideoLaneContent,
 ): void {
   const { width } = view;
   const { height } = canvas;
@@ -45,16 +45,16 @@ export function drawVideoLane(
   drawSelectedTime(canvas, view, height);
   const [left, right] = [video.clip.start, clipEnd(video.clip)].map((frame) => view.xOf(frame));
   if (right > -2 && left < width + 2) {
-    drawClip(canvas, words, view, video, { left, right, boxTop: 2, boxHeight: Math.max(4, height - 4) });
+    drawClip(canvas, textCache, view, video, { left, right, boxTop: 2, boxHeight: Math.max(4, height - 4) });
   }
   canvas.horizontalLine(readCssVar('--border'), height - 1);
 }
 
 function drawClip(
   canvas: CrispCanvas,
-  words: TextCache,
+  textCache: TextCache,
   view: MultitrackView,
-  video: ShownVideo,
+  video: VideoLaneContent,
   box: Box,
 ): void {
   const { context } = canvas;
@@ -62,7 +62,7 @@ function drawClip(
   const { left, right, boxTop, boxHeight } = box;
   const [from, to] = [Math.max(-2, left), Math.min(view.width + 2, right)];
   const color = thumbnails ? clipColor : readCssVar('--text-faint');
-  const band = boxHeight >= minBandClip ? bandHeight : 0;
+  const band = boxHeight >= minHeightForBand ? bandHeight : 0;
   context.save();
   context.beginPath();
   context.rect(from, boxTop, to - from, boxHeight);
@@ -70,21 +70,25 @@ function drawClip(
   context.globalAlpha = selected ? 0.5 : getResolvedTheme() === 'dark' ? 0.32 : 0.26;
   canvas.fill(color, from, boxTop, to, boxTop + boxHeight);
   context.globalAlpha = 1;
-  const pictures = { ...box, boxTop: boxTop + band, boxHeight: boxHeight - band };
-  if (thumbnails) drawPictures(canvas, view, video, thumbnails, pictures);
+  const thumbnailBox = { ...box, boxTop: boxTop + band, boxHeight: boxHeight - band };
+  if (thumbnails) drawThumbnails(canvas, view, video, thumbnails, thumbnailBox);
   else drawHatching(canvas, box, view.width);
 
   context.font = canvasLabelFont;
   const textStart = Math.max(0, left) + 5;
-  const room = Math.max(10, to - textStart - 5);
+  const maxTextWidth = Math.max(10, to - textStart - 5);
   if (band > 0) {
     context.globalAlpha = selected ? 0.95 : 0.75;
     canvas.fill(color, from, boxTop, to, boxTop + band);
     context.globalAlpha = 1;
-    const notes = `${clip.locked ? ' (locked)' : ''}${thumbnails ? '' : ' (media offline)'}`;
-    words.draw(words.truncate(clip.name + notes, room), textStart, boxTop + band / 2 + 0.5);
+    const status = `${clip.locked ? ' (locked)' : ''}${thumbnails ? '' : ' (media offline)'}`;
+    textCache.draw(textCache.truncate(clip.name + status, maxTextWidth), textStart, boxTop + band / 2 + 0.5);
   } else if (!thumbnails) {
-    words.draw(words.truncate('Media offline', room), textStart, boxTop + boxHeight / 2 + 0.5);
+    textCache.draw(
+      textCache.truncate('Media offline', maxTextWidth),
+      textStart,
+      boxTop + boxHeight / 2 + 0.5,
+    );
   }
   context.restore();
 
@@ -96,10 +100,10 @@ function drawClip(
 }
 
 /** Draws the pictures that are there, with others near them in place of those that are still to be made. */
-function drawPictures(
+function drawThumbnails(
   canvas: CrispCanvas,
   view: MultitrackView,
-  { clip, source }: ShownVideo,
+  { clip, source }: VideoLaneContent,
   thumbnails: VideoThumbnails,
   { boxTop, boxHeight }: Box,
 ): void {
@@ -112,12 +116,12 @@ function drawPictures(
   const { tiles, step } = videoTiles(clip, { ...place, sampleRate: view.doc.sampleRate }, duration);
   const missing: number[] = [];
   for (const { x, time } of tiles) {
-    let picture = thumbnails.get(time);
-    if (!picture) {
+    let thumbnail = thumbnails.get(time);
+    if (!thumbnail) {
       missing.push(time);
-      picture = thumbnails.nearest(time, Math.max(8 * step, 2));
+      thumbnail = thumbnails.nearest(time, Math.max(8 * step, 2));
     }
-    if (picture) context.drawImage(picture, x, boxTop, tileWidth, boxHeight);
+    if (thumbnail) context.drawImage(thumbnail, x, boxTop, tileWidth, boxHeight);
     context.globalAlpha = 0.35;
     canvas.verticalLine('#000', x, boxTop, boxTop + boxHeight);
     context.globalAlpha = 1;

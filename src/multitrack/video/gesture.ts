@@ -9,7 +9,7 @@ import type { MultitrackView } from '../view/multitrack-view';
 export type VideoPart = 'in' | 'out' | 'body';
 
 /** The video clip, or one of its edges, follows the pointer. */
-export class ShiftVideo extends EditGesture {
+export class VideoGesture extends EditGesture {
   readonly #part: VideoPart;
 
   constructor(view: MultitrackView, event: PointerEvent, part: VideoPart) {

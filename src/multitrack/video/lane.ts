@@ -13,13 +13,13 @@ import { acceptDrops } from '../view/lane-drop';
 import type { MultitrackView } from '../view/multitrack-view';
 import { TextCache } from '../view/text-cache';
 import { drawVideoLane } from './draw-lane';
-import { ShiftVideo, type VideoPart } from './gesture';
+import { VideoGesture, type VideoPart } from './gesture';
 import './lane.css';
 import { openVideo } from './open-video';
 import type { VideoThumbnails } from './thumbnails';
 
 const trimPixels = 6;
-const gracePixels = 2;
+const tolerancePixels = 2;
 /** Frames a second of a video that does not tell them. */
 const defaultFrameRate = 25;
 
@@ -36,7 +36,7 @@ const menuItems: readonly MenuEntry[] = [
 export class VideoLane {
   readonly #view: MultitrackView;
   readonly #canvas = new CrispCanvas();
-  readonly #words = new TextCache(this.#canvas);
+  readonly #textCache = new TextCache(this.#canvas);
   readonly #playhead = buildElement('div.playhead');
   readonly #lane = buildElement(
     'div.video-pictures',
@@ -47,10 +47,10 @@ export class VideoLane {
   readonly #name = buildElement('span.video-name');
   readonly el: HTMLElement;
   /** The clip is selected. Clips of the tracks never are at the same time. */
-  #selected = false;
+  #isSelected = false;
   #thumbnails: VideoThumbnails | null = null;
-  #forget: (() => void) | undefined;
-  #outdated = true;
+  #unsubscribeThumbnails: (() => void) | undefined;
+  #isOutdated = true;
   readonly #unsubscribe: () => void;
 
   constructor(view: MultitrackView) {
@@ -71,7 +71,7 @@ export class VideoLane {
       this.#lane,
       buildElement('div'),
     );
-    this.#followPointer();
+    this.#handlePointer();
     this.#lane.addEventListener(
       'wheel',
       (event) => handleLaneWheel(view, event, (pixels) => view.scrollBy(pixels)),
@@ -92,7 +92,7 @@ export class VideoLane {
   sync(): void {
     const clip = this.#clip;
     this.el.hidden = !clip;
-    if (!clip) this.#selected = false;
+    if (!clip) this.#isSelected = false;
     const name = clip?.name ?? '';
     if (name !== this.#name.textContent) this.#name.textContent = this.#name.title = name;
     this.#lane.ariaLabel = clip ? `Video track: ${name}${clip.locked ? ', locked' : ''}` : 'Video track';
@@ -100,19 +100,19 @@ export class VideoLane {
 
   layout(): void {
     this.#canvas.resize(this.#view.width, this.#lane.clientHeight);
-    this.#outdated = true;
+    this.#isOutdated = true;
   }
 
   /** Draws the pictures when something that they stand on has changed, or when there are more. */
   draw(isOutdated: boolean): void {
     const clip = this.#clip;
-    if (!clip || this.#canvas.height === 0 || !(isOutdated || this.#outdated)) return;
+    if (!clip || this.#canvas.height === 0 || !(isOutdated || this.#isOutdated)) return;
     const { doc } = this.#view;
     const source = activeVideoSource(doc, doc.viewState);
-    this.#use((source && openVideo(doc, source)?.thumbnails) ?? null);
-    this.#outdated = false;
-    const shown = { clip, source, thumbnails: this.#thumbnails, selected: this.#selected };
-    drawVideoLane(this.#canvas, this.#words, this.#view, shown);
+    this.#setThumbnails((source && openVideo(doc, source)?.thumbnails) ?? null);
+    this.#isOutdated = false;
+    const shown = { clip, source, thumbnails: this.#thumbnails, selected: this.#isSelected };
+    drawVideoLane(this.#canvas, this.#textCache, this.#view, shown);
   }
 
   placePlayhead(frame: number): void {
@@ -121,25 +121,25 @@ export class VideoLane {
 
   destroy(): void {
     this.#unsubscribe();
-    this.#forget?.();
+    this.#unsubscribeThumbnails?.();
   }
 
-  #use(thumbnails: VideoThumbnails | null): void {
+  #setThumbnails(thumbnails: VideoThumbnails | null): void {
     if (thumbnails === this.#thumbnails) return;
-    this.#forget?.();
+    this.#unsubscribeThumbnails?.();
     this.#thumbnails = thumbnails;
-    this.#forget = thumbnails?.on('change', () => this.#redraw());
+    this.#unsubscribeThumbnails = thumbnails?.on('change', () => this.#redraw());
   }
 
   #redraw(): void {
-    this.#outdated = true;
+    this.#isOutdated = true;
     this.#view.app.requestRender?.();
   }
 
   #select(selected: boolean): void {
-    if (selected === this.#selected) return;
+    if (selected === this.#isSelected) return;
     if (selected && this.#view.doc.selectedClips.size > 0) this.#view.doc.selectClips([]);
-    this.#selected = selected;
+    this.#isSelected = selected;
     this.#redraw();
   }
 
@@ -147,13 +147,13 @@ export class VideoLane {
     const clip = this.#clip;
     if (!clip) return null;
     const [left, right] = [clip.start, clipEnd(clip)].map((frame) => this.#view.xOf(frame));
-    if (x < left - gracePixels || x > right + gracePixels) return null;
-    const zone = Math.min(trimPixels, (right - left) / 4);
-    if (x - left <= zone) return 'in';
-    return right - x <= zone ? 'out' : 'body';
+    if (x < left - tolerancePixels || x > right + tolerancePixels) return null;
+    const trimZone = Math.min(trimPixels, (right - left) / 4);
+    if (x - left <= trimZone) return 'in';
+    return right - x <= trimZone ? 'out' : 'body';
   }
 
-  #followPointer(): void {
+  #handlePointer(): void {
     const view = this.#view;
     const lane = this.#lane;
     const surface = {
@@ -176,7 +176,7 @@ export class VideoLane {
         if (!part) view.seek(view.snap(Math.max(0, view.frameAt(x)), { moves: 'playhead' }));
         if (!part) return undefined;
         // A finger that rests on a locked clip gets the menu, too.
-        return this.#clip?.locked ? { started: false } : new ShiftVideo(view, event, part);
+        return this.#clip?.locked ? { started: false } : new VideoGesture(view, event, part);
       },
       hover: (event) => {
         const part = this.#clip?.locked ? null : this.#partAt(view.pointIn(event).x);
@@ -193,12 +193,12 @@ export class VideoLane {
 
   #handleKey(event: KeyboardEvent): void {
     const { key, shiftKey, repeat } = event;
-    const way = { ArrowLeft: -1, ArrowRight: 1 }[key];
+    const direction = { ArrowLeft: -1, ArrowRight: 1 }[key];
     if (event.ctrlKey || event.metaKey || event.altKey || !this.#clip) return;
-    if (way) {
+    if (direction) {
       if (!repeat) this.#view.doc.endGesture();
-      this.#nudge(way, shiftKey);
-    } else if ((key === 'Delete' || key === 'Backspace') && this.#selected) {
+      this.#nudge(direction, shiftKey);
+    } else if ((key === 'Delete' || key === 'Backspace') && this.#isSelected) {
       this.#view.app.commands.run('video.remove');
     } else return;
     event.preventDefault();
@@ -206,12 +206,12 @@ export class VideoLane {
   }
 
   /** Moves the clip by one of its pictures, or by a second. */
-  #nudge(way: number, bySecond: boolean): void {
+  #nudge(direction: number, bySecond: boolean): void {
     const { doc } = this.#view;
     const { state, sampleRate } = doc;
     this.#select(true);
-    const pictureRate = activeVideoSource(doc)?.fps || defaultFrameRate;
-    const next = moveVideoClip(state, way * (bySecond ? sampleRate : sampleRate / pictureRate));
+    const frameRate = activeVideoSource(doc)?.fps || defaultFrameRate;
+    const next = moveVideoClip(state, direction * (bySecond ? sampleRate : sampleRate / frameRate));
     doc.apply('Nudge Video Clip', next, { coalesce: 'nudge' });
   }
 }

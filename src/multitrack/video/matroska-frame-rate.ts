@@ -3,20 +3,20 @@ import { readBytes } from '../../files/formats/bytes';
 /** The frame rate stands among the tracks, which come before the first sound and picture. */
 const searchedBytes = 2 ** 20;
 
-const segment = 0x18538067;
-const tracks = 0x1654ae6b;
-const trackEntry = 0xae;
-const trackType = 0x83;
-const frameNanoseconds = 0x23e383;
-const videoType = 1;
+const segmentId = 0x18538067;
+const tracksId = 0x1654ae6b;
+const trackEntryId = 0xae;
+const trackTypeId = 0x83;
+const defaultDurationId = 0x23e383;
+const videoTrackType = 1;
 
 /** What a Matroska or WebM file says of its picture, in frames a second. 0 where it says nothing. */
 export async function readMatroskaFrameRate(file: Blob): Promise<number> {
   const bytes = await readBytes(file, 0, searchedBytes);
-  const list = findElement(findElement(bytes, segment), tracks);
+  const list = findElement(findElement(bytes, segmentId), tracksId);
   for (const { id, body } of readElements(list)) {
-    if (id !== trackEntry || readNumber(findElement(body, trackType)) !== videoType) continue;
-    const duration = readNumber(findElement(body, frameNanoseconds));
+    if (id !== trackEntryId || readNumber(findElement(body, trackTypeId)) !== videoTrackType) continue;
+    const duration = readNumber(findElement(body, defaultDurationId));
     return duration > 0 ? 1e9 / duration : 0;
   }
   return 0;
@@ -30,19 +30,19 @@ function findElement(parent: Uint8Array, wanted: number): Uint8Array {
 
 function* readElements(parent: Uint8Array): Generator<{ id: number; body: Uint8Array }> {
   for (let at = 0; at < parent.length; ) {
-    const id = readPrefixed(parent, at);
-    const size = id && readPrefixed(parent, id.end);
+    const id = readEbmlVint(parent, at);
+    const size = id && readEbmlVint(parent, id.end);
     if (!size) return;
     // Streams leave sizes open, with all bits set. Such an element goes on to the end.
-    const isOpen = size.value === 2 ** (7 * (size.end - id.end)) - 1;
-    const end = isOpen ? parent.length : size.end + size.value;
+    const isUnknownSize = size.value === 2 ** (7 * (size.end - id.end)) - 1;
+    const end = isUnknownSize ? parent.length : size.end + size.value;
     yield { id: readNumber(parent.subarray(at, id.end)), body: parent.subarray(size.end, end) };
     at = end;
   }
 }
 
 /** A number whose first byte tells with its leading zeros how many bytes follow. */
-function readPrefixed(bytes: Uint8Array, at: number): { value: number; end: number } | null {
+function readEbmlVint(bytes: Uint8Array, at: number): { value: number; end: number } | null {
   const length = Math.clz32(bytes[at]) - 23;
   const end = at + length;
   if (length > 8 || end > bytes.length) return null;

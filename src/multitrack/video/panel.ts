@@ -10,51 +10,51 @@ import { activeVideoSource, type VideoSource, videoTimeAt } from '../../session/
 import { currentVideoZoom } from './commands';
 import { openVideo } from './open-video';
 import './panel.css';
-import { SyncedPicture } from './synced-video';
+import { SyncedVideo } from './synced-video';
 import { styleTimecode } from './timecode';
 
 /** Before the end of the media, so that a longer clip holds its last frame. */
-const lastMoment = 0.001;
+const endMarginSeconds = 0.001;
 
-const howToBegin =
+const emptyText =
   'Insert a video file into a multitrack session (Multitrack > Insert Files, or drop it on the tracks) to watch it here in sync with the audio.';
 
 /** Shows the video of the session in front, in step with its sound. */
 export function createVideoPanel(app: App): PanelInstance {
   const { engine, prefs } = app;
-  const picture = new SyncedPicture(() => {
+  const video = new SyncedVideo(() => {
     resize();
     update(true);
   });
   const timecode = buildElement('div.video-timecode', { 'aria-hidden': true });
-  const frame = buildElement('div.video-frame', { ondblclick: toggleFullScreen }, picture.el, timecode);
+  const frame = buildElement('div.video-frame', { ondblclick: toggleFullScreen }, video.el, timecode);
   const stage = buildElement('div.video-stage', frame);
   const facts = buildElement('div.video-facts');
   const message = buildElement('div');
   const empty = buildElement('div.empty-state', createIcon('video-off', 24), 'No video', message);
   const el = buildElement('div.video-panel', { role: 'region', ariaLabel: 'Video' }, stage, facts, empty);
-  let shown = false;
+  let isShown = false;
   let session: SessionDocument | null = null;
   let source: VideoSource | null = null;
 
   const followPlayback = oncePerFrame(() => {
-    if (!shown) return;
+    if (!isShown) return;
     update(false);
     if (engine.playing) followPlayback();
   });
 
   /** Looks which video is to be seen. Hidden, the panel keeps none in memory. */
-  function choose(): void {
-    const active = shown ? app.active : null;
+  function selectVideo(): void {
+    const active = isShown ? app.active : null;
     session = isSession(active) && active.viewState.video ? active : null;
     source = session && activeVideoSource(session, session.viewState);
-    const video = session && source && openVideo(session, source);
-    picture.load(video?.url ?? null);
-    stage.hidden = facts.hidden = !video;
-    empty.hidden = Boolean(video);
+    const opened = session && source && openVideo(session, source);
+    video.load(opened?.url ?? null);
+    stage.hidden = facts.hidden = !opened;
+    empty.hidden = Boolean(opened);
     message.textContent = source
       ? `The video "${source.name}" is offline. Insert the file into the session again to show it here.`
-      : howToBegin;
+      : emptyText;
     resize();
     update(true);
     followPlayback();
@@ -63,8 +63,8 @@ export function createVideoPanel(app: App): PanelInstance {
   /** Gives the picture its size, and says what it is. */
   function resize(): void {
     const zoom = currentVideoZoom(app);
-    const width = picture.el.videoWidth || source?.width || 0;
-    const height = picture.el.videoHeight || source?.height || 0;
+    const width = video.el.videoWidth || source?.width || 0;
+    const height = video.el.videoHeight || source?.height || 0;
     const isFitted = zoom.id === 'fit' || !width || !height;
     frame.style.setProperty('--ratio', String(width && height ? width / height : 16 / 9));
     frame.style.width = isFitted ? '' : `${Math.round((width * Number(zoom.id)) / 100)}px`;
@@ -79,7 +79,7 @@ export function createVideoPanel(app: App): PanelInstance {
 
   function update(force: boolean): void {
     const clip = session?.viewState.video;
-    if (!shown || !session || !clip || !source?.blob) return;
+    if (!isShown || !session || !clip || !source?.blob) return;
     const { sampleRate } = session;
     const position = app.playhead;
     const time = videoTimeAt(clip, position, sampleRate);
@@ -87,11 +87,11 @@ export function createVideoPanel(app: App): PanelInstance {
     timecode.textContent = timecodeText(position, time, sampleRate);
     // Outside, the nearest picture is ready for when the playhead comes in.
     const nearest = Math.min(clipEnd(clip) - 1, Math.max(clip.start, position));
-    const duration = picture.el.duration || source.duration || Number.POSITIVE_INFINITY;
-    const latest = Math.max(0, duration - lastMoment);
+    const duration = video.el.duration || source.duration || Number.POSITIVE_INFINITY;
+    const latest = Math.max(0, duration - endMarginSeconds);
     const target = Math.min(latest, videoTimeAt(clip, nearest, sampleRate)!);
-    const plays = time !== null && app.transport.plays(session) && !app.transport.scrubbing;
-    picture.follow(target, plays, source.fps, force);
+    const isPlaying = time !== null && app.transport.plays(session) && !app.transport.scrubbing;
+    video.follow(target, isPlaying, source.fps, force);
   }
 
   function timecodeText(position: number, time: number | null, rate: number): string {
@@ -105,10 +105,10 @@ export function createVideoPanel(app: App): PanelInstance {
     else if (prefs.get('videoFullscreen')) stage.requestFullscreen().catch(() => {});
   }
 
-  app.on('active', choose);
+  app.on('active', selectVideo);
   app.on('doc-change', (document, { kind }) => {
     if (document !== app.active) return;
-    if (['edit', 'history', 'preview', 'graph'].includes(kind)) choose();
+    if (['edit', 'history', 'preview', 'graph'].includes(kind)) selectVideo();
     else if (kind === 'cursor') update(true);
   });
   app.on('transport', () => {
@@ -126,12 +126,12 @@ export function createVideoPanel(app: App): PanelInstance {
   return {
     el,
     show() {
-      shown = true;
-      choose();
+      isShown = true;
+      selectVideo();
     },
     hide() {
-      shown = false;
-      picture.el.pause();
+      isShown = false;
+      video.el.pause();
     },
   };
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { hasTools, runTool } from '../../files/formats/test-tools';
-import { probePicture, snapFrameRate } from './probe';
+import { probeVideoMetadata, snapFrameRate } from './probe';
 
 const sound = ['-f', 'lavfi', '-i', 'sine=d=1.6'];
 const picture = (rate: string) => ['-f', 'lavfi', '-i', `testsrc=s=64x36:r=${rate}:d=2`];
@@ -19,14 +19,14 @@ const files: [what: string, args: string[], length: number, fps: number][] = [
 ];
 
 test.runIf(hasTools('ffmpeg')).each(files)('%s tells what its picture is', async (_, args, length, fps) => {
-  const facts = await probePicture(new Blob([runTool('ffmpeg', [...args, 'OUT'])]));
+  const facts = await probeVideoMetadata(new Blob([runTool('ffmpeg', [...args, 'OUT'])]));
   expect(facts).toEqual({ width: 64, height: 36, duration: expect.closeTo(length, 1), fps });
 });
 
 test('what has no picture, or is damaged, has no facts', async () => {
   const ebml = Uint8Array.of(0x1a, 0x45, 0xdf, 0xa3, 0xff, 0x00, 0xff);
   for (const bytes of [[], ebml]) {
-    await expect(probePicture(new Blob([Uint8Array.from(bytes)]))).rejects.toThrow();
+    await expect(probeVideoMetadata(new Blob([Uint8Array.from(bytes)]))).rejects.toThrow();
   }
 });
 

@@ -3,23 +3,23 @@ import type { VideoInfo } from '../../session/video';
 import { readMatroskaFrameRate } from './matroska-frame-rate';
 
 /** What a file says of its picture. Lengths and rates that are not known are 0. */
-export type PictureFacts = Pick<VideoInfo, 'width' | 'height' | 'duration' | 'fps'>;
+export type VideoMetadata = Pick<VideoInfo, 'width' | 'height' | 'duration' | 'fps'>;
 
 /** Recordings of browsers do not say how long they are. Their end is searched for as long as this. */
 const maxSearchMs = 3000;
 
 /** The picture of a video file. Null when there is none, and 'unsupported' when it cannot be shown here. */
-export async function openTrack(file: Blob): Promise<InputVideoTrack | 'unsupported' | null> {
+export async function openVideoTrack(file: Blob): Promise<InputVideoTrack | 'unsupported' | null> {
   const input = new Input({ source: new BlobSource(file), formats: [MP4, QTFF, MATROSKA, WEBM] });
   const track = await input.getPrimaryVideoTrack();
   // Pages that are not served safely cannot ask. There, the picture shows whether it can.
-  const canShow = !track || typeof VideoDecoder === 'undefined' || (await track.canDecode());
-  return canShow ? track : 'unsupported';
+  const isSupported = !track || typeof VideoDecoder === 'undefined' || (await track.canDecode());
+  return isSupported ? track : 'unsupported';
 }
 
 /** Reads the size, length and frame rate of a video. */
-export async function probePicture(file: Blob): Promise<PictureFacts | 'unsupported' | null> {
-  const track = await openTrack(file);
+export async function probeVideoMetadata(file: Blob): Promise<VideoMetadata | 'unsupported' | null> {
+  const track = await openVideoTrack(file);
   if (!track || track === 'unsupported') return track;
   return {
     width: await track.getDisplayWidth(),
@@ -31,9 +31,9 @@ export async function probePicture(file: Blob): Promise<PictureFacts | 'unsuppor
 
 /** From the first picture on: some files begin a few milliseconds late. */
 async function readDuration(track: InputVideoTrack): Promise<number> {
-  const tooLong = new Promise<null>((resolve) => setTimeout(resolve, maxSearchMs, null));
+  const timeout = new Promise<null>((resolve) => setTimeout(resolve, maxSearchMs, null));
   const end =
-    (await track.getDurationFromMetadata()) ?? (await Promise.race([track.computeDuration(), tooLong]));
+    (await track.getDurationFromMetadata()) ?? (await Promise.race([track.computeDuration(), timeout]));
   return end ? end - (await track.getFirstTimestamp()) : 0;
 }
 

@@ -10,17 +10,17 @@ export const videoPropertySection: PropertySectionProvider = (app, document) => 
   const { sampleRate } = document;
   const { blob, path, width, height, fps, duration } = activeVideoSource(document) ?? {};
   const time = (frames: number) => app.formatTime(frames, sampleRate);
-  const lasting = (frames: number) => app.formatLength(frames, sampleRate);
+  const formatLength = (frames: number) => app.formatLength(frames, sampleRate);
   const rows: [label: string, value: string][] = [
     ['Name', clip.name],
     ['Location', blob ? path || 'This device' : 'Offline'],
     ['Resolution', width && height ? `${width} × ${height}` : 'Unknown'],
     ['Frame Rate', fps ? `${fps} fps` : 'Unknown'],
-    ['Media Duration', duration ? lasting(Math.round(duration * sampleRate)) : 'Unknown'],
+    ['Media Duration', duration ? formatLength(Math.round(duration * sampleRate)) : 'Unknown'],
     ['Clip Start', time(clip.start)],
-    ['Clip Duration', lasting(clip.length)],
+    ['Clip Duration', formatLength(clip.length)],
   ];
-  if (clip.offset > 0) rows.push(['Media Offset', lasting(clip.offset)]);
+  if (clip.offset > 0) rows.push(['Media Offset', formatLength(clip.offset)]);
   if (clip.locked) rows.push(['Locked', 'Yes']);
   return buildPropertySection(
     'Video',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { settlingRate, videoSyncStep } from './synced-video';
+import { driftCorrectionRate, videoSyncStep } from './synced-video';
 
 test.each([
   ['far off, it jumps', 5.5, true, 25, { seek: 5, rate: 1 }],
@@ -30,5 +30,5 @@ test('right after a jump it hurries or waits until it is in step, and leaves sma
     [0.02, 0.5, 0.9],
     [0.02, 1, 1],
   ];
-  for (const [drift, rate, next] of steps) expect(settlingRate(drift, rate)).toBe(next);
+  for (const [drift, rate, next] of steps) expect(driftCorrectionRate(drift, rate)).toBe(next);
 });

@@ -1,8 +1,8 @@
 import { Emitter } from '../../core/emitter';
 import { Thread } from '../../engine/threads/thread';
-import type { PicturesProtocol } from './video-messages';
+import type { ThumbnailsProtocol } from './video-messages';
 
-const maxPictures = 240;
+const maxCached = 240;
 const minHeight = 8;
 
 interface ThumbnailEvents {
@@ -19,11 +19,11 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
   failed = false;
   readonly #file: Blob;
   /** By time, the one that was used last at the end. */
-  readonly #pictures = new Map<number, ImageBitmap>();
-  #wanted = new Set<number>();
-  #drawing = false;
+  readonly #cache = new Map<number, ImageBitmap>();
+  #queue = new Set<number>();
+  #isRendering = false;
   #height = minHeight;
-  #thread: Thread<PicturesProtocol> | null = null;
+  #thread: Thread<ThumbnailsProtocol> | null = null;
 
   constructor(file: Blob) {
     super();
@@ -35,24 +35,24 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
     const height = Math.max(minHeight, Math.round(pixels));
     if (height === this.#height) return;
     this.#height = height;
-    this.#pictures.clear();
+    this.#cache.clear();
   }
 
   get(time: number): ImageBitmap | null {
-    const picture = this.#pictures.get(time);
+    const picture = this.#cache.get(time);
     if (!picture) return null;
-    this.#pictures.delete(time);
-    this.#pictures.set(time, picture);
+    this.#cache.delete(time);
+    this.#cache.set(time, picture);
     return picture;
   }
 
   /** What can stand in for a picture that is still being made: the one nearest in time, closer than `reach` seconds. */
-  nearest(time: number, reach: number): ImageBitmap | null {
+  nearest(time: number, maxDistance: number): ImageBitmap | null {
     let best: ImageBitmap | null = null;
-    for (const [other, picture] of this.#pictures) {
+    for (const [other, picture] of this.#cache) {
       const distance = Math.abs(other - time);
-      if (distance >= reach) continue;
-      reach = distance;
+      if (distance >= maxDistance) continue;
+      maxDistance = distance;
       best = picture;
     }
     return best;
@@ -60,47 +60,47 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
 
   /** Has the pictures of these times made, in their order. What was asked for before and is not made yet is dropped. */
   request(times: readonly number[]): void {
-    this.#wanted = new Set(times.filter((time) => !this.#pictures.has(time)));
-    if (!this.#drawing && !this.failed && this.#wanted.size > 0) void this.#draw();
+    this.#queue = new Set(times.filter((time) => !this.#cache.has(time)));
+    if (!this.#isRendering && !this.failed && this.#queue.size > 0) void this.#render();
   }
 
   dispose(): void {
-    this.#wanted.clear();
-    this.#pictures.clear();
+    this.#queue.clear();
+    this.#cache.clear();
     this.#thread?.end();
   }
 
-  async #draw(): Promise<void> {
-    this.#drawing = true;
+  async #render(): Promise<void> {
+    this.#isRendering = true;
     try {
       const { default: VideoWorker } = await import('./video-worker?worker&inline');
       this.#thread ??= new Thread(() => new VideoWorker());
-      while (this.#wanted.size > 0) await this.#drawWanted(this.#thread);
+      while (this.#queue.size > 0) await this.#renderQueue(this.#thread);
     } catch {
       this.failed = true;
       this.emit('change');
     } finally {
-      this.#drawing = false;
+      this.#isRendering = false;
     }
   }
 
   /** Goes on until all are there, or others are wanted. */
-  async #drawWanted(thread: Thread<PicturesProtocol>): Promise<void> {
-    const times = [...this.#wanted];
+  async #renderQueue(thread: Thread<ThumbnailsProtocol>): Promise<void> {
+    const times = [...this.#queue];
     const height = this.#height;
-    const take = ({ time, picture }: PicturesProtocol['part']) => {
+    const onPart = ({ time, picture }: ThumbnailsProtocol['part']) => {
       if (height !== this.#height) return false;
-      this.#wanted.delete(time);
-      if (picture) this.#keep(time, picture);
-      return this.#wanted.has(times[times.indexOf(time) + 1]);
+      this.#queue.delete(time);
+      if (picture) this.#store(time, picture);
+      return this.#queue.has(times[times.indexOf(time) + 1]);
     };
-    await thread.run({ type: 'thumbnails', file: this.#file, times, height }, { onPart: take });
+    await thread.run({ type: 'thumbnails', file: this.#file, times, height }, { onPart });
   }
 
-  #keep(time: number, picture: ImageBitmap): void {
-    this.#pictures.set(time, picture);
-    const [oldest] = this.#pictures.keys();
-    if (this.#pictures.size > maxPictures) this.#pictures.delete(oldest);
+  #store(time: number, picture: ImageBitmap): void {
+    this.#cache.set(time, picture);
+    const [oldest] = this.#cache.keys();
+    if (this.#cache.size > maxCached) this.#cache.delete(oldest);
     this.emit('change');
   }
 }

@@ -17,9 +17,9 @@ export interface TileView {
   readonly sampleRate: number;
 }
 
-const finestStep = 1 / 32;
+const minStep = 1 / 32;
 /** Before the end of the media, where there would be no picture. */
-const lastPicture = 1 / 60;
+const endMargin = 1 / 60;
 
 /**
  * Lays thumbnails over what is in sight of a clip. They begin with the clip, and their times are multiples of a power of
@@ -29,17 +29,17 @@ export function videoTiles(
   clip: VideoClip,
   { start: viewStart, fpp, width, tileWidth, sampleRate }: TileView,
   duration: number,
-  most = 400,
+  maxTiles = 400,
 ): { tiles: VideoTile[]; step: number } {
   const { start, length } = clip;
   const tiles: VideoTile[] = [];
   const frames = tileWidth * fpp;
   if (!(frames > 0)) return { tiles, step: 0 };
   const end = Math.min(viewStart + width * fpp, start + length);
-  const step = Math.max(finestStep, 2 ** Math.floor(Math.log2(frames / sampleRate)));
-  const latest = duration > 0 ? Math.max(0, duration - lastPicture) : Number.POSITIVE_INFINITY;
+  const step = Math.max(minStep, 2 ** Math.floor(Math.log2(frames / sampleRate)));
+  const latest = duration > 0 ? Math.max(0, duration - endMargin) : Number.POSITIVE_INFINITY;
   const first = Math.max(0, Math.floor((viewStart - start) / frames));
-  for (let index = first; index * frames < end - start && tiles.length < most; index++) {
+  for (let index = first; index * frames < end - start && tiles.length < maxTiles; index++) {
     const at = index * frames;
     const time = Math.round(videoFrameAt(clip, start + at) / sampleRate / step) * step;
     tiles.push({ x: (start + at - viewStart) / fpp, time: Math.min(latest, time) });

@@ -1,6 +1,6 @@
 import type { Prefs } from '../../core/prefs';
 
-const places: Readonly<Record<string, string>> = {
+const alignments: Readonly<Record<string, string>> = {
   t: 'start',
   m: 'center',
   b: 'end',
@@ -13,7 +13,7 @@ const places: Readonly<Record<string, string>> = {
 export function styleTimecode({ style }: HTMLElement, prefs: Prefs): void {
   const position = prefs.get('videoTcPosition');
   const [row, column] = /^[tmb][lcr]$/.test(position) ? position : 'bc';
-  style.placeSelf = `${places[row]} ${places[column]}`;
+  style.placeSelf = `${alignments[row]} ${alignments[column]}`;
   style.setProperty('--scale', String(prefs.get('videoTcSize') / 100));
   style.backgroundColor = `rgb(0 0 0 / ${prefs.get('videoTcOpacity')}%)`;
 }

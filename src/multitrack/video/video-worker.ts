@@ -1,10 +1,10 @@
 import { serveJobs, type ThreadJob } from '../../engine/threads/serve-jobs';
-import { probePicture } from './probe';
-import { drawPictures } from './render-thumbnails';
-import type { PicturesProtocol, ProbeProtocol } from './video-messages';
+import { probeVideoMetadata } from './probe';
+import { renderThumbnails } from './render-thumbnails';
+import type { ProbeProtocol, ThumbnailsProtocol } from './video-messages';
 
-serveJobs<ProbeProtocol | PicturesProtocol>((request, job) =>
+serveJobs<ProbeProtocol | ThumbnailsProtocol>((request, job) =>
   request.type === 'probe'
-    ? probePicture(request.file)
-    : drawPictures(request, job as ThreadJob<PicturesProtocol>),
+    ? probeVideoMetadata(request.file)
+    : renderThumbnails(request, job as ThreadJob<ThumbnailsProtocol>),
 );
