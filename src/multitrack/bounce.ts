@@ -22,7 +22,7 @@ import {
 } from '../session-work/renders/mixdown';
 import { confirmOfflineClips } from './missing-sources';
 
-/** What of a session is rendered. Without a start and an end, all of it, or all of its chosen clips. */
+/** The part of a session to render. Default: all, or the range of the selected clips. */
 export type SessionPart = Pick<SessionRender, 'start' | 'end' | 'includesTail' | 'clipIds' | 'trackId'>;
 
 interface Rendered {
@@ -33,7 +33,7 @@ interface Rendered {
 
 const noMargins: ResampleMargins = { before: 0, after: 0 };
 
-/** Null when the user cancels. */
+/** Renders a part of the session with a progress dialog. Returns null if the user cancels. */
 async function render(
   app: App,
   session: SessionDocument,
@@ -50,7 +50,7 @@ async function render(
   if (!(await confirmOfflineClips(offline))) return null;
   return nullIfCancelled(
     runWithProgress(label, async (signal, onProgress) => {
-      // Clips may still get longer or shorter with an edit of their file.
+      // Pending edits of source files can change the length of clips.
       await session.whenSettled();
       const span = renderSpan(session, part);
       const extendedSpan = { start: span.start - before, end: span.end + after };
@@ -72,7 +72,7 @@ function renderSpan({ state, length }: SessionDocument, { clipIds, start, end }:
   return { start: start ?? first, end: end ?? last };
 }
 
-/** A file of a part of the session, which is not open yet. Null when the user cancels. */
+/** Renders a part of the session to an audio document that is not opened yet. Returns null if the user cancels. */
 export async function mixdown(
   app: App,
   session: SessionDocument,
@@ -103,8 +103,8 @@ export async function mixdown(
 }
 
 /**
- * Asks where a file of a part of the session is to go, and puts it there. It is not opened. What lies around the part is
- * mixed along: movements that go on from each other still do so as files of another sample rate.
+ * Exports a part of the session to a file without opening it. Its surroundings are rendered as margins for resampling,
+ * so that files of consecutive parts join without a gap.
  */
 export async function exportMixdown(app: App, session: SessionDocument, part: SessionPart): Promise<void> {
   const { start, end } = part;
@@ -115,7 +115,7 @@ export async function exportMixdown(app: App, session: SessionDocument, part: Se
   if (document) await app.files!.saveDocument(document, { copy: true, range });
 }
 
-/** Opens what was rendered as a file beside the session, and gives the clip that plays it there. */
+/** Adds rendered audio as an open document, and returns a clip that plays it. */
 async function clipFromRender(
   app: App,
   session: SessionDocument,
@@ -170,7 +170,7 @@ function unrenderedSettings(track: Track, preFader: boolean, isSurround: boolean
   return { output, sends, surround };
 }
 
-/** What a track would do to its clips, which it goes on doing to the merged one. */
+/** Neutral track settings, since the merged clip stays on its track and is processed by the real ones. */
 const neutralTrack: Partial<Track> = {
   volume: 0,
   pan: 0,
@@ -183,7 +183,7 @@ const neutralTrack: Partial<Track> = {
   output: 'master',
 };
 
-/** Makes one clip of several, with their fades, envelopes and effects, and with silence between them. */
+/** Merges several clips into one, including their fades, envelopes and effects, and the silence between them. */
 export async function mergeClips(
   app: App,
   session: SessionDocument,
@@ -194,7 +194,7 @@ export async function mergeClips(
   const { trackId } = originals[0];
   const [start, end] = clipsSpan(originals);
   const ids = new Set(originals.map(({ id }) => id));
-  // What lies over these clips goes on lying over the merged one, so it takes nothing out of it.
+  // Clips that cover these ones are left out of the render. They cover the merged clip, too.
   const clips = session.state.clips.filter(({ id }) => ids.has(id));
   const isolatedState = { ...updateTrack(session.state, trackId, neutralTrack), clips };
   const rendered = await render(app, session, 'Merging clips', {
@@ -217,14 +217,14 @@ export async function mergeClips(
   session.apply('Merge Clips', state, { clips: [merged.id] });
 }
 
-/** Up to where nothing else lies on the track of clips that end at a frame. */
+/** Returns the frame at or after `end` at which the next clip on the track begins. Infinity: none. */
 function nextClipStart(state: SessionState, clips: readonly Clip[], end: number): number {
   const others = trackClips(state, clips[0].trackId).filter((clip) => !clips.includes(clip));
   const later = others.filter((clip) => clipEnd(clip) > end);
   return later.reduce((room, { start }) => Math.min(room, Math.max(start, end)), Number.POSITIVE_INFINITY);
 }
 
-/** What rings on in a clip makes way for what follows on its track. */
+/** Fades out the tail of a clip before the next clip on its track. */
 function limitTail(clip: Clip, end: number, rate: number): Clip {
   if (clipEnd(clip) <= end) return clip;
   const fadeOut = { ...clip.fadeOut, length: Math.round(rate / 100) };

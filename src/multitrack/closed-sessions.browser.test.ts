@@ -6,7 +6,7 @@ import { createMixerPanel } from './mixer/mixer-panel';
 import { createTrackPannerPanel } from './panner/track-panner-panel';
 import { showSession } from './test-session';
 
-test('no hidden panel keeps a closed session in memory', async () => {
+test('hidden panels don’t keep a closed session in memory', async () => {
   const openAndClose = async () => {
     const { app, session } = await showSession({});
     const panels = [createMixerPanel, createPropertiesPanel, createTrackPannerPanel].map((create) =>

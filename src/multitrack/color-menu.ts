@@ -7,10 +7,10 @@ const names = [
   ...['Pink', 'Lime', 'Orange', 'Indigo', 'Olive', 'Slate'],
 ];
 
-/** The colours of tracks and clips with their names. */
+/** The colors for tracks and clips, with their names. */
 export const namedColors = trackColors.map((color, index) => [color, names[index]] as const);
 
-/** A menu's rows for all colours. */
+/** Returns a menu item for each color. */
 export function colorItems(current: string | null, choose: (color: string) => void): MenuItem[] {
   return namedColors.map(([color, label]) => ({
     type: 'cmd',
@@ -21,7 +21,7 @@ export function colorItems(current: string | null, choose: (color: string) => vo
   }));
 }
 
-/** Lets the user choose a colour or, for a clip, that of its track, which is null. */
+/** Opens a menu of colors. For clips, it also offers the color of the track, which is passed as null. */
 export function openColorMenu(
   app: App,
   current: string | null,

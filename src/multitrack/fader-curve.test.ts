@@ -7,7 +7,7 @@ test.each([
   [0, 0.78],
   [6, 0.884],
   [15, 1],
-])('%f dB stands at %f of the fader, and back', (db, position) => {
+])('converts %f dB to the fader position %f, and back', (db, position) => {
   expect(faderDbToPosition(db)).toBeCloseTo(position, 12);
   expect(faderPositionToDb(position)).toBeCloseTo(db, 10);
 });

@@ -3,7 +3,7 @@ import { silentVolume } from '../session/records';
 /** In dB. */
 export const maxVolume = 15;
 
-/** The scale of every volume fader: dB against the position, from 0 at the bottom to 1 at the top. */
+/** The taper of volume faders: dB and positions, from 0 at the bottom to 1 at the top. Interpolated linearly. */
 const faderCurve: readonly (readonly [db: number, position: number])[] = [
   [silentVolume, 0],
   [-60, 0.02],
@@ -19,7 +19,7 @@ const faderCurve: readonly (readonly [db: number, position: number])[] = [
 ];
 
 export function faderDbToPosition(db: number): number {
-  // Written so that what is no number counts as silence.
+  // The negated comparison also handles NaN as silence.
   if (!(db > silentVolume)) return 0;
   if (db >= maxVolume) return 1;
   const above = faderCurve.findIndex(([rowDb]) => rowDb >= db);
@@ -35,7 +35,7 @@ export function faderPositionToDb(position: number): number {
   return lowDb + ((position - low) / (high - low)) * (highDb - lowDb);
 }
 
-/** The scale of knobs and of lanes over time: 0 dB stands in the middle. */
+/** The scale of knobs and envelopes, with 0 dB in the middle. */
 export function knobDbToPosition(db: number): number {
   if (db >= 0) return 0.5 + 0.5 * Math.min(1, db / maxVolume);
   return db <= -60 ? 0 : 0.5 * (1 - (-db / 60) ** 0.6);
@@ -47,7 +47,7 @@ export function knobPositionToDb(position: number): number {
   return p <= 0.001 ? silentVolume : -60 * (1 - p / 0.5) ** (1 / 0.6);
 }
 
-/** Full left stands at the top of a lane. */
+/** Converts a pan to a position in an envelope, where left is at the top. */
 export function panToPosition(pan: number): number {
   return 0.5 - Math.min(100, Math.max(-100, pan)) / 200;
 }

@@ -14,7 +14,7 @@ test.each([
   expect([formatVolumeDb(value), formatDbShort(value), formatPan(value)]).toEqual([long, short, pan]);
 });
 
-test('an emptied field is no number, so that a control keeps its level', () => {
+test('parses an empty field as NaN, for which a control keeps its level', () => {
   expect(['+3 dB', '-2,5', 'inf', '', 'x'].map(parseDb)).toEqual([3, -2.5, -96, Number.NaN, Number.NaN]);
   expect(['l 12,5', 'c', 'r', '-5'].map(parsePan)).toEqual([-12.5, 0, Number.NaN, -5]);
 });
@@ -23,7 +23,7 @@ test.each([
   [-6, 0.3744],
   [-24, 0.2115],
   [0, 0.5],
-])('%d dB stands at %d of a lane, and the other way round', (db, position) => {
+])('converts %d dB to the position %d in an envelope, and back', (db, position) => {
   expect(knobDbToPosition(db)).toBeCloseTo(position, 4);
   expect(knobPositionToDb(knobDbToPosition(db))).toBeCloseTo(db, 6);
 });

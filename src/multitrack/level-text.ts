@@ -9,7 +9,7 @@ export function formatVolumeDb(db: number, decimals = 1): string {
   return `${rounded > 0 ? '+' : ''}${rounded.toFixed(decimals)} dB`;
 }
 
-/** "-6": for fields whose unit goes without saying. */
+/** "-6", for fields without a unit. */
 export function formatDbShort(db: number): string {
   if (!(db > silentVolume)) return '-∞';
   const rounded = roundTo(db, 1);
@@ -22,7 +22,7 @@ export function formatPan(pan: number): string {
   return rounded === 0 ? 'C' : `${rounded < 0 ? 'L' : 'R'}${Math.abs(rounded)}`;
 }
 
-/** NaN for what is no pan; a field then keeps its value. */
+/** Returns NaN for invalid text. The field then keeps its value. */
 export function parsePan(text: string): number {
   const typed = text.trim().toUpperCase();
   if (typed === 'C') return 0;
@@ -30,7 +30,7 @@ export function parsePan(text: string): number {
   return side ? parseNumber(value) * (side === 'L' ? -1 : 1) : parseNumber(typed);
 }
 
-/** NaN for what is no level; a field then keeps its value. */
+/** Returns NaN for invalid text. The field then keeps its value. */
 export function parseDb(text: string): number {
   const typed = text.trim().toLowerCase().replace(/db$/, '').trim();
   return ['-inf', '-∞', 'inf'].includes(typed) ? silentVolume : parseNumber(typed);

@@ -14,7 +14,7 @@ import { showSession } from './test-session';
 const wave = (length: number) => createChannel(length, (frame) => Math.sin(frame / 10) / 2);
 const samples = ({ state }: AudioDocument) => state.channels.map((channel) => channel.toArray());
 
-test('files go on the tracks, follow their edits, and come out of the mix as they went in', async () => {
+test('inserts files, follows their edits, and mixes them bit-exactly', async () => {
   const { app, session } = await showSession();
   const [take, other] = [wave(100_000), wave(30_000)].map((channel) => openAudio(app, [channel, channel]));
   app.activate(session);
@@ -40,13 +40,13 @@ test('files go on the tracks, follow their edits, and come out of the mix as the
   expect(session.state.clips[0].length).toBe(50_000);
   expect(session.history.undoLabel).toBe('Fit Clips to Source');
   take.apply('Delete', deleteRange(take.state, 0, 50_000));
-  // What one looks at is no edit.
+  // Changes of the view are no edits.
   session.amendView((state) => ({ ...state, metronome: true }));
   take.history.undo();
   take.history.undo();
   expect(session.state.clips).toBe(placed.clips);
 
-  // Edits in between stay, and those of an edge go before it.
+  // Undo keeps the session edits made since. Edits of a clip's edge have priority.
   take.apply('Delete', deleteRange(take.state, 10_000, 100_000));
   take.apply('Delete', deleteRange(take.state, 5_000, 10_000));
   session.apply('Move', moveClips(session.state, [clip.id], 700));
@@ -59,7 +59,7 @@ test('files go on the tracks, follow their edits, and come out of the mix as the
   take.history.undo();
   expect(session.state.clips[0].length).toBe(9000);
 
-  // What has come there since is neither hidden nor played around.
+  // The restored clip ends before a clip that was moved there since.
   session.changeClips('Whole', [clip.id], { length: 100_000 });
   take.apply('Delete', deleteRange(take.state, 10_000, 100_000));
   session.changeClips('Close the gap', [clips[1].id], { trackId: clip.trackId, start: 20_000 });
@@ -67,7 +67,7 @@ test('files go on the tracks, follow their edits, and come out of the mix as the
   expect(session.state.clips[0]).toMatchObject({ start: 1700, length: 18_300 });
 });
 
-test('files go where they were asked for, however long they take to open', async () => {
+test('inserts files at the original position, even if they take long to open', async () => {
   const { app, session } = await showSession();
   const file = openAudio(app, [wave(1000)]);
   const openItems = async () => {
@@ -81,7 +81,7 @@ test('files go where they were asked for, however long they take to open', async
   expect(session.state.clips[0]).toMatchObject({ trackId: session.state.tracks[0].id, start: 500 });
 });
 
-test('files that are inserted one after the other are all heard, and what is dropped lies where it was dropped', async () => {
+test('inserted clips avoid others, but dropped clips stay at the drop position', async () => {
   const { app, session } = await showSession();
   const insert = async (level: number) => {
     openAudio(app, [createChannel(48_000, () => level)]);
@@ -105,7 +105,7 @@ test('files that are inserted one after the other are all heard, and what is dro
   ]);
 });
 
-test('a session that begins with a phone memo keeps the highs of what is recorded and inserted later', async () => {
+test('a session created for a file with a low sample rate uses at least 44.1 kHz', async () => {
   const { app, session } = await showSession();
   await app.closeDocument(session, { force: true });
   openAudio(app, [wave(8000)], { sampleRate: 8000 });
@@ -113,7 +113,7 @@ test('a session that begins with a phone memo keeps the highs of what is recorde
   expect([app.active!.sampleRate, app.active!.length]).toEqual([44_100, 44_100]);
 });
 
-test('a 5.1 file is heard whole: on a track of six channels in a 5.1 session, folded in a stereo one', async () => {
+test('plays all channels of a 5.1 file: on a 5.1 track, or downmixed in a stereo session', async () => {
   const { app, session } = await showSession();
   const levels = [0.1, 0.2, 0.3, 0.4, 0.5, 0.6];
   const file = openAudio(
@@ -148,7 +148,7 @@ test('a 5.1 file is heard whole: on a track of six channels in a 5.1 session, fo
   expect(session.state.clips).toMatchObject([{ trackId: six.id }]);
 });
 
-test('a file at another rate is resampled once for all its clips', async () => {
+test('resamples a file once for all of its clips', async () => {
   const { app, session } = await showSession();
   const file = openAudio(app, [wave(44_100)], { sampleRate: 44_100 });
   await insertDocs(app, session, [file]);
@@ -162,7 +162,7 @@ test('a file at another rate is resampled once for all its clips', async () => {
   expect(session.pool.get(one.sourceId)!.channels).toBe(channels);
 });
 
-test('a mix has the latest edit of a file at another rate in it', async () => {
+test('a mix includes the latest edits of a resampled file', async () => {
   const { app, session } = await showSession();
   const file = openAudio(app, [createChannel(44_100, () => 0.25)], { sampleRate: 44_100 });
   await insertDocs(app, session, [file]);
@@ -170,7 +170,7 @@ test('a mix has the latest edit of a file at another rate in it', async () => {
   const [left] = await renderSession(app, session);
   expect(left.toArray(24_000, 24_001)[0]).toBeCloseTo(0.5, 3);
 
-  // One that is still being computed, such as a loudness match.
+  // Also a pending edit, such as a loudness match.
   const quiet = { ...file.state, channels: [createChannel(44_100, () => 0.125)] };
   file.addPendingWork(Promise.resolve().then(() => file.record('Quieter', quiet)));
   const [quieter] = await renderSession(app, session);
@@ -185,7 +185,7 @@ test('a mix has the latest edit of a file at another rate in it', async () => {
   expect(app.active!.length).toBe(48_000);
 });
 
-test('an edit that was dropped with its file does not reach the session afterwards', async () => {
+test('discarded edits of a closed file don’t change the session', async () => {
   const { app, session } = await showSession();
   const source = { type: 'local' } as const;
   const file = openAudio(app, [createChannel(44_100, () => 0.25)], { sampleRate: 44_100, source });
@@ -197,7 +197,7 @@ test('an edit that was dropped with its file does not reach the session afterwar
   expect(session.pool.get(sourceId)!.channels[0].toArray(24_000, 24_001)[0]).toBeCloseTo(0.25, 3);
 });
 
-test('an edit is heard that came while a file was on its way into a session, or a session into the App', async () => {
+test('includes edits that are made while a file is being inserted or a session is being opened', async () => {
   const { app, session } = await showSession();
   const file = openAudio(app, [wave(44_100)], { sampleRate: 44_100 });
   const inserting = insertDocs(app, session, [file]);

@@ -6,7 +6,10 @@ import { metronomeSoundOf } from './metronome-sound';
 
 let cached: { readonly key: string; readonly bar: SampleChannel[] } | undefined;
 
-/** The bar of clicks that a session plays with, or null while its metronome is off. Made anew for another beat only. */
+/**
+ * Returns a bar of metronome clicks, or null while the metronome is off. Cached until the tempo, the time signature or
+ * the sound changes.
+ */
 export function metronomeClicks(app: App, session: SessionDocument): SampleChannel[] | null {
   const { metronome, sampleRate, tempo, beatsPerBar } = session.state;
   if (!metronome) return null;

@@ -4,7 +4,7 @@ import type { SessionDocument } from '../session/document';
 import { originalSourceId, type PoolSource } from '../session/pool';
 import type { Clip } from '../session/records';
 
-/** What the selected clips, or all where none is selected, were made from and is not there. Each once. */
+/** Returns the missing original sources of the selected clips or, without a selection, of all clips. */
 export function missingSources(session: SessionDocument): PoolSource[] {
   const { pool, state, clipSelection } = session;
   const clips = clipSelection.length > 0 ? clipSelection : state.clips;
@@ -17,7 +17,7 @@ export function missingSources(session: SessionDocument): PoolSource[] {
 
 const maxNames = 5;
 
-/** Asks whether what is made of a session may lack clips whose media is offline. */
+/** Asks whether to render a session although clips are offline, and would be silent. */
 export async function confirmOfflineClips(clips: readonly Clip[]): Promise<boolean> {
   if (clips.length === 0) return true;
   const names = [...new Set(clips.map(({ name }) => `"${name}"`))];

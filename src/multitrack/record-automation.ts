@@ -3,7 +3,7 @@ import { isSession } from '../core/session';
 import type { SessionDocument } from '../session/document';
 import { LiveTrackControls } from './tracks/track-controls';
 
-/** Gives every session its live controls, and has them write what was moved while it played. */
+/** Creates the live track controls of each session, and records their movements as automation during playback. */
 export function recordAutomation(app: App): void {
   let recordedSession: SessionDocument | null = null;
   app.on('documents', () => {

@@ -16,7 +16,7 @@ import { syncSettings } from './sync-settings';
 import { syncTempo } from './sync-tempo';
 import { trackIcons } from './track-icons';
 
-/** Makes sessions a kind of document, with everything that acts on them. */
+/** Registers the session document kind, with its panels and commands. The editor is loaded lazily. */
 export function registerMultitrack(app: App): void {
   registerIcons(trackIcons);
   app.registerDocumentKind('session', {});
@@ -62,11 +62,11 @@ export function registerMultitrack(app: App): void {
   syncTempo(app);
 }
 
-/** What other rooms ask of sessions. */
+/** The interface to sessions for other parts of the program. */
 export interface MultitrackService {
-  /** Fetches the editor of sessions. Whoever brings a session into the App awaits it before. */
+  /** Loads the session editor. Must be awaited before a session is added to the App. */
   prepare(): Promise<unknown>;
-  /** Records into the armed tracks, or ends that. */
+  /** Starts or stops recording on the armed tracks. */
   toggleRecording(session: SessionDocument): Promise<void>;
   growingTake(session: SessionDocument): GrowingTake | null;
   /** The tracks that a take is for, from the request for the input until its clips are there. */

@@ -1,7 +1,7 @@
 import type { App } from '../core/app';
 import { isSession } from '../core/session';
 
-/** Each kind of document has its own tool, which comes back with it. */
+/** Remembers the selected tool for each kind of document. */
 export function rememberTools(app: App): void {
   const tools = new Map([
     ['session', 'move'],

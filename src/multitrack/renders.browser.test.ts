@@ -19,7 +19,7 @@ const rate = 48000;
 
 const tone = (pitch: number) => createChannel(rate, (i) => Math.sin((2 * Math.PI * pitch * i) / rate));
 
-/** Of what the clip plays, in Hz, by the crossings from below. */
+/** Measures the pitch of the clip's audio in Hz, by counting zero crossings. */
 function pitchOf({ pool, state }: SessionDocument): number {
   const samples = pool.get(state.clips[0].sourceId)!.channels[0].toArray(12000, 36000);
   return 2 * samples.filter((sample, i) => sample >= 0 && samples[i - 1] < 0).length;
@@ -33,7 +33,7 @@ async function showStretchedTone(): Promise<{ app: App; session: SessionDocument
   return { app, session, original };
 }
 
-test('a stretched clip is as long as it will be at once, gets its pitch back, and follows its original', async () => {
+test('a stretched clip has its final length at once, its pitch after rendering, and follows its original', async () => {
   const { session, original } = await showStretchedTone();
   expect(session.state.clips[0].length).toBe(1.5 * rate);
   expect(Math.abs(pitchOf(session) - 293)).toBeLessThan(5);
@@ -48,7 +48,7 @@ test('a stretched clip is as long as it will be at once, gets its pitch back, an
   expect(session.state.clips[0].length).toBe(64_800);
 });
 
-test('a stretch that came with a stored session is rendered only when its original changes or it is missing', async () => {
+test('renders a stored stretch again only if its original changes or the render is missing', async () => {
   const { session, original } = await showStretchedTone();
   await session.renders!.whenIdle();
   const { sourceId } = session.state.clips[0];
@@ -66,7 +66,7 @@ test('a stretch that came with a stored session is rendered only when its origin
   expect(session.pool.get(sourceId)!.offline).toBe(false);
 });
 
-test('after a session was stored and opened again, its stretched clips still follow their originals', async () => {
+test('stretched clips of a reopened session still follow their originals', async () => {
   installLocalSdk();
   const { app, session } = await showStretchedTone();
   registerFiles(app);
@@ -84,7 +84,7 @@ test('after a session was stored and opened again, its stretched clips still fol
   expect(Math.abs(pitchOf(opened) - 880)).toBeLessThan(5);
 });
 
-test('a stretch that was edited by hand stays when its original changes, until the edit is undone', async () => {
+test('keeps a manually edited stretch when its original changes, until the edit is undone', async () => {
   const { app, session, original } = await showStretchedTone();
   const notify = vi.spyOn(app, 'notify');
   await session.renders!.whenIdle();
@@ -100,7 +100,7 @@ test('a stretch that was edited by hand stays when its original changes, until t
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
 });
 
-test('a stretch that is edited while it is rendered again stays, until the edit is undone', async () => {
+test('keeps a stretch that is edited during rendering, until the edit is undone', async () => {
   const { session, original } = await showStretchedTone();
   await session.renders!.whenIdle();
   const { sourceId } = session.state.clips[0];
@@ -114,7 +114,7 @@ test('a stretch that is edited while it is rendered again stays, until the edit 
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
 });
 
-test('a stretch that is undone before it was rendered is not rendered', async () => {
+test('cancels the rendering of a stretch that is undone', async () => {
   const { app, session } = await showStretchedTone();
   clipStretcher(app, session).apply('Stretch Clip', ['tone'], { ratio: 2 });
   const { sourceId } = session.state.clips[0];
@@ -126,7 +126,7 @@ test('a stretch that is undone before it was rendered is not rendered', async ()
   expect(session.pool.get(sourceId)!.pending).toBe(false);
 });
 
-test('a stretch that cannot be rendered says so, and is tried again when it is asked for again', async () => {
+test('reports a failed stretch, and retries it with the next request', async () => {
   const { app, session } = await showSession({ id: 'tone' });
   const notify = vi.spyOn(app, 'notify');
   const render = vi.fn(renderStretch).mockRejectedValueOnce(new Error('It is too short.'));
@@ -137,7 +137,7 @@ test('a stretch that cannot be rendered says so, and is tried again when it is a
   expect(notify).toHaveBeenCalledWith('Could not stretch Tone: It is too short.', { error: true });
   const { sourceId, length } = session.state.clips[0];
   expect([session.sourceLength(sourceId), session.pool.get(sourceId)!.pending]).toEqual([length, false]);
-  // What stands in for it is not stored as if it were the stretch.
+  // The placeholder is not stored as the rendered stretch.
   expect(serializeSession(session).media.map(({ channels }) => channels.length)).toEqual([1, 0]);
   session.history.undo();
   stretch();
@@ -145,10 +145,10 @@ test('a stretch that cannot be rendered says so, and is tried again when it is a
   expect(serializeSession(session).media.map(({ channels }) => channels.length)).toEqual([1, 1]);
 });
 
-test('old stretches leave the memory, and are rendered again when undo brings them back', async () => {
+test('evicts old renders, and renders them again when undo restores them', async () => {
   const { app, session } = await showSession({ id: 'tone' });
   const original = session.state.clips[0].sourceId;
-  // Silence of any length takes no memory, but counts like sound.
+  // Silence takes no memory, but counts towards the limit.
   changeSound(session, original, [SampleChannel.silence(2 ** 25)]);
   const render = vi.fn(async () => [SampleChannel.silence(2 ** 26)]);
   const stretcher = new ClipStretcher(app, session, render);
@@ -166,7 +166,7 @@ test('old stretches leave the memory, and are rendered again when undo brings th
   expect(render).toHaveBeenCalledTimes(4);
 });
 
-test('music is remixed from its dialog, made longer, split and brought back', async () => {
+test('remixes music by the dialog, splits the remix, and reverts it', async () => {
   const { app, session } = await showSession({ id: 'song' });
   const song = renderBand(
     Array.from({ length: 64 }, (_, beat) => beat / 2),
@@ -209,9 +209,9 @@ test('music is remixed from its dialog, made longer, split and brought back', as
   expect(session.state.clips).toEqual([before]);
 });
 
-test('who cancels the first analysis finds it done the next time', async () => {
+test('a cancelled analysis continues in the background for the next request', async () => {
   const { app, session } = await showSession({ id: 'song', length: 30 * rate });
-  // Long enough that nobody is done before the button is pressed.
+  // Long enough to press the button before the analysis ends.
   const part = createChannel(10 * rate, (i) => (i % 24000 < 2000 ? Math.sin(i * i) : 0));
   const song = part.concat(...Array.from({ length: 59 }, () => part));
   session.changeClips('Song', ['song'], { sourceId: session.addSource({ name: 'Song', channels: [song] }) });
@@ -228,7 +228,7 @@ test('who cancels the first analysis finds it done the next time', async () => {
   expect(analysed).toHaveBeenCalledTimes(1);
 });
 
-test('a remix follows its song, and plays on as it was where the song is cut', async () => {
+test('a remix follows edits of its song, but keeps its audio if the song gets shorter', async () => {
   const { app, session } = await showSession({ id: 'song' });
   const { sourceId: song } = session.state.clips[0];
   const beats = Array.from({ length: 24 }, (_, i) => i / 2);
@@ -256,7 +256,7 @@ test('a remix follows its song, and plays on as it was where the song is cut', a
   changeSound(session, song, [SampleChannel.fromSamples(softer)]);
   expect(peakAtEnd()).toBeCloseTo(peak / 2, 3);
 
-  // An edit by hand stays until it is undone.
+  // A manual edit stays until it is undone.
   const { channels: rendered } = session.pool.get(remix)!;
   changeSound(session, remix, [SampleChannel.silence(heard().length)]);
   changeSound(session, song, channels);

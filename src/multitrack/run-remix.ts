@@ -13,8 +13,8 @@ import { isStretchActive, stretchSettings } from '../session/stretch/settings';
 import { clipRemixer } from '../session-work/music/remixer';
 
 /**
- * Remixes a clip and says what came of it. The first time, its music is analysed before; who cancels that waits no
- * longer, but the analysis goes on and serves the next request.
+ * Remixes a clip and reports the result. The first time, the music is analysed with a progress dialog. If the user
+ * cancels that, the analysis continues in the background for the next request.
  */
 export async function runRemix(
   app: App,

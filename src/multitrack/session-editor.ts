@@ -4,7 +4,7 @@ import { SessionRecorder } from './recording/session-recorder';
 import { sessionKind } from './session-kind';
 import { syncRenders } from './sync-renders';
 
-/** Has the App show, play and record sessions. Its script comes with the first one. */
+/** Adds viewing, playback and recording of sessions to the App. Lazily loaded with the first session. */
 export function attachSessionEditor(app: App): SessionRecorder {
   app.registerDocumentKind('session', sessionKind);
   recordAutomation(app);

@@ -9,7 +9,7 @@ import { sessionFileCommands } from './files/registration';
 import { metronomeClicks } from './metronome-clicks';
 import { MultitrackView } from './view/multitrack-view';
 
-/** How the App shows, plays and edits sessions. */
+/** The view, playback graph, commands and tools of sessions. */
 export const sessionKind: DocumentKind = {
   view: (app, document) => new MultitrackView(app, document as SessionDocument),
   graph: (app, document) => sessionGraph(app, document as SessionDocument),
@@ -20,9 +20,9 @@ export const sessionKind: DocumentKind = {
 
 function sessionGraph(app: App, session: SessionDocument): PlaybackGraph {
   const { state, pool, extent } = session;
-  // A recording goes on beyond what is there, and needs its beat.
+  // A recording can continue past the end of the session, with the metronome.
   const metronomeEnd = app.recording ? Number.POSITIVE_INFINITY : extent;
-  // The master's Mute is for the ears alone: what is exported is never silent.
+  // Mute on the master only affects playback, not exports.
   const { master } = state;
   const overrides = master.mute
     ? new Map(session.overrides).set(master.id, { volume: silentVolume })
@@ -32,7 +32,7 @@ function sessionGraph(app: App, session: SessionDocument): PlaybackGraph {
   return buildSessionGraph(state, pool, { overrides, panLaw, metronome, metronomeEnd });
 }
 
-/** Where a loop over a whole session ends: with its last clip or, on wish, with that clip's bar. */
+/** Returns the end of a loop over the whole session: that of the last clip or, depending on a setting, of its bar. */
 export function sessionLoopEnd(
   app: App,
   { length, sampleRate, state }: AppDocument & Pick<SessionDocument, 'state'>,

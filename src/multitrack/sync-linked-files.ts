@@ -10,7 +10,7 @@ import {
   revertUnsavedEdits,
 } from '../session-work/media/own-media';
 
-/** Keeps sessions in step with the audio files that they play. */
+/** Keeps the clips of sessions in sync with their open audio files. */
 export function syncLinkedFiles(app: App): void {
   app.on('doc-change', (document, { kind }) => {
     if (!(document instanceof AudioDocument)) return;

@@ -4,7 +4,7 @@ import type { SessionDocument } from '../session/document';
 import { clipRemixer } from '../session-work/music/remixer';
 import { clipStretcher } from '../session-work/renders/stretcher';
 
-/** Keeps what stretched and remixed clips play in step with their music, wherever such clips come from. */
+/** Renders stretched and remixed clips again when their sources change, or when such clips are added. */
 export function syncRenders(app: App): void {
   app.on('documents', () => {
     for (const session of app.documents.filter(isSession)) {

@@ -2,7 +2,7 @@ import type { App } from '../core/app';
 import { insertOptions } from '../session/insert-options';
 import { meterZones } from './tracks/meter-zones';
 
-/** Has the settings at hand where clips are inserted and meters drawn. */
+/** Copies settings to the modules that insert clips and draw meters. */
 export function syncSettings(app: App): void {
   const readOptions = () => {
     const { prefs } = app;

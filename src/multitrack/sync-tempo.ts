@@ -1,6 +1,6 @@
 import type { App } from '../core/app';
 
-/** Has all that shows times draw them anew when the tempo in front is another one. */
+/** Redraws all time displays when the tempo or time signature of the active document changes. */
 export function syncTempo(app: App): void {
   const readBeat = () => {
     const { tempo, beatsPerBar, beatNote } = app.timeOptions();

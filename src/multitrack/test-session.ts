@@ -9,18 +9,18 @@ import { createEditorOnPage, nextFrames } from '../waveform/view/test-view';
 import { registerMultitrack } from './registration';
 import type { MultitrackView } from './view/multitrack-view';
 
-/** A second of a level tone at 48 kHz, 0.5 by default, as a source of the session. */
+/** Adds a source with a constant signal. Default: one second at 0.5. */
 export function addTone(session: SessionDocument, level = 0.5, seconds = 1): string {
   const tone = createChannel(seconds * session.sampleRate, () => level);
   return session.addSource({ name: 'Tone', channels: [tone] });
 }
 
-/** Has a source sound differently, as an edit of its file does. */
+/** Replaces the audio of a source, as an edit of its file does. */
 export function changeSound(session: SessionDocument, id: string, channels: readonly SampleChannel[]): void {
   session.pool.updateFromFile(id, { name: 'Tone', channels });
 }
 
-/** A session with these clips, each on the first track and of a second of tone unless it says otherwise. */
+/** Creates a session with these clips. Default: on the first track, with one second of a constant signal. */
 export function createSession(...clips: Partial<ClipSeed>[]): SessionDocument {
   const session = new SessionDocument();
   const { state, sampleRate: length } = session;
@@ -30,7 +30,7 @@ export function createSession(...clips: Partial<ClipSeed>[]): SessionDocument {
   return session;
 }
 
-/** An App on the page with a session in front, drawn once. */
+/** Creates an App with a session on the page, and waits until it is drawn. */
 export async function showSession(
   ...clips: Partial<ClipSeed>[]
 ): Promise<{ app: App; session: SessionDocument; view: MultitrackView }> {
@@ -43,7 +43,7 @@ export async function showSession(
   return { app, session, view: app.currentView as MultitrackView };
 }
 
-/** Lays a panel over the page until the test is over. */
+/** Shows a panel over the page until the end of the test. */
 export function showPanel({ el, show }: PanelInstance): void {
   const place = {
     position: 'fixed',

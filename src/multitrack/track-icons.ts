@@ -1,4 +1,4 @@
-/** The editor's own glyphs, on the square of 24 units. */
+/** The icons of the session editor, for a view box of 24 units. */
 export const trackIcons = {
   'track-io': '<path d="M4 8h15.5M16 4.5 19.5 8 16 11.5M20 16H4.5M8 12.5 4.5 16 8 19.5"/>',
   'track-bus': '<path d="m5 4.5 7 8.5 7-8.5M12 13v6M8 19.5h8"/>',

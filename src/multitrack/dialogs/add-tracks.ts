@@ -19,7 +19,7 @@ export interface NewTracks {
   readonly track: NewTrack;
 }
 
-/** Null when cancelled. */
+/** Asks for the number and type of new tracks. Returns null if cancelled. */
 export async function askNewTracks(): Promise<NewTracks | null> {
   const count = buildNumberField({ min: 1, max: 64, step: 1, value: 1 });
   const kind = buildSelect(kinds.map(([label], index) => [index, label] as const));

@@ -5,14 +5,14 @@ import { showSession } from '../test-session';
 
 const second = 48000;
 
-/** A hum with a pause that begins after so many seconds. */
+/** Creates a hum with a pause that begins after `pause` seconds. */
 const hum = (pause: number) =>
   createChannel(second, (frame) => {
     const inPause = frame > pause * second && frame < (pause + 0.2) * second;
     return inPause ? 0 : 0.5 * Math.sin(frame / 20);
   });
 
-test('speech takes on the timing of the reference, on a track of its own', async () => {
+test('aligns speech to the timing of the reference, on a new track', async () => {
   const { app, session } = await showSession({ id: 'late', start: 100 }, { id: 'early', start: 5000 });
   for (const [id, pause] of [
     ['late', 0.5],

@@ -19,7 +19,7 @@ import { sourceFromDocument } from '../../session-work/media/linked-sources';
 import { alignInThread } from '../../session-work/music/music-thread';
 import { showTrack } from '../commands/tracks';
 
-/** Gives one of two clips the timing of the other, as a new clip on a track of its own. */
+/** Aligns the speech of one clip to the timing of another one. The result is a clip on a new track. */
 export async function alignSelectedClips(
   app: App,
   session: SessionDocument,
@@ -69,7 +69,7 @@ export async function alignSelectedClips(
   announce(`Aligned clip added on ${track.name}`);
 }
 
-/** Asks which clip keeps its timing. Null when cancelled. */
+/** Asks which clip is the reference. Returns null if cancelled. */
 async function askAlignment({ state }: SessionDocument, clips: readonly Clip[]) {
   const nameOf = ({ name, trackId }: Clip) => `${name} (${findTrack(state, trackId)?.name ?? 'Track'})`;
   const reference = buildSelect(clips.map((clip, index) => [index, nameOf(clip)] as const));

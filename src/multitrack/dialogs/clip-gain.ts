@@ -9,7 +9,9 @@ import { updateClips } from '../../session/edits/clips';
 import type { Clip } from '../../session/records';
 import './clip-gain.css';
 
-/** Gives clips one gain, once someone has entered it: the one that is preset is that of the first clip. */
+/**
+ * Sets the same gain for all clips. The field shows the gain of the first clip, and changes nothing until it is edited.
+ */
 export async function editClipGain(session: SessionDocument, clips: readonly Clip[]): Promise<void> {
   const field = buildNumberField({ ...gainLimits, step: 0.1, value: clips[0].gain });
   const body = buildElement('div.form', buildFields(['Gain (dB):', field]));
@@ -20,7 +22,7 @@ export async function editClipGain(session: SessionDocument, clips: readonly Cli
   if (Number.isFinite(gain)) session.changeClips('Clip Gain', ids, { gain });
 }
 
-/** Gives clips the gains at which all are as loud as the target. Nothing is done to their sound. */
+/** Matches the RMS levels of clips by their gains. Their audio doesn't change. */
 export async function matchClipLevels(session: SessionDocument, clips: readonly Clip[]): Promise<void> {
   const levels = new Map<string, number>();
   for (const clip of clips) levels.set(clip.id, await clipRmsLevel(session, clip));

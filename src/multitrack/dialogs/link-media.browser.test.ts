@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { registerFiles } from '../../files/registration';
 import { showSession } from '../test-session';
 
-test('missing media are found again, each by its own button, and what was made of them with it', async () => {
+test('links missing media by a button each, and renders derived clips again', async () => {
   const { app, session } = await showSession({ id: 'plain' }, { id: 'stretched' });
   registerFiles(app);
   const missing = { channels: [], offline: true };
@@ -35,7 +35,7 @@ test('missing media are found again, each by its own button, and what was made o
   expect([session.sourceLength(take), session.pool.get(original)!.name]).toEqual([48000, 'Found.wav']);
 });
 
-test('takes of one name each get their own file, by the names that the session has stored them under', async () => {
+test('distinguishes takes of the same name by their stored file names', async () => {
   const { app, session } = await showSession({ id: 'one' }, { id: 'other' });
   registerFiles(app);
   const about = { name: 'Take.mp3', sampleRate: 48000, channels: 1, frames: 1000 };

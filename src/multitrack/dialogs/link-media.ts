@@ -10,16 +10,15 @@ import { missingSources } from '../missing-sources';
 import './link-media.css';
 
 /**
- * Lists the media that could not be found, each with a button that chooses a file for it. Browsers open a file chooser
- * only for a click, so they cannot come one after the other by themselves: one that is given several files finds the
- * place of each by its name.
+ * Lists the missing media, with a button each that opens a file chooser. Browsers only open a file chooser after a
+ * click, so there can't be one after the other. If users select several files in one chooser, they are matched by name.
  */
 export async function linkMedia(app: App, session: SessionDocument): Promise<void> {
   const files = app.files!;
   const sources = missingSources(session);
   const stems = sources.map(({ name }) => normalizedStem(name));
   const rows = sources.map(({ id, name: sourceName, missing }, index) => {
-    // Several takes may have had one name. The session has stored each under a name of its own.
+    // If several takes have the same name, the unique name of the stored file is shown.
     const isUnique = stems.indexOf(stems[index]) === stems.lastIndexOf(stems[index]);
     const storedName = missing?.file.split('/').at(-1) ?? sourceName;
     const name = isUnique ? sourceName : storedName;
@@ -69,7 +68,7 @@ export async function linkMedia(app: App, session: SessionDocument): Promise<voi
   });
 }
 
-/** Sessions store their media as WAV files, whatever they were before. */
+/** Finds a file by its name without the extension, since sessions store all media as WAV files. */
 function findNamed(files: readonly File[], name: string): File | undefined {
   return files.find((file) => normalizedStem(file.name) === normalizedStem(name));
 }

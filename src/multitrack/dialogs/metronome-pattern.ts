@@ -7,7 +7,7 @@ import { metronomeSounds } from '../../session/metronome-sounds';
 import { metronomeSoundOf, setMetronomeSound } from '../metronome-sound';
 import { applyTempo, buildTempoFields } from './tempo-fields';
 
-/** Sets what the metronome plays. */
+/** Edits the tempo, the beats per bar and the sound of the metronome. */
 export async function editMetronomePattern(app: App, session: SessionDocument): Promise<void> {
   const { tempoField, beatsField, read } = buildTempoFields(session.state);
   const sounds = metronomeSounds.map(({ id, label }) => [id, label] as const);

@@ -17,7 +17,7 @@ async function createFrom(
   return app.active as SessionDocument;
 }
 
-test('a session begins with the tracks of its template, and can become one', async () => {
+test('creates sessions from templates, and templates from sessions', async () => {
   const { app } = await showSession();
   app.prefs.set('defaultRate', 8000);
   const session = await createFrom(app, 'Podcast', 'Mono');
@@ -51,7 +51,7 @@ test('a session begins with the tracks of its template, and can become one', asy
   expect(app.prefs.get('sessionTemplates')).toHaveLength(1);
 });
 
-test('templates of other programs cannot bring what no track has', async () => {
+test('ignores invalid values in templates', async () => {
   const { app } = await showSession();
   const track = { name: 'Odd', channels: 99, volume: 'loud', color: 'red;x', type: 'master', height: -4 };
   const odd = { id: 'user-x', label: 'Odd', tracks: [track, { ...track, type: 'audio' }], master: null };

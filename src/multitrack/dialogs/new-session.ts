@@ -25,7 +25,7 @@ const mixes = [
   [6, '5.1'],
 ] as const;
 
-/** Asks what a new session is to be and opens it. Null when cancelled. */
+/** Asks for the settings of a new session and opens it. Returns null if cancelled. */
 export async function createNewSession(app: App): Promise<SessionDocument | null> {
   const { prefs } = app;
   const name = buildElement('input', {
@@ -68,7 +68,7 @@ export async function createNewSession(app: App): Promise<SessionDocument | null
   return app.addDocument(new SessionDocument({ name: app.uniqueName(base, '.qvsx'), state }));
 }
 
-/** All templates, and a button that deletes one of the user's own. */
+/** Builds the list of templates, and a button that deletes those of the user. */
 function buildTemplateChoice(prefs: Prefs) {
   const select = buildElement('select', { onchange: () => update() });
   const remove = buildIconButton('trash-2', 'Delete Template', { onclick: () => removeChosen() });

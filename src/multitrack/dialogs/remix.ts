@@ -17,7 +17,7 @@ import './remix.css';
 
 const maxSeconds = 3600;
 
-/** Sets how a clip is remixed, and tells at every change what would come of it. */
+/** Edits the remix settings of a clip, with a preview of the result. */
 export async function openRemixProperties(app: App, session: SessionDocument, clip: Clip): Promise<void> {
   const { fields, read } = buildForm(app, session, clip, () => preview.update());
   const preview = new PlanPreview(app, session, clip, read);
@@ -93,7 +93,7 @@ function buildForm(app: App, session: SessionDocument, clip: Clip, onChange: () 
   return { fields, read };
 }
 
-/** Analyses the music and plans with the settings as they are, one plan after the other. */
+/** Analyses the music, then computes the remix for the current settings, one at a time. */
 class PlanPreview {
   readonly analysis = buildElement('output', 'Waiting to analyse');
   readonly result = buildElement('output');
@@ -103,7 +103,7 @@ class PlanPreview {
   readonly #read: () => RemixSettings;
   #music: MusicAnalysis | null = null;
   #isPlanning = false;
-  /** The settings have changed since the plan under way began. */
+  /** Whether the settings have changed since the current computation began. */
   #isOutdated = false;
   #isOpen = true;
 

@@ -6,7 +6,7 @@ import { bitDepthText } from '../../panels/audio-facts';
 import type { SessionDocument } from '../../session/document';
 import { applyTempo, buildTempoFields } from './tempo-fields';
 
-/** Shows what a session is made for, and changes its tempo and how its clips meet. */
+/** Shows the properties of a session, and edits its tempo and automatic crossfades. */
 export async function editSessionProperties(app: App, session: SessionDocument): Promise<void> {
   const { state, length, sampleRate } = session;
   const { tempoField, beatsField, read } = buildTempoFields(state);

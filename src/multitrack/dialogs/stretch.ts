@@ -24,16 +24,19 @@ import {
 } from '../../session/stretch/settings';
 import { clipStretcher } from '../../session-work/renders/stretcher';
 
-/** Sets how long clips are and how high they sound. */
+/** Edits the time-stretching and pitch shift of clips. */
 export async function openStretchProperties(
   app: App,
   session: SessionDocument,
   clips: readonly Clip[],
 ): Promise<void> {
   const settings = stretchSettingsOfSelection(clips);
-  // A clip that is stretched is no longer remixed.
+  // Stretching a clip removes its remix.
   const originalSeconds = unstretchedSpan(withoutRemix(clips[0])).length / session.sampleRate;
-  /** What someone has entered. The fields are too coarse for a clip that is to end with a picture. */
+  /**
+   * The entered ratio with full precision. The fields round, which would be audible for a clip that must end in sync
+   * with a picture.
+   */
   let enteredRatio: number | null = null;
   const mode = buildSelect(
     stretchModes.map(({ id, label }) => [id, label] as const),
@@ -71,7 +74,7 @@ export async function openStretchProperties(
   const enableStretch = () => {
     if (mode.value === 'off') mode.value = app.prefs.get('clipStretchMode');
   };
-  /** An emptied field leaves the length as it is. */
+  /** Stores the entered ratio. An empty field keeps the current one. */
   const enterRatio = (ratio: number) => {
     enteredRatio = ratio > 0 ? ratio : null;
     if (enteredRatio) enableStretch();
@@ -84,7 +87,7 @@ export async function openStretchProperties(
     percent.value = String(roundTo(100 * enterRatio(duration.valueAsNumber / originalSeconds), 1));
   });
   semitones.addEventListener('input', enableStretch);
-  // Clips turn by whole semitones: whoever types cents sees at once that there are none.
+  // Pitch is shifted by whole semitones. Rounding the field at once shows that.
   semitones.addEventListener('change', () => {
     semitones.valueAsNumber = Math.round(semitones.valueAsNumber);
   });

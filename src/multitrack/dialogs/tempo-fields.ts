@@ -5,10 +5,10 @@ import type { SessionDocument } from '../../session/document';
 import { withChanges } from '../../session/edits/with-changes';
 import type { SessionState } from '../../session/records';
 
-/** What of a session's beat someone has entered. */
+/** The edited fields only. */
 type TempoChanges = Partial<Pick<SessionState, 'tempo' | 'beatsPerBar'>>;
 
-/** The fields for a session's tempo and beats. One that is emptied, or that nobody has touched, leaves its value alone. */
+/** Builds the fields for the tempo and the beats per bar of a session. Empty or unedited fields keep their values. */
 export function buildTempoFields({ tempo, beatsPerBar }: SessionState) {
   const tempoField = buildNumberField({ min: 20, max: 400, step: 0.1, value: tempo });
   const beatsField = buildNumberField({ min: 1, max: 16, step: 1, value: beatsPerBar });
@@ -25,7 +25,7 @@ export function buildTempoFields({ tempo, beatsPerBar }: SessionState) {
   };
 }
 
-/** Records changes of a session's settings as a step. New time displays go by its tempo from then on. */
+/** Applies changes of session settings as an undo step. The tempo also becomes the default of the time display. */
 export function applyTempo(
   { prefs }: App,
   session: SessionDocument,

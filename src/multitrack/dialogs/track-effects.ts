@@ -8,8 +8,8 @@ import { findTrack } from '../../session/queries';
 import type { Track } from '../../session/records';
 
 /**
- * Sets up the effects of a track. All that is changed until the dialog closes is one step. Who wants to add one chooses it
- * at once.
+ * Opens the effects rack of a track. All changes until the dialog closes are one undo step. `opensChooser` opens the
+ * menu of effects for the first empty slot.
  */
 export async function showTrackEffects(
   app: App,

@@ -12,7 +12,7 @@ import { namedColors } from '../color-menu';
 import { parseDb } from '../level-text';
 import { checkRow, choiceRow, type PropertyRow, textRow } from './controls';
 
-/** The selected clip with what can be changed of it or, of several, how many there are. */
+/** The properties of the selected clip or, for several clips, their number and range. */
 export function clipSection(app: App, session: SessionDocument): HTMLElement | null {
   const clips = session.clipSelection;
   const time = (frames: number) => app.formatTime(frames, session.sampleRate);
@@ -86,7 +86,7 @@ const fadeShapes = [
 ] as const;
 const custom = 'custom';
 
-/** The handles on a clip make any curve. Below 0 it is none that has a name. */
+/** Returns the menu value for the curve of a fade. Fade handles can create any curve; those below 0 have no name. */
 function fadeShapeOf({ curve }: ClipFade): string {
   if (curve < 0) return custom;
   return String(curve > 0 && curve !== fadeCurves.cosine ? fadeCurves.log : curve);

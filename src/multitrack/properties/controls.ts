@@ -7,8 +7,8 @@ import { isComposing, stopTypingKeys } from '../../core/ui/text-keys';
 export type PropertyRow = readonly [label: string, value: string | HTMLElement];
 
 /**
- * A text that is taken when the field is left, or with Enter, and taken back with Escape. Where `commit` changes nothing,
- * the field shows again what stands.
+ * A text field that is committed by Enter or when it loses the focus, and reset by Escape. If `commit` changes nothing,
+ * the field shows the old value again.
  */
 export function textRow(app: App, label: string, value: string, commit: (text: string) => void): PropertyRow {
   const field = buildElement('input', {

@@ -17,7 +17,7 @@ async function open(...clips: Parameters<typeof showSession>) {
   };
 }
 
-test('what is typed changes the clip as far as it can be read', async () => {
+test('applies valid entries to the clip, and resets invalid ones', async () => {
   const { session, fill } = await open({ id: 'a', fadeIn: { length: 100, curve: -1 } });
   const clip = () => session.state.clips[0];
   for (const [typed, gain] of [
@@ -38,7 +38,7 @@ test('what is typed changes the clip as far as it can be read', async () => {
   expect(clip().fadeIn).toEqual({ length: 100, curve: 2 });
 });
 
-test('a check box that was clicked keeps the focus, and several clips are summed up', async () => {
+test('keeps the focus on a clicked check box, and summarizes several clips', async () => {
   const { session } = await open({ id: 'a' }, { id: 'b', start: 96000 });
   const loop = page.getByRole('checkbox', { name: 'Loop' });
   await loop.click();

@@ -5,7 +5,7 @@ import { clipSection } from './clip';
 import { sessionSections } from './session';
 import { trackSection } from './track';
 
-/** What the Properties panel shows of a session. It is made anew with every change of it. */
+/** The sections of the Properties panel for sessions. Built anew after each change. */
 export const sessionPropertiesSection: PropertySectionProvider = (app, document) => {
   if (!isSession(document)) return null;
   const el = buildElement(
@@ -18,7 +18,7 @@ export const sessionPropertiesSection: PropertySectionProvider = (app, document)
   return el;
 };
 
-/** A check box that was just clicked would lose the focus with the section that it was in. */
+/** Restores the focus to a control that was just replaced along with its section, such as a clicked check box. */
 function keepFocus(el: HTMLElement): void {
   const { property } = (document.activeElement as HTMLElement | null)?.dataset ?? {};
   if (!property) return;

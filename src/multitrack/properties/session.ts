@@ -8,7 +8,7 @@ import { metronomeSounds } from '../../session/metronome-sounds';
 import { metronomeSoundCommand, metronomeSoundOf } from '../metronome-sound';
 import { buttonRow, checkRow, choiceRow } from './controls';
 
-/** The session itself, its metronome, and how times are shown. */
+/** The sections for the session, its metronome and the time display. */
 export function sessionSections(app: App, session: SessionDocument): HTMLElement[] {
   const { commands, prefs } = app;
   const { state, name, source, length, sampleRate } = session;

@@ -10,7 +10,7 @@ import { choiceRow, textRow } from './controls';
 
 const headings = { audio: 'Track', bus: 'Bus Track', master: 'Master Track' };
 
-/** The selected track, or the master. */
+/** The properties of the selected track, which may be the master. */
 export function trackSection(app: App, session: SessionDocument): HTMLElement | null {
   const track = session.trackSelection;
   if (!track) return null;

@@ -21,15 +21,15 @@ import type { InsertedClip } from '../../session-work/media/insert';
 import type { ProbeProtocol } from './video-messages';
 
 const attachedVideos = new WeakMap<object, VideoInfo>();
-/** Sound whose picture cannot be shown here, which nobody was told of yet. */
+/** Audio documents from videos that this browser can't decode. Removed after the user was notified. */
 const unsupportedVideos = new WeakSet<object>();
 
-/** The picture that came with an audio file. */
+/** Returns the video from which an audio document was opened. */
 export function attachedVideo(document: object): VideoInfo | undefined {
   return attachedVideos.get(document);
 }
 
-/** Notes what a video shows whose sound was opened. A failure only costs the picture. */
+/** Reads the metadata of a video whose audio was opened. If that fails, the document has no video. */
 export async function attachVideoOnOpen(
   _app: App,
   document: AudioDocument,
@@ -43,7 +43,7 @@ export async function attachVideoOnOpen(
     const metadata = await runInThread<ProbeProtocol>(() => new VideoWorker(), { type: 'probe', file: blob });
     if (metadata === 'unsupported') unsupportedVideos.add(document);
     if (!metadata || metadata === 'unsupported') return;
-    // Copies of what was opened from this device are cleared away one day: sessions take such videos along.
+    // Imported copies are deleted after some time, so sessions embed such videos instead of referring to their path.
     const isPermanent = source.type === 'ombrix' && !source.path?.startsWith(`${importsFolder}/`);
     const path = (isPermanent && source.path) || null;
     const duration = metadata.duration || document.duration;
@@ -53,7 +53,10 @@ export async function attachVideoOnOpen(
   }
 }
 
-/** Shows the first video among inserted files beside the tracks. One that is there already is asked about. */
+/**
+ * Adds the first video of the inserted files to the video track. If there already is another video, asks whether to
+ * replace it.
+ */
 export async function insertVideoIntoSession(
   app: App,
   session: SessionDocument,
@@ -87,7 +90,7 @@ export async function insertVideoIntoSession(
     offset,
     length: isWhole ? mediaLength : length,
   });
-  // After what is said of the clips, which would take its place.
+  // Deferred, or the announcement about the clips would replace it.
   setTimeout(announce, 0, `Video ${clip.name} added to the video track`);
   return setVideoClip(state, clip);
 }

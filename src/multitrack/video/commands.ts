@@ -5,7 +5,7 @@ import type { VideoClip } from '../../session/records';
 import { setVideoClip, updateVideoClip } from '../../session/video';
 import { sessionCommand } from '../commands/session-command';
 
-/** How large the picture is in its panel, as the setting `videoZoom` has it. */
+/** The zoom levels of the Video panel, with their values in the setting `videoZoom`. */
 export const videoZoomLevels = [
   { id: 'fit', label: 'Best Fit', command: 'view.videoFit' },
   ...['25', '50', '100', '200'].map((id) => ({ id, label: `${id}%`, command: `view.video${id}` })),

@@ -13,7 +13,7 @@ import { videoTiles } from './tiles';
 
 const clipColor = '#6f7fa0';
 const bandHeight = 14;
-/** Lower clips have no room for their name. */
+/** Lower clips show no name. */
 const minHeightForBand = 30;
 const minTileWidth = 16;
 
@@ -99,7 +99,7 @@ function drawClip(
   context.globalAlpha = 1;
 }
 
-/** Draws the pictures that are there, with others near them in place of those that are still to be made. */
+/** Draws the thumbnails. Missing ones are requested, and replaced by their nearest neighbour meanwhile. */
 function drawThumbnails(
   canvas: CrispCanvas,
   view: MultitrackView,

@@ -5,10 +5,10 @@ import { activeVideoSource, moveVideoClip, trimVideoClip, videoMediaFrames } fro
 import { EditGesture, isFine } from '../gestures/gesture';
 import type { MultitrackView } from '../view/multitrack-view';
 
-/** What of the video clip the pointer is on. */
+/** The part of the video clip under the pointer. */
 export type VideoPart = 'in' | 'out' | 'body';
 
-/** The video clip, or one of its edges, follows the pointer. */
+/** Moves the video clip, or trims one of its edges. */
 export class VideoGesture extends EditGesture {
   readonly #part: VideoPart;
 
@@ -45,6 +45,6 @@ export class VideoGesture extends EditGesture {
     if (video) announce(`${this.label}: starts at ${app.formatTime(video.start, doc.sampleRate)}`);
   }
 
-  /** The rows stay: the video lies above them. */
+  /** Doesn't scroll the tracks, since the video lane is above them. */
   protected override scrollRows(): void {}
 }

@@ -20,7 +20,7 @@ import type { VideoThumbnails } from './thumbnails';
 
 const trimPixels = 6;
 const tolerancePixels = 2;
-/** Frames a second of a video that does not tell them. */
+/** The frame rate for videos without this metadata. */
 const defaultFrameRate = 25;
 
 // biome-ignore format: a line holds what belongs together in the menu
@@ -32,7 +32,7 @@ const menuItems: readonly MenuEntry[] = [
   'video.showPanel',
 ];
 
-/** The session's video above the tracks, as a strip of pictures on their time. There is no row without a video. */
+/** The video track above the other tracks, with thumbnails along the timeline. Hidden without a video. */
 export class VideoLane {
   readonly #view: MultitrackView;
   readonly #canvas = new CrispCanvas();
@@ -46,7 +46,7 @@ export class VideoLane {
   );
   readonly #name = buildElement('span.video-name');
   readonly el: HTMLElement;
-  /** The clip is selected. Clips of the tracks never are at the same time. */
+  /** Whether the video clip is selected. Selecting other clips deselects it. */
   #isSelected = false;
   #thumbnails: VideoThumbnails | null = null;
   #unsubscribeThumbnails: (() => void) | undefined;
@@ -88,7 +88,7 @@ export class VideoLane {
     return this.#view.doc.viewState.video;
   }
 
-  /** Brings the row in step with the session as it is shown. */
+  /** Updates the name and visibility from the displayed session. */
   sync(): void {
     const clip = this.#clip;
     this.el.hidden = !clip;
@@ -103,7 +103,7 @@ export class VideoLane {
     this.#isOutdated = true;
   }
 
-  /** Draws the pictures when something that they stand on has changed, or when there are more. */
+  /** Redraws the lane if the view, the clip or the thumbnails have changed. */
   draw(isOutdated: boolean): void {
     const clip = this.#clip;
     if (!clip || this.#canvas.height === 0 || !(isOutdated || this.#isOutdated)) return;
@@ -175,7 +175,7 @@ export class VideoLane {
         this.#select(part !== null);
         if (!part) view.seek(view.snap(Math.max(0, view.frameAt(x)), { moves: 'playhead' }));
         if (!part) return undefined;
-        // A finger that rests on a locked clip gets the menu, too.
+        // A locked clip can't be dragged, but a long press opens its menu.
         return this.#clip?.locked ? { started: false } : new VideoGesture(view, event, part);
       },
       hover: (event) => {
@@ -205,7 +205,7 @@ export class VideoLane {
     event.stopPropagation();
   }
 
-  /** Moves the clip by one of its pictures, or by a second. */
+  /** Moves the clip by a video frame, or by a second. */
   #nudge(direction: number, bySecond: boolean): void {
     const { doc } = this.#view;
     const { state, sampleRate } = doc;

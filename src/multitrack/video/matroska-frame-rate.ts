@@ -1,6 +1,6 @@
 import { readBytes } from '../../files/formats/bytes';
 
-/** The frame rate stands among the tracks, which come before the first sound and picture. */
+/** The frame rate is in the track headers, which precede all media data. */
 const searchedBytes = 2 ** 20;
 
 const segmentId = 0x18538067;
@@ -10,7 +10,7 @@ const trackTypeId = 0x83;
 const defaultDurationId = 0x23e383;
 const videoTrackType = 1;
 
-/** What a Matroska or WebM file says of its picture, in frames a second. 0 where it says nothing. */
+/** Reads the frame rate of a Matroska or WebM file. 0: not specified. */
 export async function readMatroskaFrameRate(file: Blob): Promise<number> {
   const bytes = await readBytes(file, 0, searchedBytes);
   const list = findElement(findElement(bytes, segmentId), tracksId);
@@ -22,7 +22,7 @@ export async function readMatroskaFrameRate(file: Blob): Promise<number> {
   return 0;
 }
 
-/** The body of the first element with that id, empty when there is none. */
+/** Returns the body of the first element with this id. Empty if there is none. */
 function findElement(parent: Uint8Array, wanted: number): Uint8Array {
   for (const { id, body } of readElements(parent)) if (id === wanted) return body;
   return new Uint8Array();
@@ -33,7 +33,7 @@ function* readElements(parent: Uint8Array): Generator<{ id: number; body: Uint8A
     const id = readEbmlVint(parent, at);
     const size = id && readEbmlVint(parent, id.end);
     if (!size) return;
-    // Streams leave sizes open, with all bits set. Such an element goes on to the end.
+    // All bits set means an unknown size, as in live streams. Such an element extends to the end.
     const isUnknownSize = size.value === 2 ** (7 * (size.end - id.end)) - 1;
     const end = isUnknownSize ? parent.length : size.end + size.value;
     yield { id: readNumber(parent.subarray(at, id.end)), body: parent.subarray(size.end, end) };
@@ -41,7 +41,7 @@ function* readElements(parent: Uint8Array): Generator<{ id: number; body: Uint8A
   }
 }
 
-/** A number whose first byte tells with its leading zeros how many bytes follow. */
+/** Reads an EBML variable-size integer. The leading zeros of the first byte encode its length. */
 function readEbmlVint(bytes: Uint8Array, at: number): { value: number; end: number } | null {
   const length = Math.clz32(bytes[at]) - 23;
   const end = at + length;

@@ -2,16 +2,19 @@ import type { SessionDocument } from '../../session/document';
 import type { VideoSource } from '../../session/video';
 import { VideoThumbnails } from './thumbnails';
 
-/** What the page holds of a video to show it. */
+/** The resources for displaying a video. */
 export interface OpenVideo {
-  /** For media elements. */
+  /** An object URL for media elements. */
   readonly url: string;
   readonly thumbnails: VideoThumbnails;
 }
 
 const openVideos = new WeakMap<SessionDocument, Map<string, OpenVideo>>();
 
-/** Opens a video of the session, once. All are let go when the session closes. Null for one that is offline. */
+/**
+ * Returns the cached resources of a session's video, or creates them. They are released when the session closes. Null
+ * if the media is offline.
+ */
 export function openVideo(session: SessionDocument, { id, blob }: VideoSource): OpenVideo | null {
   if (!blob) return null;
   let videos = openVideos.get(session);

@@ -13,13 +13,13 @@ import './panel.css';
 import { SyncedVideo } from './synced-video';
 import { styleTimecode } from './timecode';
 
-/** Before the end of the media, so that a longer clip holds its last frame. */
+/** In seconds. Seeking stops this long before the end of the media, so that a longer clip holds its last frame. */
 const endMarginSeconds = 0.001;
 
 const emptyText =
   'Insert a video file into a multitrack session (Multitrack > Insert Files, or drop it on the tracks) to watch it here in sync with the audio.';
 
-/** Shows the video of the session in front, in step with its sound. */
+/** Shows the video of the active session in sync with its audio. */
 export function createVideoPanel(app: App): PanelInstance {
   const { engine, prefs } = app;
   const video = new SyncedVideo(() => {
@@ -43,7 +43,7 @@ export function createVideoPanel(app: App): PanelInstance {
     if (engine.playing) followPlayback();
   });
 
-  /** Looks which video is to be seen. Hidden, the panel keeps none in memory. */
+  /** Selects the video of the active session. A hidden panel releases its video. */
   function selectVideo(): void {
     const active = isShown ? app.active : null;
     session = isSession(active) && active.viewState.video ? active : null;
@@ -60,7 +60,7 @@ export function createVideoPanel(app: App): PanelInstance {
     followPlayback();
   }
 
-  /** Gives the picture its size, and says what it is. */
+  /** Updates the size of the video and the text with its properties. */
   function resize(): void {
     const zoom = currentVideoZoom(app);
     const width = video.el.videoWidth || source?.width || 0;
@@ -85,7 +85,7 @@ export function createVideoPanel(app: App): PanelInstance {
     const time = videoTimeAt(clip, position, sampleRate);
     frame.classList.toggle('outside', time === null);
     timecode.textContent = timecodeText(position, time, sampleRate);
-    // Outside, the nearest picture is ready for when the playhead comes in.
+    // Outside of the clip, the nearest frame is preloaded.
     const nearest = Math.min(clipEnd(clip) - 1, Math.max(clip.start, position));
     const duration = video.el.duration || source.duration || Number.POSITIVE_INFINITY;
     const latest = Math.max(0, duration - endMarginSeconds);

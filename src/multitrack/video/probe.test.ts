@@ -9,21 +9,21 @@ const soundFirst = ['-map', '0', '-map', '1', '-pix_fmt', 'yuv420p'];
 const files: [what: string, args: string[], length: number, fps: number][] = [
   ['a WebM file', [...sound, ...picture('25'), ...soundFirst, '-f', 'webm'], 2, 25],
   [
-    'a WebM stream whose sizes and length are open',
+    'a WebM stream of unknown size and duration',
     [...sound, ...picture('24000/1001'), ...soundFirst, '-f', 'webm', '-live', '1'],
     2.002,
     23.976,
   ],
-  ['an MP4 file that ends with its index', [...sound, ...picture('30000/1001'), ...soundFirst, '-f', 'mp4'], 2, 29.97], // biome-ignore format: a row
-  ['an MP4 file in pieces', [...picture('24.5'), '-pix_fmt', 'yuv420p', '-movflags', 'frag_keyframe+empty_moov', '-f', 'mp4'], 2, 24.5], // biome-ignore format: a row
+  ['an MP4 file with its index at the end', [...sound, ...picture('30000/1001'), ...soundFirst, '-f', 'mp4'], 2, 29.97], // biome-ignore format: a row
+  ['a fragmented MP4 file', [...picture('24.5'), '-pix_fmt', 'yuv420p', '-movflags', 'frag_keyframe+empty_moov', '-f', 'mp4'], 2, 24.5], // biome-ignore format: a row
 ];
 
-test.runIf(hasTools('ffmpeg')).each(files)('%s tells what its picture is', async (_, args, length, fps) => {
+test.runIf(hasTools('ffmpeg')).each(files)('reads the video metadata of %s', async (_, args, length, fps) => {
   const facts = await probeVideoMetadata(new Blob([runTool('ffmpeg', [...args, 'OUT'])]));
   expect(facts).toEqual({ width: 64, height: 36, duration: expect.closeTo(length, 1), fps });
 });
 
-test('what has no picture, or is damaged, has no facts', async () => {
+test('rejects empty and damaged files', async () => {
   const ebml = Uint8Array.of(0x1a, 0x45, 0xdf, 0xa3, 0xff, 0x00, 0xff);
   for (const bytes of [[], ebml]) {
     await expect(probeVideoMetadata(new Blob([Uint8Array.from(bytes)]))).rejects.toThrow();

@@ -2,22 +2,24 @@ import { BlobSource, Input, type InputVideoTrack, MATROSKA, MP4, QTFF, WEBM } fr
 import type { VideoInfo } from '../../session/video';
 import { readMatroskaFrameRate } from './matroska-frame-rate';
 
-/** What a file says of its picture. Lengths and rates that are not known are 0. */
+/** The metadata of a video track. Unknown durations and frame rates are 0. */
 export type VideoMetadata = Pick<VideoInfo, 'width' | 'height' | 'duration' | 'fps'>;
 
-/** Recordings of browsers do not say how long they are. Their end is searched for as long as this. */
+/** The time limit for finding the end of files without a duration, such as browser recordings. */
 const maxSearchMs = 3000;
 
-/** The picture of a video file. Null when there is none, and 'unsupported' when it cannot be shown here. */
+/**
+ * Opens the video track of a file. Returns null if there is none, and 'unsupported' if this browser can't decode it.
+ */
 export async function openVideoTrack(file: Blob): Promise<InputVideoTrack | 'unsupported' | null> {
   const input = new Input({ source: new BlobSource(file), formats: [MP4, QTFF, MATROSKA, WEBM] });
   const track = await input.getPrimaryVideoTrack();
-  // Pages that are not served safely cannot ask. There, the picture shows whether it can.
+  // Insecure pages have no `VideoDecoder`. There, playback is tried without a check.
   const isSupported = !track || typeof VideoDecoder === 'undefined' || (await track.canDecode());
   return isSupported ? track : 'unsupported';
 }
 
-/** Reads the size, length and frame rate of a video. */
+/** Reads the resolution, duration and frame rate of a video. */
 export async function probeVideoMetadata(file: Blob): Promise<VideoMetadata | 'unsupported' | null> {
   const track = await openVideoTrack(file);
   if (!track || track === 'unsupported') return track;
@@ -29,7 +31,7 @@ export async function probeVideoMetadata(file: Blob): Promise<VideoMetadata | 'u
   };
 }
 
-/** From the first picture on: some files begin a few milliseconds late. */
+/** The duration from the first frame, since some files begin a few milliseconds late. */
 async function readDuration(track: InputVideoTrack): Promise<number> {
   const timeout = new Promise<null>((resolve) => setTimeout(resolve, maxSearchMs, null));
   const end =
@@ -46,7 +48,9 @@ async function readFrameRate(file: Blob, track: InputVideoTrack): Promise<number
 
 const standardRates = [23.976, 24, 25, 29.97, 30, 47.952, 48, 50, 59.94, 60, 119.88, 120];
 
-/** The standard rate that a measured one stands for, else itself to three places. 0 for what is no frame rate. */
+/**
+ * Returns the standard frame rate near a measured one, else the rate rounded to three decimals. 0 for invalid rates.
+ */
 export function snapFrameRate(rate: number): number {
   if (!(rate >= 1 && rate <= 300)) return 0;
   return standardRates.find((standard) => Math.abs(standard - rate) < 0.01) ?? Math.round(rate * 1000) / 1000;

@@ -3,7 +3,7 @@ import { buildElement } from '../../core/ui/element';
 import { buildPropertySection, type PropertySectionProvider } from '../../panels/property-sections';
 import { activeVideoSource } from '../../session/video';
 
-/** What the Properties panel shows of a session's video. */
+/** The section of the Properties panel for the video of a session. */
 export const videoPropertySection: PropertySectionProvider = (app, document) => {
   const clip = isSession(document) && document.state.video;
   if (!clip) return null;

@@ -8,7 +8,7 @@ import { attachedVideo, attachVideoOnOpen, insertVideoIntoSession } from './atta
 import { videoCommands, videoZoomLevels } from './commands';
 import { videoPropertySection } from './properties';
 
-/** Brings the picture of videos into sessions, and shows it beside their sound. */
+/** Registers the video track of sessions and the Video panel. */
 export function registerVideo(app: App): void {
   postOpenHooks.add(attachVideoOnOpen);
   insertHooks.add(insertVideoIntoSession);

@@ -5,7 +5,7 @@ import type { ThumbnailsProtocol } from './video-messages';
 
 let trackPromise: ReturnType<typeof openVideoTrack> | undefined;
 
-/** Draws small pictures of the video that this thread is for, until the page wants others. */
+/** Renders thumbnails of the video until the page cancels. A worker only handles a single video. */
 export async function renderThumbnails(
   { file, times, height }: ThumbnailsProtocol['request'],
   job: ThreadJob<ThumbnailsProtocol>,
@@ -15,7 +15,7 @@ export async function renderThumbnails(
   const first = await track.getFirstTimestamp();
   const remainingTimes = times.values();
   const timestamps = times.map((time) => Math.max(first, time));
-  // All at once, since each needs what lies before it decoded.
+  // Requested together, since decoding each frame requires the frames before it.
   for await (const frame of new CanvasSink(track, { height }).canvasesAtTimestamps(timestamps)) {
     const picture = frame && (frame.canvas as OffscreenCanvas).transferToImageBitmap();
     if (!(await job.ask({ time: remainingTimes.next().value!, picture }))) return;

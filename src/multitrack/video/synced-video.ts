@@ -1,30 +1,31 @@
 import { buildElement } from '../../core/ui/element';
 
 const tolerance = 0.03;
-/** Further off than this, the picture jumps to its place in place of running there. */
+/** In seconds. A larger drift is corrected by a seek, a smaller one by the playback rate. */
 const maxDrift = 0.3;
 const maxRateChange = 0.1;
 const checkMs = 250;
-/** For so long after it begins to play, and after each jump, it may run far slower or faster to get in step. */
+/** The time after a start or a seek in which the playback rate may change strongly to remove drift. */
 const settleMs = 500;
-/** How long a media element takes to begin, in seconds. It hurries from the start to make up for that. */
+/** The typical startup delay of a media element, in seconds. Compensated by a faster playback rate at the start. */
 const startDelay = 0.05;
 const minChange = 0.001;
 /**
- * In seconds. The playhead stands on a sample and a media element on a microsecond, so that the beginning of a frame may come
- * out a little early, where the frame before is still there.
+ * In seconds. Media elements round times to microseconds. Without a margin, the start of a frame could be rounded down
+ * to the previous frame.
  */
 const frameMargin = 0.0005;
 
-/** What brings a picture back to its sound: another place, another speed, or both. */
+/** A correction that brings the video back in sync: a seek, a playback rate, or both. */
 export interface SyncStep {
   readonly seek?: number;
   readonly rate?: number;
 }
 
 /**
- * What a picture at `current` needs to be at `target`, both in seconds. While it plays, small differences are made up for
- * by its speed, which nobody sees. While it stands, it is right when it shows the right frame.
+ * Computes the correction for a video at `current` that should be at `target`, both in seconds. During playback, small
+ * drift is corrected by an invisible change of the playback rate. While paused, the video is in sync if it shows the
+ * right frame.
  */
 export function videoSyncStep(current: number, target: number, isPlaying: boolean, fps: number): SyncStep {
   const drift = current - target;
@@ -40,8 +41,9 @@ export function videoSyncStep(current: number, target: number, isPlaying: boolea
 }
 
 /**
- * The speed while a picture gets in step, given the one it has. Media elements heed a new speed late and lose time on the
- * way back to the usual one. What hurries therefore does so evenly until it has caught up, and then stands right.
+ * Returns the playback rate that corrects drift right after a start or a seek. Media elements apply a new rate with a
+ * delay, and lose time when they return to normal speed. So a video that is behind keeps a constant rate until it has
+ * caught up (hysteresis).
  */
 export function driftCorrectionRate(drift: number, rate: number): number {
   if (drift < (rate > 1 ? 0 : -tolerance)) return 1.5;
@@ -49,7 +51,7 @@ export function driftCorrectionRate(drift: number, rate: number): number {
   return 1;
 }
 
-/** A video without its sound, which follows a time that it is given again and again. */
+/** A muted video element that follows an external clock. */
 export class SyncedVideo {
   readonly el = buildElement('video', {
     muted: true,
@@ -58,16 +60,16 @@ export class SyncedVideo {
     disablePictureInPicture: true,
     'aria-hidden': true,
   });
-  /** Where it goes once the seek that is under way has ended. */
+  /** The target of the next seek, which starts when the current one has ended. */
   #pendingSeek: number | null = null;
   #target: number | null = null;
-  /** How long seeks took of late, in seconds. While it plays, the next one goes so much further. */
+  /** The average duration of seeks, in seconds. During playback, it is added to the target. */
   #averageSeekTime = 0;
   #seekStart = 0;
   #lastCheck = Number.NEGATIVE_INFINITY;
   #settleEnd = Number.NEGATIVE_INFINITY;
 
-  /** `onReady` is called once the size and the length are known. */
+  /** `onReady` is called when the size and the duration are known. */
   constructor(onReady: () => void) {
     this.el.addEventListener('loadedmetadata', () => {
       this.#seekPending();
@@ -78,13 +80,13 @@ export class SyncedVideo {
       this.#averageSeekTime = Math.min(maxDrift, (this.#averageSeekTime + took) / 2);
       this.#seekPending();
     });
-    // Also when it goes on after a seek.
+    // Also sent when playback continues after a seek.
     this.el.addEventListener('playing', () => {
       this.#settleEnd = performance.now() + settleMs;
     });
   }
 
-  /** Shows another video, or lets go of the one that was shown. */
+  /** Loads another video. Null: releases the current one. */
   load(url: string | null): void {
     const { el } = this;
     if (url === el.getAttribute('src')) return;
@@ -94,12 +96,15 @@ export class SyncedVideo {
     el.load();
   }
 
-  /** To be called for every display frame while it plays. `force` looks at once, such as after a jump. */
+  /**
+   * Synchronizes the video with `target`. Called in each display frame during playback. `force` checks at once, for
+   * example after a jump.
+   */
   follow(target: number, isPlaying: boolean, fps: number, force: boolean): void {
     const { el } = this;
     const now = performance.now();
     if (force) this.#settleEnd = now + settleMs;
-    // Sound begins a little after it was asked for, and the picture with it.
+    // The audio starts with a short delay. The video waits until the playhead moves.
     const isStarting = isPlaying && el.paused && target !== this.#target;
     this.#target = target;
     if (!isPlaying) {
@@ -107,7 +112,7 @@ export class SyncedVideo {
       el.playbackRate = 1;
     }
     if (el.paused) {
-      // At its end it has paused by itself, and holds the last frame.
+      // At the end of the media, the element has paused itself and holds the last frame.
       if (isPlaying && el.ended && Math.abs(el.currentTime - target) <= maxDrift) return;
       this.#applyStep(
         videoSyncStep(this.#expectedTime - (isStarting ? startDelay : 0), target, isStarting, fps),
@@ -124,7 +129,7 @@ export class SyncedVideo {
     this.#applyStep(isNear ? { rate: driftCorrectionRate(el.currentTime - target, el.playbackRate) } : step);
   }
 
-  /** Where it is, or will be in a moment. */
+  /** The current time, or the target of a pending seek. */
   get #expectedTime(): number {
     return this.#pendingSeek ?? this.el.currentTime;
   }

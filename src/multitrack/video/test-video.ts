@@ -9,7 +9,7 @@ import {
 
 export const testFrameRate = 10;
 
-/** A WebM file whose picture gets brighter by a tenth each second, from black on, with as much silence as is asked for. */
+/** Records a WebM file with a silent audio track. The video starts black and gets brighter by a tenth each second. */
 export async function recordVideo(name: string, seconds: number, soundSeconds = seconds): Promise<File> {
   const canvas = new OffscreenCanvas(160, 90);
   const context = canvas.getContext('2d')!;

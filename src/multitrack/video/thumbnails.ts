@@ -6,19 +6,19 @@ const maxCached = 240;
 const minHeight = 8;
 
 interface ThumbnailEvents {
-  /** There is a new picture, or there will be none. */
+  /** A new thumbnail is available, or rendering has failed. */
   change: [];
 }
 
 /**
- * Small pictures of a video, made one after the other in a thread. Whoever draws asks for the times that it shows, takes
- * what is there, and draws again when there is more.
+ * The thumbnails of a video, rendered in a worker and cached. Drawing code requests the times that it needs, draws the
+ * available ones, and redraws after each "change" event.
  */
 export class VideoThumbnails extends Emitter<ThumbnailEvents> {
-  /** The media cannot be read. */
+  /** Whether the media can't be decoded. */
   failed = false;
   readonly #file: Blob;
-  /** By time, the one that was used last at the end. */
+  /** An LRU cache by time, with the most recently used thumbnail at the end. */
   readonly #cache = new Map<number, ImageBitmap>();
   #queue = new Set<number>();
   #isRendering = false;
@@ -30,7 +30,7 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
     this.#file = file;
   }
 
-  /** In device pixels. Another height begins anew. */
+  /** Sets the height in device pixels. A change clears the cache. */
   setHeight(pixels: number): void {
     const height = Math.max(minHeight, Math.round(pixels));
     if (height === this.#height) return;
@@ -46,7 +46,9 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
     return picture;
   }
 
-  /** What can stand in for a picture that is still being made: the one nearest in time, closer than `reach` seconds. */
+  /**
+   * Returns the nearest cached thumbnail within `maxDistance` seconds, to be shown until the requested one is ready.
+   */
   nearest(time: number, maxDistance: number): ImageBitmap | null {
     let best: ImageBitmap | null = null;
     for (const [other, picture] of this.#cache) {
@@ -58,7 +60,7 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
     return best;
   }
 
-  /** Has the pictures of these times made, in their order. What was asked for before and is not made yet is dropped. */
+  /** Queues thumbnails in this order. Replaces the previous queue. */
   request(times: readonly number[]): void {
     this.#queue = new Set(times.filter((time) => !this.#cache.has(time)));
     if (!this.#isRendering && !this.failed && this.#queue.size > 0) void this.#render();
@@ -84,7 +86,7 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
     }
   }
 
-  /** Goes on until all are there, or others are wanted. */
+  /** Renders the queue until it is finished or replaced. */
   async #renderQueue(thread: Thread<ThumbnailsProtocol>): Promise<void> {
     const times = [...this.#queue];
     const height = this.#height;

@@ -6,7 +6,7 @@ const sampleRate = 48_000;
 const clip = createVideoClip({ sourceId: 'v', start: sampleRate, length: 100 * sampleRate });
 const seconds = (perTile: number) => ({ fpp: (perTile * sampleRate) / 50, tileWidth: 50, sampleRate });
 
-test('pictures lie on a grid of time that scrolling does not move, and none is behind the end', () => {
+test('aligns thumbnails to a time grid that is independent of scrolling, and ends with the media', () => {
   const at = (start: number) => videoTiles(clip, { ...seconds(10), start, width: 1000 }, 100).tiles;
   const tiles = at(0);
   expect(tiles[0]).toEqual({ x: 5, time: 0 });
@@ -16,7 +16,7 @@ test('pictures lie on a grid of time that scrolling does not move, and none is b
   expect(short.time).toBeCloseTo(60 - 1 / 60);
 });
 
-test('there are no finer steps than a picture, no endless tiles, and none outside', () => {
+test('limits the step and the number of thumbnails, and returns none outside of the clip', () => {
   const fine = videoTiles(clip, { ...seconds(0.01), start: 0, width: 1e6 }, 100);
   expect([fine.step, fine.tiles.length]).toEqual([1 / 32, 400]);
   const place = { ...seconds(1), start: 200 * sampleRate, width: 1000 };

@@ -1,29 +1,29 @@
 import type { VideoClip } from '../../session/records';
 import { videoFrameAt } from '../../session/video';
 
-/** A thumbnail's place on the lane, in layout pixels, and the time of its picture in the media, in seconds. */
+/** The horizontal position of a thumbnail on the lane, in layout pixels, and its time in the media, in seconds. */
 export interface VideoTile {
   readonly x: number;
   readonly time: number;
 }
 
 export interface TileView {
-  /** The first frame in sight. */
+  /** The first visible frame. */
   readonly start: number;
   readonly fpp: number;
-  /** Of the lane and of one tile, in layout pixels. */
+  /** The widths of the lane and of a thumbnail, in layout pixels. */
   readonly width: number;
   readonly tileWidth: number;
   readonly sampleRate: number;
 }
 
 const minStep = 1 / 32;
-/** Before the end of the media, where there would be no picture. */
+/** In seconds. There is no frame at the very end of the media. */
 const endMargin = 1 / 60;
 
 /**
- * Lays thumbnails over what is in sight of a clip. They begin with the clip, and their times are multiples of a power of
- * two: the same few pictures so serve while the view scrolls and zooms. `duration` is 0 where it is not known.
+ * Lays out the thumbnails of the visible part of a clip. They start at the clip's edge, and their times are multiples
+ * of a power of two, so that scrolling and zooming reuse cached ones. `duration` is 0 if unknown.
  */
 export function videoTiles(
   clip: VideoClip,

@@ -9,7 +9,7 @@ const alignments: Readonly<Record<string, string>> = {
   r: 'end',
 };
 
-/** Gives the time over the picture the place, size and ground that the settings say. */
+/** Applies the settings for position, size and background of the timecode overlay. */
 export function styleTimecode({ style }: HTMLElement, prefs: Prefs): void {
   const position = prefs.get('videoTcPosition');
   const [row, column] = /^[tmb][lcr]$/.test(position) ? position : 'bc';

@@ -1,18 +1,18 @@
 import type { VideoMetadata } from './probe';
 
-/** Reads what a video file says of its picture. */
+/** Reads the metadata of a video file. */
 export interface ProbeProtocol {
   request: { type: 'probe'; file: Blob };
-  /** 'unsupported' is what this browser cannot show. */
+  /** 'unsupported': this browser can't decode the video. */
   result: VideoMetadata | 'unsupported' | null;
 }
 
-/** Makes small pictures of a video, which is the same for all jobs of a worker. */
+/** Renders thumbnails. All jobs of a worker use the same video. */
 export interface ThumbnailsProtocol {
-  /** Times are in seconds of the media, and the height in device pixels. */
+  /** `times` are in seconds of the media, `height` is in device pixels. */
   request: { type: 'thumbnails'; file: Blob; times: readonly number[]; height: number };
-  /** Null where the video shows nothing. */
+  /** Null: the video has no frame at this time. */
   part: { time: number; picture: ImageBitmap | null };
-  /** Whether to go on. */
+  /** Whether to continue. */
   answer: boolean;
 }

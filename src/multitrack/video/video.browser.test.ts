@@ -14,14 +14,14 @@ import { recordVideo, testFrameRate } from './test-video';
 const rate = 48_000;
 const files = new Map<string, File>();
 
-/** Six seconds of picture, brighter each second, with some of its sound. Made once. */
+/** A cached test video of six seconds that gets brighter each second. */
 async function video(soundSeconds: number): Promise<File> {
   const name = `Scene ${soundSeconds}.webm`;
   if (!files.has(name)) files.set(name, await recordVideo(name, 6, soundSeconds));
   return files.get(name)!;
 }
 
-/** A session of 200 frames to the pixel, with a video from its first second on. */
+/** Opens a session at 500 frames per pixel, with a video that starts after a second. */
 async function open(soundSeconds = 5.6) {
   const { app, session, view } = await showSession();
   registerFiles(app);
@@ -38,7 +38,7 @@ async function open(soundSeconds = 5.6) {
 
 beforeEach(() => void page.viewport(1100, 700));
 
-test('a video stands beside its sound, as long as its picture unless they differ by a second', async () => {
+test('inserts a video beside its audio, with its own duration unless they differ by a second', async () => {
   const { session, insert, clip, lane } = await open();
   expect(clip()).toMatchObject({ name: 'Scene 5.6', start: rate, length: 6 * rate });
   expect(session.history.undoLabel).toBe('Insert File');
@@ -55,7 +55,7 @@ test('a video stands beside its sound, as long as its picture unless they differ
   await expect.poll(() => lane.offsetHeight).toBe(0);
 });
 
-test('a film whose picture cannot be shown arrives as sound, and says so', async () => {
+test('inserts only the audio of an unsupported video, and reports that', async () => {
   const { app, session, clip } = await open();
   const shown = clip();
   const bytes = new Uint8Array(await (await video(4)).arrayBuffer());
@@ -66,7 +66,7 @@ test('a film whose picture cannot be shown arrives as sound, and says so', async
   expect([session.state.clips.length, clip()]).toEqual([2, shown]);
 });
 
-test('the lane shows what the video shows there, and the clip is moved, trimmed and taken away', async () => {
+test('shows thumbnails of the right times, and moves, trims and removes the clip', async () => {
   const { session, clip, lane } = await open();
   const context = lane.querySelector('canvas')!.getContext('2d')!;
   const brightnessAt = (seconds: number) => context.getImageData((seconds * rate) / 500, 32, 1, 1).data[0];
@@ -92,7 +92,7 @@ test('the lane shows what the video shows there, and the clip is moved, trimmed 
   ]);
 });
 
-test('the picture keeps up with the sound, holds its last frame, and leaves memory with its session', async () => {
+test('plays the video in sync, holds its last frame, and releases it with the session', async () => {
   const { app, session } = await open();
   const panel = await app.panels.get('video')!.create(app);
   panel.el.style.cssText = 'position: fixed; inset: 400px auto auto 0; width: 400px; height: 250px';
@@ -111,7 +111,7 @@ test('the picture keeps up with the sound, holds its last frame, and leaves memo
   await expect.poll(drift).toBeLessThan(1 / 25);
   expect([events.filter((name) => name === 'seeking').length <= 1, element.muted]).toEqual([true, true]);
 
-  // The clip and the sound go on behind the end of the media.
+  // The clip and the audio continue after the end of the media.
   const [sound] = session.state.clips;
   const later = createClip({
     ...sound,
