@@ -144,7 +144,7 @@ export class CenterExtractor extends SpectralEffect {
     }
   }
 
-  /** Sets the levels of what lies at the position and of everything else. */
+  /** Sets the levels of the source at the position and of everything else. */
   private mix(frames: OverlapAdd, left: f32, right: f32): void {
     this.writeBand(frames);
     const sides = decibelsToGain(this.value(sideLevel));

@@ -265,7 +265,7 @@ describe('the Loudness Maximizer', () => {
   });
 
   it('limits true peaks', () => {
-    // Each sample lies 3 dB below the tops of this tone.
+    // Each sample is 3 dB below the peaks of this tone.
     const tone = Float32Array.from({ length: rate }, (_, i) => Math.sin((Math.PI * (i + 0.5)) / 2));
     const [output] = apply(loudnessMaximizer, { inputBoost: 12, ceiling: -1 }, tone);
     expect(decibels(peakOf(output.subarray(rate / 2, rate - 1000)))).toBeLessThan(-4);

@@ -23,7 +23,7 @@ const minBlock: u32 = 2 * header;
 const freeListCount: u32 = 128;
 const freeLists: usize = memory.data(4096, 16);
 
-/** The header that closes the module's memory. What memory grows by becomes a free block from here. */
+/** The header that closes the module's memory. New memory becomes a free block from here. */
 let end: Block = firstBlock();
 
 /** Enough memory for most instances, in bytes. */

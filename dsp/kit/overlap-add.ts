@@ -73,7 +73,7 @@ export class OverlapAdd {
   private due: i32 = 0;
   private stage: i32 = 0;
   private sent: i32 = 0;
-  /** Samples until the first sound comes out. */
+  /** Samples until the first output. */
   private silentSamples: i32 = 0;
   /** Hops until the window is full, and frames in progress. */
   private missingHops: i32 = 0;

@@ -178,7 +178,7 @@ it('measures silence, and ignores invalid samples', () => {
 });
 
 it('gives the same result for parts that were measured separately', () => {
-  // Its loudness changes all the time, and it is cut where a peak lies between two samples.
+  // Its loudness changes all the time, and the cut is at a peak between two samples.
   const channel = Float32Array.from({ length: 8 * rate }, (_, i) => {
     return (0.2 + (0.6 * i) / (8 * rate)) * Math.sin((Math.PI * (i + 0.5)) / 2) * Math.sin(i / 7000) ** 2;
   });

@@ -19,7 +19,9 @@ const initialSpeed: f32 = 60;
 const uncertaintySeconds: f32 = 0.15;
 /** A floor with less uncertainty than this is reliable, and others may be derived from it. */
 const maxReliableUncertainty: f32 = 0.25;
-/** So close above a reliable floor, in dB, the lowest bins count as noise without the wait after a bass note. */
+/**
+ * The range above a reliable floor, in dB, in which the lowest bins count as noise without the wait after a bass note.
+ */
 const reliableRange: f32 = 6;
 /**
  * The speed at which the floor sinks under other sound, in dB/s, and what is added while it is only a guess, which is
@@ -38,14 +40,14 @@ const maxDeviation = f32x4.splat(4);
  */
 const maxDepth = f32x4.splat(36);
 
-/** The standard deviation of the smoothed level of noise, and how far it lies below the mean power, in dB. */
+/** The standard deviation of the smoothed level of noise, and its distance below the mean power, in dB. */
 const deviation: f32 = 1.4;
 const powerOffset: f32 = 2.5;
 
 /** Frames with a lower mean level count as silence, in dB. */
 const silence: f32 = -190;
 
-/** The limits for the floor of a bin above and below the mean around it, in dB. What stands out further is a tone. */
+/** The limits for the floor of a bin above and below the mean around it, in dB. Higher peaks are tones. */
 const maxPeak = f32x4.splat(6);
 const maxDip = f32x4.splat(3);
 const maxNeighbours = 16;

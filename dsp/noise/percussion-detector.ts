@@ -6,7 +6,7 @@ const minGrowth: f32 = 4;
 const growthSeconds: f32 = 0.02;
 const maxFrames = 16;
 
-/** The least power of a band, as a share of the loudest one's, whose peak decays by 20 dB/s. */
+/** The minimum power of a band, relative to the loudest one, whose peak decays by 20 dB/s. */
 const minRelativePower: f32 = 1e-4;
 const quietPower: f32 = 1e-10;
 const peakDecay: f32 = 2;

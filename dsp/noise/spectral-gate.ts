@@ -91,7 +91,7 @@ export class SpectralGate {
       const ratio = f32x4.div(v128.load(powers + at), v128.load(noise + at));
       v128.store(this.ratios + at, f32x4.max(zero, f32x4.sub(ratio, one)));
     }
-    // Longer frames have finer bins, so the mean takes in more of them.
+    // Longer frames have finer bins, so the mean is over more of them.
     const radius = max(4, bins / 256);
     this.sums.load(this.ratios, bins);
     this.sums.writeMeans(this.targets, radius);

@@ -224,7 +224,7 @@ export class ClickDetector extends SampleErrors {
     return this.medianError(first, following) > onsetRatio * max(minClickError, this.medianError(last, span));
   }
 
-  /** Whether a run is the attack of tones that were still ringing, so that the predictor knows them. */
+  /** Whether a run is the attack of tones that were still ringing, so that they fit the predictor, too. */
   private isStroke(start: i32, end: i32, level: f32): bool {
     const span = min(strokeSpan, start - 1);
     const following = min(strokeSpan, this.length - end - 1);
@@ -262,7 +262,7 @@ export class ClickDetector extends SampleErrors {
     return first > second ? min(near, this.meanStep(end + 1 + later, later)) : near;
   }
 
-  /** The median error of the predictor that knows the sound before the run. */
+  /** The median error of the predictor that has learned from the sound before the run. */
   private medianError(start: i32, count: i32): f32 {
     const coefficients = this.pastPredictor.coefficients;
     for (let i = 0; i < count; i++) {

@@ -4,7 +4,7 @@ import { allocateFloats } from '../kit/memory';
 /** Keeps divisions finite. Smaller activations count as 0. */
 const epsilon: f32 = 1e-6;
 
-/** The least share of a spectrum that free bases start with, though the given ones explain it. */
+/** The minimum share of a spectrum that free bases start with, though the given ones explain it. */
 const minUnexplainedShare: f32 = 0.001;
 const firstUpdates = 8;
 

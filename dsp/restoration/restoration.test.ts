@@ -364,7 +364,7 @@ describe('a healed region of the spectrum', () => {
     const clicked = noise.slice();
     for (let i = 0; i < 20; i++) clicked[10_150 + i] = i % 2 ? 0.9 : -0.9;
     const healed = heal(clicked, (column, bin) => column === 18 && bin < 800);
-    // What is left of the click lies near it.
+    // The rest of the click is near it.
     for (const [start, end] of [
       [8000, 9900],
       [10_400, 12_000],
