@@ -48,6 +48,7 @@ export {
   rs_free,
   rs_new_q,
   rs_process,
+  rs_tune,
 } from './resample';
 export { rs_click_detect, rs_declick, rs_fill_gap, rs_mend_click } from './restoration/clicks';
 export { rs_declip } from './restoration/declip';

@@ -119,4 +119,40 @@ describe('sample rate conversion', () => {
       }
     }
   });
+
+  it('follows a changing input rate without a seam', () => {
+    const { x } = dsp;
+    for (const [rate, to] of [
+      [48000, 48000],
+      [44100, 48000],
+    ]) {
+      const tone = sine(5000, rate, 3 * rate);
+      const input = dsp.floats(4096);
+      const output = dsp.floats(8192);
+      const resampler = x.rs_new_q(rate, to, 100, 1);
+      let [place, count, error] = [0, 0, 0];
+      const compare = (written: number, from: number) => {
+        for (const sample of output.view().subarray(0, written)) {
+          const isEdge = place < 2000 || place > tone.length - 2000;
+          const expected = Math.sin((2 * Math.PI * 5000 * place) / rate);
+          if (!isEdge) error = Math.max(error, Math.abs(sample - expected));
+          place += from / to;
+          count++;
+        }
+      };
+      let from = rate;
+      for (let start = 0; start < tone.length; start += 4096) {
+        const piece = tone.subarray(start, start + 4096);
+        input.view().set(piece);
+        compare(x.rs_process(resampler, input.ptr, piece.length, output.ptr, 8192), from);
+        from = rate * (1 + 1e-3 * Math.sin(start));
+        x.rs_tune(resampler, from);
+      }
+      compare(x.rs_flush(resampler, output.ptr, 8192), from);
+      x.rs_free(resampler);
+      expect(error, `${rate} to ${to}`).toBeLessThan(1e-6);
+      expect(Math.abs(place - tone.length)).toBeLessThanOrEqual(1);
+      expect(count).toBeGreaterThan(0);
+    }
+  });
 });

@@ -1,7 +1,14 @@
 import { RealFft } from './kit/fft';
 import { clearFloats, copyFloats, floatAt, pointerTo, sanitizeSamples, setFloat } from './kit/floats';
 import { Lowpass } from './kit/lowpass';
-import { allocateFloats, closeInstance, freeInstance, openInstance, release } from './kit/memory';
+import {
+  allocateFloats,
+  closeInstance,
+  defaultReserve,
+  freeInstance,
+  openInstance,
+  release,
+} from './kit/memory';
 
 /** The number of samples that an output sample is interpolated from, and that of those before its position. */
 const taps = 20;
@@ -24,7 +31,8 @@ const blockMargin = 1024;
  * rate. So the cost hardly depends on the quality.
  */
 class Resampler {
-  private received: i64 = 0;
+  /** Both are counted since the input rate last changed. */
+  private received: f64 = 0;
   private sent: i64 = 0;
 
   /**
@@ -50,14 +58,16 @@ class Resampler {
   private bufferLength: i32 = 0;
   private position: i32;
 
+  /** The intermediate rate as a multiple of the input rate. */
+  private upsampling: f64;
   /** The position advances by `wholeStep + phaseStep / phaseCount` per output sample. */
-  private wholeStep: i32;
-  private phaseStep: i64;
-  private phaseCount: i64;
+  private wholeStep: i32 = 0;
+  private phaseStep: i64 = 0;
+  private phaseCount: i64 = 1;
   /** The fractional part of the position, in phases. */
   private phase: i64 = 0;
-  private rows: i64;
-  private weights: usize;
+  private rows: i64 = 0;
+  private weights: usize = 0;
 
   /** Quality is from 0 to 100. Without `filter`, the top of the band stays, and some of it aliases. */
   constructor(
@@ -109,16 +119,34 @@ class Resampler {
     this.filled = halfWidth + preRoll;
     this.position = <i32>(preRoll / decimation) - tapsBefore;
     this.buffer = allocateFloats(2 * newSize);
+    this.upsampling = intermediateRate / from;
+    this.updateSteps();
+  }
 
-    // Fractional rates are rounded to 1/65536 Hz.
-    const numerator = <i64>Math.round(intermediateRate * 65536);
-    const denominator = <i64>Math.round(to * 65536);
+  /** Changes the input rate by at most some thousandths, from the next output sample on. */
+  tune(from: f64): void {
+    if (from == this.from) return;
+    this.received -= (<f64>this.sent * this.from) / this.to;
+    this.sent = 0;
+    this.from = from;
+    const fraction = <f64>this.phase / <f64>this.phaseCount;
+    this.updateSteps();
+    this.phase = min(<i64>Math.round(fraction * <f64>this.phaseCount), this.phaseCount - 1);
+  }
+
+  /** Updates the distance of the output samples. Fractional rates are rounded to 1/65536 Hz. */
+  private updateSteps(): void {
+    const numerator = <i64>Math.round(this.from * this.upsampling * 65536);
+    const denominator = <i64>Math.round(this.to * 65536);
     const divisor = greatestCommonDivisor(numerator, denominator);
     this.phaseCount = denominator / divisor;
     this.wholeStep = <i32>(numerator / denominator);
     this.phaseStep = (numerator / divisor) % this.phaseCount;
-    this.rows = min(this.phaseCount, maxRows);
-    this.weights = interpolationWeights(<i32>this.rows);
+    const rows = min(this.phaseCount, maxRows);
+    if (rows == this.rows) return;
+    release(this.weights);
+    this.rows = rows;
+    this.weights = interpolationWeights(<i32>rows);
   }
 
   /** Adds `count` samples and writes the output that they complete. Returns its length. */
@@ -154,7 +182,7 @@ class Resampler {
 
   /** The number of samples that the exact length still requires. */
   get remaining(): i32 {
-    return <i32>(<i64>Math.round((<f64>this.received * this.to) / this.from) - this.sent);
+    return <i32>(<i64>Math.round((this.received * this.to) / this.from) - this.sent);
   }
 
   /** Filters the full frame, appends the result to the buffer and keeps the overlap for the next frame. */
@@ -302,6 +330,13 @@ export function resample_block_q(
 export function rs_new_q(from: f64, to: f64, quality: f64, filter: bool): usize {
   openInstance();
   return closeInstance(new Resampler(from, to, quality, filter));
+}
+
+/** Changes the input rate by at most some thousandths. */
+export function rs_tune(resampler: Resampler, from: f64): void {
+  openInstance(defaultReserve, changetype<usize>(resampler));
+  resampler.tune(from);
+  closeInstance(resampler);
 }
 
 export function rs_free(resampler: usize): void {

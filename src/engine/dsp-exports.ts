@@ -83,6 +83,7 @@ export interface DspExports {
   rs_new_q(from: number, to: number, quality: number, filter: number): number;
   rs_process(resampler: number, samples: number, count: number, out: number, capacity: number): number;
   rs_flush(resampler: number, out: number, capacity: number): number;
+  rs_tune(resampler: number, from: number): void;
   rs_free(resampler: number): void;
 
   stats_block(samples: number, length: number, out: number): void;

@@ -27,6 +27,11 @@ export class RateConverter {
     return this.#collect((resampler, channel, take) => resampler.process(channels[channel], take));
   }
 
+  /** Changes the rate of the input by at most some thousandths. */
+  tune(fromRate: number): void {
+    for (const resampler of this.#resamplers) resampler.tune(fromRate);
+  }
+
   /** Returns the rest of the output after the end of the input. */
   flush(): Float32Array[] {
     return this.#collect((resampler, _, take) => resampler.flush(take));

@@ -34,6 +34,11 @@ export class StreamResampler {
     }
   }
 
+  /** Changes the rate of the input by at most some thousandths. */
+  tune(fromRate: number): void {
+    this.dsp.x.rs_tune(this.handle, fromRate);
+  }
+
   /** Ends the input. The total output is then round(length * to / from) samples long. */
   flush(take: (converted: Float32Array) => void): void {
     take(this.written(this.dsp.x.rs_flush(this.handle, this.out, this.room)));
