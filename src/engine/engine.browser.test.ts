@@ -240,6 +240,28 @@ test('records every frame, and keeps recording when another rate is to be played
   expect([engine.input, input.stream.active]).toEqual([null, false]);
 });
 
+test('tells which second of the audio clock was audible when a block arrived', async () => {
+  load();
+  const { src } = await engine.openInput({ exact: true });
+  for (const _ of ['twice', 'through one input']) {
+    const starts: number[] = [];
+    let frames = 0;
+    const forget = engine.on('record-data', ([samples], times) => {
+      starts.push(times!.audible - frames / engine.inputRate);
+      frames += samples.length;
+    });
+    const { currentTime } = src.context;
+    engine.setRecording(true);
+    await expect.poll(() => starts.length).toBeGreaterThan(20);
+    const ended = next('record-end');
+    engine.setRecording(false);
+    await ended;
+    forget();
+    // Twenty blocks take 0.8 seconds. A busy machine receives some of them late.
+    for (const start of [starts[0], starts[20]]) expect(Math.abs(start - currentTime)).toBeLessThan(0.5);
+  }
+});
+
 test('lets go of a device that opens after it was closed again', async () => {
   const opened = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
   const opening = engine.openInput();

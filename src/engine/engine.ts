@@ -14,7 +14,7 @@ import { MixStreamer } from './mix-streamer';
 import { preloadEngine } from './output';
 import { OutputPort } from './output-port';
 import { Playhead, type TimedPosition } from './playhead';
-import type { CaptureReport } from './threads/capture-messages';
+import type { BlockTimes, CaptureReport } from './threads/capture-messages';
 import type { MixerCommand, MixerReport } from './threads/mixer-messages';
 
 export type EngineState = 'stopped' | 'playing';
@@ -31,6 +31,14 @@ export interface PlayRange {
 export interface InputRequest extends DeviceRequest {
   /** Whether nothing is played along with the input. */
   alone?: boolean;
+}
+
+/** The times of the first frame of a block of input, in seconds. */
+export interface InputTimes {
+  /** The second of the audio clock that was audible at its arrival. */
+  audible: number;
+  /** The time from capture to arrival, as the system reports it. */
+  latency: number;
 }
 
 /** Peaks, linear, as [left, right]. */
@@ -64,8 +72,8 @@ export interface EngineEvents {
   notice: [message: string];
   /** A recording begins. Its first frame was captured at this second of the audio clock. */
   'record-begin': [time: number];
-  /** One array a recorded channel. */
-  'record-data': [channels: Float32Array[]];
+  /** One array a recorded channel. Without times, the input runs by the audio clock. */
+  'record-data': [channels: Float32Array[], times?: InputTimes];
   /** The recording has ended, and all of its data was emitted. */
   'record-end': [];
   'input-meter': [peaks: [number, number]];
@@ -102,7 +110,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
     },
     deviceLost: () => {
       if (this.playing) void this.#reportMissingOutput();
-      if (!this.#input.recording || this.#input.reader) return;
+      // A file that is recorded on its own does not need the output.
+      if (!this.#input.recording || (this.#input.reader && !this.playing)) return;
       this.emit('notice', 'The sound output has gone. The recording goes on, but a moment of it is missing.');
     },
   });
@@ -143,6 +152,11 @@ export class AudioEngine extends Emitter<EngineEvents> {
     return this.#input.reader?.rate ?? this.rate;
   }
 
+  /** Whether `record-data` has times. */
+  get inputHasTimes(): boolean {
+    return this.#input.reader !== null;
+  }
+
   get loop(): FrameRange | null {
     return this.#playhead.path.loop;
   }
@@ -161,6 +175,11 @@ export class AudioEngine extends Emitter<EngineEvents> {
   /** The latency from the mix to the ear, in frames. */
   get outputLatencyFrames(): number {
     return this.#output.latencyFrames;
+  }
+
+  /** The part of that latency that effects add. */
+  get mixLatencyFrames(): number {
+    return this.#output.mixLatency;
   }
 
   /** Resumes the output after an interruption by the system, such as a call. */
@@ -418,9 +437,15 @@ export class AudioEngine extends Emitter<EngineEvents> {
     }
   }
 
+  #clockTimes({ received, latency }: BlockTimes): InputTimes {
+    return { audible: this.#output.audibleAt(received), latency: latency / 1000 };
+  }
+
   #receiveInput(report: CaptureReport): void {
-    if (report.type === 'data') this.emit('record-data', report.channels);
-    else if (report.type === 'begin') this.emit('record-begin', report.time);
+    if (report.type === 'data') {
+      const { channels, times } = report;
+      this.emit('record-data', channels, times && this.#clockTimes(times));
+    } else if (report.type === 'begin') this.emit('record-begin', report.time);
     else if (report.type === 'end') this.emit('record-end');
     else if (report.type === 'meter') this.emit('input-meter', report.peak);
   }

@@ -15,7 +15,7 @@ const maxStartMs = 3000;
 export interface DeviceRequest {
   /** Default: the system's. */
   deviceId?: string;
-  /** Records every sample of the device, but not in sync with playback. */
+  /** Records every sample of the device, by its own clock. */
   exact?: boolean;
 }
 
@@ -67,7 +67,7 @@ export class InputPort {
       this.close();
       this.#listener.lost();
     };
-    await this.#fillJitterBuffer(input);
+    await Promise.all([this.#fillJitterBuffer(input), Promise.race([this.reader?.ready, pause(maxStartMs)])]);
     return input;
   }
 

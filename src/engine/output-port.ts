@@ -73,6 +73,11 @@ export class OutputPort {
     return this.#output?.context.currentTime ?? 0;
   }
 
+  /** The second of the audio clock that was audible at a time in ms since the epoch. */
+  audibleAt(time: number): number {
+    return this.#output?.audibleAt(time) ?? 0;
+  }
+
   /** The latency from the mix to the ear, in frames. */
   get latencyFrames(): number {
     return Math.round((this.#output?.latency ?? 0) * this.rate) + this.mixLatency;

@@ -72,6 +72,14 @@ export class Output {
     return baseLatency + outputLatency;
   }
 
+  /** The second of the audio clock that was audible at a time in ms since the epoch. */
+  audibleAt(time: number): number {
+    const { contextTime = 0, performanceTime = 0 } = this.context.getOutputTimestamp();
+    const elapsed = time - performance.timeOrigin - performanceTime;
+    // The clock may have been halted since the last timestamp.
+    return Math.min(this.context.currentTime, contextTime + elapsed / 1000);
+  }
+
   /** Whether the system has interrupted it, for example for a call. It resumes by itself. */
   get isInterrupted(): boolean {
     return (this.context.state as string) === 'interrupted';

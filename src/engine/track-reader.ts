@@ -19,7 +19,9 @@ const maxQueued = 65_535;
 export interface TrackReader {
   /** Frames a second. */
   readonly rate: number;
-  /** Switched off, it still delivers the input up to now, and then `end`. */
+  /** Resolves when it can record. */
+  readonly ready: Promise<void>;
+  /** Switched off, it still delivers the input up to now, and then `end`. Ends itself with the track. */
   record(on: boolean): void;
 }
 
@@ -35,18 +37,16 @@ export function createTrackReader(
   const [track] = stream.getAudioTracks();
   const { sampleRate: rate } = track.getSettings();
   if (!Processor || !rate) return null;
-  /** Closes itself at the end of the recording. */
-  let worker: Worker | null = null;
-  const tell = (command: TrackCommand, transfer: Transferable[] = []) =>
-    worker?.postMessage(command, transfer);
-  return {
-    rate,
-    record(on) {
-      if (!on) return tell({ type: 'end' });
-      worker = new TrackWorker();
-      worker.onmessage = ({ data }: MessageEvent<CaptureReport>) => receive(data);
-      const { readable } = new Processor({ track, maxBufferSize: maxQueued });
-      tell({ type: 'read', readable, map }, [readable]);
-    },
-  };
+  const worker = new TrackWorker();
+  const ready = new Promise<void>((resolve) => {
+    worker.onmessage = ({ data }: MessageEvent<CaptureReport>) => {
+      if (data.type === 'arrival') resolve();
+      else receive(data);
+    };
+  });
+  const post = (command: TrackCommand, transfer: Transferable[] = []) =>
+    worker.postMessage(command, transfer);
+  const { readable } = new Processor({ track, maxBufferSize: maxQueued });
+  post({ type: 'read', readable, map }, [readable]);
+  return { rate, ready, record: (on) => post({ type: 'record', on }) };
 }

@@ -7,13 +7,21 @@ export type CaptureCommand =
   /** The input was closed. The capture ends. */
   | { type: 'close' };
 
+/** The times of the first frame of a block. */
+export interface BlockTimes {
+  /** The arrival, in ms since the epoch, as if each frame arrived by itself. */
+  readonly received: number;
+  /** The time from capture to arrival in ms, as the system reports it. */
+  readonly latency: number;
+}
+
 export type CaptureReport =
   /** The first input has arrived. */
   | { type: 'arrival' }
   /** A recording begins. Its first frame was captured at this second of the audio clock. */
   | { type: 'begin'; time: number }
-  /** Up to 2048 frames, one array a channel. */
-  | { type: 'data'; channels: Float32Array[] }
+  /** One array a channel. Without timestamps, its time follows from `begin`. */
+  | { type: 'data'; channels: Float32Array[]; times?: BlockTimes }
   /** No more data of this recording follows. */
   | { type: 'end' }
   /** The input's peaks since the last report, recording or not. */

@@ -6,33 +6,70 @@ import type { TrackCommand } from './track-messages';
 const minFrames = 2048;
 
 const send = postMessage as (report: CaptureReport, transfer: Transferable[]) => void;
-let end = Number.POSITIVE_INFINITY;
+/** The maximum latency of an input, in ms. After an overload, timestamps can be seconds too early for a while. */
+const maxLatencyMs = 250;
+let isWanted = false;
+/** The time of the latest command, in ms. */
+let commanded = 0;
 
 addEventListener('message', ({ data }: MessageEvent<TrackCommand>) => {
-  if (data.type === 'read') void read(data.readable.getReader(), data.map);
-  else end = Math.min(end, performance.now());
+  if (data.type === 'read') {
+    void read(data.readable.getReader(), data.map);
+  } else {
+    isWanted = data.on;
+    commanded = performance.now();
+  }
 });
 
+/** Reads all of the track, and sends what is to be recorded. */
 async function read(reader: ReadableStreamDefaultReader<AudioData>, map: ChannelMap): Promise<void> {
+  await skipEarlyBlocks(reader);
+  send({ type: 'arrival' }, []);
   let blocks: AudioData[] = [];
+  let isRecording = false;
   for (let isOver = false; !isOver; ) {
     const { value: block } = await reader.read();
-    if (block) {
-      blocks.push(block);
-      // In Chromium, timestamps are relative to the time origin of this worker.
-      isOver = (block.timestamp + block.duration) / 1000 >= end;
-    } else isOver = true;
+    isOver = !block;
+    isRecording ||= isWanted;
+    if (!isRecording) {
+      block?.close();
+      continue;
+    }
+    if (block) blocks.push(block);
+    const isLast = !block || (!isWanted && endsAfter(block, commanded));
     const frames = blocks.reduce((sum, { numberOfFrames }) => sum + numberOfFrames, 0);
-    if (frames === 0 || (frames < minFrames && !isOver)) continue;
-    const channels = join(blocks, frames, map);
-    send(
-      { type: 'data', channels },
-      channels.map(({ buffer }) => buffer),
-    );
-    blocks = [];
+    if (frames >= minFrames || (frames > 0 && isLast)) {
+      const now = performance.now() - (1000 * frames) / blocks[0].sampleRate;
+      const times = { received: performance.timeOrigin + now, latency: now - blocks[0].timestamp / 1000 };
+      const channels = join(blocks, frames, map);
+      send(
+        { type: 'data', channels, times },
+        channels.map(({ buffer }) => buffer),
+      );
+      blocks = [];
+    }
+    if (isLast) send({ type: 'end' }, []);
+    isRecording = !isLast;
   }
-  send({ type: 'end' }, []);
   close();
+}
+
+function endsAfter({ timestamp, duration }: AudioData, time: number): boolean {
+  return (timestamp + duration) / 1000 >= time || performance.now() >= time + maxLatencyMs;
+}
+
+/**
+ * Skips the blocks from before the stream was transferred. In Chromium, timestamps are relative to the time origin of
+ * the thread that first had the block: those of the page are in the future here.
+ */
+async function skipEarlyBlocks(reader: ReadableStreamDefaultReader<AudioData>): Promise<void> {
+  const end = performance.now() + maxLatencyMs;
+  for (let isEarly = true; isEarly; ) {
+    const { value: block } = await reader.read();
+    const now = performance.now();
+    isEarly = block !== undefined && block.timestamp / 1000 > now && now < end;
+    block?.close();
+  }
 }
 
 /** Joins blocks and closes them. */
