@@ -5,7 +5,7 @@ import type { AppDocument } from '../core/documents/document';
 import { nonEmptyRange } from '../core/frame-range';
 import { announce } from '../core/ui/toast';
 import { loadDsp } from '../engine/dsp';
-import type { AudioEngine } from '../engine/engine';
+import type { AudioEngine, InputTimes } from '../engine/engine';
 import { chosenInput, openInput, releaseInput } from './audio-input';
 import { captureErrorMessage } from './input-errors';
 import { keepAwake } from './keep-awake';
@@ -57,7 +57,7 @@ export class Recorder {
 
   constructor(app: App) {
     this.#app = app;
-    app.engine.on('record-data', (input) => this.#receive(input));
+    app.engine.on('record-data', (input, times) => this.#receive(input, times));
     app.engine.on('input-ended', () => this.#loseInput());
   }
 
@@ -118,7 +118,7 @@ export class Recorder {
     this.#enter('opening');
     const silencesPlayback = document !== undefined && !keepPlaying;
     if (silencesPlayback && app.engine.playing) app.stop();
-    const wish = { deviceId, alone: silencesPlayback && !preroll, exact: document !== undefined };
+    const wish = { deviceId, alone: silencesPlayback && !preroll, exact: true };
     const [dsp] = await Promise.all([loadDsp().catch(() => null), openInput(app, wish, signal)]);
     if (options.compensate) await app.engine.whenOutputSettled();
     signal.throwIfAborted();
@@ -169,11 +169,11 @@ export class Recorder {
     this.#stallTimer = setTimeout(checkSoon, isStalled ? stallMs : stallMs * 2 ** this.#stalls);
   }
 
-  #receive(input: readonly Float32Array[]): void {
+  #receive(input: readonly Float32Array[], times?: InputTimes): void {
     const recording = this.#recording;
     if (!recording) return;
     try {
-      recording.receive(input);
+      recording.receive(input, times);
       // A microphone that is switched off gives silence to the last bit, and browsers don't tell.
       if (input.some((samples) => samples.some((sample) => sample !== 0))) this.#watchInput();
     } catch (error) {

@@ -2,11 +2,10 @@ import type { AudioDocument } from '../audio/audio-document';
 import type { SampleChannel } from '../audio/samples';
 import { type FrameRange, nonEmptyRange } from '../core/frame-range';
 import type { DspModule } from '../engine/dsp';
-import type { AudioEngine } from '../engine/engine';
+import type { AudioEngine, InputTimes } from '../engine/engine';
 import { inputLatency } from '../engine/input-latency';
-import { RateConverter } from '../engine/rate-converter';
-import { getResamplerSettings } from '../engine/resampler-settings';
-import { fitInput, TakeBuffer } from './take-buffer';
+import { TakeBuffer } from './take-buffer';
+import { TakeInput } from './take-input';
 import { TakeStep } from './take-step';
 
 export interface RecordingOptions {
@@ -22,7 +21,10 @@ export interface RecordingOptions {
   channels?: number;
   /** Names the copy that is kept of a take without a document while it comes in. */
   draft?: AudioDocument;
-  /** Drops what came in while sound was still on its way out and back in. */
+  /**
+   * Keeps the take in sync with playback: drops what came in while sound was still on its way out and back in, and
+   * follows the clock of the output.
+   */
   compensate?: boolean;
   /** Called when there is more of the take to show. */
   onData?(take: TakeBuffer): void;
@@ -34,6 +36,8 @@ export interface RecordedTake {
   readonly frames: number;
   /** What `compensate` has dropped. */
   readonly latencyFrames: number;
+  /** The second of the audio clock that was audible when the input began. Undefined: not measured. */
+  readonly heardFrom?: number;
   /** The document that it is in. Null: it is in none. */
   readonly document: AudioDocument | null;
 }
@@ -50,9 +54,7 @@ export class Recording {
   readonly start: number;
   /** What `compensate` drops. */
   readonly latencyFrames: number;
-  readonly #channels: number;
-  /** Between an input and a take of different rates. */
-  readonly #converter: RateConverter | null;
+  readonly #input: TakeInput;
   /** Null without a document, and where the take cannot have its rate. */
   readonly #step: TakeStep | null;
   readonly #onData: RecordingOptions['onData'];
@@ -68,30 +70,37 @@ export class Recording {
     // Nothing moves later in one channel alone: beside one that is off, the others are overwritten.
     const openEnd = mask ? Number.POSITIVE_INFINITY : undefined;
     const room = replace ? replace.end - replace.start : openEnd;
-    this.#channels = options.channels ?? document?.channelCount ?? Math.min(2, input?.channels ?? 2);
+    const channels = options.channels ?? document?.channelCount ?? Math.min(2, input?.channels ?? 2);
     this.sampleRate = sampleRate;
     this.document = document ?? null;
     this.draft = document ?? options.draft ?? null;
     this.start = replace?.start ?? at;
     this.latencyFrames = compensate ? Math.round(roundTripSeconds(engine) * sampleRate) : 0;
     this.#onData = onData;
-    this.take = new TakeBuffer(this.#channels, {
+    this.take = new TakeBuffer(channels, {
       skip: this.latencyFrames,
       limit: room && Math.ceil((room * sampleRate) / wantedRate),
     });
-    this.#converter =
-      sampleRate === rate
-        ? null
-        : new RateConverter(dsp, this.#channels, rate, sampleRate, getResamplerSettings());
+    this.#input = new TakeInput(this.take, dsp, {
+      channels,
+      inputRate: rate,
+      sampleRate,
+      followsOutput: compensate,
+    });
     this.#step =
       document?.sampleRate === sampleRate ? new TakeStep(document, { start: this.start, room, mask }) : null;
   }
 
-  /** Adds a block of input. When that fails, the take is closed, so that it has no hole. */
-  receive(input: readonly Float32Array[]): void {
+  /** The second of the audio clock that was audible when the input began. Undefined: not measured. */
+  get heardFrom(): number | undefined {
+    return this.#input.heardFrom;
+  }
+
+  /** Adds a block of input. If that fails, the take is closed, so that it has no hole. */
+  receive(input: readonly Float32Array[], times?: InputTimes): void {
     if (this.take.full) return;
     try {
-      this.take.append(this.#converter?.process(fitInput(input, this.#channels)) ?? input);
+      this.#input.add(input, times);
     } catch (error) {
       this.take.close();
       throw error;
@@ -101,10 +110,10 @@ export class Recording {
   /** Adds what is still on its way through the conversion. What comes in later is left out. */
   endInput(): void {
     try {
-      this.take.append(this.#converter?.flush() ?? []);
+      this.#input.end();
     } finally {
       this.take.close();
-      this.#converter?.free();
+      this.#input.free();
     }
   }
 
@@ -122,6 +131,7 @@ export class Recording {
       sampleRate: this.sampleRate,
       frames: this.take.length,
       latencyFrames: this.latencyFrames,
+      heardFrom: this.heardFrom,
       document: this.#step?.finish(channels) ? this.document : null,
     };
   }
@@ -130,7 +140,12 @@ export class Recording {
 /** The audio thread takes input in blocks of 128 frames, for which a sample waits half as long on average. */
 const blockWaitFrames = 64;
 
-/** How late the input is behind what is played: on the way out and back in. */
-export function roundTripSeconds({ outputLatencyFrames, rate, input }: AudioEngine): number {
+/**
+ * The latency from the mix to the ear and back through the input, in seconds. The times of the input contain the way
+ * back.
+ */
+export function roundTripSeconds(engine: AudioEngine): number {
+  const { outputLatencyFrames, rate, input, inputHasTimes } = engine;
+  if (inputHasTimes) return outputLatencyFrames / rate;
   return (outputLatencyFrames + blockWaitFrames) / rate + (input ? inputLatency(input) : 0);
 }

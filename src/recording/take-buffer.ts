@@ -46,6 +46,11 @@ export class TakeBuffer {
     return end - start;
   }
 
+  /** Drops the next frames. */
+  skip(frames: number): void {
+    this.#skip += frames;
+  }
+
   /** Keeps nothing from now on. */
   close(): void {
     this.#limit = this.length;

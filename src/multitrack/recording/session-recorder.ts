@@ -1,4 +1,5 @@
 import { AudioDocument } from '../../audio/audio-document';
+import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { passageToReplace } from '../../recording/passage-to-replace';
 import { showCountdown } from '../../recording/preroll';
@@ -17,7 +18,7 @@ const maxLatencies = 200;
 interface SessionTake extends RecordingPlace {
   /** Playback has begun: where it ends, the recording does. */
   plays?: boolean;
-  /** When the input begins, in seconds of the audio clock. */
+  /** The start of an input without times, in seconds of the audio clock. */
   begun?: number;
   /** When playback stood at `from`. */
   played?: number;
@@ -156,7 +157,7 @@ export class SessionRecorder {
     const { engine } = this.#app;
     take.endCountdown?.();
     if (engine.playing) this.#app.transport.end();
-    const frames = (engine.lastPos.time - mixingTime(take, recording)) * recording.sampleRate;
+    const frames = (engine.lastPos.time - this.#mixingTime(take, recording)) * recording.sampleRate;
     return new Promise((resolve) => {
       const forget = engine.on('record-data', () => {
         if (recording.take.length >= frames) end();
@@ -174,19 +175,29 @@ export class SessionRecorder {
     const { session, played } = take;
     session.recordedTo = 0;
     // The input is switched on first, so that nothing is missing.
-    const begun = mixingTime(take, recorded);
-    const early = Math.max(0, Math.round(((played ?? begun) - begun) * session.sampleRate));
-    const channels = recorded.channels.map((channel) => channel.slice(Math.min(early, channel.length)));
+    const begun = this.#mixingTime(take, recorded);
+    const early = Math.round(((played ?? begun) - begun) * session.sampleRate);
+    const channels = recorded.channels.map((channel) =>
+      early < 0
+        ? SampleChannel.silence(-early).concat(channel)
+        : channel.slice(Math.min(early, channel.length)),
+    );
     return placeTakes(this.#app, take, channels);
   }
-}
 
-/** When was mixed what a recording begins with, in seconds of the audio clock. */
-function mixingTime(
-  { begun = 0, latencies }: SessionTake,
-  { latencyFrames, sampleRate }: Pick<RecordedTake, 'latencyFrames' | 'sampleRate'>,
-): number {
-  const dropped = latencyFrames / sampleRate;
-  const latency = latencies.toSorted((a, b) => a - b)[latencies.length >> 1] ?? dropped;
-  return begun + dropped - latency;
+  /** The second of the audio clock at which the sound that a take begins with was mixed. */
+  #mixingTime(
+    { begun = 0, latencies }: SessionTake,
+    {
+      latencyFrames,
+      sampleRate,
+      heardFrom,
+    }: Pick<RecordedTake, 'latencyFrames' | 'sampleRate' | 'heardFrom'>,
+  ): number {
+    const dropped = latencyFrames / sampleRate;
+    const { mixLatencyFrames, rate } = this.#app.engine;
+    if (heardFrom !== undefined) return heardFrom + dropped - mixLatencyFrames / rate;
+    const latency = latencies.toSorted((a, b) => a - b)[latencies.length >> 1] ?? dropped;
+    return begun + dropped - latency;
+  }
 }
