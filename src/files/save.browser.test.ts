@@ -313,7 +313,7 @@ test('warns once about metadata that the format does not support', async () => {
     fill(document, value);
     await saveDocument(app, document);
   }
-  expect(notices).toEqual(['Wave PCM files have no kind for Composer, Key.']);
+  expect(notices).toEqual(['Wave PCM files have no place for Composer, Key.']);
 });
 
 test('offers the edited copy of an imported file as a download once', async () => {
